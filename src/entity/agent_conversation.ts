@@ -36,6 +36,8 @@ export const AgentRun = sqliteTable(
     /** Resource references as JSON lists: what was asked for, and what the run may act on. */
     requestedRefs: text('requested_refs').notNull().default('[]'),
     boundTargets: text('bound_targets').notNull().default('[]'),
+    /** Where each of them led when the run began, see `class/place`; empty for this machine. A JSON list. */
+    boundMachines: text('bound_machines').notNull().default('[]'),
     /** A JSON list. */
     platformCapabilities: text('platform_capabilities').notNull().default('[]'),
     permissionMode: text('permission_mode').$type<AgentPermissionMode>().notNull().default('confirm'),

@@ -8,7 +8,7 @@ import type { AgentRunState, AgentRunStatus } from '../rules/agent_run_states';
 import type { AgentPermissionMode } from '../rules/permission_modes';
 import type { AgentFileChangeStatus } from './agent_file_change';
 import type { AgentPlan } from './agent_plan';
-import type { AgentResourceRef } from './agent_resource';
+import type { AgentMachine, AgentResourceRef } from './agent_resource';
 import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from './agent_tool_call';
 import type { LocalContextChoice, LocalExecutionSnapshot, LocalSessionState } from './local_agent_session';
 
@@ -41,6 +41,8 @@ export interface AgentRunDTO extends AgentRecord {
   terminalId: string;
   requestedRefs: AgentResourceRef[];
   boundTargets: AgentResourceRef[];
+  /** One for each of them; null for this machine. Empty in runs of earlier versions. */
+  boundMachines: (AgentMachine | null)[];
   platformCapabilities: AgentPlatformCapability[];
   permissionMode: AgentPermissionMode;
   task: string;

@@ -19,6 +19,14 @@ export interface AgentLocalResourceRef {
 /** What a run may act on. Stored as text and compared as such, so its members keep this order. */
 export type AgentResourceRef = AgentRemoteResourceRef | AgentLocalResourceRef;
 
+/** Where a saved connection led when a run was given it. */
+export interface AgentMachine {
+  /** With the user who logged in there, as in "deploy@10.0.0.5:22". */
+  login: string;
+  /** The address of the proxy or jump host; empty where there was none. */
+  way: string;
+}
+
 /** How commands reach a resource. */
 export interface TerminalExecutionProfile {
   location: 'remote' | 'local';

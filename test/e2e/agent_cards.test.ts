@@ -62,10 +62,18 @@ type Call = [target: string, name: string, args: (last: string) => object];
 
 const idIn = (text: string, name: string) => new RegExp(`"${name}":"(\\w+)"`).exec(text)?.[1];
 
-/** Machines stand on the card by their names. */
+/** As it stands on the card: a name alone could be another machine's. */
+const machine = (target: string) =>
+  ({
+    here: '本机 bash',
+    web: `web · ${server.user}@127.0.0.1:${server.port}`,
+    files: `files · ${ownUser.name}@localhost:${ftp.port}`,
+  })[target] ?? '';
 function valuesIn(given: unknown): string[] {
   if (typeof given !== 'object' || given === null) return [String(given).trim()];
-  return 'connectionId' in given ? [String(given.connectionId)] : Object.values(given).flatMap(valuesIn);
+  return 'connectionId' in given
+    ? [machine(String(given.connectionId))]
+    : Object.values(given).flatMap(valuesIn);
 }
 
 const missingCapability = 'none has it';
@@ -181,14 +189,18 @@ test.runIf(canRunFtpServer).each(TASKS)(
     model.script.splice(0, Infinity, improvise, ...answers, { text: `${task}: done` });
     await page.getByRole('textbox', { name: 'Agent 任务' }).fill(task);
     await page.keyboard.press('Enter');
-    for (const [at, [, name]] of calls.entries()) {
+    for (const [at, [target, name]] of calls.entries()) {
       const card = page.locator('section[aria-busy]', { hasText: `${name}@` });
       const allow = card.getByRole('button', { name: '允许一次' });
-      // A long text can be allowed once its end was in sight.
-      await card.locator('[tabindex="0"]').first().press('End');
-      await expect.poll(() => allow.isEnabled(), { message: name }).toBe(true);
+      const canAllow = async () => {
+        // A long text, which may still be on its way, must be read to its end.
+        await card.locator('[tabindex="0"]').first().press('End');
+        return allow.isEnabled();
+      };
+      await expect.poll(canAllow, { message: name }).toBe(true);
       const shown = await card.innerText();
-      for (const value of valuesIn(given[at])) expect.soft(shown, name).toContain(value);
+      for (const value of [machine(target), ...valuesIn(given[at])])
+        expect.soft(shown, name).toContain(value);
       await allow.click();
     }
     await page.getByText(`${task}: done`).last().waitFor();

@@ -159,6 +159,9 @@ test('work on this machine is told with how it ended; what has an uncertain end 
   await messages().getByText('请先核查实际状态').waitFor();
 });
 
+const WEB = 'web-01 生产 · deploy@10.0.0.5:22';
+const MAIL = 'mail-02 · root@10.0.0.6:22 · 经由 10.0.0.5:22';
+
 /** What the card says of a call, as a person reads it. */
 const asked = async (run: Sample) => {
   await show(run);
@@ -169,14 +172,7 @@ const asked = async (run: Sample) => {
 test('an approval shows all that will happen, and where', async () => {
   const command = 'cp a b\u00A0\u200B\u200B\n\n\techo \u202Eok';
   expect(await asked(asks('terminal_exec', { command, missingCapability: 'none', cwd: '/srv' }))).toEqual(
-    expect.arrayContaining([
-      'web-01 生产',
-      '/srv',
-      'cp a bU+00A0U+200B × 2',
-      'echo U+202Eok',
-      'none',
-      '仅允许本次',
-    ]),
+    expect.arrayContaining([WEB, '/srv', 'cp a bU+00A0U+200B × 2', 'echo U+202Eok', 'none', '仅允许本次']),
   );
   const operations = [
     { find: 'a\nb\nc', replace: 'a\nB\nc' },
@@ -192,8 +188,8 @@ test('an approval shows all that will happen, and where', async () => {
     destinationRef: { ...web, command: 'rm' },
     operations: [{ find: 1 }],
   };
-  expect(await asked(asks('resource_copy', copy))).toEqual(
-    expect.arrayContaining(['/srv/copy', '复制自', 'mail-02', '"command": "rm"', '"find": 1']),
+  expect(await asked({ ...asks('resource_copy', copy), targets: [web, mail] })).toEqual(
+    expect.arrayContaining(['/srv/copy', '复制自', MAIL, '"command": "rm"', '"find": 1']),
   );
   await show(asks('file_rollback', { changeId: '7' }));
   await messages().getByText('/etc/nginx/nginx.conf', { exact: true }).waitFor();

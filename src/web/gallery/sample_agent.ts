@@ -9,7 +9,7 @@ import type {
   AgentRunSnapshot,
   AgentToolCallDTO,
 } from '../../types/agent_contract';
-import type { AgentResourceRef } from '../../types/agent_resource';
+import type { AgentMachine, AgentResourceRef } from '../../types/agent_resource';
 
 /** Runs that exist only here, one conversation for each way in which they can stand. */
 const contractVersion = 2;
@@ -17,6 +17,10 @@ const TIME = '2026-05-28 20:26:40';
 const web: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
 const mail: AgentResourceRef = { kind: 'terminal', connectionId: 'mail' };
 const here: AgentResourceRef = { kind: 'local', deviceId: 'this', environmentId: 'bash' };
+const MACHINES: Record<string, AgentMachine | undefined> = {
+  web: { login: 'deploy@10.0.0.5:22', way: '' },
+  mail: { login: 'root@10.0.0.6:22', way: '10.0.0.5:22' },
+};
 
 type Step = [type: AgentEventType, state: AgentRunState, payload?: unknown];
 
@@ -225,6 +229,7 @@ function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRu
   const run = {
     ...{ contractVersion, id, conversationId, task, state, result, error },
     ...{ status: AGENT_STATUS_OF_STATE[state], boundTargets: targets, iterations: 1, updatedAt: TIME },
+    boundMachines: targets.map((ref) => (ref.kind === 'terminal' && MACHINES[ref.connectionId]) || null),
   } as AgentRunDTO;
   const items = steps.map(([type, step, payload], place): AgentEventDTO => {
     const sequence = place + 1;

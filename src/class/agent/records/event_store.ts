@@ -39,6 +39,7 @@ export interface NewAgentRun {
   terminalId?: string | undefined;
   requestedRefs?: AgentResourceRef[] | undefined;
   boundTargets?: AgentResourceRef[] | undefined;
+  boundMachines?: string[] | undefined;
   platformCapabilities?: string[] | undefined;
   permissionMode?: AgentPermissionMode | undefined;
   /** Of a run on this machine: where it works. */
@@ -68,6 +69,7 @@ export class AgentEventStore extends AgentApprovalStore {
     const {
       requestedRefs = [],
       boundTargets = [],
+      boundMachines = [],
       platformCapabilities = [],
       task,
       maxIterations = AGENT_LIMITS.maxIterations,
@@ -85,6 +87,7 @@ export class AgentEventStore extends AgentApprovalStore {
         terminalId,
         requestedRefs: JSON.stringify(requestedRefs),
         boundTargets: JSON.stringify(boundTargets),
+        boundMachines: JSON.stringify(boundMachines),
         platformCapabilities: JSON.stringify(platformCapabilities),
         permissionMode,
         localExecutions,

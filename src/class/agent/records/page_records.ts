@@ -16,7 +16,10 @@ import {
   type AgentToolCallDTO,
 } from '../../../types/agent_contract';
 import type { AgentPlan } from '../../../types/agent_plan';
+import type { AgentMachine } from '../../../types/agent_resource';
 import { parseJson } from '../../parse_json';
+import { readPlace } from '../../place';
+import { addressOf } from '../../proxy/proxy_socket';
 import { storedLocalExecutions } from '../policy/local_sessions';
 import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { parseOptionalStoredAgentResourceRef, parseStoredAgentResourceRefs } from '../policy/resource_refs';
@@ -55,12 +58,21 @@ export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
     ...opening(row, 'conversationId', 'parentRunId', 'retryOfRunId', 'terminalId'),
     requestedRefs: parseStoredAgentResourceRefs(row.requestedRefs, terminalId),
     boundTargets: parseStoredAgentResourceRefs(row.boundTargets, terminalId),
+    boundMachines: (JSON.parse(row.boundMachines) as string[]).map((place) =>
+      place ? toMachine(place) : null,
+    ),
     platformCapabilities: parseStoredAgentPlatformCapabilities(row.platformCapabilities),
     permissionMode: row.permissionMode || 'confirm',
     ...columns(row, 'task', 'profileId', 'modelId', 'status', 'state', 'result', 'error'),
     ...columns(row, 'iterations', 'maxIterations', 'totalTokens', 'startedAt', 'finishedAt'),
     ...changed(row),
   };
+}
+
+function toMachine(place: string): AgentMachine {
+  const { user, host, port, way } = readPlace(place);
+  const address = addressOf(host, port);
+  return { login: user ? `${user}@${address}` : address, way };
 }
 
 export function toAgentEventDTO(row: AgentRunEventRow): AgentEventDTO {

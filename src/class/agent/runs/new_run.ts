@@ -29,6 +29,8 @@ interface RunFacts {
   /** One for each environment of this machine that it works in. */
   localExecutions?: LocalExecutionSnapshot[] | undefined;
   boundTargets: AgentResourceRef[];
+  /** Where each of them leads, see `class/place`; empty for this machine. */
+  boundMachines?: string[];
   permissionMode: AgentPermissionMode;
   modelId: string;
 }

@@ -72,7 +72,11 @@ async function launchTask(
     normalizeAgentPermissionMode(requireHandle('store').get('app.agent.permissionMode'));
 
   const { run } = launchRun(context, modelId, (model) => {
-    const facts = { boundTargets, permissionMode, modelId: model.modelId, localExecutions };
+    const boundMachines = boundResources.map(({ machine = '' }) => machine);
+    const facts = {
+      ...{ boundTargets, boundMachines, permissionMode, localExecutions },
+      modelId: model.modelId,
+    };
     const { history, ...stored } = withAgentTransaction(() => {
       const created = storeRun(request, facts);
       machine?.open(created.run.id);

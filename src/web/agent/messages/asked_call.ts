@@ -2,7 +2,7 @@ import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import { isLocalTarget } from '../../stores/agent_session/run_phase';
-import { resourceLabel } from '../resource_label';
+import { machineLabel } from '../resource_label';
 import { type ComparedPart, compareTexts } from './compare_texts';
 import { isRef, recordOf, textOf } from './run_steps';
 
@@ -22,7 +22,7 @@ interface Parameter {
 /** A call that waits for the person, with all that it will do. */
 export interface AskedCall {
   isLocal: boolean;
-  /** The machine, by its name. */
+  /** The machine, and who logs in there. */
   target: string;
   path: string;
   /** Why no other tool would do. */
@@ -65,16 +65,16 @@ const SUMMARY = [
 ];
 
 export function readAskedCall(approval: AgentApprovalDTO): AskedCall {
-  const { targetRef } = approval;
+  const { targetRef, runId } = approval;
   const isLocal = targetRef !== null && isLocalTarget(targetRef);
-  const target = targetRef ? resourceLabel(targetRef) : '';
+  const target = targetRef ? machineLabel(targetRef, runId) : '';
   return { isLocal, target, ...(isLocal ? readLocal(approval) : readRemote(approval)) };
 }
 
 type CallDetails = Omit<AskedCall, 'isLocal' | 'target'>;
 
-function readRemote({ arguments: args }: AgentApprovalDTO): CallDetails {
-  const { texts, others } = takeTexts(args);
+function readRemote({ arguments: args, runId }: AgentApprovalDTO): CallDetails {
+  const { texts, others } = takeTexts(nameMachines(args, runId));
   const { targetRef: _, operations, ...rest } = others;
   const replacements = readReplacements(operations);
   return {
@@ -133,12 +133,13 @@ function listParameters(args: Record<string, unknown>): Parameter[] {
     });
 }
 
-/** Other machines stand there by their names. */
-function valueText(value: unknown): string {
-  if (typeof value === 'string') return value;
-  if (isRef(value)) return resourceLabel(value);
-  return JSON.stringify(value, (_, part) => (isRef(part) ? resourceLabel(part) : part), 2);
+/** With what people know the machines by in place of their ids. */
+function nameMachines(args: Record<string, unknown>, runId: string): Record<string, unknown> {
+  return JSON.parse(JSON.stringify(args, (_, part) => (isRef(part) ? machineLabel(part, runId) : part)));
 }
+
+const valueText = (value: unknown): string =>
+  typeof value === 'string' ? value : JSON.stringify(value, null, 2);
 
 /** Undefined for what isn't a list of them. */
 function readReplacements(operations: unknown): Replacement[] | undefined {

@@ -3,7 +3,7 @@ import type { AgentEventDTO, AgentRunDTO, AgentToolCallDTO } from '../../../type
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
-import { resourceLabel } from '../resource_label';
+import { briefMachineLabel } from '../resource_label';
 
 /** How a step stands, by which it has its sign and its colour. */
 export type StepTone = 'active' | 'done' | 'error' | 'warning' | 'stopped';
@@ -224,11 +224,11 @@ export function toolLabel(name: string): string {
 }
 
 /** With its machine where there are several. */
-function nameTool({ payload }: AgentEventDTO, targets: Targets): string {
+function nameTool({ payload, runId }: AgentEventDTO, targets: Targets): string {
   const { toolName, callId } = recordOf(payload);
   const name = toolLabel(textOf(toolName)) || t('aiAgentPanel.progress.operation');
   const target = targets.get(textOf(callId));
-  return isRef(target) ? `${name} · ${resourceLabel(target)}` : name;
+  return isRef(target) ? `${name} · ${briefMachineLabel(target, runId)}` : name;
 }
 
 export function isRef(value: unknown): value is AgentResourceRef {

@@ -164,6 +164,7 @@ export default {
     clear: 'Clear selection',
     localResources: 'Local terminals',
     onThisComputer: '{name} on this computer',
+    through: 'through {way}',
     runningHint: 'Resources cannot be changed while the task is running.',
     loadFailed: 'Some resources could not be displayed. Reload to try again.',
     reload: 'Reload',

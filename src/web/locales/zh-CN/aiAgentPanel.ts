@@ -156,6 +156,7 @@ export default {
     clear: '清空选择',
     localResources: '本机终端',
     onThisComputer: '本机 {name}',
+    through: '经由 {way}',
     runningHint: '任务运行中，暂不能更换所选资源。',
     loadFailed: '部分资源无法显示，请重新读取。',
     reload: '重新读取状态',

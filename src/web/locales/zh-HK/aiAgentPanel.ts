@@ -157,6 +157,7 @@ export default {
     clear: '清空選擇',
     localResources: '本機終端',
     onThisComputer: '本機 {name}',
+    through: '經由 {way}',
     runningHint: '任務執行中，暫不能更換所選資源。',
     loadFailed: '部分資源無法顯示，請重新讀取。',
     reload: '重新讀取狀態',
