@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -112,6 +113,26 @@ test('what is typed while a text is on the way into its file stays, and goes the
   await type('three ');
   await press('Control+s');
   await expect.poll(() => read('site.conf')).toBe('one two three theirs\n');
+});
+
+test('a file that gets another name while it is open takes what was typed along, and is saved there', async () => {
+  const rename = async (from: string, to: string) => {
+    await program.page.locator('.local-file-browser [data-row-key]').filter({ hasText: from }).click();
+    await press('F2');
+    await program.page.getByRole('dialog', { name: '重命名' }).locator('input:focus').fill(to);
+    await press('Enter');
+    await editor()
+      .getByRole('group', { name: at(to) })
+      .click();
+  };
+  await type('four ');
+  await rename('site.conf', 'page.conf');
+  await press('Control+s');
+  await expect
+    .poll(() => existsSync(at('page.conf')) && read('page.conf'))
+    .toBe('one two three four theirs\n');
+  expect(existsSync(at('site.conf'))).toBe(false);
+  await rename('page.conf', 'site.conf');
 });
 
 test('a file with mixed line ends is only shown', async () => {

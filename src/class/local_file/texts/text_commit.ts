@@ -50,7 +50,8 @@ export async function commitText(
   const requireSame = async () => {
     await folder.requireInPlace();
     const isMoved = (await destinationOf(commit)) !== destination;
-    if (isMoved || (!isNew && (await readVersion(path, task.signal)).version.id !== base.id)) throw changed();
+    if (isMoved || (!isNew && (await readVersion(path, task.signal)).version.state !== base.state))
+      throw changed();
   };
   await requireSame();
   await access(systemPath(folder.path), constants.W_OK);

@@ -23,10 +23,10 @@ export interface TextVersion {
   /** Of the folder around it. */
   parent: BigIntStats;
   info: BigIntStats;
-  /** SHA-256 of the content. */
+  /** SHA-256 of the content, by which the page knows it. It stays the same wherever the file goes. */
   digest: string;
-  /** What the page knows it by. */
-  id: string;
+  /** SHA-256 of all that makes this version. */
+  state: string;
 }
 
 export interface ReadText {
@@ -69,8 +69,8 @@ export async function readVersion(
     signal.throwIfAborted();
     const digest = sha256(bytes);
     const { dev, ino, size, mtimeNs, ctimeNs, mode, uid, gid } = info;
-    const id = sha256([realPath, dev, ino, size, mtimeNs, ctimeNs, mode, uid, gid, digest].join(':'));
-    return { version: { path, realPath, parent, info, digest, id }, bytes };
+    const state = sha256([realPath, dev, ino, size, mtimeNs, ctimeNs, mode, uid, gid, digest].join(':'));
+    return { version: { path, realPath, parent, info, digest, state }, bytes };
   } finally {
     await file.close();
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
+  copyFileSync,
   linkSync,
   mkdirSync,
   mkdtempSync,
@@ -23,9 +24,11 @@ import { PageDocument } from '../../../../test/peers/page_document';
 import { until } from '../../../../test/peers/until';
 import { common } from '../../../common/common';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
+import { sha256 } from '../../digest';
 import { LocalError } from '../../local/local_error';
 import { TargetFolder } from '../target_folder';
 import * as replacement from '../text_replacement';
+import { readVersion } from './text_version';
 import { LocalFileTexts } from './texts';
 
 let root = '';
@@ -172,6 +175,39 @@ test('what is typed follows its file to another name, also when that is given wh
   expect(await open('moved/notes.txt')).toMatchObject({ recovery: null });
   texts.closeText(page.owner, document.documentId);
   expect(await open('moved/notes.txt')).toMatchObject({ recovery: { text: 'typed on' } });
+});
+
+test('an open text is saved where its file has gone, and only where nobody else has changed that', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  renameSync(at('files'), at('moved'));
+  await texts.follow(at('files'), at('moved'));
+  await save(document, 'new');
+  // To another disk.
+  copyFileSync(at('moved/notes.txt'), at('copied'));
+  rmSync(at('moved/notes.txt'));
+  await texts.follow(at('moved/notes.txt'), at('copied'));
+  const saved = { ...document, version: sha256('new') };
+  await save(saved, 'newer');
+  expect(content('copied')).toBe('newer');
+
+  renameSync(at('copied'), at('theirs'));
+  writeFileSync(at('theirs'), 'theirs');
+  await texts.follow(at('copied'), at('theirs'));
+  await expect(save({ ...document, version: sha256('newer') }, 'mine')).rejects.toMatchObject(
+    refused('FILE_CHANGED'),
+  );
+  expect(content('theirs')).toBe('theirs');
+});
+
+test('what an earlier release has kept of a file that is still the same goes on from there', async () => {
+  writeFileSync(at(NOTES), 'old');
+  const document = await open();
+  const { version } = await readVersion(at(NOTES), new AbortController().signal);
+  const { requestId: _, ...draft } = request({ ...document, version: version.state }, 'typed');
+  await texts.saveDraft(page.owner, draft);
+  texts.closeText(page.owner, document.documentId);
+  expect((await open()).recovery).toMatchObject({ text: 'typed', baseVersion: document.version });
 });
 
 test('what another program writes right behind a save does not pass for what was saved', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename, join, sep } from 'node:path';
-import { requireHandle } from '../../../common/common';
+import { requireHandle, sendToPage } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
 import { movedPath } from '../../../rules/moved_path';
@@ -26,7 +26,7 @@ import { parseOpenRequest } from '../open_request';
 import { Places } from '../places';
 import { commitText, destinationOf } from './text_commit';
 import { type EncodedText, encodeText, lineEndingOf, type TextForm } from './text_form';
-import { isTextFile, isWritable, readTextFile, type TextVersion } from './text_version';
+import { isTextFile, isWritable, readTextFile, readVersion, type TextVersion } from './text_version';
 
 const LIMIT_MS = 15_000;
 const MAX_SESSIONS = 16;
@@ -42,8 +42,6 @@ interface Session {
   readonly id: string;
   readonly owner: LocalIpcContext;
   readonly draftId: string;
-  /** Where the draft is looked for: the file may have another name since it was read. */
-  draftPath: string;
   readonly saves: AnsweredRequests;
   /** What a save expects to find. */
   version: TextVersion;
@@ -91,9 +89,10 @@ export class LocalFileTexts {
         draftId: draft.draftId,
         text: draft.text,
         updatedAt: draft.updatedAt,
-        baseVersion: draft.baseVersion,
+        // Earlier releases have named the state.
+        baseVersion: draft.baseVersion === version.state ? version.digest : draft.baseVersion,
       };
-      const facts = { path, name: basename(path), version: version.id, ...form, readOnly, revision };
+      const facts = { path, name: basename(path), version: version.digest, ...form, readOnly, revision };
       return { documentId: id, draftId, ...facts, text, recovery };
     };
     return this.#work.run(request.signal, read, () => request[Symbol.dispose]());
@@ -157,14 +156,14 @@ export class LocalFileTexts {
     return drafts.map(({ draftId, path, updatedAt }) => ({ draftId, path, updatedAt }));
   }
 
-  /** A file, or a folder that holds some, has another path now. */
+  /** Whoever gives a file or folder another path says so here: open and unsaved texts go along. */
   async follow(from: string, to: string): Promise<void> {
-    for (const session of this.#sessions.values())
-      session.draftPath = movedPath(session.draftPath, from, to, sep);
+    await Promise.all([...this.#sessions.values()].map((session) => followFile(session, from, to)));
     await this.#drafts.follow(THIS_MACHINE, from, to).catch((error) => {
       // The file has its new name all the same.
       console.error('local drafts:', error);
     });
+    sendToPage('moved_files', { place: THIS_MACHINE, from, to });
   }
 
   /** As `follow`, for files that were moved one by one: their new paths by the old ones. */
@@ -174,7 +173,7 @@ export class LocalFileTexts {
       return [];
     });
     const here = drafts.filter(({ place }) => place === THIS_MACHINE).map(({ path }) => path);
-    const open = [...this.#sessions.values()].map(({ draftPath }) => draftPath);
+    const open = [...this.#sessions.values()].map(({ version }) => version.path);
     for (const path of new Set([...here, ...open])) {
       const to = moved.get(path);
       if (to !== undefined) await this.follow(path, to);
@@ -205,7 +204,6 @@ export class LocalFileTexts {
       id: randomUUID(),
       owner,
       draftId: randomUUID(),
-      draftPath: file.version.path,
       saves: new AnsweredRequests(REMEMBERED_SAVES, 'LOCAL_REQUEST_INVALID'),
       revision: 0,
       running: null,
@@ -269,21 +267,20 @@ export class LocalFileTexts {
         await this.#saveDraft(session, text.text, baseVersion);
         task.check();
         if (!isNew && session.readOnly) throw new LocalError('LOCAL_FILE_READ_ONLY');
-        if (!isNew && baseVersion !== base.id) throw new LocalError('LOCAL_FILE_CHANGED');
+        if (!isNew && baseVersion !== base.digest) throw new LocalError('LOCAL_FILE_CHANGED');
         const commit = { base, bytes: text.bytes, path, isNew };
         const destination = await destinationOf(commit);
         if (isNew && this.#isOpen(destination, session)) throw conflict();
         using _written = this.#lock(destination);
         session.version = await commitText(commit, destination, task);
-        session.draftPath = path;
         session.form = { ...session.form, lineEnding: lineEndingOf(text.text) };
         session.readOnly = !(await isWritable(session.version, session.form));
         await this.#drafts.discard(session.draftId).catch(() => {
           console.error('本机文件已保存，旧恢复草稿清理未完成。');
         });
-        const { id, info } = session.version;
+        const { digest, info } = session.version;
         const { lineEnding } = session.form;
-        const facts = { path, version: id, size: Number(info.size), modifiedAt: Number(info.mtimeMs) };
+        const facts = { path, version: digest, size: Number(info.size), modifiedAt: Number(info.mtimeMs) };
         return { ...facts, revision, readOnly: session.readOnly, lineEnding };
       },
       () => this.#end(session),
@@ -292,11 +289,11 @@ export class LocalFileTexts {
 
   async #saveDraft(session: Session, text: string, baseVersion: string): Promise<number> {
     const updatedAt = Date.now();
-    const { draftId, draftPath } = session;
+    const { draftId, version } = session;
     await this.#drafts.save({
       draftId,
       place: THIS_MACHINE,
-      path: draftPath,
+      path: version.path,
       text,
       baseVersion,
       updatedAt,
@@ -349,6 +346,17 @@ function begin(session: Session, revision: unknown): { signal: AbortSignal; revi
   session.revision = revision;
   session.running = new AbortController();
   return { signal: AbortSignal.any([callerSignal(session.owner), session.running.signal]), revision };
+}
+
+/** From now on a save expects the file at its new path, unless somebody has changed it meanwhile. */
+async function followFile(session: Session, from: string, to: string): Promise<void> {
+  const path = movedPath(session.version.path, from, to, sep);
+  if (path === session.version.path) return;
+  const version = { ...session.version, path };
+  session.version = version;
+  const found = await readVersion(path, AbortSignal.timeout(LIMIT_MS)).catch(() => null);
+  if (found?.version.digest === version.digest && session.version === version)
+    session.version = found.version;
 }
 
 /** Outside of all time limits: a person decides. */
