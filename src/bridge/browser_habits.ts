@@ -21,6 +21,8 @@ const EDITING_KEYS_WITH_SHIFT = new Set([
   'home',
   'end',
 ]);
+/** Beside every text the browser would undo what was typed last, wherever that stands, and take the keys there. */
+const UNDO_KEYS = new Set(['y', 'z']);
 
 export interface Habits {
   accelerators: string[];
@@ -106,6 +108,7 @@ export function isBrowserKey(event: KeyboardEvent): boolean {
   // On many keyboards AltGr, which reports itself as Ctrl and Alt, writes ordinary characters.
   if (event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
+  if ((event.ctrlKey || event.metaKey) && UNDO_KEYS.has(key) && !isInText(event.target)) return true;
   if (event.ctrlKey || event.metaKey)
     return !(event.shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS).has(key);
   // Shift+F10 asks for the menu of what has the focus, which is the page's own.
@@ -119,10 +122,13 @@ export function isBrowserKey(event: KeyboardEvent): boolean {
 /** A file that is dropped beside every drop zone would open in the page's place. Text may go into a field. */
 function refuseDrop(event: DragEvent): void {
   const isText = !event.dataTransfer?.types.includes('Files');
-  if (isText && event.target instanceof Element && event.target.closest('input, textarea, [contenteditable]'))
-    return;
+  if (isText && isInText(event.target)) return;
   event.preventDefault();
   if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+}
+
+function isInText(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 }
 
 export function linkUnder({ target }: MouseEvent): HTMLAnchorElement | null {

@@ -2,8 +2,8 @@
 import { afterPage, isBrowserKey, linkUnder, wantsWindow } from './browser_habits';
 import { SITE_BINDING } from './setup';
 
-/** What a site may leave to the browser: to search, reload, zoom and go back in it. */
-const SITE_KEYS = new Set(['f', 'g', 'r', 'f3', 'f5', '0', '+', '-', '=']);
+/** What a site may leave to the browser: to reload, zoom and go back in it. */
+const SITE_KEYS = new Set(['r', 'f5', '0', '+', '-', '=']);
 
 /** Out of the site's reach: the key that leads from it to the rest of the window. */
 export function guardSite(): void {

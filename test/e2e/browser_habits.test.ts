@@ -46,6 +46,9 @@ test('keys and clicks that the page leaves alone do nothing', async () => {
   await expect.poll(() => evaluate('field.value')).toBe('abab');
   await xdotool('key', 'ctrl+shift+Left', 'ctrl+shift+c', 'End', 'ctrl+v', 'ctrl+shift+v');
   await expect.poll(() => evaluate('field.value')).toBe('ab'.repeat(6));
+  await evaluate('field.blur()');
+  await xdotool('key', 'ctrl+z', 'ctrl+shift+z', 'ctrl+y');
+  expect(await evaluate('[field.value, document.activeElement.tagName]')).toEqual(['ab'.repeat(6), 'BODY']);
   // Still the same document, or it would have forgotten them.
   const seen = await evaluate('keys');
   expect(seen).toEqual(expect.arrayContaining(['w', 'r', 'F5', 'n', 't', 'p', 'f', '+', 'ArrowLeft', 'F12']));

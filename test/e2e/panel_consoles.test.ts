@@ -200,13 +200,17 @@ test('through a proxy on this machine, too, a console reaches its panel alone, w
   await useProxy('');
 });
 
-test('a console whose page keeps its keys to itself stays open, and alone', async () => {
+test('a console whose keys its page or the browser keeps to itself stays open, and alone', async () => {
   const one = await openConsole('plain');
   const before = await windows();
+  const press = (...keys: string[]) => program.display.run('xdotool', 'key', '--delay', '50', ...keys);
+  const keys = ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+w', 'alt+Left'];
+  await one.evaluate("document.querySelector('select').focus()");
+  // The open list is the browser's, which tells the page of none of its keys.
+  await press('alt+Down', ...keys, 'Escape');
   await one.evaluate("addEventListener('keydown', (event) => event.stopImmediatePropagation(), true)");
   await one.evaluate("document.querySelector('#name').focus()");
-  for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'ctrl+w', 'x'])
-    await program.display.run('xdotool', 'key', key);
+  await press(...keys, 'x');
   await expect.poll(() => one.evaluate("document.querySelector('#name').value")).toBe('x');
   expect(await windows()).toEqual(before);
   await call('destroy', one.key);

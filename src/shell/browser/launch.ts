@@ -233,6 +233,8 @@ function browserArguments({ profile, width, height }: BrowserOptions, window: st
     '--hide-crash-restore-bubble',
     '--password-store=basic',
     '--use-mock-keychain',
+    // Its lists, questions and other bars of its own take keys that no page hears of: Ctrl+W closes nothing there.
+    ...['--force-app-mode', '--app-id='],
     '--disable-pinch',
     '--overscroll-history-navigation=0',
     // A hidden terminal goes on taking output.

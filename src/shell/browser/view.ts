@@ -145,6 +145,8 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
 
   private noteAddress({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
     if (parentId || url.startsWith('data:')) return;
+    // Back from its first one lies only the empty page that it has waited on.
+    if (!this.hasPage) void this.page.attempt('Page.resetNavigationHistory');
     this.hasPage = true;
     this.emit('moved', unreachableUrl ?? url + urlFragment);
   }
