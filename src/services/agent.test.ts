@@ -125,7 +125,7 @@ test('the person can tell the agent what to remember, of hosts that there are', 
     terminalId,
   });
   for (const [changes, code] of [
-    [{ kind: 'episodic' }, 'AGENT_INTERNAL_ERROR'],
+    [{ kind: 'episodic' }, 'AGENT_INVALID_INPUT'],
     [{}, 'AGENT_INVALID_INPUT'],
     [{ terminalId: 'gone' }, 'AGENT_NOT_FOUND'],
   ] as const)

@@ -1,5 +1,6 @@
 /** Conversations with their runs: read, named, put away and deleted. */
-import { Refusal } from '../../../common/errors';
+
+import { say } from '../../../common/say';
 import { AgentConversation } from '../../../entity/agent_conversation';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentConversationDTO } from '../../../types/agent_contract';
@@ -9,6 +10,7 @@ import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { toAgentConversationDTO, toAgentRunDTO, versioned } from '../records/page_records';
+import { AgentRefusal } from '../refusal';
 import { recoverRuns } from '../runs/recovery';
 import { agentRuns } from '../runs/runs';
 import { deleteConversationRow, deleteRunsCascade, listAllConversationRunIds } from '../upkeep/run_deletion';
@@ -47,8 +49,9 @@ export function updateConversation(id: string, changes: unknown): AgentConversat
 
 function requireTitle(value: unknown): string {
   const title = trimmedText(value);
-  if (!title) throw new Refusal('Agent 会话标题不能为空');
-  if (title.length > MAX_TITLE_CHARS) throw new Refusal('Agent 会话标题过长');
+  if (!title) throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_TITLE_EMPTY'));
+  if (title.length > MAX_TITLE_CHARS)
+    throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_TITLE_TOO_LONG'));
   return title;
 }
 
@@ -70,7 +73,7 @@ export async function deleteRun(id: string) {
 async function deleteRuns(runIds: string[], alsoDelete: () => void) {
   // It may still be letting go of something, whatever is stored.
   if (runIds.some((runId) => agentRuns().isLive(runId)))
-    throw new Refusal('Agent 运行仍在处理中，请先停止后再删除');
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_STOP_BEFORE_DELETING'));
   const rows = await deleteRunsCascade(runIds, alsoDelete);
   return { ...rows, ...(await new DatabaseAgentMemoryStore().detachDeletedRuns(runIds)) };
 }

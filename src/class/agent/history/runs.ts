@@ -1,5 +1,5 @@
 /** What is kept of runs, as the page reads it. */
-import { Refusal } from '../../../common/errors';
+
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentEventPage, AgentRunSnapshot } from '../../../types/agent_contract';
@@ -19,6 +19,7 @@ import {
   toAgentToolCallDTO,
   versioned,
 } from '../records/page_records';
+import { AgentRefusal } from '../refusal';
 import { requireHostId } from '../resources/saved_host';
 import { recoverRuns } from '../runs/recovery';
 import { toShownApproval } from '../runs/waiting_call';
@@ -90,7 +91,7 @@ export function listPermissionGrants(id?: string) {
 
 /** From now on such calls are asked about again. */
 export function revokePermissionGrant(id: string) {
-  if (!id) throw new Refusal('Agent 授权 ID 不能为空');
+  if (!id) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 授权 ID 不能为空');
   return toAgentPermissionGrantDTO(agentStore().revokePermissionGrant(id));
 }
 

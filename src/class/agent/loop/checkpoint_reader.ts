@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentResourceRef } from '../../../types/agent_resource';
@@ -56,7 +57,7 @@ export async function openCheckpoint(
   }
 }
 
-const damaged = (cause?: unknown) => new Refusal('Agent 运行检查点损坏或版本不受支持', { cause });
+const damaged = (cause?: unknown) => new Refusal(say('AGENT_CHECKPOINT_DAMAGED'), { cause });
 
 const keysOf = (refs: readonly AgentResourceRef[]) => refs.map(agentResourceRefKey).join();
 

@@ -1,5 +1,4 @@
 import { requireHandle } from '../../../common/common';
-import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AiModelEntity } from '../../../entity/ai_provider';
 import type { AiModelRecord, AiProviderRow } from '../../../types/ai_provider';
@@ -14,6 +13,7 @@ import { allProviders, usableModels } from '../../ai/saved_rows';
 import { getAgentAdapterForProvider, getModelTemplate } from '../../ai/templates';
 import { migrateLegacyProviders } from '../../ai/upkeep';
 import { findRow } from '../../database/rows';
+import { AgentRefusal } from '../refusal';
 import { AdapterLLMClient } from './model_client';
 
 /** How every run asks its model, apart from how hard it is to think. */
@@ -39,7 +39,11 @@ export interface AgentModelSelection {
 }
 
 /** Nobody can go on with a run until the person has changed their settings. */
-export class NoUsableModel extends Refusal {}
+export class NoUsableModel extends AgentRefusal {
+  constructor(message: string) {
+    super('AGENT_MODEL_UNAVAILABLE', message);
+  }
+}
 
 export class AgentLLMClientFactory {
   /** Of the current provider: the given model, or else its default. Refuses in words for the person. */

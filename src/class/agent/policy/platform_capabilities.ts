@@ -1,6 +1,8 @@
 /** What a run may use of the program itself. The order is the person's, and is compared. */
+
 import { Refusal } from '../../../common/errors';
 import { AGENT_PLATFORM_CAPABILITIES, type AgentPlatformCapability } from '../../../rules/agent_capabilities';
+import { AgentRefusal } from '../refusal';
 
 /** A missing list is an empty one; null is refused. */
 export function parseAgentPlatformCapabilities(
@@ -8,13 +10,14 @@ export function parseAgentPlatformCapabilities(
   field = 'platformCapabilities',
 ): AgentPlatformCapability[] {
   if (value === undefined) return [];
-  if (!Array.isArray(value)) throw new Refusal(`${field}必须是数组`);
+  if (!Array.isArray(value)) throw new AgentRefusal('AGENT_INVALID_INPUT', `${field}必须是数组`);
   const capabilities = value.map((item, at) => {
     const capability = AGENT_PLATFORM_CAPABILITIES.find((known) => known === item);
-    if (!capability) throw new Refusal(`${field}[${at}]无效`);
+    if (!capability) throw new AgentRefusal('AGENT_INVALID_INPUT', `${field}[${at}]无效`);
     return capability;
   });
-  if (new Set(capabilities).size < capabilities.length) throw new Refusal(`${field}包含重复能力`);
+  if (new Set(capabilities).size < capabilities.length)
+    throw new AgentRefusal('AGENT_INVALID_INPUT', `${field}包含重复能力`);
   return capabilities;
 }
 

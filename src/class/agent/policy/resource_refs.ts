@@ -1,5 +1,7 @@
 /** References to what a run may act on: read from outside and from storage, compared, and named to the model. */
+
 import { messageOf, Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import { isPlainRecord } from '../../../rules/records';
 import {
@@ -10,6 +12,7 @@ import {
   type BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
 import { trimmedText } from '../../trimmed_text';
+import { AgentRefusal } from '../refusal';
 import { LocalAgentContextError } from './local_errors';
 import { asLocalTarget } from './local_target';
 
@@ -21,11 +24,11 @@ const MAX_CONNECTION_ID_CHARS = 128;
 
 export function parseAgentResourceRef(value: unknown, field = '资源引用'): AgentResourceRef {
   if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw new Refusal(`${field}格式无效`);
+    throw malformed(`${field}格式无效`);
   const { kind: givenKind, connectionId: givenId } = value as Record<string, unknown>;
   const members = givenKind === 'local' ? ['kind', 'deviceId', 'environmentId'] : ['kind', 'connectionId'];
   const unknown = Object.keys(value).filter((name) => !members.includes(name));
-  if (unknown.length > 0) throw new Refusal(`${field}包含未知字段：${unknown.join(', ')}`);
+  if (unknown.length > 0) throw malformed(`${field}包含未知字段：${unknown.join(', ')}`);
 
   const kind = trimmedText(givenKind);
   if (kind === 'local') {
@@ -33,24 +36,26 @@ export function parseAgentResourceRef(value: unknown, field = '资源引用'): A
     if (!target) throw new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');
     return target;
   }
-  if (!isRemoteKind(kind)) throw new Refusal(`${field}类型无效：${kind || '空'}`);
+  if (!isRemoteKind(kind)) throw malformed(`${field}类型无效：${kind || '空'}`);
   const connectionId = trimmedText(givenId);
-  if (!connectionId) throw new Refusal(`${field}缺少 connectionId`);
-  if (connectionId.length > MAX_CONNECTION_ID_CHARS) throw new Refusal(`${field}的 connectionId 过长`);
+  if (!connectionId) throw malformed(`${field}缺少 connectionId`);
+  if (connectionId.length > MAX_CONNECTION_ID_CHARS) throw malformed(`${field}的 connectionId 过长`);
   return { kind, connectionId };
 }
+
+const malformed = (message: string) => new AgentRefusal('AGENT_INVALID_INPUT', message);
 
 function isRemoteKind(kind: string): kind is AgentRemoteResourceRef['kind'] {
   return kind !== 'local' && AGENT_RESOURCE_KINDS.some((known) => known === kind);
 }
 
 export function parseAgentResourceRefs(value: unknown, field = 'requestedRefs'): AgentResourceRef[] {
-  if (!Array.isArray(value)) throw new Refusal(`${field}必须是数组`);
-  if (value.length > MAX_REFS) throw new Refusal(`${field}数量不能超过 ${MAX_REFS}`);
+  if (!Array.isArray(value)) throw malformed(`${field}必须是数组`);
+  if (value.length > MAX_REFS) throw malformed(`${field}数量不能超过 ${MAX_REFS}`);
   const refs = value.map((item, at) => parseAgentResourceRef(item, `${field}[${at}]`));
   const seen = new Set<string>();
   for (const key of refs.map(agentResourceRefKey)) {
-    if (seen.has(key)) throw new Refusal(`${field}包含重复资源：${key}`);
+    if (seen.has(key)) throw malformed(`${field}包含重复资源：${key}`);
     seen.add(key);
   }
   return refs;
@@ -96,7 +101,7 @@ export function bindRequestedAgentResources(
     if (ref.kind === 'database') throw new Refusal('database Agent resources are reserved and unavailable');
     const key = agentResourceRefKey(ref);
     const resource = found.get(key);
-    if (!resource) throw new Refusal(`请求的 Agent 资源不可用：${key}`);
+    if (!resource) throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_RESOURCE_GONE', { name: key }));
     const isReady = resource.availability === 'ready' && resource.capabilities.length > 0;
     if (ref.kind === 'local' && !isReady)
       throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');

@@ -1,5 +1,6 @@
 /** What an approval of a call on a server covers. Tools that act on this machine have `local_permissions.ts`. */
-import { Refusal } from '../../../common/errors';
+
+import { say } from '../../../common/say';
 import {
   AGENT_GRANT_SCOPES,
   type AgentGrantScope,
@@ -7,6 +8,7 @@ import {
   type LocalExecutionClass,
 } from '../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import { AgentRefusal } from '../refusal';
 import { hashAgentArguments } from './argument_hash';
 import {
   allowedLocalAgentGrantScopes,
@@ -69,12 +71,14 @@ export function assertAgentGrantScope(
     assertLocalAgentGrantScope(executionClass, scope, declared);
     return;
   }
-  if (!AGENT_GRANT_SCOPES.some((known) => known === scope)) throw new Refusal('授权范围错误');
+  if (!AGENT_GRANT_SCOPES.some((known) => known === scope))
+    throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
   if (scope === 'tool_run' && agentToolRequiresExactArguments(toolName, risk))
-    throw new Refusal('此工具只能按本次或相同参数授权');
+    throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_EXACT'));
   if (scope === 'once') return;
-  if (risk === 'destructive') throw new Refusal('破坏性工具不能创建持续授权');
-  if (readsSensitiveFile(toolName, args)) throw new Refusal('敏感文件只能按本次调用授权');
+  if (risk === 'destructive') throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_ONCE'));
+  if (readsSensitiveFile(toolName, args))
+    throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_SECRET'));
 }
 
 function readsSensitiveFile(toolName: string, args: unknown): boolean {

@@ -130,7 +130,7 @@ test('of a change on this machine only a summary is kept, and a yes is for exact
   expect(readFileSync(join(handles.userData, 'db/agent.db-wal')).includes('the whole body')).toBe(false);
 
   const before = stored();
-  expect(() => decide()).toThrow('本机审批缺少可信执行上下文');
+  expect(() => decide()).toThrow('已失效，请重新发起审批');
   const yesTo = (digest: string) => () => decide({ call: { digest: () => digest } });
   expect(yesTo('b'.repeat(64))).toThrow('已失效，请重新发起审批');
   expect(stored()).toEqual(before);

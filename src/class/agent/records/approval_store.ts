@@ -1,6 +1,6 @@
 import { and, desc, eq, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
-import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AgentApproval, AgentPermissionGrant, AgentToolCall } from '../../../entity/agent_tool_call';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import type { Transaction } from '../../database/open';
@@ -10,6 +10,7 @@ import type { FrozenCall } from '../policy/frozen_call';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { redactStoredText } from '../policy/stored_redaction';
 import { assertAgentGrantScope } from '../policy/tool_permissions';
+import { AgentRefusal } from '../refusal';
 import { boundedCount } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
 import { type AgentToolCallRow, AgentToolCallStore } from './tool_call_store';
@@ -43,9 +44,11 @@ export class AgentApprovalStore extends AgentToolCallStore {
     return withAgentTransaction((tx) => {
       decision.assertCurrent?.();
       const call = this.getToolCall(runId, callId);
-      if (!call) throw new Refusal('工具调用不存在');
-      if (call.approval !== 'pending') throw new Refusal('工具调用不在等待审批状态');
-      if (call.status !== 'waiting_approval') throw new Refusal('工具调用已被处理');
+      if (!call) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CALL_GONE'));
+      if (call.approval !== 'pending')
+        throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_DECIDED'));
+      if (call.status !== 'waiting_approval')
+        throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_DECIDED'));
       assertDecision(call, decision);
 
       const approval = tx
@@ -53,12 +56,13 @@ export class AgentApprovalStore extends AgentToolCallStore {
         .from(AgentApproval)
         .where(and(eq(AgentApproval.runId, runId), eq(AgentApproval.toolCallId, callId)))
         .get();
-      if (!approval) throw new Refusal('Agent 审批记录不存在');
+      if (!approval) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CALL_GONE'));
       const isSameCall =
         approval.argumentHash === call.argumentHash &&
         approval.targetRef === call.targetRef &&
         approval.toolVersion === call.toolVersion;
-      if (approval.status !== 'pending' || !isSameCall) throw new Refusal('Agent 审批已失效');
+      if (approval.status !== 'pending' || !isSameCall)
+        throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_CHANGED'));
 
       updateRow(tx, AgentApproval, approval.id, { status: outcome, grantScope, decidedAt: now() });
       const status = approved ? 'pending' : 'denied';
@@ -97,7 +101,7 @@ export class AgentApprovalStore extends AgentToolCallStore {
     return withAgentTransaction((tx) => {
       updateRow(tx, AgentPermissionGrant, id, { status: 'revoked', revokedAt: now() });
       const revoked = findRow(tx, AgentPermissionGrant, id);
-      if (!revoked) throw new Refusal('Agent 授权不存在');
+      if (!revoked) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_GRANT_GONE'));
       return revoked;
     });
   }
@@ -152,9 +156,9 @@ function assertDecision(row: AgentToolCallRow, { approved, scope = 'once', call 
   assertAgentGrantScope(row.risk, scope, row.toolName, parseJson(row.arguments));
   if (!approved) return;
   const isLocal = parseOptionalStoredAgentResourceRef(row.targetRef)?.kind === 'local';
-  if (isLocal && !call) throw new Refusal('本机审批缺少可信执行上下文');
+  if (isLocal && !call) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_CHANGED'));
   if (call && call.digest() !== row.argumentHash)
-    throw new Refusal('工具参数、目标或临时执行内容已失效，请重新发起审批');
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_CHANGED'));
 }
 
 /** One that is there already gets the new end. */

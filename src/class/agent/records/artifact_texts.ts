@@ -1,4 +1,5 @@
 /** What the thread for long texts does with artifacts, which can have megabytes. */
+
 import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
@@ -8,6 +9,7 @@ import { Aes } from '../../aes';
 import { insertRow } from '../../database/rows';
 import { sha256 } from '../../digest';
 import { storedAgentJson } from '../policy/stored_redaction';
+import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
 import {
@@ -121,7 +123,7 @@ function listArtifacts(runId: string): AgentArtifactInfo[] {
 
 function readArtifact(runId: string, id: string, from: unknown, limit: unknown): AgentArtifactPage {
   const artifact = findText(runId, id);
-  if (!artifact) throw new Refusal('Agent Artifact 不存在');
+  if (!artifact) throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent Artifact 不存在');
   const { type, content } = artifact;
   const totalChars = content.length;
   const offset = Math.min(countToSkip(from), totalChars);

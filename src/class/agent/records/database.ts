@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { common, requireHandle } from '../../../common/common';
-import { messageOf, Refusal } from '../../../common/errors';
+import { messageOf } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AGENT_ENTITIES } from '../../../entity';
 import { emptyLog, pagesInLog, useWriteAheadLog } from '../../database/log';
 import { type AppDatabase, named, openFile, type Transaction } from '../../database/open';
 import { keepSchema } from '../../database/schema';
+import { AgentRefusal } from '../refusal';
 import { AGENT_SCHEMA_VERSION, migrate, pendingMigrations } from './migrations';
 
 /** In pages of 4 KB. Above that the log is emptied into the file, by a thread, since that waits for the disk. */
@@ -30,9 +32,12 @@ export function agentDatabase(): AppDatabase {
     return common.agentDataSource;
   } catch (error) {
     failure = messageOf(error);
-    throw new Refusal(`Agent 持久化初始化失败：${failure}`, { cause: error });
+    throw unavailable(say('AGENT_RECORDS_UNREADABLE', { reason: failure }), error);
   }
 }
+
+const unavailable = (message: string, cause: unknown) =>
+  new AgentRefusal('AGENT_PERSISTENCE_UNAVAILABLE', message, { cause });
 
 const fileName = (): string => join(requireHandle('shell').facts.userData, 'db/agent.db');
 
@@ -98,7 +103,7 @@ export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
   } catch (error) {
     waiting = [];
     throw STORAGE_FAILURE.test((error as { code?: string }).code ?? '')
-      ? new Refusal(`Agent 持久化写入失败：${messageOf(error)}`, { cause: error })
+      ? unavailable(say('AGENT_RECORDS_UNWRITABLE', { reason: messageOf(error) }), error)
       : error;
   }
   const notifications = waiting;

@@ -1,6 +1,7 @@
 import { and, desc, eq, getTableColumns, notInArray, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import {
@@ -22,6 +23,7 @@ import {
   storedLocalSessionStates,
 } from '../policy/local_sessions';
 import { redactStoredText } from '../policy/stored_redaction';
+import { AgentRefusal } from '../refusal';
 import { AgentApprovalStore } from './approval_store';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
@@ -64,7 +66,7 @@ export class AgentEventStore extends AgentApprovalStore {
   createRun(run: NewAgentRun, assertCurrent?: () => void): AgentRunRow {
     const id = newId();
     const conversationId = run.conversationId.trim();
-    if (!conversationId) throw new Refusal('Agent 会话 ID 不能为空');
+    if (!conversationId) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 会话 ID 不能为空');
     const { parentRunId = '', retryOfRunId = '', terminalId = '', permissionMode = 'confirm' } = run;
     const {
       requestedRefs = [],
@@ -124,9 +126,10 @@ export class AgentEventStore extends AgentApprovalStore {
 
   /** The id may come from the page. */
   requireRun(runId: unknown): AgentRunRow {
-    if (typeof runId !== 'string' || !runId) throw new Refusal('Agent 运行 ID 不能为空');
+    if (typeof runId !== 'string' || !runId)
+      throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 运行 ID 不能为空');
     const run = this.getRun(runId);
-    if (!run) throw new Refusal('Agent 运行不存在');
+    if (!run) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RUN_GONE'));
     return run;
   }
 
@@ -135,9 +138,10 @@ export class AgentEventStore extends AgentApprovalStore {
   }
 
   requireConversation(conversationId: unknown): AgentConversationRow {
-    if (typeof conversationId !== 'string' || !conversationId) throw new Refusal('Agent 会话 ID 不能为空');
+    if (typeof conversationId !== 'string' || !conversationId)
+      throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 会话 ID 不能为空');
     const conversation = this.getConversation(conversationId);
-    if (!conversation) throw new Refusal('Agent 会话不存在');
+    if (!conversation) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CONVERSATION_GONE'));
     return conversation;
   }
 
@@ -174,7 +178,8 @@ export class AgentEventStore extends AgentApprovalStore {
   transition(runId: string, state: AgentRunState, payload: unknown = {}): AgentRunEventRow {
     const status = AGENT_STATUS_OF_STATE[state];
     return withAgentTransaction(() => {
-      if (!this.change(runId, { state, status })) throw new Refusal('Agent 运行已经结束');
+      if (!this.change(runId, { state, status }))
+        throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_RUN_ENDED'));
       const details = isPlainRecord(payload) ? payload : { value: payload };
       return this.append(runId, 'state_changed', state, { status, ...details });
     });

@@ -7,6 +7,7 @@ import { findRow, insertRow, updateRow } from '../../database/rows';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { asLocalTarget } from '../policy/local_target';
 import { redactStoredText } from '../policy/stored_redaction';
+import { AgentRefusal } from '../refusal';
 import { boundedCount } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
 import { flushAgentDatabase } from './flush';
@@ -101,7 +102,7 @@ export class AgentFileChangeStore {
 
   getForRollback(id: string, terminalId: string): AgentFileChangeRow {
     const change = this.getLocalChange(id, terminalId);
-    if (!change) throw new Refusal('Agent 文件变更记录不存在');
+    if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent 文件变更记录不存在');
     if (!CAN_ROLL_BACK.includes(change.status))
       throw new Refusal(`Agent 文件变更当前不能回滚：${change.status}`);
     return change;

@@ -1,6 +1,8 @@
 import type { Worker } from 'node:worker_threads';
 import { Refusal } from '../../../common/errors';
 import { startThread } from '../../../common/thread';
+import type { AgentErrorCode } from '../../../rules/agent_error_codes';
+import { AgentRefusal } from '../refusal';
 import { agentDatabase } from './database';
 import type { TextWork } from './text_work';
 
@@ -11,7 +13,10 @@ export interface TextCall {
   args: unknown[];
 }
 
-export type TextAnswer = { id: number } & ({ value: unknown } | { failure: string; isRefusal: boolean });
+export type TextAnswer = { id: number } & (
+  | { value: unknown }
+  | { failure: string; isRefusal: boolean; code: AgentErrorCode | undefined }
+);
 
 interface OpenCall {
   resolve(value: never): void;
@@ -47,9 +52,14 @@ function start(): Worker {
   return started;
 }
 
+function failureOf({ failure, isRefusal, code }: Extract<TextAnswer, { failure: string }>): Error {
+  if (code) return new AgentRefusal(code, failure);
+  return isRefusal ? new Refusal(failure) : new Error(failure);
+}
+
 function take(answer: TextAnswer): void {
   const call = calls.get(answer.id);
   calls.delete(answer.id);
   if ('value' in answer) call?.resolve(answer.value as never);
-  else call?.reject(answer.isRefusal ? new Refusal(answer.failure) : new Error(answer.failure));
+  else call?.reject(failureOf(answer));
 }

@@ -1,7 +1,9 @@
 /** The thread that works with the long texts of the agent's records, over a connection of its own. */
+
 import { parentPort } from 'node:worker_threads';
 import { common } from '../../../common/common';
 import { messageOf, Refusal } from '../../../common/errors';
+import { AgentRefusal } from '../refusal';
 import { connectAgentDatabase } from './database';
 import type { TextAnswer, TextCall } from './long_texts';
 import { textWork } from './text_work';
@@ -14,6 +16,7 @@ function answer({ id, file, name, args }: TextCall): TextAnswer {
     const work = textWork[name] as (...args: unknown[]) => unknown;
     return { id, value: work(...args) };
   } catch (error) {
-    return { id, failure: messageOf(error), isRefusal: error instanceof Refusal };
+    const code = error instanceof AgentRefusal ? error.code : undefined;
+    return { id, failure: messageOf(error), isRefusal: error instanceof Refusal, code };
   }
 }

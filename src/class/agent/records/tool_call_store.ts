@@ -1,6 +1,7 @@
 import { and, asc, eq, inArray, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AgentRun } from '../../../entity/agent_conversation';
 import { AgentApproval, AgentToolCall } from '../../../entity/agent_tool_call';
 import type { AgentToolRisk } from '../../../rules/agent_permissions';
@@ -12,6 +13,7 @@ import { parseJson } from '../../parse_json';
 import { isLocalAgentMutation, localAgentArgumentSummary } from '../policy/local_audit';
 import { redactStoredText, storedAgentJson } from '../policy/stored_redaction';
 import { hashAgentPermissionArguments } from '../policy/tool_permissions';
+import { AgentRefusal } from '../refusal';
 import { agentDatabase, withAgentTransaction } from './database';
 import { AgentEventLog } from './event_log';
 import { flushAgentDatabase } from './flush';
@@ -73,7 +75,7 @@ export class AgentToolCallStore extends AgentEventLog {
       insertRow(tx, AgentToolCall, { ...shared, id, callId, approval, status: STATUS_AT_FIRST[approval] });
       if (approval === 'pending') {
         const run = findRow(tx, AgentRun, runId);
-        if (!run) throw new Refusal('Agent 运行不存在');
+        if (!run) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RUN_GONE'));
         const terminalId = targetRef?.kind === 'terminal' ? targetRef.connectionId : run.terminalId;
         insertRow(tx, AgentApproval, { ...shared, id: newId(), toolCallId: callId, terminalId });
       }

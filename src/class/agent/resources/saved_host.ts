@@ -5,12 +5,13 @@ import { Terminal } from '../../../entity/terminal';
 import { HostAuth, HostRoute, HostSystem } from '../../../types/saved_host';
 import { findRow } from '../../database/rows';
 import { trimmedText } from '../../trimmed_text';
+import { AgentRefusal } from '../refusal';
 
 type SavedHostRow = typeof Terminal.$inferSelect;
 
 function requireHost(id: string, missing: string): SavedHostRow {
   const host = findRow(requireHandle('dataSource'), Terminal, id);
-  if (!host) throw new Refusal(missing);
+  if (!host) throw new AgentRefusal('AGENT_NOT_FOUND', missing);
   return host;
 }
 

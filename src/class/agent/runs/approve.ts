@@ -1,5 +1,6 @@
 /** The person's yes or no to a call that waits for it. */
-import { Refusal } from '../../../common/errors';
+
+import { say } from '../../../common/say';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
@@ -7,6 +8,7 @@ import { NoUsableModel } from '../loop/model_choice';
 import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
+import { AgentRefusal } from '../refusal';
 import { launchRun } from './launch';
 import { agentRuns } from './runs';
 import { assertRunUsable } from './targets';
@@ -21,13 +23,19 @@ export async function decideCall(
   options?: unknown,
 ): Promise<void> {
   if (typeof runId !== 'string' || typeof callId !== 'string' || typeof approved !== 'boolean')
-    throw new Refusal('Agent 审批参数不合法');
+    throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 审批参数不合法');
   const { scope = 'once', expiresInMinutes } = isPlainRecord(options) ? options : {};
   const decision = { approved, scope: scope as AgentGrantScope, expiresInMinutes: Number(expiresInMinutes) };
   await agentRuns().decideAlone(runId, async () => {
     const waiting = requireWaiting(runId);
     if (approved) assertRunUsable(context, waiting);
-    const call = approved ? await freezeAskedCall(context, runId, callId, scope) : undefined;
+    const freeze = () =>
+      freezeAskedCall(context, runId, callId, scope).catch((error) => {
+        // A stop meanwhile is the reason for whatever is missing.
+        requireWaiting(runId);
+        throw error;
+      });
+    const call = approved ? await freeze() : undefined;
     const decide = () => {
       // It may have been stopped meanwhile.
       const run = requireWaiting(runId);
@@ -49,7 +57,8 @@ export async function decideCall(
 
 function requireWaiting(runId: string): AgentRunRow {
   const run = agentStore().requireRun(runId);
-  if (run.status !== 'waiting_approval') throw new Refusal('Agent 当前没有等待审批的操作');
-  if (agentRuns().isLive(runId)) throw new Refusal('Agent 运行仍在处理中');
+  if (run.status !== 'waiting_approval')
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_NOTHING_ASKED'));
+  if (agentRuns().isLive(runId)) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_STILL_AT_WORK'));
   return run;
 }

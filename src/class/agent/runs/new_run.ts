@@ -1,6 +1,7 @@
 /** Writes down a new run. What it may act on, and which model works on it, never changes afterwards. */
+
 import { newId } from '../../../common/common';
-import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AgentConversation } from '../../../entity/agent_conversation';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { AgentMessage } from '../../../types/agent_message';
@@ -12,6 +13,7 @@ import { compatibleTerminalId } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
+import { AgentRefusal } from '../refusal';
 import { listUnfinishedRuns } from '../upkeep/run_deletion';
 import { conversationHistory } from './opening';
 import type { TaskRequest } from './task_request';
@@ -57,7 +59,7 @@ export function storeRun(request: TaskRequest, facts: RunFacts): NewRun {
 }
 
 function createConversation(tx: Transaction, { task, retryOfRunId }: TaskRequest): string {
-  if (retryOfRunId) throw new Refusal('重试必须指定 Agent 会话');
+  if (retryOfRunId) throw new AgentRefusal('AGENT_INVALID_INPUT', '重试必须指定 Agent 会话');
   const id = newId();
   insertRow(tx, AgentConversation, { id, title: task.slice(0, MAX_TITLE_CHARS).toWellFormed() });
   return id;
@@ -66,12 +68,15 @@ function createConversation(tx: Transaction, { task, retryOfRunId }: TaskRequest
 /** Behind the latest run, or in the place of the one that is repeated. */
 function placeInConversation({ conversationId, retryOfRunId }: TaskRequest) {
   const conversation = agentStore().requireConversation(conversationId);
-  if (conversation.archived === 1) throw new Refusal('Agent 会话已归档，不可继续');
-  if (listUnfinishedRuns(conversationId).length > 0) throw new Refusal('Agent 会话仍有运行中的任务');
+  if (conversation.archived === 1)
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CONVERSATION_ARCHIVED'));
+  if (listUnfinishedRuns(conversationId).length > 0)
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CONVERSATION_AT_WORK'));
   if (!retryOfRunId) return { conversationId, parentRunId: conversation.lastRunId };
 
   const repeated = agentStore().getRun(retryOfRunId);
-  if (repeated?.conversationId !== conversationId) throw new Refusal('重试运行不属于当前 Agent 会话');
+  if (repeated?.conversationId !== conversationId)
+    throw new AgentRefusal('AGENT_INVALID_INPUT', '重试运行不属于当前 Agent 会话');
   assertRepeatable(repeated);
   return { conversationId, parentRunId: repeated.parentRunId };
 }
@@ -80,5 +85,5 @@ function placeInConversation({ conversationId, retryOfRunId }: TaskRequest) {
 export function assertRepeatable({ status, localExecutions }: AgentRunRow): void {
   const isRepeatable = status === 'failed' || status === 'cancelled';
   if (!isRepeatable && !(localExecutions && status === 'interrupted'))
-    throw new Refusal('Agent 运行当前不可重试');
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CANNOT_RETRY'));
 }

@@ -1,9 +1,11 @@
 /** How the conversation of a new run begins. */
-import { Refusal } from '../../../common/errors';
+
+import { say } from '../../../common/say';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { formatAgentBoundTargetContext } from '../policy/resource_refs';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import { AgentRefusal } from '../refusal';
 import { formatAgentSystemPrompt } from './system_prompt';
 
 /** Earlier runs that the model is reminded of; enough for "do the same on the other server". */
@@ -36,8 +38,9 @@ export function conversationHistory(store: AgentEventStore, run: AgentRunRow): A
   let { parentRunId } = run;
   while (parentRunId && taken.length < MAX_EARLIER_RUNS) {
     const parent = store.getRun(parentRunId);
-    if (!parent) throw new Refusal('Agent 会话父运行不存在');
-    if (parent.conversationId !== run.conversationId) throw new Refusal('Agent 运行会话关系不合法');
+    if (!parent) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RUN_GONE'));
+    if (parent.conversationId !== run.conversationId)
+      throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 运行会话关系不合法');
     parentRunId = parent.parentRunId;
     if (parent.status !== 'completed' || !parent.result) continue;
     size += parent.task.length + parent.result.length;

@@ -1,4 +1,3 @@
-import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AGENT_TERMINAL_STATUSES, type AgentTerminalStatus } from '../../../rules/agent_run_states';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
@@ -8,6 +7,7 @@ import { ExactCheckpoints } from '../loop/exact_checkpoints';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import { AgentRefusal } from '../refusal';
 
 interface Loop {
   stopping: AbortController;
@@ -79,8 +79,9 @@ export class RunRegister {
    * stopped never gets another one.
    */
   launch(runId: string, owner: LocalIpcContext, loop: (signal: AbortSignal) => Promise<void>): void {
-    if (this.loops.has(runId)) throw new Refusal('Agent 运行仍在处理中');
-    if (isEnded(this.store.requireRun(runId))) throw new Refusal('Agent 运行已经结束');
+    if (this.loops.has(runId)) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_STILL_AT_WORK'));
+    if (isEnded(this.store.requireRun(runId)))
+      throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_RUN_ENDED'));
     const stopping = new AbortController();
     this.owners.set(runId, owner);
     this.loops.set(runId, { stopping, settled: this.carryOut(runId, stopping.signal, loop) });
@@ -95,7 +96,7 @@ export class RunRegister {
 
   /** Ends a run that has no loop, and can't get one. */
   fail(runId: string, reason: string): void {
-    if (this.loops.has(runId)) throw new Refusal('Agent 运行仍在处理中');
+    if (this.loops.has(runId)) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_STILL_AT_WORK'));
     this.end(runId, 'failed', reason);
   }
 
@@ -106,7 +107,8 @@ export class RunRegister {
 
   /** Of two decisions on one run at the same time, the second is refused. */
   async decideAlone<T>(runId: string, decide: () => Promise<T>): Promise<T> {
-    if (this.beingDecided.has(runId)) throw new Refusal('Agent 审批正在处理中');
+    if (this.beingDecided.has(runId))
+      throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_BEING_DECIDED'));
     this.beingDecided.add(runId);
     try {
       return await decide();

@@ -1,6 +1,7 @@
-import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { agentStore } from '../records/agent_store';
+import { AgentRefusal } from '../refusal';
 import { launchRun } from './launch';
 import { recoverRuns } from './recovery';
 import { assertRunUsable } from './targets';
@@ -9,7 +10,8 @@ import { assertRunUsable } from './targets';
 export function resumeRun(context: LocalIpcContext, runId: string): void {
   recoverRuns();
   const run = agentStore().requireRun(runId);
-  if (run.status !== 'interrupted') throw new Refusal('只有被中断的 Agent 运行可以恢复');
+  if (run.status !== 'interrupted')
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_NOT_INTERRUPTED'));
   assertRunUsable(context, run);
   launchRun(context, run.modelId, () => ({ run }));
 }

@@ -1,5 +1,6 @@
-import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { agentStore } from '../records/agent_store';
+import { AgentRefusal } from '../refusal';
 import { isEnded } from './register';
 import { agentRuns } from './runs';
 
@@ -9,6 +10,7 @@ export function stopRun(runId: string): void {
   if (isEnded(run)) return;
   const runs = agentRuns();
   // Nobody has looked yet at what an earlier process has left.
-  if (run.status === 'running' && !runs.isOurs(runId)) throw new Refusal('Agent 运行当前不可停止');
+  if (run.status === 'running' && !runs.isOurs(runId))
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CANNOT_STOP'));
   runs.stop(runId, '用户已停止 Agent 运行');
 }

@@ -1,4 +1,4 @@
-import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import { isPlainRecord } from '../../../rules/records';
@@ -8,6 +8,7 @@ import { LocalAgentContextError } from '../policy/local_errors';
 import { isLocalTarget } from '../policy/local_target';
 import { parseAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { agentResourceRefKey, parseAgentResourceRefs } from '../policy/resource_refs';
+import { AgentRefusal } from '../refusal';
 import { assertNoneRetired } from './targets';
 
 /** A task for the agent, with what it may act on. */
@@ -44,10 +45,11 @@ const FIELDS = [
 ];
 
 export function parseTaskRequest(request: unknown): TaskRequest {
-  if (!isPlainRecord(request)) throw new Refusal('Agent 参数不合法');
+  if (!isPlainRecord(request)) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 参数不合法');
   const task = trimmedText(request.message);
-  if (!task) throw new Refusal('Agent 任务不能为空');
-  if (task.length > AGENT_LIMITS.taskChars) throw new Refusal('Agent 任务内容过长');
+  if (!task) throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_TASK_EMPTY'));
+  if (task.length > AGENT_LIMITS.taskChars)
+    throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_TASK_TOO_LONG'));
   return {
     task,
     conversationId: trimmedText(request.conversationId),
@@ -70,7 +72,7 @@ function parseTargets(request: Record<string, unknown>): AgentResourceRef[] {
   const refs = requestedRefs === undefined ? host : parseAgentResourceRefs(requestedRefs);
   const keys = refs.map(agentResourceRefKey);
   if (!host.every((ref) => keys.includes(agentResourceRefKey(ref))))
-    throw new Refusal('terminalId 与 requestedRefs 冲突');
+    throw new AgentRefusal('AGENT_INVALID_INPUT', 'terminalId 与 requestedRefs 冲突');
   assertNoneRetired(refs);
   if (refs.some(isLocalTarget)) {
     if (Object.keys(request).some((name) => !FIELDS.includes(name)))

@@ -1,5 +1,6 @@
 /** The call that a run waits with for the person: shown, approved and carried out in the same words. */
-import { Refusal } from '../../../common/errors';
+
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
@@ -20,6 +21,7 @@ import { agentStore } from '../records/agent_store';
 import type { AgentApprovalRow } from '../records/approval_store';
 import { toAgentApprovalDTO } from '../records/page_records';
 import type { AgentToolCallRow } from '../records/tool_call_store';
+import { AgentRefusal } from '../refusal';
 import { freezeServerCall } from '../resources/saved_connections';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import type { AgentToolRegistry } from '../tools/registry';
@@ -48,9 +50,10 @@ export async function freezeAskedCall(
   scope: unknown,
 ): Promise<FrozenCall> {
   const row = agentStore().getToolCall(runId, callId);
-  if (!row) throw new Refusal('Agent 工具调用不存在');
+  if (!row) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CALL_GONE'));
   const tool = createBuiltinAgentTools().get(row.toolName);
-  if (tool?.version !== row.toolVersion) throw new Refusal('工具或版本已变化，请重新发起审批');
+  if (tool?.version !== row.toolVersion)
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_TOOL_CHANGED'));
   const target = parseOptionalStoredAgentResourceRef(row.targetRef);
   const call =
     target && isLocalTarget(target)
@@ -59,14 +62,15 @@ export async function freezeAskedCall(
   const { risk, approvalScopes, localExecutionClass } = tool;
   assertAgentGrantScope(risk, scope, row.toolName, call.arguments, localExecutionClass, approvalScopes);
   const allowed = allowedAgentGrantScopes(row.toolName, call.arguments, approvalScopes, localExecutionClass);
-  if (allowed && !allowed.some((one) => one === scope)) throw new Refusal('授权范围错误');
+  if (allowed && !allowed.some((one) => one === scope))
+    throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
   return call;
 }
 
 async function freezeAsAsked(row: AgentToolCallRow): Promise<FrozenCall> {
   const asked = await readWaitingCall(row.runId);
   const args = asked?.call.id === row.callId && exactArguments(row, asked.call);
-  if (!args) throw new Refusal('此调用含有未保存的敏感内容，程序重启后不可批准，只能拒绝');
+  if (!args) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_SECRET_LOST'));
   return freezeServerCall(row.toolName, args, asked.boundResources);
 }
 

@@ -1,5 +1,5 @@
 import { type AnyColumn, and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
-import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import type { Transaction } from '../../database/open';
 import { removeBackups } from '../machine/files/backups';
@@ -7,6 +7,7 @@ import { agentDatabase, withAgentTransaction } from '../records/database';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { type DeletedRunRows, RUN_DEPENDENTS } from '../records/run_dependents';
+import { AgentRefusal } from '../refusal';
 import { inSlices } from './slices';
 
 const noRows = (): DeletedRunRows => ({
@@ -54,7 +55,7 @@ export async function deleteRunsCascade(runIds: string[], alsoDelete?: () => voi
   const deleted = noRows();
   withAgentTransaction((tx) => {
     if (runIdsOf(and(isOneOf(AgentRun.id, ids), isUnfinished)).length > 0)
-      throw new Refusal('Agent 运行仍在处理中，请先停止后再删除');
+      throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_STOP_BEFORE_DELETING'));
     relinkParentRuns(tx, ids);
     deleted.runs = tx.delete(AgentRun).where(isOneOf(AgentRun.id, ids)).run().changes;
     alsoDelete?.();

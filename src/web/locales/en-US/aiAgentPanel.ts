@@ -211,14 +211,6 @@ export default {
     revoked: 'The permission for this computer is revoked',
   },
   errors: {
-    AGENT_INVALID_INPUT: 'Invalid task parameters. Check your input and selected resources.',
-    AGENT_NOT_FOUND: 'The task or conversation was not found. Refresh task history and try again.',
-    AGENT_INVALID_STATE:
-      'This action is unavailable in the current task state. Refresh the task and try again.',
-    AGENT_PERSISTENCE_UNAVAILABLE:
-      'Agent data could not be saved. Check local storage space and restart the client.',
-    AGENT_MODEL_UNAVAILABLE:
-      'The model is unavailable. Check your AI provider settings, sign-in status, and selected model.',
     AGENT_INTERNAL_ERROR: 'Agent could not complete this action. Try again later.',
   },
   localPermission: {

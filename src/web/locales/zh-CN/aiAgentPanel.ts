@@ -200,11 +200,6 @@ export default {
     revoked: '本机执行权限已撤销',
   },
   errors: {
-    AGENT_INVALID_INPUT: '任务参数无效，请检查输入和所选资源。',
-    AGENT_NOT_FOUND: '任务或会话不存在，请刷新任务历史后重试。',
-    AGENT_INVALID_STATE: '当前任务状态不支持此操作，请刷新任务状态后重试。',
-    AGENT_PERSISTENCE_UNAVAILABLE: '无法保存 Agent 数据，请检查本机存储空间后重启客户端。',
-    AGENT_MODEL_UNAVAILABLE: '模型不可用，请检查 AI 服务商配置、登录状态和所选模型。',
     AGENT_INTERNAL_ERROR: 'Agent 无法完成此操作，请稍后重试。',
   },
   localPermission: {

@@ -201,11 +201,6 @@ export default {
     revoked: '本機執行權限已撤銷',
   },
   errors: {
-    AGENT_INVALID_INPUT: '任務參數無效，請檢查輸入和所選資源。',
-    AGENT_NOT_FOUND: '任務或會話不存在，請重新整理任務歷史後重試。',
-    AGENT_INVALID_STATE: '目前任務狀態不支援此操作，請重新整理任務狀態後重試。',
-    AGENT_PERSISTENCE_UNAVAILABLE: '無法儲存 Agent 資料，請檢查本機儲存空間後重啟用戶端。',
-    AGENT_MODEL_UNAVAILABLE: '模型不可用，請檢查 AI 服務商配置、登入狀態和所選模型。',
     AGENT_INTERNAL_ERROR: 'Agent 無法完成此操作，請稍後重試。',
   },
   localPermission: {

@@ -1,5 +1,4 @@
 import { NO_ANSWER, type ServiceFailure, type ServiceResult } from '../../../types/service_result';
-import { locale } from '../../locales';
 import { codeText, findCodeText } from '../../locales/code_text';
 import type { AgentState } from './state';
 
@@ -56,7 +55,7 @@ export function useAgentCalls(
   function showFailure(answer: ServiceFailure, isLocal = false): void {
     const { error, code } = answer;
     state.error = {
-      message: localText(code, isLocal) ?? ownText(code) ?? error,
+      message: localText(code, isLocal) ?? error,
       ...(code !== undefined && { code: `${code}` }),
     };
     if (isLost(answer)) onLost();
@@ -98,14 +97,10 @@ export function useAgentCalls(
 }
 export type AgentCalls = ReturnType<typeof useAgentCalls>;
 
-/** The service words most of its refusals in Chinese; for others its code has to do. */
-function ownText(code: string | number | undefined): string | undefined {
-  const isWorded = locale.value === 'zh-CN' || code === 'AGENT_INTERNAL_ERROR';
-  return isWorded ? undefined : findCodeText('aiAgentPanel.errors', `${code}`);
-}
-
 function localText(code: string | number | undefined, isLocal: boolean): string | undefined {
   const name = String(code);
+  // The agent's own refusals are fixed sentences.
+  if (name.startsWith('AGENT_') && name !== 'AGENT_INTERNAL_ERROR') return undefined;
   const isLocalCode = name.startsWith('LOCAL_AGENT_') || name === 'LOCAL_CALLER_FORBIDDEN';
   if (!isLocal && !isLocalCode) return undefined;
   return findCodeText('aiAgentPanel.errors', name) ?? codeText('aiAgentPanel.localPermission.errors', name);

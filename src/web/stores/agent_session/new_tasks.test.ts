@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AgentPage, openAgentPage } from '../../../../test/peers/agent_page';
 import { until } from '../../../../test/peers/until';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import { NO_ANSWER } from '../../../types/service_result';
+import { setLocale } from '../../locales';
 import { useCloudAccountStore } from '../cloud_account';
 
 let page: AgentPage;
@@ -141,4 +142,17 @@ test('the permission mode is what the settings say, and only a saved one is in f
   ]);
   expect(session.state.error).toEqual({ message: 'disk full' });
   expect((await page.open()).permissionMode).toBe('auto');
+});
+
+test('why something was refused is told in the words of whoever refused it, also in English', async () => {
+  vi.stubGlobal('document', { documentElement: {} });
+  vi.stubGlobal('localStorage', { setItem: () => {} });
+  const session = await page.open();
+  await setLocale('en-US');
+  const refusal = { ok: false as const, error: 'It can only be denied', code: 'AGENT_INVALID_STATE' };
+  page.wire.detours.set('agent.start', () => refusal);
+  expect(await session.startTask('look')).toBe(false);
+  expect(session.state.error).toEqual({ message: refusal.error, code: refusal.code });
+  await setLocale('zh-CN');
+  vi.unstubAllGlobals();
 });

@@ -2,6 +2,7 @@
  * Carries out calls that were admitted, each at most once, and tells the model and the records what came of them. What a
  * crash has left of them is never carried out any more.
  */
+
 import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import { isPlainRecord } from '../../../../rules/records';
@@ -19,6 +20,7 @@ import {
 import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { safeAgentJson } from '../../policy/redaction';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
+import { AgentRefusal } from '../../refusal';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
 import type { AgentToolContext } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
@@ -51,8 +53,9 @@ export function assertSameCall({ prepared, row }: AdmittedCall): void {
     row.argumentHash === prepared.digest();
   if (isSame) return;
   if (localCall) throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
-  throw new Refusal(
-    isSameTool ? '工具参数、目标或临时执行内容已失效，请重新发起审批' : '工具或版本已变化，请重新发起审批',
+  throw new AgentRefusal(
+    'AGENT_INVALID_STATE',
+    say(isSameTool ? 'AGENT_CALL_CHANGED' : 'AGENT_TOOL_CHANGED'),
   );
 }
 
@@ -93,7 +96,7 @@ async function claimBatch(run: ActiveRun, batch: readonly AdmittedCall[]): Promi
     return run.dependencies.store.claimToolCall(admitted.row);
   });
   if ((await Promise.all(claims)).includes(false))
-    throw new Refusal('工具调用已执行、已拒绝或结果未知，禁止重复执行');
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_DONE'));
 }
 
 /** Gives what is told of it. */

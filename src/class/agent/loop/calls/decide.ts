@@ -1,7 +1,8 @@
 /**
  * Decides for each call that a model asks for what becomes of it: refused, put before the person, or carried out.
  */
-import { Refusal } from '../../../../common/errors';
+
+import { say } from '../../../../common/say';
 import { tellFailure } from '../../../../common/tell_failure';
 import type { AgentPolicyDecision } from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
@@ -13,6 +14,7 @@ import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { agentToolRequiresExactArguments, isFileContentReadTool } from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
+import { AgentRefusal } from '../../refusal';
 import type { AgentTool } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import { type AdmittedCall, assertSameCall, executeBatch } from './carry_out';
@@ -93,7 +95,7 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
   const admitted = record(run, prepared, decision === 'ask' ? 'pending' : 'not_required');
   assertSameCall(admitted);
   if (!['pending', 'waiting_approval'].includes(admitted.row.status))
-    throw new Refusal('工具调用已执行或结果未知，禁止重复执行');
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_DONE'));
   if (decision === 'ask') return admitted;
   await executeBatch(run, [admitted], false);
   return undefined;

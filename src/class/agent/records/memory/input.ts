@@ -1,5 +1,5 @@
 /** What a memory may be, as it is stored. */
-import { Refusal } from '../../../../common/errors';
+
 import type { AgentMemory } from '../../../../entity/agent_memory';
 import {
   type AgentMemoryKind,
@@ -12,6 +12,7 @@ import {
 } from '../../../../rules/agent_memories';
 import { sha256 } from '../../../digest';
 import { redactStoredText } from '../../policy/stored_redaction';
+import { AgentRefusal } from '../../refusal';
 import { normalizeText } from './terms';
 
 const MAX_SOURCE_CHARS = 64;
@@ -35,15 +36,18 @@ export function normalizeMemory(input: AgentMemoryInput): MemoryFields {
   const kind = requireKind(input.kind);
   const scope = requireScope(input.scope ?? 'global');
   const terminalId = scope === 'terminal' ? normalizeText(input.terminalId) : '';
-  if (scope === 'terminal' && !terminalId) throw new Refusal('终端范围的 Agent 记忆必须指定终端');
+  if (scope === 'terminal' && !terminalId)
+    throw new AgentRefusal('AGENT_INVALID_INPUT', '终端范围的 Agent 记忆必须指定终端');
   const content = redactStoredText(normalizeText(input.content));
-  if (!content) throw new Refusal('Agent 记忆内容不能为空');
-  if (content.length > MAX_MEMORY_CONTENT_CHARS) throw new Refusal('Agent 记忆内容过长');
+  if (!content) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆内容不能为空');
+  if (content.length > MAX_MEMORY_CONTENT_CHARS)
+    throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆内容过长');
   const tags = JSON.stringify(normalizeAgentMemoryTags(input.tags));
   const source = normalizeText(input.source) || 'manual';
-  if (source.length > MAX_SOURCE_CHARS) throw new Refusal('Agent 记忆来源过长');
+  if (source.length > MAX_SOURCE_CHARS) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆来源过长');
   const confidence = input.confidence === undefined ? 1 : Number(input.confidence);
-  if (!(confidence >= 0 && confidence <= 1)) throw new Refusal('Agent 记忆置信度必须在 0 到 1 之间');
+  if (!(confidence >= 0 && confidence <= 1))
+    throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆置信度必须在 0 到 1 之间');
   const expiresAt = expiryOf(input.expiresAt);
   return {
     kind,
@@ -62,15 +66,16 @@ export function normalizeMemory(input: AgentMemoryInput): MemoryFields {
 
 export function normalizeAgentMemoryTags(value: unknown): string[] {
   if (value === undefined || value === null) return [];
-  if (!Array.isArray(value)) throw new Refusal('Agent 记忆标签必须是数组');
+  if (!Array.isArray(value)) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆标签必须是数组');
   const tags = new Map<string, string>();
   for (const tag of value) {
-    if (typeof tag !== 'string') throw new Refusal('Agent 记忆标签必须是字符串');
+    if (typeof tag !== 'string') throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆标签必须是字符串');
     const text = redactStoredText(normalizeText(tag));
-    if (text.length > MAX_MEMORY_TAG_CHARS) throw new Refusal('Agent 记忆标签过长');
+    if (text.length > MAX_MEMORY_TAG_CHARS)
+      throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆标签过长');
     const key = text.toLowerCase();
     if (text && !tags.has(key)) tags.set(key, text);
-    if (tags.size > MAX_MEMORY_TAGS) throw new Refusal('Agent 记忆标签数量过多');
+    if (tags.size > MAX_MEMORY_TAGS) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆标签数量过多');
   }
   return [...tags.values()];
 }
@@ -96,7 +101,7 @@ export function requireScope(value: unknown): AgentMemoryScope {
 
 export function oneOf<T>(allowed: readonly T[], value: unknown, refusal: string): T {
   const found = allowed.find((one) => one === value);
-  if (found === undefined) throw new Refusal(refusal);
+  if (found === undefined) throw new AgentRefusal('AGENT_INVALID_INPUT', refusal);
   return found;
 }
 
@@ -104,6 +109,6 @@ function expiryOf(value: unknown): string {
   const text = normalizeText(value);
   if (!text) return '';
   const time = Date.parse(text);
-  if (Number.isNaN(time)) throw new Refusal('Agent 记忆过期时间不合法');
+  if (Number.isNaN(time)) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆过期时间不合法');
   return new Date(time).toISOString();
 }

@@ -1,10 +1,11 @@
 /** The memories, as the thread for long texts keeps them: nobody else writes them, so that their index stays in step. */
+
 import { and, asc, count, desc, eq, inArray, lte, ne, sql } from 'drizzle-orm';
-import { Refusal } from '../../../../common/errors';
 import { AgentMemory } from '../../../../entity/agent_memory';
 import { MEMORY_STATUSES } from '../../../../rules/agent_memories';
 import { findRow, saveRow, updateRow } from '../../../database/rows';
 import { redactStoredText } from '../../policy/stored_redaction';
+import { AgentRefusal } from '../../refusal';
 import { boundedCount, countToSkip } from '../bounded_count';
 import { agentDatabase, withAgentTransaction } from '../database';
 import { isUpTo } from '../old_rows';
@@ -72,7 +73,8 @@ export function updateMemory(id: string, input: AgentMemoryInput): AgentMemoryVi
     sourceRunId,
     source,
   });
-  if ((findSame(fields.fingerprint)?.id ?? id) !== id) throw new Refusal('已存在内容相同的 Agent 记忆');
+  if ((findSame(fields.fingerprint)?.id ?? id) !== id)
+    throw new AgentRefusal('AGENT_INVALID_STATE', '已存在内容相同的 Agent 记忆');
   return save({ id, ...fields });
 }
 
@@ -182,7 +184,7 @@ export function detachMemories(runIds: string[]): DetachedMemories {
 
 function requireMemory(id: string): AgentMemoryRow {
   const memory = findRow(agentDatabase(), AgentMemory, id);
-  if (!memory || memory.status === 'deleted') throw new Refusal('Agent 记忆不存在');
+  if (!memory || memory.status === 'deleted') throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent 记忆不存在');
   return memory;
 }
 

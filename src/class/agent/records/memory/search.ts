@@ -1,7 +1,7 @@
 import { and, desc, eq, inArray, or, type SQL, sql } from 'drizzle-orm';
-import { Refusal } from '../../../../common/errors';
 import { AgentMemory } from '../../../../entity/agent_memory';
 import type { AgentMemoryKind, AgentMemoryScope } from '../../../../rules/agent_memories';
+import { AgentRefusal } from '../../refusal';
 import { boundedCount } from '../bounded_count';
 import { agentDatabase } from '../database';
 import { findInIndex } from './index_table';
@@ -31,7 +31,7 @@ export interface AgentMemorySearchOptions {
 export function searchMemories(options: AgentMemorySearchOptions): FoundAgentMemory[] {
   const query = normalizeText(options.query);
   if (!query) return [];
-  if (query.length > MAX_QUERY_CHARS) throw new Refusal('Agent 记忆搜索内容过长');
+  if (query.length > MAX_QUERY_CHARS) throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 记忆搜索内容过长');
   const terminalId = normalizeText(options.terminalId);
   const scope = options.scope ? requireScope(options.scope) : undefined;
   const kinds = (options.kinds ?? []).map(requireKind);
