@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { interruptLeftRuns } from '../../src/class/agent/runs/recovery';
 import { openDatabase } from '../../src/class/database/open';
 import { IdGenerator } from '../../src/class/id_generator';
+import { JsonStore } from '../../src/class/storage/json_store';
 import { common } from '../../src/common/common';
 import { APP_ENTITIES } from '../../src/entity';
 import type { Shell } from '../../src/shell/types';
@@ -16,6 +17,7 @@ import { scriptedProvider } from './scripted_provider';
 
 const { USER_DATA: userData = '', MODEL: model = '', FINISH: mustFinish } = process.env;
 common.shell = { facts: { userData } } as Shell;
+common.store = new JsonStore({ file: join(userData, 'config.json'), defaults: {} });
 common.idGen = new IdGenerator(6);
 common.dataSource = openDatabase(join(userData, 'db/app.db'), APP_ENTITIES);
 

@@ -12,6 +12,7 @@ import { AgentToolRegistry } from '../../src/class/agent/tools/registry';
 import type { AgentTool } from '../../src/class/agent/tools/tool';
 import type { AgentProviderConfig } from '../../src/class/ai/protocols/adapter';
 import { createAgentProtocolAdapter } from '../../src/class/ai/protocols/agent_adapters';
+import { requireHandle } from '../../src/common/common';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../src/types/agent_resource';
 import { openScriptedProvider } from './scripted_provider';
 
@@ -70,7 +71,9 @@ export function agentRuns(provider: AgentProviderConfig, onEvent?: () => void) {
 
   return {
     ...{ store, tools, checkpoints, dependencies, session },
+    /** As if the person had chosen the mode for it. */
     start(run: Partial<NewAgentRun> = {}): string {
+      requireHandle('store').set('app.agent.permissionMode', run.permissionMode ?? 'confirm');
       return store.createRun({ conversationId: 'talk', task: 'look', boundTargets: [WEB], ...run }).id;
     },
     /** As the service does at a start, and also after a decision or a crash. */

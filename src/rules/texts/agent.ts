@@ -101,6 +101,11 @@ export const AGENT_TEXTS = {
     'This is no longer what was asked about. Run the task again to be asked anew',
     '工具參數、目標或臨時執行內容已失效，請重新發起審批',
   ],
+  AGENT_MODE_FORBIDS: [
+    '当前权限模式不允许此操作，只能拒绝',
+    'The permission mode that you have chosen since forbids this, so it can only be denied',
+    '目前的權限模式不允許此操作，只能拒絕',
+  ],
   AGENT_SECRET_LOST: [
     '此调用含有未保存的敏感内容，程序重启后不可批准，只能拒绝',
     'What was asked about held a secret, which is never stored and was lost when the program ended. It can only be denied',

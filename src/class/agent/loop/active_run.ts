@@ -7,8 +7,8 @@ import type { LocalExecutionSnapshot } from '../../../types/local_agent_session'
 import { AgentCancelled } from '../cancellation';
 import { localAgentCheckpointSummary } from '../policy/local_audit';
 import { LocalAgentContextError } from '../policy/local_errors';
+import { modeInForce } from '../policy/mode_in_force';
 import { safeAgentJson } from '../policy/redaction';
-import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
 import { isLocalCall, localSnapshotsOf } from './local_run';
 import type { AgentRunRequest } from './run_request';
 import type { AgentToolCatalogue, CompleteDependencies } from './runtime_dependencies';
@@ -35,8 +35,9 @@ export class ActiveRun {
     this.state = request.run.state;
   }
 
+  /** At this moment. */
   get permissionMode() {
-    return normalizeAgentPermissionMode(this.request.run.permissionMode);
+    return modeInForce(this.request.run.permissionMode);
   }
 
   /** Where it works on this machine; empty for a run on servers. */

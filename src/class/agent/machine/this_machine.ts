@@ -8,7 +8,7 @@ import { localTerminalSessions } from '../../local_terminal/sessions';
 import { onLocalIpcInvalidated } from '../../page_document/caller';
 import { nativeHelper } from '../../process/native_helper';
 import { LocalAgentContextError } from '../policy/local_errors';
-import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
+import { chosenMode } from '../policy/mode_in_force';
 import { agentStore } from '../records/agent_store';
 import type { LocalNativeCallContext } from './calls/call_context';
 import { LocalAgentEnvironmentRegistry, type LocalExecutionIdentity } from './environments/environments';
@@ -52,8 +52,7 @@ async function open(): Promise<ThisMachine> {
   const contexts = new LocalAgentContextManager({
     registry,
     terminals: localTerminalSessions,
-    permissionMode: () =>
-      normalizeAgentPermissionMode(requireHandle('store').get('app.agent.permissionMode')),
+    permissionMode: chosenMode,
     publish: (runId, state) => agentStore().updateLocalSession(runId, state),
     keepReady: () => nativeHelper.keepReady(),
   });

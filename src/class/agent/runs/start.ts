@@ -1,4 +1,3 @@
-import { requireHandle } from '../../../common/common';
 import type { AgentStartResult } from '../../../types/agent_contract';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalStart } from '../machine/sessions/context_manager';
@@ -6,8 +5,8 @@ import { localAgentOwner } from '../machine/sessions/owner';
 import { openThisMachine } from '../machine/this_machine';
 import { hashAgentArguments } from '../policy/argument_hash';
 import { isLocalTarget } from '../policy/local_target';
+import { chosenMode } from '../policy/mode_in_force';
 import { bindRequestedAgentResources, compatibleTerminalId } from '../policy/resource_refs';
-import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
 import { agentStore } from '../records/agent_store';
 import { withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
@@ -67,9 +66,7 @@ async function launchTask(
   const boundResources = await resolveBoundAgentResourceSnapshots(boundTargets, readLocal);
   const memories = await findMemories(task, compatibleTerminalId(boundTargets));
   const localExecutions = machine?.snapshots;
-  const permissionMode =
-    localExecutions?.[0]?.permissionMode ??
-    normalizeAgentPermissionMode(requireHandle('store').get('app.agent.permissionMode'));
+  const permissionMode = localExecutions?.[0]?.permissionMode ?? chosenMode();
 
   const { run } = launchRun(context, modelId, (model) => {
     const boundMachines = boundResources.map(({ machine = '' }) => machine);

@@ -8,8 +8,10 @@ import type { AgentModelToolCall } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { parseJson } from '../../parse_json';
+import { baselineAgentPolicy } from '../loop/calls/decide';
 import type { FrozenCall } from '../policy/frozen_call';
 import { isLocalTarget } from '../policy/local_target';
+import { modeInForce } from '../policy/mode_in_force';
 import { holdsRedactionMark } from '../policy/redaction';
 import { isOfThisMachine, parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import {
@@ -54,6 +56,9 @@ export async function freezeAskedCall(
   const tool = createBuiltinAgentTools().get(row.toolName);
   if (tool?.version !== row.toolVersion)
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_TOOL_CHANGED'));
+  const mode = modeInForce(agentStore().requireRun(runId).permissionMode);
+  if (baselineAgentPolicy(tool, mode) === 'deny')
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_MODE_FORBIDS'));
   const target = parseOptionalStoredAgentResourceRef(row.targetRef);
   const call =
     target && isLocalTarget(target)

@@ -182,8 +182,9 @@ async function invokeHere(
     const prepared = await prepareCall(run, call, lifetime.signal);
     if (prepared.localCall) lifetime.endWith(prepared.localCall.signal);
     // What the person has approved isn't asked again, but an allowance that rests on a grant may have ended.
-    const isAllowed = row.approval === 'approved' || run.dependencies.policy.evaluate(prepared) === 'allow';
-    if (!isAllowed) throw contextError('LOCAL_AGENT_PERMISSION_DENIED');
+    const decision = run.dependencies.policy.evaluate(prepared);
+    if (decision === 'deny' || (decision === 'ask' && row.approval !== 'approved'))
+      throw contextError('LOCAL_AGENT_PERMISSION_DENIED');
     assertSameCall({ prepared, row });
     operation.register(run, prepared, lifetime);
     const context = toolContextOf(run, prepared, lifetime.signal);

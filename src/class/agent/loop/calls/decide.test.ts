@@ -98,6 +98,27 @@ test('a tool that does not exist and one that the mode forbids are answered, too
   expect(done).toEqual([{ targetRef: WEB }]);
 });
 
+test('who chooses a stricter mode is asked from the next call on, also by a task that began in another', async () => {
+  const choose = (mode: string) => requireHandle('store').set('app.agent.permissionMode', mode);
+  const work: AgentTool['execute'] = async (_context, args) => {
+    done.push(args);
+    choose('confirm');
+    return { ok: true };
+  };
+  agent.tools.register(tool('work', work, { risk: 'write' }));
+  agent.script.push({ toolCalls: [1, 2].map((step) => ({ name: 'work', arguments: { step } })) });
+  const runId = agent.start({ permissionMode: 'full_access' });
+  expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
+  expect(done).toEqual([{ step: 1 }]);
+  // Nor does a task get more than it began with.
+  choose('full_access');
+  const next = agent.start({ permissionMode: 'read_only' });
+  choose('full_access');
+  agent.script.push({ toolCalls: [{ name: 'work', arguments: { step: 3 } }] }, { text: 'done' });
+  await agent.launch(next);
+  expect(done).toEqual([{ step: 1 }]);
+});
+
 const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';
 
 async function pauseForCommand(): Promise<string> {
