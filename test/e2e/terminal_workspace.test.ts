@@ -48,11 +48,13 @@ const tabs = () => page.locator('[data-workspace-tab]:visible').allTextContents(
 const panes = () => page.locator('.pane:visible');
 const paneWith = (text: string) => panes().filter({ hasText: text });
 const handle = (text: string) => paneWith(text).getByRole('img', { name: '拖动交换位置' });
-/** Shells that have ended; commands have no terminal. */
+/** Shells that have ended; commands have no terminal. A connection gives a number anew once its session is closed. */
 function ended(): number {
   const log = server.log();
-  const shells = log.matchAll(/ on pts\/\d+ for \S+ from \S+ (port \d+)/g);
-  return [...shells].filter(([, port]) => new RegExp(`Close session: .* ${port} `).test(log)).length;
+  const shells = log.matchAll(/ on pts\/\d+ for \S+ from \S+ (port \d+ id \d+)/g);
+  const isOver = ([, session]: string[], from: number) =>
+    new RegExp(`Close session: .* ${session}\\b`).test(log.slice(from));
+  return [...shells].filter((shell) => isOver(shell, shell.index)).length;
 }
 
 /** Types into whatever has the focus, and waits until some terminal on screen shows the answer. */
