@@ -168,6 +168,8 @@ test('what was typed into a file and not saved goes with it to another folder, u
   await program.page.evaluate((draft) => window.localFile.saveDraft(draft), draft);
   await paste([join(from, 'notes')], to, 'keep-both', 'move');
   await newest('completed');
+  // Until then it belongs to the text that is open.
+  await program.page.evaluate((id) => window.localFile.closeText(id), documentId);
   expect((await open(join(to, 'notes (1)'))).recovery).toMatchObject({ text: 'typed' });
   expect((await open(join(to, 'notes'))).recovery).toBeNull();
 });

@@ -584,6 +584,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       ],
     ];
     for (const [step, result] of steps) expect(await told(step)).toEqual(result);
+    expect(data.events('moved_files')).toMatchObject([{ from: file, to: at('x/y/c.txt') }]);
     expect(readFileSync(other, 'utf8')).toBe('b');
     expect(statSync(at('x/y/c.txt')).mode & 0o777).toBe(0o640);
     expect(await told(FtpOperator.delete(id, at('x'), true))).toBe(null);
