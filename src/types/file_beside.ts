@@ -5,6 +5,15 @@ export type FileBeside = { path: string } & (
       kind: 'copy';
     }
   | {
+      /** Of a large file: a transfer was cut off, and the next attempt of the same task goes on from there. */
+      kind: 'part';
+      task: string;
+      /** Differs as soon as the file does that it comes from. */
+      source: string;
+      /** All before this byte is there. What comes after it may have holes. */
+      done: number;
+    }
+  | {
       /** Somebody's own, under another name for now: it gets back the one that it had. */
       kind: 'original';
       name: string;

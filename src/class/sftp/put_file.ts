@@ -13,7 +13,7 @@ import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import { ssh2 } from '../ssh/library';
-import { type NotedFile, noteBeside } from '../storage/files_beside';
+import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { PutError } from './put_error';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
 
@@ -34,6 +34,8 @@ export interface Content {
   size: number;
   /** Writes the bytes from `start` to `end` to the same place in an open file of the server. */
   send(file: Buffer, start: number, end: number): Promise<void>;
+  /** Of a large one that may be cut off and go on later. */
+  part?: KeptPart | undefined;
 }
 
 export interface PutOptions {
@@ -90,7 +92,7 @@ async function findTarget(
 /** What lies beside, whole. */
 interface Arrived {
   path: string;
-  noted: NotedFile;
+  beside: CopyBeside;
   facts: RemoteStats;
 }
 
@@ -162,7 +164,8 @@ class Putting {
     const { files, folder, content, isSmall, options } = this;
     try {
       const free = isSmall ? null : await files.freeBytes(folder);
-      if (free !== null && free < content.size) throw new PutError('FILE_NO_SPACE');
+      if (free !== null && free < content.size - (content.part?.arrivedEarlier ?? 0))
+        throw new PutError('FILE_NO_SPACE');
       return await this.sendTo(folder, PRIVATE);
     } catch (error) {
       if (isSmall && (isRefused(error) || isNoSpace(error))) return this.sendToTemporaryFolder();
@@ -183,12 +186,13 @@ class Putting {
 
   private async sendTo(folder: string, newRights?: number): Promise<Arrived> {
     const { files, content } = this;
-    const path = besidePath(folder);
-    const noted = noteBeside(this.server.place, { kind: 'copy', path });
+    const remove = (path: string) => files.removeIfThere(path);
+    const beside = content.part ?? new CopyBeside({ place: this.server.place, remove });
+    const { path, done } = await beside.begin(besidePath(folder));
     try {
-      return { path, noted, facts: await sendNew(files, path, content, newRights) };
+      return { path, beside, facts: await sendNew(files, path, content, newRights, done) };
     } catch (error) {
-      await this.discard({ path, noted });
+      await beside.end(error);
       throw error;
     }
   }
@@ -214,23 +218,15 @@ class Putting {
 
   /** Removes it afterwards, unless `use` says that it lies there no more. */
   private async withArrived(arrived: Arrived, use: (arrived: Arrived) => Promise<boolean>): Promise<boolean> {
-    let isTaken = false;
+    const { beside } = arrived;
     try {
-      isTaken = await use(arrived);
+      const isTaken = await use(arrived);
+      if (isTaken) beside.forget();
+      else await beside.discard();
       return isTaken;
-    } finally {
-      if (isTaken) arrived.noted.forget();
-      else await this.discard(arrived);
-    }
-  }
-
-  private async discard({ path, noted }: Pick<Arrived, 'path' | 'noted'>): Promise<void> {
-    using _held = noted;
-    try {
-      await this.files.removeIfThere(path);
-      noted.forget();
-    } catch {
-      // The next connection does it. Whatever went wrong before is what to tell.
+    } catch (error) {
+      await beside.end(error);
+      throw error;
     }
   }
 
@@ -263,11 +259,13 @@ export async function sendNew(
   path: string,
   content: Content,
   rights?: number,
+  /** So many bytes are there from an earlier attempt. */
+  done = 0,
 ): Promise<RemoteStats> {
-  const file = await files.open(path, 'create', rights);
+  const file = await files.open(path, done > 0 ? 'write' : 'create', rights);
   let lastRequests: [durable: Promise<void>, facts: Promise<RemoteStats>] | undefined;
   try {
-    await content.send(file, 0, content.size).catch(nameFullDisk);
+    await content.send(file, done, content.size).catch(nameFullDisk);
     // No power cut on the server may find the old content replaced by what isn't on the disk yet. The close follows at
     // once, and is done after them.
     lastRequests = [files.sync(file), files.statsOf(file)];

@@ -21,6 +21,7 @@ import type { KeptFile } from '../../types/kept_file';
 import { emptyLogLater, transferDatabase } from '../database/transfers';
 import { hostOf, THIS_MACHINE } from '../place';
 
+type Part = Extract<FileBeside, { kind: 'part' }>;
 export type NewFiles = Extract<FileBeside, { kind: 'new files' }>;
 
 /** What tidying up takes in a place. */
@@ -67,8 +68,34 @@ class FilesBeside {
   /** Takes in hand whatever somebody has left in a place. */
   takeLeft(place: string): { id: string; file: FileBeside; noted: NotedFile }[] {
     this.read();
-    const left = [...this.entries].filter(([, entry]) => entry.place === place && !entry.isHeld);
+    const left = [...this.entries].filter(
+      ([, { place: itsOwn, file, isHeld }]) => itsOwn === place && !isHeld && file.kind !== 'part',
+    );
     return left.map(([id, entry]) => ({ id, file: entry.file, noted: this.hold(id, entry) }));
+  }
+
+  takePart(place: string, task: string): { file: Part; noted: NotedFile } | undefined {
+    this.read();
+    for (const [id, entry] of this.entries) {
+      const { file } = entry;
+      if (file.kind !== 'part' || file.task !== task || entry.place !== place || entry.isHeld) continue;
+      return { file, noted: this.hold(id, entry) };
+    }
+    return undefined;
+  }
+
+  /** They are tidied away from now on. Gives where some lie. */
+  dropParts(tasks: ReadonlySet<string>): Set<string> {
+    this.read();
+    const places = new Set<string>();
+    for (const [id, entry] of this.entries) {
+      const { file, place, isHeld } = entry;
+      if (file.kind !== 'part' || !tasks.has(file.task) || isHeld) continue;
+      entry.file = { kind: 'copy', path: file.path };
+      this.save(id, place, entry.file);
+      places.add(place);
+    }
+    return places;
   }
 
   /** Something that was left in a place may still write there. */
@@ -86,7 +113,7 @@ class FilesBeside {
     return [...this.entries.values()].flatMap(({ place: itsOwn, file: { kind, path }, isHeld }) => {
       const name = posix.basename(path);
       const isThere = itsOwn === place && posix.join(folder, name) === path;
-      return kind === 'copy' && isHeld && isThere ? [name] : [];
+      return isThere && (kind === 'part' || (kind === 'copy' && isHeld)) ? [name] : [];
     });
   }
 
@@ -190,7 +217,13 @@ const filesBeside = lazy(() => new FilesBeside());
 /** Belongs before the file is made. Fails only for an original, which then stays where it is. */
 export const noteBeside = (place: string, file: FileBeside): NotedFile => filesBeside().note(place, file);
 
-/** Names of the copies in a server's folder that are being made or removed: nobody is to take them for files. */
+/** What the task's last attempt has left of a large file, taken in hand; see `kept_part`. */
+export const takePart = (place: string, task: string) => filesBeside().takePart(place, task);
+
+/** No attempt of these tasks follows: what they have left is tidied away from now on. Gives the places where some lies. */
+export const dropParts = (tasks: Iterable<string>): Set<string> => filesBeside().dropParts(new Set(tasks));
+
+/** Names of the copies and parts in a server's folder that somebody needs: nobody is to take them for files. */
 export const copiesIn = (place: string, folder: string): string[] => filesBeside().copiesIn(place, folder);
 
 /** All that an operation of the helper has lying beside somebody's files, as it tells from time to time. */
@@ -275,8 +308,10 @@ async function tidy(file: FileBeside, noted: NotedFile, access: PlaceAccess): Pr
     const kept = await access.removePart?.(file);
     if (kept) noted.turnInto(kept);
     return kept ? 'kept' : 'done';
-  } else if (await access.exists(file.name)) return 'kept';
-  else await access.rename(path, file.name);
+  } else if (kind === 'original') {
+    if (await access.exists(file.name)) return 'kept';
+    await access.rename(path, file.name);
+  }
   return 'done';
 }
 

@@ -17,6 +17,8 @@ export interface TransferConnection {
   readonly ended: AbortSignal;
   /** Belongs before anything is written: done once nothing that an earlier one has left writes there any more. */
   settle(): Promise<void>;
+  /** Removes what nobody needs any more there. */
+  tidy(): Promise<void>;
   /** Keeps it open until the work is done, which the function that it gives back says. */
   startWork(stop?: (why: ConnectionEnd) => Promise<unknown>): () => void;
   /** No page shows it: it ends with its work. */

@@ -1,5 +1,8 @@
 /** The open connections that transfers can go over. Another protocol joins here. */
+import { THIS_MACHINE } from '../place';
 import { sftpSessions } from '../sftp/sessions';
+import { dropParts } from '../storage/files_beside';
+import { tidyHere } from '../storage/tidy_here';
 import type { TransferConnection } from './connection';
 import { SftpTransferError } from './errors';
 import { transferText } from './requests';
@@ -22,6 +25,17 @@ export async function connectTo(hostId: string): Promise<TransferConnection> {
 }
 
 export const isClosing = (termId: string): boolean => sftpSessions().isClosing(termId);
+
+/**
+ * No attempt of these tasks follows: what they have left of large files goes, here at once, and on a server over the next
+ * connection at the latest.
+ */
+export function forgetParts(tasks: Iterable<string>): void {
+  const places = dropParts(tasks);
+  if (places.size === 0) return;
+  if (places.has(THIS_MACHINE)) void tidyHere();
+  for (const connection of openConnections()) if (places.has(connection.place)) void connection.tidy();
+}
 
 export function requireLiveConnection(termId: unknown): TransferConnection {
   const connection = findConnection(transferText(termId, 256));

@@ -8,6 +8,7 @@ import {
   QueueLimitError,
   type TaskRows,
 } from '../storage/task_rows';
+import { forgetParts } from './connections';
 import { SftpTransferError } from './errors';
 import { byWorth, outlivedOf, roomToGrow, sortOutSources } from './retention';
 import {
@@ -310,6 +311,9 @@ export class SftpTransferHistory {
       this.ended.delete(taskId);
     }
     for (const task of changed) this.keep(task);
+    const over = changed.filter(({ state }) => state === 'completed' || state === 'canceled');
+    const gone = [...change.removed, ...over].map(({ taskId }) => taskId);
+    if (gone.length > 0) forgetParts(gone);
   }
 
   private keep(task: Stored): void {

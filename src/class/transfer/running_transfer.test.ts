@@ -74,7 +74,10 @@ async function order(
   const { stamp, conflict } = await look();
   const connection = sftpConnection(through);
   const given: TransferOrder = {
-    task: { direction, sourcePath, targetPath, filename: basename(sourcePath) } as TransferTask,
+    task: {
+      ...{ direction, sourcePath, targetPath, filename: basename(sourcePath) },
+      taskId: `${direction} ${targetPath}`,
+    } as TransferTask,
     connection,
     allowOverwrite: conflict,
     mayRiskOld: false,
@@ -543,6 +546,41 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
   });
   line.close();
 });
+
+test.each<TransferDirection>(['upload', 'download'])(
+  '%s: after a cut a large file goes on where it was, unless it or what has arrived is another one',
+  async (direction) => {
+    const line = await startSlowLine(server.port, 20_000_000);
+    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+    const [source, target] = [join(from, 'source'), join(to, 'target')];
+    writeFileSync(source, randomBytes(30_000_000));
+    const left = () => readdirSync(to).filter((name) => name.startsWith('.kv-'));
+    /** Gives how much counted as there from the beginning on. */
+    const attempt = async (cutAt?: number) => {
+      const far = await openFileSession(server, line.port);
+      const { run, reports } = await order(direction, source, target, { session: far });
+      const ended = run.start();
+      if (cutAt) await until(() => expect(run.task.completedBytes).toBeGreaterThan(cutAt));
+      if (cutAt) line.cut();
+      await ended;
+      expect(endOf(run).state).toBe(cutAt ? 'unknown' : 'completed');
+      far.disconnect();
+      return reports.find(({ phase }) => phase === 'transferring')?.completedBytes ?? 0;
+    };
+    expect(await attempt(8_000_000)).toBe(0);
+    expect(left()).toHaveLength(1);
+    expect(await attempt(16_000_000)).toBeGreaterThan(4_000_000);
+    // Somebody has been at what has arrived.
+    truncateSync(join(to, left()[0] ?? ''), 1_000_000);
+    expect(await attempt(8_000_000)).toBe(0);
+    writeFileSync(source, randomBytes(30_000_000));
+    expect(await attempt(8_000_000)).toBe(0);
+    expect(await attempt()).toBeGreaterThan(4_000_000);
+    expect(readFileSync(target).equals(readFileSync(source))).toBe(true);
+    expect(left()).toEqual([]);
+    line.close();
+  },
+);
 
 const OLD = randomBytes(5_000_000);
 const CHANGES: [what: string, change: (file: string) => void, errorCode: string | null][] = [

@@ -138,10 +138,11 @@ export abstract class RunningTransfer implements TransferExecution {
     await this.checkpoint();
   }
 
-  /** All bytes of the transfer begin to move, perhaps a second time on another way. */
-  protected startMoving(totalBytes: number): void {
-    this.completedBytes = 0;
-    this.update({ phase: 'transferring', completedBytes: 0, totalBytes });
+  /** All bytes of the transfer begin to move, perhaps a second time on another way. Some may have come earlier. */
+  protected startMoving(totalBytes: number, completedBytes = 0): void {
+    this.completedBytes = completedBytes;
+    this.lastReport = { at: performance.now(), bytes: completedBytes };
+    this.update({ phase: 'transferring', completedBytes, totalBytes });
   }
 
   protected async count(piece: Promise<void>, length: number): Promise<void> {
@@ -192,6 +193,11 @@ export abstract class RunningTransfer implements TransferExecution {
     } finally {
       this.order.settled(isLate);
     }
+  }
+
+  /** What has arrived may go on in another attempt: nobody has said no, only the line or the program has ended. */
+  protected maySurvive(error: unknown): boolean {
+    return END_STATES[this.codeOf(error)] === 'unknown';
   }
 
   private codeOf(error: unknown): TransferErrorCode {

@@ -1,4 +1,5 @@
 import type { SftpSession } from '../sftp/session';
+import { tidyServer } from '../sftp/tidy_server';
 import type { TransferConnection } from './connection';
 import { SftpTransferError } from './errors';
 import { SftpDownload } from './sftp_download';
@@ -23,6 +24,9 @@ export function sftpConnection(session: SftpSession): TransferConnection {
       return session.files !== undefined;
     },
     settle: () => session.settle(),
+    async tidy() {
+      if (session.files) await tidyServer(session.files, session);
+    },
     startWork: (stop) => session.startWork(stop),
     abandon: () => session.abandon(),
     side(assertCurrent) {

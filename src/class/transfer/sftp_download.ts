@@ -5,14 +5,16 @@ import { systemPath } from '../../common/byte_names';
 import { realPathOf } from '../local/real_path';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
+import type { RemoteStats } from '../server/remote_stats';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
+import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
 import { SftpTransferError } from './errors';
 import { fetchTree, listRemoteTree } from './fetch_tree';
 import { remoteMetadata } from './remote_tree';
-import { SftpTransfer } from './sftp_transfer';
+import { type MovePiece, SftpTransfer } from './sftp_transfer';
 import { changedWhilePacked, SOME_CHANGED, tarFailure } from './tar_warnings';
 import { localPieces, readEnds, remotePieces, watchSource } from './watch_source';
 
@@ -29,15 +31,37 @@ export class SftpDownload extends SftpTransfer {
     await this.checkTarget();
     // Links are followed once, so that none which changes meanwhile leads anywhere else.
     const target = allowOverwrite ? await realPathOf(targetPath) : targetPath;
-    const beside = join(isFolder && allowOverwrite ? target : dirname(target), newBesideName());
-    const remove = () => rm(systemPath(beside), { recursive: true, force: true });
-    await withCopyBeside(THIS_MACHINE, beside, remove, async () => {
-      if (isFolder) await this.fetchFolder(sourcePath, beside);
-      else await this.fetchFile(sourcePath, beside);
-      await this.checkTarget();
-      const arrived = isFolder ? join(beside, this.task.filename) : beside;
-      await putHere({ arrived, target, overwrite: allowOverwrite });
+    if (!isFolder) return this.fetchOne(sourcePath, source, target);
+    const beside = join(allowOverwrite ? target : dirname(target), newBesideName());
+    await withCopyBeside(THIS_MACHINE, beside, removeHere, async () => {
+      await this.fetchFolder(sourcePath, beside);
+      await this.putInPlace(join(beside, this.task.filename), target);
     });
+  }
+
+  private async fetchOne(sourcePath: string, source: RemoteStats, target: string): Promise<void> {
+    const part = this.partOf(source.size, {
+      place: THIS_MACHINE,
+      source: remoteMetadata(source),
+      from: remotePieces(this.files, sourcePath),
+      pieces: localPieces,
+      remove: removeHere,
+    });
+    const beside = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeHere });
+    const { path } = await beside.begin(join(dirname(target), newBesideName()));
+    try {
+      await this.fetchFile(sourcePath, path, part);
+      await this.putInPlace(path, target);
+      await beside.discard();
+    } catch (error) {
+      await beside.end(error);
+      throw error;
+    }
+  }
+
+  private async putInPlace(arrived: string, target: string): Promise<void> {
+    await this.checkTarget();
+    await putHere({ arrived, target, overwrite: this.order.allowOverwrite });
   }
 
   private async fetchFolder(sourcePath: string, into: string): Promise<void> {
@@ -59,7 +83,7 @@ export class SftpDownload extends SftpTransfer {
     const { files } = this;
     const entries = await listRemoteTree(files, sourcePath, () => this.checkCanceled());
     this.startMoving(entries.reduce((sum, { attrs }) => sum + (attrs.isFile() ? attrs.size : 0), 0));
-    await fetchTree(files, entries, localPath, (from, to) => this.fetchFile(from, to, false));
+    await fetchTree(files, entries, localPath, (from, to) => this.fetchFile(from, to, undefined, false));
   }
 
   /** A file that changed while it was packed may only have become longer, such as a log. */
@@ -97,7 +121,12 @@ export class SftpDownload extends SftpTransfer {
     );
   }
 
-  private async fetchFile(remotePath: string, localPath: string, isAll = true): Promise<void> {
+  private async fetchFile(
+    remotePath: string,
+    localPath: string,
+    part?: KeptPart,
+    isAll = true,
+  ): Promise<void> {
     const { files } = this;
     await files.withFile(remotePath, 'read', async (from) => {
       const found = await files.statsOf(from);
@@ -108,11 +137,12 @@ export class SftpDownload extends SftpTransfer {
       const watching = watchSource(look, read, found.size);
       // It is waited for at the end.
       watching.catch(() => {});
-      await this.withLocalFile(localPath, 'wx', async ({ id }) => {
-        if (isAll) this.startMoving(size);
-        await this.moveBytes(0, size, (offset, length, limits) =>
-          this.client.call('download', [from, id, offset, length], limits),
-        );
+      const done = part?.done ?? 0;
+      await this.withLocalFile(localPath, done > 0 ? 'r+' : 'wx', async ({ id }) => {
+        if (isAll) this.startMoving(size, done);
+        const move: MovePiece = (offset, length, limits) =>
+          this.client.call('download', [from, id, offset, length], limits);
+        await this.moveBytes(done, size, move, part);
         await this.client.call('syncLocalFile', [id]);
       });
       const requireUnchanged = await watching;
@@ -131,3 +161,5 @@ export class SftpDownload extends SftpTransfer {
     }
   }
 }
+
+const removeHere = (path: string) => rm(systemPath(path), { recursive: true, force: true });

@@ -4,13 +4,29 @@ import type { CallLimits } from '../server/file_thread';
 import type { RemoteFiles } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import type { SftpSession } from '../sftp/session';
+import { KeptPart } from '../storage/kept_part';
 import { filesInTime } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import type { TransferOrder } from './execution';
 import { lineOf } from './line';
 import { RunningTransfer } from './running_transfer';
+import type { NodeMetadata } from './tree_stamp';
+import { endsAlike, type ReadPiece } from './watch_source';
 
-type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
+/** Bytes. What is smaller is sent again faster than anybody could look what is there. */
+const GOES_ON_FROM = 4 * 1024 * 1024;
+
+interface PartOf {
+  /** Where it arrives, see `class/place`. */
+  place: string;
+  source: NodeMetadata;
+  from: ReadPiece;
+  /** Of what lies at a path where it arrives. */
+  pieces(path: string): ReadPiece;
+  remove(path: string): Promise<unknown>;
+}
+
+export type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
 
 /** What uploads and downloads over SSH share: the server's files and commands, and how bytes move. */
 export abstract class SftpTransfer extends RunningTransfer {
@@ -59,10 +75,23 @@ export abstract class SftpTransfer extends RunningTransfer {
     }
   }
 
+  /** Of a file that is so large that a cut may not cost all of it; undefined for others. */
+  protected partOf(size: number, rules: PartOf): KeptPart | undefined {
+    if (size < GOES_ON_FROM) return undefined;
+    const { place, from, pieces, remove } = rules;
+    return new KeptPart({
+      ...{ place, remove, task: this.task.taskId, source: JSON.stringify(rules.source) },
+      holds: (path, bytes) => endsAlike(from, pieces(path), bytes),
+      maySurvive: (error) => this.maySurvive(error),
+    });
+  }
+
   /** Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
-  protected async moveBytes(start: number, end: number, move: MovePiece): Promise<void> {
+  protected async moveBytes(start: number, end: number, move: MovePiece, part?: KeptPart): Promise<void> {
     const line = lineOf(this.session);
     const moving = new Set<Promise<void>>();
+    /** Where pieces begin that aren't there yet: later ones may overtake them. */
+    const missing = new Set<number>();
     const failures: unknown[] = [];
     const limits = { onHeard: () => line.heard() };
     try {
@@ -73,8 +102,14 @@ export abstract class SftpTransfer extends RunningTransfer {
           line.giveBack(length);
           continue;
         }
-        const moved = line.carry(length, () => move(offset, length, limits));
+        const from = offset;
+        missing.add(from);
+        const moved = line.carry(length, () => move(from, length, limits));
         const piece = this.count(moved, length)
+          .then(() => {
+            missing.delete(from);
+            part?.confirm(Math.min(offset, ...missing));
+          })
           .catch((error) => {
             failures.push(error);
             this.openGate();

@@ -11,13 +11,14 @@ import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
+import type { KeptPart } from '../storage/kept_part';
 import { SftpTransferError } from './errors';
 import { mergeFolder } from './merge_folder';
 import { giveName, listLocalTree, sendTree } from './send_tree';
-import { SftpTransfer } from './sftp_transfer';
+import { type MovePiece, SftpTransfer } from './sftp_transfer';
 import { tarFailure } from './tar_warnings';
-import { refuseUnsafe } from './tree_stamp';
-import { watchLocal } from './watch_source';
+import { localMetadata, refuseUnsafe } from './tree_stamp';
+import { localPieces, remotePieces, watchLocal } from './watch_source';
 
 const OWNER_MAY_RUN = 0o100;
 
@@ -37,7 +38,14 @@ export class SftpUpload extends SftpTransfer {
     const { session } = this;
     const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
-      const content = this.contentOf(file);
+      const part = this.partOf(file.size, {
+        place: session.place,
+        source: localMetadata(await lstat(systemPath(sourcePath))),
+        from: localPieces(sourcePath),
+        pieces: (path) => remotePieces(this.files, path),
+        remove: (path) => this.files.removeIfThere(path),
+      });
+      const content = this.contentOf(file, part);
       const requireUnchanged = await watchLocal(sourcePath, content.size);
       const beforeChange = async () => {
         await requireUnchanged();
@@ -51,16 +59,17 @@ export class SftpUpload extends SftpTransfer {
     });
   }
 
-  private contentOf(file: OpenLocalFile, isAll = true): Content {
+  private contentOf(file: OpenLocalFile, part?: KeptPart, isAll = true): Content {
     if (!file.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     const { id, size } = file;
     return {
       size,
+      part,
       send: async (to, start, end) => {
-        if (isAll && end === size) this.startMoving(size);
-        await this.moveBytes(start, end, (offset, length, limits) =>
-          this.client.call('upload', [id, to, offset, length], limits),
-        );
+        if (isAll && end === size) this.startMoving(size, part?.done);
+        const move: MovePiece = (offset, length, limits) =>
+          this.client.call('upload', [id, to, offset, length], limits);
+        await this.moveBytes(start, end, move, part);
       },
     };
   }
@@ -95,7 +104,7 @@ export class SftpUpload extends SftpTransfer {
       overwrite,
       withContent: (path, put) =>
         this.withLocalFile(path, 'r', async (file) =>
-          put(this.contentOf(file, false), await watchLocal(path, file.size)),
+          put(this.contentOf(file, undefined, false), await watchLocal(path, file.size)),
         ),
     });
   }

@@ -17,6 +17,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSlowLine } from '../../../test/peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { requireHandle } from '../../common/common';
@@ -284,6 +285,36 @@ test('after a lost line, what had begun is unknown and the rest is free; all is 
         .map(({ id: other }) => other),
     ).toEqual([session.id]),
   );
+});
+
+test('what a lost line leaves of a large file stays for a retry, and goes with its task', async () => {
+  const slow = await startSlowLine(server.port, 20_000_000);
+  const far = { ...server, port: slow.port };
+  insertRow(requireHandle('dataSource'), Terminal, { ...accessByKey(far), id: '81', name: 'slow' });
+  const [file = ''] = write(local, { file: 'x'.repeat(30_000_000) });
+  const left = () => readdirSync(remote).filter((name) => name.startsWith('.kv-'));
+  const lose = async (start: (line: SftpSession) => Promise<unknown>) => {
+    const line = await open('terminal:81', far);
+    await start(line);
+    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(5_000_000));
+    line.disconnect();
+    const [task] = await ended();
+    expect(task).toMatchObject({ state: 'unknown' });
+    expect(left()).toHaveLength(1);
+    return task as TransferTaskDto;
+  };
+  const task = await lose(({ id }) => transfers().batches.upload(id, remote, [file], 2));
+  const again = await lose(async ({ id: termId }) => {
+    const { token } = await transfers().retries.prepareOne({ ...task, termId });
+    await transfers().retries.retryOne({ ...task, termId, token, allowOverwrite: false });
+  });
+  expect(again.attempt).toBe(2);
+  const next = await open('terminal:81', far);
+  await transfers().control.control({ ...again, action: 'stop-tracking' });
+  await transfers().control.remove(again);
+  await until(() => expect(left()).toEqual([]));
+  await sftpSessions().close(next.id);
+  slow.close();
 });
 
 test('files that were being looked at once more when the line was lost are in the list, to be sent again', async () => {

@@ -43,6 +43,13 @@ export async function readEnds(read: ReadPiece, size: number): Promise<Buffer> {
   return Buffer.concat(await Promise.all([read(0, length), read(size - length, length)]));
 }
 
+/** Whether the last piece of so many bytes is the same in both: enough to see that nobody has touched a part. */
+export async function endsAlike(one: ReadPiece, other: ReadPiece, size: number): Promise<boolean> {
+  const start = Math.max(0, size - PIECE_BYTES);
+  const [ours, theirs] = await Promise.all([one(start, size - start), other(start, size - start)]);
+  return ours.length === size - start && ours.equals(theirs);
+}
+
 export const localPieces =
   (path: string): ReadPiece =>
   async (position, length) => {
