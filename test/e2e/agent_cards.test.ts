@@ -79,7 +79,8 @@ function valuesIn(given: unknown): string[] {
 const missingCapability = 'none has it';
 
 const THIS_MACHINE: Call[] = [
-  ['here', 'native_file_create', () => ({ path: here('new') })],
+  // Its name looks like a secret, which is kept off the disk, but not from the person.
+  ['here', 'native_file_create', () => ({ path: here('token=new') })],
   [
     'here',
     'local_file_write_atomic',

@@ -200,7 +200,11 @@ export const samples: Record<string, Sample[]> = {
           targetRef: here,
           risk: 'destructive',
           allowedGrantScopes: ['once'],
-          localPreview: { command: 'rm -r ./old', missingCapability: '没有工具能删除非空文件夹' },
+          localPreview: {
+            cwd: '/home/me/Downloads',
+            command: 'rm -r ./old',
+            missingCapability: '没有工具能删除非空文件夹',
+          },
         },
       ),
       targets: [here],

@@ -76,7 +76,7 @@ function isAsAsked(
   return hashLocalCall(runId, snapshot, called, args) === argumentHash;
 }
 
-const SHOWN = ['command', 'content', 'missingCapability'] as const;
+const SHOWN = ['path', 'cwd', 'command', 'content', 'missingCapability'] as const;
 const CAN_ROLL_BACK: readonly string[] = ['applied', 'rollback_failed'];
 
 function previewOf(

@@ -88,12 +88,12 @@ function readRemote({ arguments: args, runId }: AgentApprovalDTO): CallDetails {
 
 function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO): CallDetails {
   const { impact, needs } = LOCAL_TOOLS[toolName] ?? {};
-  const { texts, others } = takeTexts(recordOf(localPreview));
-  const isRollback = toolName === 'local_file_rollback';
-  // What is restored stands in the record of the change, whatever the model says.
-  const path = isRollback ? texts.path : textOf(args.path ?? args.cwd);
+  const preview = recordOf(localPreview);
+  const { texts, others } = takeTexts(preview);
+  // The summary has lost what looks like a secret, so it only tells of a call that can't be allowed any more.
+  const path = texts.path || textOf(args.path ?? args.cwd);
   const kept = Object.entries(args).filter(
-    ([name, value]) => value !== path && SUMMARY.includes(name) && !(isRollback && name === 'path'),
+    ([name, value]) => value !== path && SUMMARY.includes(name) && !Object.hasOwn(preview, name),
   );
   return {
     ...texts,
@@ -101,7 +101,7 @@ function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO
     impact: impact ? t(impact) : '',
     replacements: [],
     parameters: listParameters({ ...Object.fromEntries(kept), ...others }),
-    isWhole: localPreview !== undefined && path !== '' && (!needs || texts[needs] !== undefined),
+    isWhole: texts.path !== '' && (!needs || texts[needs] !== undefined),
   };
 }
 
