@@ -167,6 +167,7 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   await page.keyboard.press('Control+Shift+W');
   await until(async () => expect(await tabs().count()).toBe(0));
   expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   await read(/\$ |# /);
 });

@@ -168,6 +168,10 @@ test('the key that closes takes the terminal, then the tab; the server stays and
   // This machine's workspace has the same text, unseen, when a server was opened before its first terminal.
   await page.getByText('选择工作方式').filter({ visible: true }).waitFor();
   await until(() => expect(ended()).toBe(3));
+  // Typed on for the terminal that has gone.
+  await page.keyboard.type(' -f old.log\n');
+  await page.keyboard.press('Tab');
+  await page.locator('button:focus', { hasText: '终端' }).waitFor();
   for (const key of ['Enter', 'Control+Shift+T']) {
     await openByKey(key);
     await run('echo $((6*7))-new', '42-new');
