@@ -91,6 +91,11 @@ export class FtpOperator extends ServiceBase {
     return answer(() => ftpSessions().close(ftpId));
   }
 
+  /** The directory in which the login lands. */
+  static home(ftpId: string) {
+    return answer(() => ftpSessions().get(ftpId).home);
+  }
+
   /** Links come first, then directories, then files. */
   static list(ftpId: string, path = '') {
     return answer(() => listFtp(ftpId, path));

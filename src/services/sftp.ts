@@ -47,6 +47,11 @@ export class Sftp extends ServiceBase {
     return answerTransfer(async () => sftpSessions().close(transferText(termId, MAX_SESSION_ID_LENGTH)));
   }
 
+  /** The directory in which the login lands. */
+  static home(termId: string) {
+    return answer(() => inSession(termId)((files) => files.realPath('.')));
+  }
+
   static readdir(termId: string, location: string) {
     return answer(() => listDirectory(inSession(termId), location));
   }

@@ -96,18 +96,25 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     const connection = page.getByRole('treeitem', { name: '网站' });
     await connection.dblclick();
     await connection.getByRole('img', { name: '已连接' }).waitFor();
-    await row('tmp').waitFor();
+    // Where the login lands, not in the root.
+    await row('site').waitFor();
     await page.locator('.ftp-file-browser [role=grid] :focus').waitFor();
-    await pane().getByRole('button', { name: '文件路径' }).click();
-    await page.keyboard.type(join(server.home, 'nowhere'));
+    const path = pane().getByRole('button', { name: '文件路径' });
+    await path.click();
+    await page.keyboard.type('~/sitee');
     await press('Enter');
     await page.getByText('文件不存在或没有权限').waitFor();
+    await pane().getByRole('textbox', { name: '文件路径' }).and(page.locator(':focus')).waitFor();
     // Nothing of what is on screen may be taken for something in a folder that can't be read.
-    expect(await pane().getByRole('button', { name: '文件路径' }).getAttribute('title')).toBe('/');
+    await press('Escape');
+    expect(await path.getAttribute('title')).toBe(server.home);
     await press('Enter');
-    await page.keyboard.type(join(server.home, 'site'));
+    await page.keyboard.type('~/sitee');
     await press('Enter');
+    await pane().getByRole('textbox', { name: '文件路径' }).and(page.locator(':focus')).waitFor();
+    await press('Backspace', 'Enter');
     await row('index.html').waitFor();
+    expect(await path.getAttribute('title')).toBe(join(server.home, 'site'));
     expect(await findBarriers(page)).toEqual([]);
   });
 
@@ -200,7 +207,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dialog('有未保存的修改').getByRole('button', { name: '放弃修改' }).click();
     // The home screen has it among the last ones.
     await page.getByRole('button', { name: /^网站/ }).click();
-    await row('tmp').waitFor();
+    await row('site').waitFor();
   });
 
   test('what has a taken name is asked about; an ended transfer leaves nothing half done', async () => {

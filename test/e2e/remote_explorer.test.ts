@@ -34,6 +34,7 @@ beforeAll(async () => {
     async ([direct, far]) => {
       await window.terminal.add({ ...direct, name: '网站' });
       await window.terminal.add({ ...far, name: '远方' });
+      await window.terminal.add({ ...direct, host: 'localhost', name: '新机', homeDir: '/' });
     },
     [access, { ...access, port: line.port }] as const,
   );
@@ -225,6 +226,27 @@ test('files are copied and cut between folders, and deleted once that is confirm
   await page.keyboard.type('new');
   await expect.poll(() => pane().getByRole('row', { selected: true }).count()).toBe(0);
   await press('Escape');
+});
+
+test('files open where the login lands, unless a folder was chosen; paths may begin there', async () => {
+  await openFiles('新机');
+  await page.getByRole('button', { name: '信任并连接' }).click();
+  await row('site').waitFor();
+  expect(await path()).toBe(server.home);
+  await press('Control+l');
+  await page.keyboard.type('~/site/docs');
+  await press('Enter');
+  await expect.poll(path).toBe(join(folder, 'docs'));
+  await press('Control+l');
+  await page.keyboard.type('../a/b/cc');
+  await press('Enter');
+  // What was mistyped is there to be corrected, beside the files that still are.
+  await pane().locator('input[aria-invalid]:focus').waitFor();
+  await row('new.txt').waitFor();
+  await press('Backspace', 'Enter');
+  await row('file 1').waitFor();
+  await page.locator('#kv-header .active').getByRole('button', { name: '关闭当前' }).click();
+  await row('new.txt').waitFor();
 });
 
 test('a view that is chosen elsewhere holds at once for the files that are open', async () => {

@@ -256,7 +256,8 @@ test('a locked key asks for its passphrase until it is right, which brings the t
   await form.getByRole('button', { name: '保存' }).click();
   await page.getByRole('button', { name: '信任并连接' }).click();
   await paneWith('tester$').waitFor();
-  await page.locator('.file-pane:visible').getByRole('row', { name: 'etc' }).waitFor();
+  const path = page.locator('.file-pane:visible').getByRole('button', { name: '文件路径' });
+  await expect.poll(() => path.getAttribute('title')).toBe(server.home);
   await page.evaluate(() => window.settings.setExplorerPosition('hidden'));
   await page
     .locator('.tab-card', { hasText: '锁住的钥匙' })

@@ -94,6 +94,8 @@ function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
 export class FtpClient {
   private readonly commands: FtpCommands;
   private lastTurn: Promise<unknown> = Promise.resolve();
+  /** The directory in which the login has landed; whatever comes after it may lead away from there. */
+  home = Promise.resolve('/');
 
   private constructor(
     private readonly control: ControlConnection,
@@ -108,6 +110,7 @@ export class FtpClient {
     const client = new FtpClient(new ControlConnection(options, options.timeoutMs), options.place);
     signal.addEventListener('abort', () => client.close());
     await untilAborted(signal, client.logIn(options));
+    client.home = client.inTurn((commands) => commands.workingDirectory()).catch(() => '/');
     return client;
   }
 

@@ -200,6 +200,14 @@ export class FtpCommands {
     }
   }
 
+  /** The one that relative paths begin at; the root where the server tells none. */
+  async workingDirectory(): Promise<string> {
+    const { message } = await this.send('PWD');
+    // A quotation mark in the path is doubled.
+    const path = /"((?:[^"]|"")*)"/.exec(message)?.[1]?.replaceAll('""', '"') ?? '';
+    return path.startsWith('/') ? path : '/';
+  }
+
   /** Makes the directories above it too. False when it was there already. */
   async makeDirectory(path: string): Promise<boolean> {
     try {

@@ -31,6 +31,10 @@ export class FtpSession {
     return this.client.place;
   }
 
+  get home(): Promise<string> {
+    return this.client.home;
+  }
+
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     return this.client.inTurn(work);
   }

@@ -13,6 +13,12 @@ export function useFolderHistory() {
     place: readonly(place),
     /** Undefined beyond either end. */
     pathAt: (at: number) => paths.value[at],
+    /** The place one step back or forth from there, or from the folder that the person is on the way to. */
+    step(by: -1 | 1, next?: { place?: number | undefined }): number {
+      // Back from a new folder is where one still is, and nothing lies beyond it.
+      if (next && next.place === undefined) return by < 0 ? place.value : paths.value.length;
+      return (next?.place ?? place.value) + by;
+    },
     /** A folder is on screen now, with its place if the person went back or forth to it. */
     visit(path: string, at?: number): void {
       if (at !== undefined) place.value = at;

@@ -109,11 +109,12 @@ export function useLocalDirectory() {
       end();
       state.isStopped = true;
     },
-    canGoBack: computed(() => history.pathAt(history.place.value - 1) !== undefined),
-    canGoForward: computed(() => history.pathAt(history.place.value + 1) !== undefined),
+    canGoBack: computed(() => history.pathAt(history.step(-1)) !== undefined),
+    canGoForward: computed(() => history.pathAt(history.step(1)) !== undefined),
     async goBy(step: -1 | 1, filter: string): Promise<void> {
       // Pressed again while the folder is still being read, it goes one further.
-      const place = (current?.place ?? history.place.value) + step;
+      const isLeaving = current?.place !== undefined || state.path !== listed.value.path;
+      const place = history.step(step, isLeaving ? current : undefined);
       const path = history.pathAt(place);
       if (path !== undefined) await list(path, filter, place);
     },

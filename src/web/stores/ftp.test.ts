@@ -12,14 +12,14 @@ const tabsOf = (id: string) =>
 
 beforeEach(() => setActivePinia(createPinia()));
 
-test('the newest connection comes first, and one that is open already only gets another tab', () => {
+test('the newest connection comes last, and one that is open already only gets another tab', () => {
   const store = useFtpStore();
   open('a');
   open('b');
   open('a', 'elsewhere');
   expect(store.ftpDataConnect.map(({ id, body }) => [id, body.host])).toEqual([
-    ['b', 'b'],
     ['a', 'a'],
+    ['b', 'b'],
   ]);
   expect(store.ftpKey).toBe('a');
   // Whoever follows the person sees each time, also the same connection again.

@@ -24,7 +24,7 @@ export interface FtpConnection {
 
 const TAB_NAME = 'FTP';
 
-/** The open FTP connections with their tabs, the newest first. */
+/** The open FTP connections with their tabs, the newest last. */
 export const useFtpStore = defineStore('FTP', () => {
   const ftpDataConnect = ref<FtpConnection[]>([]);
   /** The id of the one on screen; empty while none is open. */
@@ -43,7 +43,7 @@ export const useFtpStore = defineStore('FTP', () => {
 
   /** Opens a connection with a first tab. One that is open already gets another, and stays as it is. */
   function setFtpDataConnect({ id, name, body }: Omit<FtpConnection, 'tabList'>): void {
-    if (!findConnection(id)) ftpDataConnect.value.unshift({ id, name, body, tabList: [] });
+    if (!findConnection(id)) ftpDataConnect.value.push({ id, name, body, tabList: [] });
     const tabs = findConnection(id)?.tabList;
     tabs?.push(newTab(tabs));
     ftpKey.value = id;

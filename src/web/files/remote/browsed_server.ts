@@ -54,6 +54,8 @@ export interface RemoteSession {
 export type RemoteCalls = FileCalls & (WithOwners | WithModes);
 
 interface FileCalls {
+  /** The login's own directory. */
+  home(): Promise<ServiceResult<string>>;
   list(directory: string): Promise<ServiceResult<FileRow[]>>;
   /** A name that is taken is refused, here and by `rename`. */
   create(path: string, kind: 'directory' | 'file'): Promise<ServiceResult<unknown>>;
@@ -84,21 +86,22 @@ export interface RemoteOwners {
 
 /** The directory that a pane shows. */
 export interface RemoteFolder {
-  /** What the path bar says: where the person is going, and then where they are. */
+  /** What the path bar says: where the person is going, and then where they are; empty before the first directory. */
   path: Readonly<Ref<string>>;
   /** The files that are shown, and the directory that they are in. */
   listed: Readonly<Ref<{ path: string; rows: FileRow[] }>>;
   isLoading: Readonly<Ref<boolean>>;
+  /** Rises when the person wanted to go somewhere that can't be read. */
+  refusals: Readonly<Ref<number>>;
+  /** A path as people type it. */
   goTo(path: string): Promise<void>;
   refresh(): Promise<void>;
   /** Shows a file's new name in its old place. */
   rename(key: string, name: string): void;
-  /** The way back, and forth again by 1. */
-  history?: {
-    canGoBack: Readonly<Ref<boolean>>;
-    canGoForward: Readonly<Ref<boolean>>;
-    goBy(by: -1 | 1): Promise<void>;
-  };
+  canGoBack: Readonly<Ref<boolean>>;
+  canGoForward: Readonly<Ref<boolean>>;
+  /** Back by -1, and forward again by 1. */
+  goBy(by: -1 | 1): Promise<void>;
 }
 
 export interface RemoteClipboard {

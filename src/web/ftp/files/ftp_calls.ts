@@ -40,6 +40,7 @@ export function ftpCalls(sessionId: string): RemoteCalls {
   }
 
   return {
+    home: () => ftpOperator.home(sessionId),
     list,
     async create(path, kind) {
       if (await isTaken(path))

@@ -4,7 +4,7 @@ import { type FtpTab, useFtpStore } from '../../stores/ftp';
 import { showErrorToast } from '../../widgets/toasts';
 
 /** A tab's connection to its server, one session after the other. */
-export function useFtpSession(connectionId: string, tabKey: number, opened: () => void) {
+export function useFtpSession(connectionId: string, tabKey: number) {
   const store = useFtpStore();
   const id = ref('');
   const isLost = ref(false);
@@ -33,7 +33,6 @@ export function useFtpSession(connectionId: string, tabKey: number, opened: () =
     } else if (answer.ok) {
       id.value = answer.data;
       showStatus(1);
-      opened();
     } else {
       lose();
       showErrorToast(answer.error);

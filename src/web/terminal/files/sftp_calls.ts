@@ -21,6 +21,7 @@ function rowOf(directory: string, { filename, type, attrs, mode, user, group }: 
 /** Files over SSH. */
 export const sftpCalls = (sessionId: string) =>
   ({
+    home: () => window.sftp.home(sessionId),
     async list(directory) {
       const answer = await window.sftp.readdir(sessionId, directory);
       return answer.ok ? { ...answer, data: answer.data.map((entry) => rowOf(directory, entry)) } : answer;

@@ -13,18 +13,8 @@ import { useTerminalStore } from '../../stores/terminal';
 import { TransferCloseGuard } from '../close_guard';
 import { leaveReconnectGroup, type ReconnectableConnection, reportRefusedLogin } from '../reconnect_groups';
 
-interface FileSession {
-  serverKey: string;
-  tabId: string;
-  /** A connection is about to be made. */
-  begun(): void;
-  /** Files can be reached. */
-  opened(): void;
-  ended(): void;
-}
-
 /** A file pane's connection to its server, one session after the other. */
-export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileSession) {
+export function useFileSession(serverKey: string, tabId: string) {
   const store = useTerminalStore();
   const id = ref('');
   const isLost = ref(false);
@@ -48,7 +38,6 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     id.value = '';
     isLost.value = true;
     showStatus(status);
-    ended();
   }
 
   function receive(event: SshStatusEvent): void {
@@ -60,7 +49,6 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
       showStatus(status);
       // What takes a connection is offered again with the transfers.
       refreshWorkspaceHistory(serverKey);
-      opened();
     } else if (status !== sshStatus.CONNECTING) {
       lose(status, message);
       if (level === SSH_AUTH_FAILED_LEVEL) reportRefusedLogin(member);
@@ -72,7 +60,6 @@ export function useFileSession({ serverKey, tabId, begun, opened, ended }: FileS
     if (!server || isGone) return;
     isLost.value = false;
     showStatus(sshStatus.CONNECTING);
-    begun();
     const answer = await window.sftp.connection({ ...server.params }, serverKey);
     if (isGone) {
       if (answer.ok) void window.sftp.disconnect(answer.data);
