@@ -131,7 +131,7 @@ export default {
         jumpId: 'Select an SSH tunnel',
         remark: 'Notes',
         isSave: 'Keep in the server list',
-        homeDir: 'Working directory',
+        homeDir: 'Where the login lands',
       },
       rules: {
         name: 'Name required',

@@ -131,7 +131,7 @@ export default {
         jumpId: '选择SSH隧道',
         remark: '请输入备注',
         isSave: '保存到服务器列表',
-        homeDir: '请输入工作目录',
+        homeDir: '登录后所在的目录',
       },
       rules: {
         name: '终端名称不能为空',

@@ -131,7 +131,7 @@ export default {
         jumpId: '選擇SSH隧道',
         remark: '請輸入備註',
         isSave: '儲存到伺服器列表',
-        homeDir: '請輸入工作目錄',
+        homeDir: '登入後所在的目錄',
       },
       rules: {
         name: '終端名稱不能為空',

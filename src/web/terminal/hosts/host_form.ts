@@ -37,7 +37,7 @@ export function newHostForm(groupId = ''): HostFormModel {
     osType: HostSystem.linux,
     iconName: 'server',
     remark: '',
-    homeDir: '/',
+    homeDir: '',
   };
 }
 
@@ -47,6 +47,8 @@ export function hostFormOf(host: SavedHost): HostFormModel {
     ...newHostForm(),
     ...host,
     iconName: host.iconName || 'server',
+    // Hosts have the root where nobody has chosen a directory.
+    homeDir: host.homeDir === '/' ? '' : host.homeDir,
     credentialId: named(host.credentialId),
     proxyId: named(host.proxyId),
     jumpId: named(host.jumpId),
