@@ -114,6 +114,8 @@ test('it reads, asks, writes a file and runs a command, and none of their words 
   await send(
     'cook',
     [{ name: 'native_file_read', arguments: { path: 'notes' } }],
+    // What opens the account, and all that is synced.
+    [{ name: 'native_file_read', arguments: { path: join(program.dataDir, 'config.json') } }],
     [{ name: 'local_file_write_atomic', arguments: { path, expectedSha256, content: 'cherries' } }],
     [command('tr a-z A-Z < notes | tee shouted; echo "$SERVICE_TOKEN$NODE_OPTIONS" > leaked')],
   );
@@ -128,7 +130,12 @@ test('it reads, asks, writes a file and runs a command, and none of their words 
     'CHERRIES',
     '\n',
   ]);
-  expect(model.questions.some(({ text }) => text.includes('CHERRIES'))).toBe(true);
+  const wasTold = (text: string) => model.questions.some((question) => question.text.includes(text));
+  expect([wasTold('CHERRIES'), wasTold('此路径属于本程序自身'), wasTold('permissionMode')]).toEqual([
+    true,
+    true,
+    false,
+  ]);
 
   const folder = join(program.dataDir, 'db');
   for (const name of readdirSync(folder).filter((file) => file.startsWith('agent.db')))

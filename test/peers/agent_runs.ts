@@ -38,7 +38,7 @@ export function tool(
   fields: Partial<AgentTool> = {},
 ): AgentTool {
   const definition = { name, description: name, parameters: { type: 'object', properties: {} } };
-  return { definition, version: '1.0.0', risk: 'read', timeoutMs: 10_000, execute, ...fields };
+  return { definition, paths: {}, version: '1.0.0', risk: 'read', timeoutMs: 10_000, execute, ...fields };
 }
 
 export type AgentRuns = Awaited<ReturnType<typeof openAgentRuns>>;

@@ -20,6 +20,7 @@ export const artifactDiffTool: AgentTool = {
       ['leftArtifactId', 'rightArtifactId'],
     ),
   },
+  paths: {},
   version: '1.0.0',
   risk: 'read',
   parallelSafe: true,

@@ -45,6 +45,7 @@ function uploadTool(
         ['artifactId', 'path'],
       ),
     },
+    paths: { path: 'replace' },
     version: '1.0.0',
     risk: 'write',
     timeoutMs: 60_000,

@@ -8,7 +8,13 @@ import type { AgentTool } from './tool';
 /** Less than a result may have, or the page would become an artifact itself. */
 const MAX_PAGE_CHARS = 6000;
 
-const untargeted = { version: '1.0.0', risk: 'read', parallelSafe: true, timeoutMs: 5000 } as const;
+const untargeted = {
+  paths: {},
+  version: '1.0.0',
+  risk: 'read',
+  parallelSafe: true,
+  timeoutMs: 5000,
+} as const;
 
 export const artifactReadTool: AgentTool = {
   ...untargeted,

@@ -6,6 +6,7 @@ export const nativeResourceContextTool = localTool({
   description:
     '读取当前本机任务实际执行环境、Shell、工作目录及冻结权限。目录不是授权根；不读取人工终端后续状态。',
   properties: {},
+  paths: {},
   version: '1.0.0',
   executionClass: 'read',
   capability: 'resource.context',
@@ -32,6 +33,8 @@ export const nativeCommandExecTool = localTool({
     maxOutputChars: { type: 'integer', minimum: 1024, maximum: 262_144, default: 65_536 },
   },
   required: ['command', 'cwd', 'missingCapability'],
+  // What it does there nobody can tell by its folder.
+  paths: {},
   version: '3.0.0',
   executionClass: 'arbitrary_command',
   approvalScopes: ['once'],

@@ -21,6 +21,7 @@ const systemTool = (
 ) =>
   localTool({
     ...{ name, description, capability, properties: { cwd: CWD, ...properties } },
+    paths: {},
     version: '1.0.0',
     executionClass: 'read',
     timeoutMs: 15_000,

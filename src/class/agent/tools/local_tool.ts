@@ -6,7 +6,8 @@ import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from '../resources/adapters';
 import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 
-interface LocalTool extends Pick<AgentTool, 'version' | 'timeoutMs' | 'parallelSafe' | 'approvalScopes'> {
+interface LocalTool
+  extends Pick<AgentTool, 'paths' | 'version' | 'timeoutMs' | 'parallelSafe' | 'approvalScopes'> {
   name: string;
   description: string;
   properties: Record<string, object>;

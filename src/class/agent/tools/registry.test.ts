@@ -24,6 +24,7 @@ const machine = (fields: Partial<BoundAgentResourceSnapshot> = {}): BoundAgentRe
 
 const tool = (name: string, fields: Partial<AgentTool> = {}): AgentTool => ({
   definition: { name, description: '', parameters: { type: 'object', properties: {}, required: ['path'] } },
+  paths: {},
   version: '1.0.0',
   risk: 'read',
   timeoutMs: 1000,

@@ -46,6 +46,9 @@ export class AgentToolRegistry {
   register(tool: AgentTool): this {
     const { name } = tool.definition;
     if (!name || this.tools.has(name)) throw new Error(`Agent 工具重复或名称为空：${name}`);
+    const { properties } = tool.definition.parameters as ObjectSchema;
+    const undeclared = Object.keys(properties ?? {}).find((one) => /path$/i.test(one) && !tool.paths[one]);
+    if (undeclared) throw new Error(`Agent 工具 ${name} 没有说明如何使用 ${undeclared}`);
     this.tools.set(name, tool);
     return this;
   }

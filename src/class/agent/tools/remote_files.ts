@@ -25,7 +25,7 @@ const OVERWRITE = { type: 'boolean', description: '是否允许覆盖已有目�
 type Args = Record<string, unknown>;
 type Call = (context: AgentToolContext, ref: () => AgentResourceRef, args: Args) => Promise<unknown>;
 
-interface FileTool extends Pick<AgentTool, 'risk' | 'parallelSafe' | 'approvalScopes'> {
+interface FileTool extends Pick<AgentTool, 'paths' | 'risk' | 'parallelSafe' | 'approvalScopes'> {
   name: string;
   description: string;
   properties: Record<string, object>;
@@ -54,8 +54,15 @@ const reach = (kind: 'terminal' | 'ftp', call: Call): Pick<AgentTool, 'execute'>
   },
 });
 
-const common = ({ risk, parallelSafe, approvalScopes, version = '1.0.0', timeoutMs = 30_000 }: FileTool) => ({
-  ...{ risk, version, timeoutMs },
+const common = ({
+  paths,
+  risk,
+  parallelSafe,
+  approvalScopes,
+  version = '1.0.0',
+  timeoutMs = 30_000,
+}: FileTool) => ({
+  ...{ paths, risk, version, timeoutMs },
   ...(parallelSafe && { parallelSafe }),
   ...(approvalScopes && { approvalScopes }),
 });
@@ -102,6 +109,7 @@ const rename: Call = async (context, ref, args) => {
 const RENAMING = {
   properties: { oldPath: PATH, newPath: PATH, overwrite: OVERWRITE },
   required: ['oldPath', 'newPath'],
+  paths: { oldPath: 'move', newPath: 'replace' },
   risk: 'write',
   capability: 'file.rename',
   call: rename,
@@ -111,6 +119,7 @@ const ONE_PATH = { properties: { path: PATH }, required: ['path'] };
 
 export const fileListTool = hostTool({
   name: 'file_list',
+  paths: { path: 'look' },
   description: '列出 Terminal 目标上的目录内容；通过已绑定的文件执行器读取，结果最多返回 500 项。',
   properties: { path: { ...PATH, description: '目标资源内的原生绝对路径' } },
   required: ['path'],
@@ -122,6 +131,7 @@ export const fileListTool = hostTool({
 
 export const fileMkdirTool = hostTool({
   name: 'file_mkdir',
+  paths: { path: 'write' },
   description: '在 Terminal 目标上通过 SFTP 创建单级目录（父目录必须存在）',
   ...ONE_PATH,
   risk: 'write',
@@ -138,6 +148,7 @@ export const fileRenameTool = hostTool({
 
 export const fileChmodTool = hostTool({
   name: 'file_chmod',
+  paths: { path: 'entry' },
   description: '在 Terminal 目标上通过 SFTP 设置不含特殊位的八进制权限',
   properties: { path: PATH, mode: { type: 'string', pattern: '^[0-7]{3,4}$' } },
   required: ['path', 'mode'],
@@ -152,6 +163,7 @@ export const fileChmodTool = hostTool({
 
 export const ftpContextTool = ftpTool({
   name: 'ftp_get_context',
+  paths: {},
   description: '获取 FTP 目标的非敏感连接信息',
   properties: {},
   timeoutMs: 20_000,
@@ -162,6 +174,7 @@ export const ftpContextTool = ftpTool({
 
 export const ftpListTool = ftpTool({
   name: 'ftp_list',
+  paths: { path: 'look' },
   description: '列出 FTP 目录内容；结果最多返回 500 项',
   ...ONE_PATH,
   ...READING,
@@ -171,6 +184,7 @@ export const ftpListTool = ftpTool({
 
 export const ftpStatTool = ftpTool({
   name: 'ftp_stat',
+  paths: { path: 'look' },
   description: '获取 FTP 文件或目录元数据',
   ...ONE_PATH,
   ...READING,
@@ -183,6 +197,7 @@ export const ftpStatTool = ftpTool({
 
 export const ftpReadTool = ftpTool({
   name: 'ftp_read',
+  paths: { path: 'read' },
   description: '读取 FTP 小型 UTF-8 文本文件；为防止无界下载，文件剩余大小不得超过单次上限',
   properties: {
     path: PATH,
@@ -201,6 +216,7 @@ export const ftpReadTool = ftpTool({
 
 export const ftpMkdirTool = ftpTool({
   name: 'ftp_mkdir',
+  paths: { path: 'write' },
   description: '创建 FTP 目录及缺失的父目录',
   ...ONE_PATH,
   risk: 'write',
@@ -210,6 +226,7 @@ export const ftpMkdirTool = ftpTool({
 
 export const ftpWriteGuardedTool = ftpTool({
   name: 'ftp_write_guarded',
+  paths: { path: 'replace' },
   description: '写入 FTP UTF-8 文本（最多 65536 字节）；默认拒绝覆盖已有文件',
   properties: {
     path: PATH,
@@ -240,6 +257,7 @@ export const ftpRenameTool = ftpTool({
 
 export const ftpDeleteTool = ftpTool({
   name: 'ftp_delete',
+  paths: { path: 'entry' },
   description: '删除 FTP 文件或空目录，不执行递归删除',
   ...ONE_PATH,
   risk: 'destructive',

@@ -21,6 +21,7 @@ export const resourceCompareTool: AgentTool = {
       ['leftRef', 'leftPath', 'rightRef', 'rightPath'],
     ),
   },
+  paths: { leftPath: 'read', rightPath: 'read' },
   risk: 'controlled',
   timeoutMs: 90_000,
   requiredCapabilities: ['file.read'],

@@ -39,6 +39,7 @@ export const resourceCopyTool: AgentTool = {
       ['sourceRef', 'sourcePath', 'destinationRef', 'destinationPath'],
     ),
   },
+  paths: { sourcePath: 'read', destinationPath: 'replace' },
   risk: 'write',
   timeoutMs: 120_000,
   requiredCapabilities: ['file.read', 'file.write'],

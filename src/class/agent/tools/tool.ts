@@ -18,8 +18,17 @@ import type { LocalCall } from './local_execution';
  */
 export type AgentToolDefinition = Required<AgentModelTool>;
 
+/**
+ * `look`: their names and figures are told. `read`: their text goes elsewhere. `search`: that of all files below. `write`:
+ * they are made, or get another text, and the old one is kept. `replace`: another file may take their place, which
+ * nobody has a copy of. `entry`: they get other rights, or are gone. `move`: they get another name.
+ */
+export type PathUse = 'look' | 'read' | 'search' | 'write' | 'replace' | 'entry' | 'move' | 'no file';
+
 export interface AgentTool {
   definition: AgentToolDefinition;
+  /** What it does with the files and folders that its arguments name. One that names none says so, too. */
+  paths: Readonly<Record<string, PathUse>>;
   /** Approvals hold for this version alone. */
   version: string;
   risk: AgentToolRisk;

@@ -19,6 +19,7 @@ const SOURCE_TYPE = 'web_source';
 
 const untrusted = { untrustedExternalContent: true };
 const asked = {
+  paths: {},
   version: '1.0.0',
   risk: 'controlled',
   approvalScopes: ['once', 'call_signature'],
@@ -77,6 +78,7 @@ export const webFetchTool: AgentTool = {
 };
 
 export const webSourceReadTool: AgentTool = {
+  paths: {},
   version: '1.0.0',
   risk: 'read',
   parallelSafe: true,

@@ -7,6 +7,7 @@ import { tellFailure } from '../../../../common/tell_failure';
 import type { AgentPolicyDecision } from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
+import { closedPathOf, guardCall } from '../../policy/guard';
 import { localAgentArgumentSummary } from '../../policy/local_audit';
 import { decideByLocalClass } from '../../policy/local_permissions';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
@@ -24,7 +25,7 @@ import { type PreparedCall, prepareCall, UnknownTool } from './prepare';
 type DecidedCall = Omit<PreparedCall, 'call' | 'localCall' | 'tool'> & { tool: DecidedTool };
 type DecidedTool = Pick<
   AgentTool,
-  'definition' | 'version' | 'risk' | 'approvalScopes' | 'localExecutionClass'
+  'definition' | 'paths' | 'version' | 'risk' | 'approvalScopes' | 'localExecutionClass'
 >;
 
 export interface AgentPolicy {
@@ -88,7 +89,8 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
   const decision = run.dependencies.policy.evaluate(prepared);
   if (decision === 'deny') {
     record(run, prepared, 'denied');
-    run.refuse(call, '安全策略禁止此工具');
+    const own = closedPathOf(prepared);
+    run.refuse(call, own ? `此路径属于本程序自身，任何工具都不能访问：${own}` : '安全策略禁止此工具');
     run.transition('observing');
     return undefined;
   }
@@ -178,7 +180,10 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   constructor(private readonly approvals = new AgentApprovalStore()) {}
 
   evaluate(call: DecidedCall): AgentPolicyDecision {
+    const guarded = guardCall(call);
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
+    if (guarded === 'deny' || decision === 'deny') return 'deny';
+    if (guarded === 'ask' && call.permissionMode !== 'full_access') return 'ask';
     return decision === 'ask' && this.isGranted(call) ? 'allow' : decision;
   }
 

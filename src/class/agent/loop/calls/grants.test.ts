@@ -25,6 +25,7 @@ afterEach(() => handles.close());
 
 const tool = (name: string, risk: AgentToolRisk, fields: Partial<PolicyTool> = {}): PolicyTool => ({
   definition: { name, description: '', parameters: {} },
+  paths: {},
   version: '1.0.0',
   risk,
   ...fields,

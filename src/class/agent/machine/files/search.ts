@@ -8,6 +8,7 @@ import type {
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalError } from '../../../local/local_error';
 import { localFileErrorCode } from '../../../local/path';
+import { isOwnPath } from '../../policy/own_folders';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
@@ -120,7 +121,7 @@ export class FolderSearch {
   ): Promise<void> {
     const info = await unlessGone(access.lstat(name));
     if (!info) return;
-    const isSecret = isSensitiveNativeFilePath(path, process.platform);
+    const isSecret = isSensitiveNativeFilePath(path, process.platform) || isOwnPath(path);
     if (info.isSymbolicLink() || isSecret || SKIPPED_NAMES.includes(name)) {
       this.skipped++;
       return;

@@ -38,7 +38,7 @@ export interface WorkspaceToolContext extends Pick<AgentToolContext, 'targetRef'
   executionRouter: WorkspaceRouter;
 }
 
-export interface WorkspaceTool extends Omit<AgentTool, 'execute'> {
+export interface WorkspaceTool extends Omit<AgentTool, 'execute' | 'paths'> {
   execute(context: WorkspaceToolContext, args: Record<string, unknown>): Promise<AgentToolResult>;
 }
 

@@ -11,6 +11,7 @@ export const sshCommandLookupTool = serverTool({
     description: '查询命令是否可用以及解析到的路径，等价于受限的 command -v。',
     parameters: schemaOf({ command: { type: 'string', minLength: 1, maxLength: 128 } }, ['command']),
   },
+  paths: {},
   version: '1.0.0',
   risk: 'read',
   parallelSafe: true,

@@ -14,6 +14,7 @@ export const fileDeleteTool = serverTool({
     description: '删除 Linux 主机上的普通文件或空目录，不允许符号链接、根路径或递归删除',
     parameters: schemaOf({ path: { type: 'string', minLength: 1, maxLength: MAX_PATH_CHARS } }, ['path']),
   },
+  paths: { path: 'entry' },
   version: '1.0.0',
   risk: 'destructive',
   approvalScopes: ['once'],

@@ -35,6 +35,7 @@ function fixedReadTool(
       description,
       parameters: schemaOf({ path: { type: 'string' } }, ['path']),
     },
+    paths: { path: 'look' },
     version: '1.0.0',
     risk: 'read',
     parallelSafe: true,

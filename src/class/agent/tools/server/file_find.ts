@@ -1,5 +1,6 @@
 import { Refusal } from '../../../../common/errors';
 import { shellWord } from '../../../server/shell_word';
+import { ownFolders } from '../../policy/own_folders';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { firstOf, listScript, parseEntries } from './directory_entries';
@@ -25,6 +26,7 @@ export const fileFindTool = serverTool({
       ['path'],
     ),
   },
+  paths: { path: 'look' },
   version: '1.0.0',
   risk: 'read',
   parallelSafe: true,
@@ -53,7 +55,17 @@ export function buildDirectorySearchCommand(
   const count = convertedInteger(limit, 100, 1, SSH_DIRECTORY_SEARCH_MAX_ENTRIES, 'limit');
   // To find, a backslash is no letter of a name but a sign before one.
   const names = fragment && `-iname ${shellWord(`*${fragment.replaceAll('\\', '\\\\')}*`)}`;
-  const command = listScript(folder, `-maxdepth ${depth} ${names}`, '%P', count, '目录不存在');
+  // This program's own files, on a host that leads back to this machine.
+  const own = ownFolders().map(
+    (hidden) => `-ipath ${shellWord(hidden.replace(/[\\*?[\]]/g, '\\$&'))} -prune -o`,
+  );
+  const command = listScript(
+    folder,
+    `-maxdepth ${depth} ${own.join(' ')} ${names}`,
+    '%P',
+    count,
+    '目录不存在',
+  );
   return { path: folder, query: fragment, maxDepth: depth, limit: count, command };
 }
 

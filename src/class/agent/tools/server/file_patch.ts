@@ -42,6 +42,7 @@ export const filePatchAtomicTool = serverTool({
       ['path', 'operations'],
     ),
   },
+  paths: { path: 'write' },
   version: '1.0.0',
   risk: 'write',
   timeoutMs: 90_000,

@@ -12,6 +12,7 @@ export const SSH_FILE_READ_MAX_BYTES = 16_000;
 
 /** The tools that show what stands in a file. One approval serves all of them only while they agree in this. */
 export const CONTENT_READER = {
+  paths: { path: 'read' },
   version: '1.2.0',
   risk: 'controlled',
   approvalScopes: ['once', 'call_signature'],

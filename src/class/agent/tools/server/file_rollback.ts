@@ -20,6 +20,7 @@ export const fileRollbackTool = serverTool({
       ['changeId'],
     ),
   },
+  paths: {},
   version: '1.0.0',
   risk: 'write',
   timeoutMs: 25_000,

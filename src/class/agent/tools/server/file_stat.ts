@@ -14,6 +14,7 @@ export const fileStatTool = serverTool({
     description: '获取远程 Linux 的文件元数据。不会跟随符号链接；仅对尺寸受控的普通文件计算 SHA-256。',
     parameters: schemaOf({ path: { type: 'string', description: '文件或目录的绝对路径' } }, ['path']),
   },
+  paths: { path: 'look' },
   version: '1.1.0',
   risk: 'read',
   parallelSafe: true,

@@ -39,6 +39,7 @@ export const fileWriteAtomicTool = serverTool({
       ['path', 'expectedSha256', 'content'],
     ),
   },
+  paths: { path: 'write' },
   version: '1.0.0',
   risk: 'write',
   timeoutMs: 35_000,

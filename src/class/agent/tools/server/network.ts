@@ -55,6 +55,7 @@ export const networkProbeTool = serverTool({
       ['mode', 'host'],
     ),
   },
+  paths: { path: 'no file' },
   version: '1.0.0',
   risk: 'controlled',
   approvalScopes: ['once', 'call_signature'],

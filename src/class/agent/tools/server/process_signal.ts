@@ -17,6 +17,7 @@ export const processSignalTool = serverTool({
       ['pid', 'signal'],
     ),
   },
+  paths: {},
   version: '1.0.0',
   risk: 'write',
   timeoutMs: 15_000,

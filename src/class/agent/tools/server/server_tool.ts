@@ -110,6 +110,7 @@ export const fixedQuestion = (
 ): AgentTool =>
   serverTool({
     definition: { name, description, parameters: schemaOf({}) },
+    paths: {},
     version: '1.0.0',
     risk: 'read',
     parallelSafe: true,

@@ -27,6 +27,7 @@ export const serviceActionTool = serverTool({
       ['service', 'action'],
     ),
   },
+  paths: {},
   version: '1.0.0',
   risk: 'write',
   timeoutMs: 35_000,

@@ -39,6 +39,7 @@ export const directoryUsageTool = serverTool({
       ['path'],
     ),
   },
+  paths: { path: 'look' },
   version: '1.0.0',
   risk: 'read',
   parallelSafe: true,

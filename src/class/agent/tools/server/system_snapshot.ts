@@ -27,6 +27,7 @@ export const systemSnapshotTool = serverTool({
       '通过 SSH 获取 Linux 主机的系统、负载、磁盘、内存、监听端口和高 CPU 进程快照。命令固定且只读。',
     parameters: schemaOf({}),
   },
+  paths: {},
   version: '1.0.0',
   risk: 'read',
   parallelSafe: true,

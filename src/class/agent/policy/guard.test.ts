@@ -1,0 +1,34 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { createBuiltinAgentTools } from '../tools/catalogue';
+import { guardCall } from './guard';
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterAll(() => handles.close());
+
+const tools = createBuiltinAgentTools();
+function guard(name: string, args: Record<string, unknown>) {
+  const tool = tools.get(name);
+  if (!tool) throw new Error(name);
+  return guardCall({ tool, arguments: args });
+}
+
+test("the program's own data is closed to every tool that names a path, wherever it works", () => {
+  const own = join(handles.userData, 'config.json');
+  const uses = tools.descriptions().flatMap(({ name }) => {
+    const { paths = {} } = tools.get(name) ?? {};
+    return Object.entries(paths).map(([argument, use]) => ({ name, argument, use }));
+  });
+  const open = uses.filter(({ name, argument }) => guard(name, { [argument]: own }) !== 'deny');
+  expect(open).toEqual([{ name: 'ssh_network_probe', argument: 'path', use: 'no file' }]);
+  expect(guard('file_list', { path: handles.userData })).toBe('deny');
+  expect(guard('file_list', { path: `${handles.userData}s` })).toBeUndefined();
+  // Under another name it could be read.
+  const above = join(handles.userData, '..');
+  expect(guard('file_rename', { oldPath: above, newPath: '/new' })).toBe('ask');
+  expect(guard('file_list', { path: above })).toBeUndefined();
+});

@@ -1,0 +1,42 @@
+/**
+ * What no permission mode lets through by itself. It is asked before the table of modes, for servers, FTP and this
+ * machine alike, and can only make an answer stricter. It alone knows which files matter more than others.
+ */
+import type { AgentTool, PathUse } from '../tools/tool';
+import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
+
+interface GuardedCall {
+  tool: Pick<AgentTool, 'paths'>;
+  arguments: Record<string, unknown>;
+}
+
+/** `ask` holds in every mode but full access, and a yes to it is for one call. */
+export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
+  const uses = pathsOf(call);
+  if (closedPathOf(call) !== undefined) return 'deny';
+  return uses.some(({ path, use }) => holdsOwnFolder(path, use)) ? 'ask' : undefined;
+}
+
+/** The one by which the call would get at this program itself. */
+export const closedPathOf = (call: GuardedCall): string | undefined =>
+  pathsOf(call).find(({ path }) => isOwnPath(path))?.path;
+
+interface UsedPath {
+  path: string;
+  use: PathUse;
+}
+
+/** What the tool refuses itself has no path yet. */
+function pathsOf({ tool: { paths }, arguments: args }: GuardedCall): UsedPath[] {
+  return Object.entries(paths).flatMap(([name, use]) => {
+    const path = args[name];
+    return typeof path === 'string' && use !== 'no file' ? { path, use } : [];
+  });
+}
+
+/** What becomes of a folder becomes of all that is in it; and a distribution's search knows nothing of this program. */
+function holdsOwnFolder(path: string, use: PathUse): boolean {
+  const reachesBelow =
+    use === 'entry' || use === 'move' || (use === 'search' && process.platform === 'win32');
+  return reachesBelow && ownFolders().some((folder) => isWithin(folder, pathKey(path)));
+}
