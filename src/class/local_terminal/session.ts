@@ -14,7 +14,6 @@ import { CloseAttempts } from './close_attempts';
 import { CwdPolling } from './cwd_polling';
 import { DirectoryChange } from './directory_change';
 import { prepareLocalDirectoryCommand } from './directory_command';
-import { DrawingDeadline } from './drawing_deadline';
 import { outputPackets } from './output_packets';
 import { OutputReceipts } from './output_receipts';
 import type { LocalTerminalProfileLease } from './profiles/profiles';
@@ -35,7 +34,10 @@ export interface LocalTerminalAgentContext {
   cwd: string | null;
 }
 
-/** Output on its way to the page, in bytes: the shell rests above the first mark until below the second. */
+/**
+ * Output on its way to the page, in bytes: the shell rests above the first mark until below the second, however long
+ * that takes. A page that hangs costs nobody a command.
+ */
 const HIGH_WATER = 256 * 1024;
 const LOW_WATER = 64 * 1024;
 /** Only a shell that can't be held back gets here. */
@@ -47,7 +49,6 @@ export class LocalTerminalSession {
   private readonly clock: TerminalClock;
   private readonly receipts = new OutputReceipts();
   private readonly closes: CloseAttempts;
-  private readonly drawing: DrawingDeadline;
   private readonly cwd: CwdPolling;
   private readonly directoryChange: DirectoryChange;
   /** There from the spawn to the confirmed exit. */
@@ -95,7 +96,6 @@ export class LocalTerminalSession {
     this.closes = new CloseAttempts(this.clock, (error) =>
       this.sendError('LOCAL_OPERATION_TIMEOUT', '关闭终端', '本机终端关闭尚未完成', error),
     );
-    this.drawing = new DrawingDeadline(this.clock, () => this.fail('LOCAL_OUTPUT_OVERFLOW'));
     this.cwd = new CwdPolling(this.clock, (cwd) => this.updateCwd(cwd));
     this.directoryChange = new DirectoryChange(this.clock);
   }
@@ -159,8 +159,6 @@ export class LocalTerminalSession {
     if (released === null) throw new LocalError('LOCAL_REQUEST_INVALID');
     if (!released || this.ended) return;
     if (this.paused && this.receipts.pendingBytes < LOW_WATER) this.holdOutput(false);
-    this.drawing.stop();
-    this.awaitDrawing();
   }
 
   /** Types a command into the shell; whether it went there shows when its folder is next read. */
@@ -193,10 +191,7 @@ export class LocalTerminalSession {
     if (this.ended && !this.pty) return Promise.resolve();
     const startsDiscarding = discardOutput && !this.discardOutput;
     this.discardOutput ||= discardOutput;
-    if (this.discardOutput) {
-      this.outputComplete = false;
-      this.drawing.stop();
-    }
+    if (this.discardOutput) this.outputComplete = false;
     const pending = this.closes.pending(force);
     if (pending) {
       if (startsDiscarding) this.release(() => this.kill(force));
@@ -228,7 +223,6 @@ export class LocalTerminalSession {
     this.failure = code;
     if (code === 'LOCAL_OUTPUT_OVERFLOW') this.outputComplete = false;
     this.sendError(code, operation, '本机终端会话未完成', error);
-    this.drawing.stop();
     this.close(true).catch(leaveToRetry);
   }
 
@@ -269,7 +263,6 @@ export class LocalTerminalSession {
       this.send({ type: 'data', data: packet.data });
     }
     if (!this.closing && !this.paused && this.receipts.pendingBytes >= HIGH_WATER) this.holdOutput(true);
-    this.awaitDrawing();
   }
 
   private holdOutput(hold: boolean): void {
@@ -280,11 +273,6 @@ export class LocalTerminalSession {
     } catch (error) {
       this.fail('LOCAL_PTY_START_FAILED', error, '控制终端输出');
     }
-  }
-
-  private awaitDrawing(): void {
-    if (this.receipts.pendingBytes === 0 || this.discardOutput || this.failure || this.ended) return;
-    this.drawing.start();
   }
 
   private updateCwd(cwd: string | null): void {
@@ -332,7 +320,6 @@ export class LocalTerminalSession {
     for (const listener of this.listeners.splice(0)) listener.dispose();
     this.pty = undefined;
     this.cancelStartDeadline();
-    this.drawing.stop();
     this.lease.release();
     this.closes.finish();
     if (this.ended) return;

@@ -31,11 +31,6 @@ class ManualClock implements TerminalClock {
     }
     this.time = end;
   }
-
-  /** The whole machine stands still, timers too. */
-  sleep(milliseconds: number): void {
-    this.time += milliseconds;
-  }
 }
 
 /** Lets every promise that can go on do so. */
@@ -215,21 +210,17 @@ test('no character is ever cut in two', async () => {
   }
 });
 
-test('a page that draws nothing for 30 seconds costs its terminal, a slow one and a night of sleep do not', async () => {
-  const { open, clock, told, release } = setUp();
+test('a page that draws nothing for hours holds the shell back, and ends nothing', async () => {
+  const { open, clock, told } = setUp();
   const { pty, acknowledge } = await open();
-  pty.onKill = () => pty.exit();
   pty.print('one');
-  pty.print('two');
-  clock.sleep(8 * 3600_000);
-  await clock.pass(29_999);
-  acknowledge(3);
-  await clock.pass(29_999);
-  expect(told()).toEqual(['one', 'two']);
-  await clock.pass(1);
-  expect(told().slice(2)).toEqual(['LOCAL_OUTPUT_OVERFLOW', 'error incomplete']);
-  expect(release).toHaveBeenCalledTimes(1);
-  expect(clock.timers.size).toBe(0);
+  await clock.pass(3600_000);
+  pty.print('x'.repeat(256 * KIB));
+  await clock.pass(3600_000);
+  expect(pty.calls).toEqual(['pause']);
+  expect(told()).toHaveLength(5);
+  acknowledge(7);
+  expect(pty.calls).toEqual(['pause', 'resume']);
 });
 
 test('a flood that cannot be held back ends the terminal', async () => {
