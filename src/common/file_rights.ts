@@ -1,6 +1,12 @@
 /** What the mode of a file says, on systems that have one. */
 export const ORDINARY_RIGHTS = 0o777;
 
+/** What a file that comes from a server may have here: whatever that says, nobody else may write to it. */
+export const FETCHED_RIGHTS = 0o755;
+
+/** Without them not even its owner can fill it. */
+export const OWNER_FILLS = 0o600;
+
 const ANY_WRITE_RIGHT = 0o222n;
 
 /** Somebody has protected it: neither its owner nor anybody else may write to it. */

@@ -9,6 +9,7 @@
  * nothing: the next connection with the server tidies up, or copies to its end what had begun.
  */
 import { posix } from 'node:path';
+import { ORDINARY_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
@@ -27,8 +28,6 @@ const COPIED_BYTES = 4 * 1024 * 1024;
 /** Many servers take no more at once; with all pieces on their way the distance doesn't count. */
 const PIECE_BYTES = 32 * 1024;
 const TEMPORARY_FOLDER = '/tmp';
-/** What replaces something is nobody else's to read before it has the old one's rights. */
-const PRIVATE = 0o600;
 
 export interface Content {
   size: number;
@@ -41,8 +40,8 @@ export interface Content {
 export interface PutOptions {
   /** Without it, a file that exists stays as it is. */
   overwrite?: boolean;
-  /** A new file may be run by whoever may read it. */
-  isExecutable?: boolean;
+  /** A new file never has more than these, and less where the server says so; without them it decides alone. */
+  rights?: number;
   /** The person has agreed to risk the old content where there is no room for both. */
   mayRiskOld?: boolean;
   /** Called when all has arrived, for a last look at what is about to be replaced. */
@@ -113,9 +112,12 @@ class Putting {
 
   async create(): Promise<void> {
     const { files, target, options } = this;
-    const isCreated = await this.withArrived(await this.sendTo(this.folder), async ({ path, facts }) => {
-      const rights = facts.mode & 0o7777;
-      if (options.isExecutable) await files.setRights(path, rights | ((rights & 0o444) >> 2));
+    const { rights } = options;
+    const arrived = await this.sendTo(this.folder, rights === undefined ? undefined : rights | OWNER_FILLS);
+    const isCreated = await this.withArrived(arrived, async ({ path, facts }) => {
+      const own = facts.mode & ORDINARY_RIGHTS;
+      // There are servers that give a new file whatever they like.
+      if (rights !== undefined && (own & ~rights) !== 0) await files.setRights(path, own & rights);
       await options.beforeChange?.();
       try {
         await files.rename(path, target);
@@ -129,7 +131,7 @@ class Putting {
     if (isCreated) return;
     // There are folders in which nothing may be renamed.
     try {
-      await sendNew(files, target, this.content);
+      await sendNew(files, target, this.content, rights);
     } catch (error) {
       await files.remove(target).catch(() => nameHalfFile(error));
       throw error;
@@ -166,7 +168,8 @@ class Putting {
       const free = isSmall ? null : await files.freeBytes(folder);
       if (free !== null && free < content.size - (content.part?.arrivedEarlier ?? 0))
         throw new PutError('FILE_NO_SPACE');
-      return await this.sendTo(folder, PRIVATE);
+      // Nobody else's to read before it has the old one's rights.
+      return await this.sendTo(folder, OWNER_FILLS);
     } catch (error) {
       if (isSmall && (isRefused(error) || isNoSpace(error))) return this.sendToTemporaryFolder();
       if (isNoSpace(error) && !options.mayRiskOld) throw new PutError('FILE_NO_ROOM_BESIDE');
@@ -177,7 +180,7 @@ class Putting {
 
   private async sendToTemporaryFolder(): Promise<Arrived | null> {
     try {
-      return await this.sendTo(TEMPORARY_FOLDER, PRIVATE);
+      return await this.sendTo(TEMPORARY_FOLDER, OWNER_FILLS);
     } catch (error) {
       if (isRefused(error) || isNoSpace(error)) return null;
       throw error;

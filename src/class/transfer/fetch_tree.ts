@@ -1,6 +1,7 @@
 import { chmod, mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
+import { FETCHED_RIGHTS } from '../../common/file_rights';
 import { isLocalName } from '../local/path';
 import type { RemoteFiles } from '../server/remote_files';
 import { eachAtOnce } from './each_at_once';
@@ -10,8 +11,6 @@ import { refuseUnsafe } from './tree_stamp';
 
 /** Each waits for several answers, and holds a file open here. */
 const FILES_AT_ONCE = 8;
-/** Whatever the server says, nobody else may write here. */
-const RIGHTS = 0o755;
 
 /** A folder comes before what is in it. */
 export async function listRemoteTree(
@@ -41,7 +40,7 @@ export async function fetchTree(
     await mkdir(systemPath(pathOf(entry)));
   const fetch = async (entry: TreeEntry) => {
     await fetchFile(entry.path, pathOf(entry));
-    await chmod(systemPath(pathOf(entry)), entry.attrs.mode & RIGHTS);
+    await chmod(systemPath(pathOf(entry)), entry.attrs.mode & FETCHED_RIGHTS);
   };
   const all = entries.filter(({ attrs }) => attrs.isFile());
   await eachAtOnce(all, FILES_AT_ONCE, fetch);

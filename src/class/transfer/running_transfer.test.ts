@@ -548,12 +548,33 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
 });
 
 test.each<TransferDirection>(['upload', 'download'])(
+  '%s: a new file has the rights of its source, as far as the other side allows them',
+  async (direction) => {
+    const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+    const rights = [0o600, 0o755, 0o400, 0o666];
+    const arrived: number[] = [];
+    for (const mode of rights) {
+      const [source, target] = [join(from, `${mode}`), join(to, `new ${mode}`)];
+      writeFileSync(source, 'text');
+      if (direction === 'download') chmodSync(source, mode | 0o004);
+      else chmodSync(source, mode);
+      expect(await transfer(direction, source, target)).toEqual(DONE);
+      arrived.push(statSync(target).mode & 0o777);
+    }
+    const readable = direction === 'download' ? 0o004 : 0;
+    expect(arrived).toEqual([0o600, 0o755, 0o400, 0o644].map((mode) => mode | readable));
+  },
+);
+
+test.each<TransferDirection>(['upload', 'download'])(
   '%s: after a cut a large file goes on where it was, unless it or what has arrived is another one',
   async (direction) => {
     const line = await startSlowLine(server.port, 20_000_000);
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
     const [source, target] = [join(from, 'source'), join(to, 'target')];
-    writeFileSync(source, randomBytes(30_000_000));
+    // The server's login must read what this test has written there.
+    const mode = direction === 'upload' ? 0o600 : 0o604;
+    writeFileSync(source, randomBytes(30_000_000), { mode });
     const left = () => readdirSync(to).filter((name) => name.startsWith('.kv-'));
     /** Gives how much counted as there from the beginning on. */
     const attempt = async (cutAt?: number) => {
@@ -568,7 +589,7 @@ test.each<TransferDirection>(['upload', 'download'])(
       return reports.find(({ phase }) => phase === 'transferring')?.completedBytes ?? 0;
     };
     expect(await attempt(8_000_000)).toBe(0);
-    expect(left()).toHaveLength(1);
+    expect(left().map((name) => statSync(join(to, name)).mode & 0o777)).toEqual([mode]);
     expect(await attempt(16_000_000)).toBeGreaterThan(4_000_000);
     // Somebody has been at what has arrived.
     truncateSync(join(to, left()[0] ?? ''), 1_000_000);

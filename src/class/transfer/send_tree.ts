@@ -112,8 +112,7 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
       };
       if (!overwrite) return send(pathOf(node));
       if ((await files.findItself(pathOf(node)))?.isSymbolicLink()) return replace(node, send);
-      const isExecutable = (rights & 0o100) !== 0;
-      return putFile(files, server, pathOf(node), content, { overwrite, isExecutable, beforeChange });
+      return putFile(files, server, pathOf(node), content, { overwrite, rights, beforeChange });
     });
   /** What has the name keeps it until the new one is whole. */
   const replace = async (node: LocalNode, make: (path: string) => Promise<unknown>) => {

@@ -1,11 +1,13 @@
-import { lstat, mkdir, rm, stat } from 'node:fs/promises';
+import { chmod, lstat, mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
+import { FETCHED_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
 import { realPathOf } from '../local/real_path';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import type { RemoteStats } from '../server/remote_stats';
+import type { OpenLocalFile } from '../server/thread/thread_client';
 import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
@@ -49,8 +51,11 @@ export class SftpDownload extends SftpTransfer {
     });
     const beside = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeHere });
     const { path } = await beside.begin(join(dirname(target), newBesideName()));
+    // What replaces something gets the old one's in the end.
+    const rights = this.order.allowOverwrite ? OWNER_FILLS : source.mode & FETCHED_RIGHTS;
     try {
-      await this.fetchFile(sourcePath, path, part);
+      await this.fetchFile(sourcePath, path, { part, rights: rights | OWNER_FILLS });
+      if ((rights & OWNER_FILLS) !== OWNER_FILLS) await chmod(systemPath(path), rights);
       await this.putInPlace(path, target);
       await beside.discard();
     } catch (error) {
@@ -83,7 +88,7 @@ export class SftpDownload extends SftpTransfer {
     const { files } = this;
     const entries = await listRemoteTree(files, sourcePath, () => this.checkCanceled());
     this.startMoving(entries.reduce((sum, { attrs }) => sum + (attrs.isFile() ? attrs.size : 0), 0));
-    await fetchTree(files, entries, localPath, (from, to) => this.fetchFile(from, to, undefined, false));
+    await fetchTree(files, entries, localPath, (from, to) => this.fetchFile(from, to, { isAll: false }));
   }
 
   /** A file that changed while it was packed may only have become longer, such as a log. */
@@ -124,8 +129,7 @@ export class SftpDownload extends SftpTransfer {
   private async fetchFile(
     remotePath: string,
     localPath: string,
-    part?: KeptPart,
-    isAll = true,
+    { part, rights, isAll = true }: { part?: KeptPart | undefined; rights?: number; isAll?: boolean } = {},
   ): Promise<void> {
     const { files } = this;
     await files.withFile(remotePath, 'read', async (from) => {
@@ -138,13 +142,14 @@ export class SftpDownload extends SftpTransfer {
       // It is waited for at the end.
       watching.catch(() => {});
       const done = part?.done ?? 0;
-      await this.withLocalFile(localPath, done > 0 ? 'r+' : 'wx', async ({ id }) => {
+      const fill = async ({ id }: OpenLocalFile) => {
         if (isAll) this.startMoving(size, done);
         const move: MovePiece = (offset, length, limits) =>
           this.client.call('download', [from, id, offset, length], limits);
         await this.moveBytes(done, size, move, part);
         await this.client.call('syncLocalFile', [id]);
-      });
+      };
+      await this.withLocalFile(localPath, done > 0 ? 'r+' : 'wx', fill, rights);
       const requireUnchanged = await watching;
       await requireUnchanged();
     });

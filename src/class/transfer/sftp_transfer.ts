@@ -1,3 +1,4 @@
+import { OWNER_FILLS } from '../../common/file_rights';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
 import type { CallLimits } from '../server/file_thread';
@@ -56,8 +57,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     path: string,
     flags: string,
     use: (file: OpenLocalFile) => Promise<T>,
+    /** Of a new one, within what this machine allows. */
+    rights = OWNER_FILLS,
   ): Promise<T> {
-    const file = await this.client.call('openLocalFile', [path, flags, 0o600]);
+    const file = await this.client.call('openLocalFile', [path, flags, rights]);
     try {
       return await use(file);
     } finally {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import type { OpenLocalFile } from '../server/thread/thread_client';
@@ -20,8 +21,6 @@ import { tarFailure } from './tar_warnings';
 import { localMetadata, refuseUnsafe } from './tree_stamp';
 import { localPieces, remotePieces, watchLocal } from './watch_source';
 
-const OWNER_MAY_RUN = 0o100;
-
 /** Sends a file, or a folder as an archive that the server unpacks. */
 export class SftpUpload extends SftpTransfer {
   protected async transfer(): Promise<void> {
@@ -31,10 +30,10 @@ export class SftpUpload extends SftpTransfer {
     await this.checkTarget();
     if (isFolder && (await this.mayUnpack(targetPath))) await this.sendFolder(sourcePath, targetPath);
     else if (isFolder) await this.sendEachFile(sourcePath, targetPath);
-    else await this.sendFile(sourcePath, targetPath, (source.mode & OWNER_MAY_RUN) !== 0);
+    else await this.sendFile(sourcePath, targetPath, source.mode & ORDINARY_RIGHTS);
   }
 
-  private async sendFile(sourcePath: string, targetPath: string, isExecutable: boolean): Promise<void> {
+  private async sendFile(sourcePath: string, targetPath: string, rights: number): Promise<void> {
     const { session } = this;
     const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
@@ -51,7 +50,7 @@ export class SftpUpload extends SftpTransfer {
         await requireUnchanged();
         await this.checkTarget();
       };
-      const options = { overwrite: allowOverwrite, isExecutable, mayRiskOld, beforeChange };
+      const options = { overwrite: allowOverwrite, rights, mayRiskOld, beforeChange };
       await putFile(this.files, session, targetPath, content, options);
       // Some servers take everything and keep less. What has been added since is somebody else's.
       const { size, hasSize } = await this.files.stat(targetPath);
