@@ -5,13 +5,14 @@ import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
 import { localTerminalErrorLog } from '../class/local/error_log';
 import { localFilePreviews } from '../class/local_file/previews/previews';
+import { encryptOldValues } from '../class/secrets/columns';
 import { onSettingChange } from '../class/settings/app_settings';
 import { applyDataPatches } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { readSettings } from '../class/settings/read_settings';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
-import { common, sendToPage } from '../common/common';
+import { common, requireHandle, sendToPage } from '../common/common';
 import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
 import { say, speak } from '../common/say';
@@ -104,6 +105,7 @@ export class Core {
 
   private repairData(): void {
     try {
+      encryptOldValues(requireHandle('dataSource').$client, APP_ENTITIES);
       applyDataPatches();
     } catch (error) {
       // Nothing has changed, and the next start tries again.

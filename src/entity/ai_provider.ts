@@ -43,8 +43,7 @@ export const AiProviderEntity = sqliteTable('ai_providers', {
   supportedModels: text('supported_models').notNull().default(''),
   /** The id of one of its saved models. */
   defaultModelId: text('default_model_id').notNull().default(''),
-  /** Encrypted by whoever writes it: synced records carry it as it stands here. */
-  apiKey: text('api_key').notNull().default(''),
+  apiKey: encryptedText('api_key').notNull().default(''),
   apiKeyPreview: text('api_key_preview').notNull().default(''),
   /** 1 for the current one. */
   enabled: integer('enabled').notNull().default(0),

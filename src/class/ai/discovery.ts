@@ -9,7 +9,6 @@ import type {
   AiProviderFields,
   AiVendorTemplate,
 } from '../../types/ai_provider';
-import { Aes } from '../aes';
 import { AiClient, type AiRequest } from './client';
 import { resolveAiEndpoint } from './endpoints';
 import { parseStringArray } from './lists';
@@ -40,7 +39,7 @@ export async function discoverModels(
   migrateLegacyProviders();
   const provider = asIfSaved(providerId, fields);
   const url = provider.modelsUrl.trim() || resolveAiEndpoint(provider.baseUrl, 'models');
-  const key = Aes.decrypt(provider.apiKey);
+  const key = provider.apiKey;
   const fallback = { models: fallbackCandidates(provider), source: 'fallback', fetched: false } as const;
   if (!url || !key) return fallback;
   const started = Date.now();

@@ -13,7 +13,6 @@ import {
   type AiRelayTemplate,
   type AiVendorTemplate,
 } from '../../types/ai_provider';
-import { Aes } from '../aes';
 import type { Transaction } from '../database/open';
 import { parseJson } from '../parse_json';
 import { getApiKeyPreview, getProtocolForAdapter, resolveProviderCapabilities } from './capabilities';
@@ -40,8 +39,7 @@ interface Form {
 }
 
 /**
- * Checks everything and changes nothing. With `restore` the fields are a record of another device, whose key is
- * encrypted already.
+ * Checks everything and changes nothing. With `restore` the fields are a record of another device.
  */
 export function fillProvider(
   tx: Transaction,
@@ -266,6 +264,8 @@ function chooseKey({ fields, saved }: Form, restore: boolean) {
   const given = (fields.apiKey ?? '').trim();
   const kept = saved?.apiKeyPreview ?? '';
   if (!given) return { apiKey: saved?.apiKey ?? '', apiKeyPreview: kept };
-  if (restore) return { apiKey: given, apiKeyPreview: fields.apiKeyPreview ?? kept };
-  return { apiKey: Aes.encrypt(given), apiKeyPreview: getApiKeyPreview(given) };
+  return {
+    apiKey: given,
+    apiKeyPreview: (restore ? fields.apiKeyPreview : undefined) ?? getApiKeyPreview(given),
+  };
 }

@@ -5,7 +5,6 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { requireHandle } from '../../common/common';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import { AiProvider } from '../../services/ai';
-import { Aes } from '../aes';
 import { insertRow, updateRow } from '../database/rows';
 
 const ACCOUNT = 'builtin_provider_kvai';
@@ -109,7 +108,7 @@ test('the account’s own provider is nobody’s to change, and the others go wi
 
 test('providers of earlier versions take the form of this one, once', async () => {
   const database = requireHandle('dataSource');
-  const builtin = { builtin: 1, deletable: 0, apiKey: Aes.encrypt(KEY) };
+  const builtin = { builtin: 1, deletable: 0, apiKey: KEY };
   const rows: (typeof AiProviderEntity.$inferInsert)[] = [
     { id: 'builtin_provider_deepseek', vendor: 'deepseek', ...builtin, enabled: 1, sort: 5, remark: 'mine' },
     {

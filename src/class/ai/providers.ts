@@ -5,7 +5,6 @@ import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import type { AiModelRecord, AiProviderFields, AiProviderRow, AiProviderView } from '../../types/ai_provider';
-import { Aes } from '../aes';
 import { addQueue, queueDeletions } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
@@ -35,7 +34,7 @@ function viewOf(provider: AiProviderRow, models: AiModelRecord[] = []): AiProvid
     ...provider,
     ...resolveProviderCapabilities(provider),
     apiKey: '',
-    apiKeyPreview: apiKeyPreview || getApiKeyPreview(Aes.decrypt(apiKey)),
+    apiKeyPreview: apiKeyPreview || getApiKeyPreview(apiKey),
     models,
   };
 }

@@ -4,9 +4,9 @@ import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { AiProviderEntity } from '../../entity/ai_provider';
-import { Aes } from '../aes';
 import { findRow } from '../database/rows';
 import { addProxy, deleteProxy } from '../proxy/saved_proxies';
+import { sharedCipher } from '../secrets/cipher';
 import { selectModels, setDefaultModel } from './models';
 import {
   activateProvider,
@@ -67,7 +67,7 @@ test('providers and their models reach other devices, and the account’s own st
   const expected = ['Kelvo AI 0 0: ', 'DeepSeek 1 0: deepseek-flash! deepseek-v4-pro'];
   expect(providers(laptop)).toEqual(expected);
   const key = laptop.do(() => findRow(requireHandle('dataSource'), AiProviderEntity, id)?.apiKey);
-  expect(Aes.decrypt(key)).toBe('secret key');
+  expect(key).toBe('secret key');
 
   // Another account knows none of it, until something of it changes.
   laptop.signOut();
@@ -113,7 +113,7 @@ test('each device keeps its current provider, and what either has changed of one
     installation.do(() => {
       expect(listProviders().flatMap(({ id, enabled }) => (enabled === 1 ? id : []))).toEqual([current]);
       const saved = findRow(requireHandle('dataSource'), AiProviderEntity, two);
-      expect([saved?.name, Aes.decrypt(saved?.apiKey)]).toEqual(['renamed', 'new key']);
+      expect([saved?.name, saved?.apiKey]).toEqual(['renamed', 'new key']);
     });
   }
 });
@@ -149,7 +149,7 @@ test('nothing from elsewhere touches the account’s own provider', async () => 
   change('ai_model', 'insert', { id: 'm', providerId: own, name: 'm', model: 'm' });
   // A device with an earlier version keeps a vendor's name and address in its program.
   change('ai_provider', 'insert', {
-    ...{ id: 'builtin_provider_zhipu', vendor: 'zhipu', builtin: 1, apiKey: Aes.encrypt('key') },
+    ...{ id: 'builtin_provider_zhipu', vendor: 'zhipu', builtin: 1, apiKey: sharedCipher.encrypt('key') },
     ...{ name: '', baseUrl: '', chatCompletionsUrl: '', modelsUrl: '', endpointSource: 'preset' },
   });
   expect(await laptop.pull()).toBe(true);

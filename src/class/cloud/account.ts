@@ -3,8 +3,8 @@ import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import type { CloudUser } from '../../types/cloud_account';
-import { Aes } from '../aes';
 import { sha256 } from '../digest';
+import { decryptSecret, encryptSecret } from '../secrets/cipher';
 import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
 import { loadPicture } from './picture';
@@ -176,13 +176,13 @@ export class CloudAccount {
     this.tokens = { token, refreshToken };
     const { store } = this;
     store.batch(() => {
-      store.set('cloud.token', token && Aes.encrypt(token));
-      store.set('cloud.refreshToken', refreshToken && Aes.encrypt(refreshToken));
+      store.set('cloud.token', token && encryptSecret(token));
+      store.set('cloud.refreshToken', refreshToken && encryptSecret(refreshToken));
     });
   }
 
   private readToken(key: string): string {
-    return Aes.decrypt(this.store.get(key)) ?? '';
+    return decryptSecret(this.store.get(key)) ?? '';
   }
 }
 

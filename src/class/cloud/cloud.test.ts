@@ -11,6 +11,7 @@ import { commandTree } from '../commands/command_tree';
 import { addCommand, deleteCommand } from '../commands/commands';
 import { addGroup } from '../hosts/groups';
 import { addHost, getHost, updateHost } from '../hosts/hosts';
+import { sharedCipher } from '../secrets/cipher';
 import { writeSetting } from '../settings/app_settings';
 import { DEFAULT_SETTINGS } from '../settings/defaults';
 import { requestCloud } from './request';
@@ -383,6 +384,15 @@ test('a change goes out within a minute while the automatic sync is on, and soon
     timer.stop();
     vi.useRealTimers();
   }
+});
+
+test('a command that an earlier release has sent as ciphertext, since it can’t read it, arrives readable', async () => {
+  const laptop = newInstallation();
+  await laptop.signIn();
+  const Value = JSON.stringify({ id: 'a', name: 'renamed', value: sharedCipher.encrypt('ls'), groupId: '' });
+  service.addChange('ada', { TableName: 'command', ExtId: 'a', Action: 'insert', Value });
+  await laptop.pull();
+  expect(laptop.commands()).toEqual(['a=ls']);
 });
 
 test('settings travel by their own names', async () => {

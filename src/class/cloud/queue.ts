@@ -8,6 +8,7 @@ import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { SyncHistory } from './history';
 import type { SyncedTable } from './synced_records';
+import { toCloud } from './traveling_form';
 
 export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
@@ -99,7 +100,7 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     tableName: table,
     extId: value.id,
     action,
-    value: JSON.stringify({ ...value, ...OWN_FIELDS[table], changed }),
+    value: JSON.stringify({ ...toCloud(table, value), ...OWN_FIELDS[table], changed }),
     synced: SyncState.Pending,
     seq: (findLast.get()?.seq ?? 0) + 1,
   });

@@ -5,6 +5,7 @@ import { type Entity, findRow } from '../database/rows';
 import type { Change } from './changes';
 import type { SyncAction } from './queue';
 import { syncedKind } from './synced_records';
+import { fromCloud } from './traveling_form';
 
 /**
  * Makes a change from another installation here. Tables and actions that this version doesn't know are
@@ -15,8 +16,9 @@ export function restoreChange({ TableName, Action, Value }: Change): void {
   const kind = syncedKind(TableName);
   const restore = kind?.restore[Action as SyncAction];
   if (!restore) return;
-  const value: unknown = JSON.parse(Value);
-  if (!isPlainRecord(value)) throw new TypeError('The change is not a record.');
+  const arrived: unknown = JSON.parse(Value);
+  if (!isPlainRecord(arrived)) throw new TypeError('The change is not a record.');
+  const value = fromCloud(arrived);
   try {
     restore(String(value.id), (Action === 'update' ? overSaved(value, kind.entity) : value) as never);
   } catch (error) {

@@ -5,6 +5,7 @@ import { CloudSync } from '../../entity/cloud_sync';
 import { type Change, changeOf, fieldsOf } from './changes';
 import { isWaiting } from './queue';
 import { findRecord } from './synced_records';
+import { toCloud } from './traveling_form';
 
 const unsentOf = ({ TableName, ExtId }: Change) =>
   and(eq(CloudSync.tableName, TableName), eq(CloudSync.extId, ExtId), isWaiting());
@@ -39,6 +40,7 @@ export function giveWay(change: Change): void {
 
 /** Earlier versions take over the whole record that a change holds, so it must hold the newest one. */
 function withSaved(value: { id: string }, changed: string[] | undefined): object {
-  const saved = Object.entries(findRecord(value.id)?.value ?? {});
+  const record = findRecord(value.id);
+  const saved = record ? Object.entries(toCloud(record.table, record.value)) : [];
   return { ...value, ...Object.fromEntries(saved.filter(([name]) => name in value)), changed };
 }

@@ -2,8 +2,8 @@ import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { isDiskFull } from '../../common/errors';
+import { requireKnownVersion } from './data_version';
 import { useWriteAheadLog } from './log';
-import { encryptOldValues } from './old_values';
 import { keepSchema } from './schema';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Sqlite.Database };
@@ -24,9 +24,11 @@ export function openDatabase(
 ): AppDatabase {
   const client = openFile(file);
   try {
+    requireKnownVersion(client, file);
     if (journal === 'write-ahead log') useWriteAheadLog(client);
+    // Otherwise a password that was changed or deleted would stand in the file until its place is used again.
+    else client.pragma('secure_delete = ON');
     keepSchema(client, entities);
-    encryptOldValues(client, entities);
   } catch (error) {
     const copy = isDiskFull(error) ? client.serialize() : undefined;
     client.close();

@@ -1,11 +1,11 @@
 import { open, readFile } from 'node:fs/promises';
 import { isPlainRecord } from '../../rules/records';
-import { Aes } from '../aes';
 import { isSha256 } from '../digest';
 import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
 import { parseJson } from '../parse_json';
 import { THIS_MACHINE } from '../place';
+import { decryptSecret, encryptSecret } from '../secrets/cipher';
 
 /** Everything about a draft but its text. */
 export interface DraftFacts {
@@ -33,7 +33,7 @@ const BEHIND_TEXT = '","baseVersion":';
 /** The order counts: see `readDraftFacts`. A text may hold passwords, as many a configuration does. */
 export function encodeDraft({ draftId, place, path, text, baseVersion, updatedAt }: TextDraft): Buffer {
   // As JSON no half of a character is lost.
-  const encrypted = Aes.encrypt(JSON.stringify(text));
+  const encrypted = encryptSecret(JSON.stringify(text));
   const draft = { schemaVersion: 2, draftId, place, path, text: encrypted, baseVersion, updatedAt };
   return Buffer.from(JSON.stringify(draft));
 }
@@ -59,7 +59,7 @@ export async function readDraft(file: string, draftId: string): Promise<TextDraf
   const record = parseRecord(await readFile(file, { encoding: 'utf8', flag: READ }));
   const facts = parseFacts(record, draftId);
   // An earlier version of the program kept them as they were.
-  const text = record?.schemaVersion === 1 ? record.text : JSON.parse(Aes.decrypt(record?.text) ?? 'null');
+  const text = record?.schemaVersion === 1 ? record.text : JSON.parse(decryptSecret(record?.text) ?? 'null');
   if (!facts || typeof text !== 'string' || text.length > MAX_TEXT_BYTES) return null;
   return { ...facts, text };
 }

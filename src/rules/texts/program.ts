@@ -1,4 +1,9 @@
 export const PROGRAM_TEXTS = {
+  DATA_FROM_LATER_VERSION: [
+    '{file} 已由更新版本的程序改写，请安装新版本后再打开。',
+    '{file} was written by a later version of this program. Install that one to open it.',
+    '{file} 已由更新版本的程式改寫，請安裝新版本後再開啟。',
+  ],
   COMMAND_GONE: ['命令不存在', 'This command no longer exists', '命令不存在'],
   COMMAND_NOT_FOUND: ['命令信息不存在', 'This command no longer exists', '命令資訊不存在'],
   NAME_MISSING: ['名称不能为空', 'Enter a name', '名稱不能為空'],

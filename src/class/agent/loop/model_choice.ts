@@ -2,7 +2,6 @@ import { requireHandle } from '../../../common/common';
 import { say } from '../../../common/say';
 import { AiModelEntity } from '../../../entity/ai_provider';
 import type { AiModelRecord, AiProviderRow } from '../../../types/ai_provider';
-import { Aes } from '../../aes';
 import { createAccountTokenResolver } from '../../ai/account_token';
 import { resolveProviderCapabilities } from '../../ai/capabilities';
 import { AiClient } from '../../ai/client';
@@ -93,7 +92,7 @@ function credentialOf(provider: AiProviderRow) {
   if (resolveProviderCapabilities(provider).authMode === 'account_token') {
     return { apiKey: '', accessTokenResolver: createAccountTokenResolver() };
   }
-  const apiKey = Aes.decrypt(provider.apiKey);
+  const { apiKey } = provider;
   if (!apiKey) throw new NoUsableModel(say('AGENT_KEY_UNUSABLE'));
   return { apiKey };
 }

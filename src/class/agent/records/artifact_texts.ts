@@ -5,9 +5,9 @@ import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
-import { Aes } from '../../aes';
 import { insertRow } from '../../database/rows';
 import { sha256 } from '../../digest';
+import { decryptSecret, encryptSecret } from '../../secrets/cipher';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
@@ -30,9 +30,9 @@ const CHARS_AFTER_HIT = 180;
 
 /** Whole files of servers, with whatever secrets they hold: on disk they are encrypted. */
 const FILE_TYPES = ['resource_compare_left', 'resource_compare_right', 'resource_copy_source'];
-const toDisk = (type: string, text: string) => (FILE_TYPES.includes(type) ? Aes.encrypt(text) : text);
+const toDisk = (type: string, text: string) => (FILE_TYPES.includes(type) ? encryptSecret(text) : text);
 const fromDisk = (type: string, text: string) =>
-  FILE_TYPES.includes(type) ? (Aes.decrypt(text) ?? text) : text;
+  FILE_TYPES.includes(type) ? (decryptSecret(text) ?? text) : text;
 
 const { content: _, ...infoColumns } = getTableColumns(AgentArtifact);
 const oldestFirst = [asc(AgentArtifact.createdTime), asc(sql`${AgentArtifact}.rowid`)];

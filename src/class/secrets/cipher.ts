@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
-import { buildSettings } from '../common/build_settings';
+import { buildSettings } from '../../common/build_settings';
 
 const ALGORITHM = 'aes-256-cbc';
 const BLOCK_BYTES = 16;
@@ -9,8 +9,11 @@ const VECTOR_HEX = BLOCK_BYTES * 2;
 const key = createHash('sha256').update(buildSettings.cipherText).digest();
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
-/** The cipher of fields kept encrypted at rest: the vector in hex, a colon, the ciphertext in hex. */
-export const Aes = {
+/**
+ * The form that every installation reads, for what travels between them: the vector in hex, a colon, the ciphertext
+ * in hex.
+ */
+export const sharedCipher = {
   encrypt(text: string): string {
     const vector = randomBytes(BLOCK_BYTES);
     const cipher = createCipheriv(ALGORITHM, key, vector);
@@ -30,6 +33,12 @@ export const Aes = {
     }
   },
 };
+
+/** Ciphers what is kept on this machine. */
+export const encryptSecret = (text: string): string => sharedCipher.encrypt(text);
+
+/** Null for whatever cannot be decrypted. */
+export const decryptSecret = (stored: unknown): string | null => sharedCipher.decrypt(stored);
 
 /** Whether a stored value has the cipher's form. */
 export const isEncrypted = (data: unknown) => partsOf(data) !== null;

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest';
-import { Aes, isEncrypted } from './aes';
+import { isEncrypted, sharedCipher } from './cipher';
 
 const VECTOR = '0123456789abcdefABCDEF0123456789';
 
 test('what was encrypted comes back, and never looks the same twice', () => {
   for (const text of ['', 'secret', '密码 \u{1F511}\r\n', 'x'.repeat(5000)]) {
-    const stored = Aes.encrypt(text);
+    const stored = sharedCipher.encrypt(text);
     expect(stored).toMatch(/^[0-9a-f]{32}:([0-9a-f]{32})+$/);
-    expect(Aes.encrypt(text)).not.toBe(stored);
-    expect(Aes.decrypt(stored)).toBe(text);
+    expect(sharedCipher.encrypt(text)).not.toBe(stored);
+    expect(sharedCipher.decrypt(stored)).toBe(text);
   }
 });
 
@@ -27,5 +27,5 @@ test.each([
   [`${VECTOR}:${VECTOR}`, true],
 ])('%j has no text behind it', (stored, looksEncrypted) => {
   expect(isEncrypted(stored)).toBe(looksEncrypted);
-  expect(Aes.decrypt(stored)).toBeNull();
+  expect(sharedCipher.decrypt(stored)).toBeNull();
 });
