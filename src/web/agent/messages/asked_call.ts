@@ -77,8 +77,10 @@ function readRemote({ arguments: args, runId }: AgentApprovalDTO): CallDetails {
   const { texts, others } = takeTexts(nameMachines(args, runId));
   const { targetRef: _, operations, ...rest } = others;
   const replacements = readReplacements(operations);
+  const isElsewhere = texts.command === undefined || texts.path !== '';
   return {
     ...texts,
+    path: isElsewhere ? texts.path : t('aiAgentPanel.approval.homeFolder'),
     impact: '',
     replacements: replacements ?? [],
     parameters: listParameters(replacements ? rest : { ...rest, operations }),
@@ -114,11 +116,12 @@ function takeTexts(args: Record<string, unknown>) {
     delete others[name];
     return value;
   };
+  const command = take('command');
   const texts = {
-    // A command has its folder in the place of a path.
-    path: take('path') ?? take('destinationPath') ?? take('cwd') ?? '',
+    // A command has its folder in the place of a path, and runs in no other, whatever else it was given.
+    path: (command === undefined ? (take('path') ?? take('destinationPath')) : undefined) ?? take('cwd') ?? '',
     reason: take('missingCapability') ?? '',
-    command: take('command'),
+    command,
     content: take('content'),
   };
   return { texts, others };

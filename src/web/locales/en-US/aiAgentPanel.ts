@@ -349,6 +349,7 @@ export default {
   approval: {
     targetPath: 'Target path',
     commandFolder: 'Runs in',
+    homeFolder: 'Home folder of this login',
     commandReason: 'Why a command is needed',
     impact: 'Impact',
     parameterSummary: 'Parameter summary',

@@ -325,6 +325,7 @@ export default {
   approval: {
     targetPath: '目标路径',
     commandFolder: '执行目录',
+    homeFolder: '该登录用户的主目录',
     commandReason: '使用命令的原因',
     impact: '操作影响',
     parameterSummary: '参数摘要',

@@ -326,6 +326,7 @@ export default {
   approval: {
     targetPath: '目標路徑',
     commandFolder: '執行目錄',
+    homeFolder: '該登入使用者的主目錄',
     commandReason: '使用命令的原因',
     impact: '操作影響',
     parameterSummary: '參數摘要',

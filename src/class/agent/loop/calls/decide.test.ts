@@ -11,6 +11,7 @@ import {
 } from '../../../../../test/peers/agent_runs';
 import { requireHandle } from '../../../../common/common';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
+import { schemaOf } from '../../tools/schema';
 import type { AgentTool } from '../../tools/tool';
 
 let agent: AgentRuns;
@@ -40,6 +41,13 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   // Nobody is asked about them either: they could only fail.
   ['a command that is missing', [WEB], 'exec', {}, '缺少工具参数：command、lines'],
   ['a command that is no text', [WEB], 'exec', { command: [], lines: 1 }, '缺少工具参数：command'],
+  [
+    'arguments that the tool does not know',
+    [WEB],
+    'exec',
+    { command: 'ls', lines: 1, path: '/tmp', steps: [{ name: 'a', to: 'b' }] },
+    '未知的工具参数：path、steps[0].to',
+  ],
   ['no target where there are two', [WEB, MAIL], 'read', {}, 'TARGET_REQUIRED'],
   ['no target where there is none', [], 'read', {}, '未绑定可用于此工具的目标资源'],
   ['a target of somebody else', [WEB], 'read', { targetRef: MAIL }, '不属于当前 Agent 运行'],
@@ -58,8 +66,9 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   ['this machine', [WEB], 'local_read', {}, 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE'],
 ])('the model is told that it cannot have %s, and goes on', async (_, targets, name, args, reason) => {
   offer('read', onHosts);
-  const properties = { command: { type: 'string' }, lines: { type: 'integer' } };
-  const parameters = { type: 'object', properties, required: ['command', 'lines'] };
+  const steps = { type: 'array', items: schemaOf({ name: { type: 'string' } }) };
+  const properties = { command: { type: 'string' }, lines: { type: 'integer' }, steps };
+  const parameters = schemaOf(properties, ['command', 'lines']);
   offer('exec', {
     ...onHosts,
     risk: 'destructive',

@@ -53,7 +53,10 @@ export async function prepareCall(
   const { platformCapabilities, boundTargets, boundResources } = run.checkpoint;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
   if (missing) throw new Refusal(`Agent Run 未启用平台能力：${missing}`);
-  if (!tool.localExecutionClass) requireArguments(tool.definition, args);
+  if (!tool.localExecutionClass) {
+    requireArguments(tool.definition, args);
+    refuseUnknownArguments(tool.definition, args);
+  }
 
   const shared = { runId: run.id, permissionMode: run.permissionMode, call, tool };
   const hasTarget = tool.targetKinds !== undefined && tool.targetKinds.length > 0;
@@ -102,6 +105,29 @@ function requireArguments(
   };
   const missing = names.filter(isMissing);
   if (missing.length > 0) throw new Refusal(`缺少工具参数：${missing.join('、')}`);
+}
+
+/**
+ * Refuses what the tool doesn't know. Dropped in silence, a folder under a wrong name would have the command run
+ * elsewhere than the model means, and than the person reads.
+ */
+function refuseUnknownArguments({ parameters }: AgentToolDefinition, args: Record<string, unknown>): void {
+  const { targetRef: _, ...own } = args;
+  const unknown = unknownNames(parameters, own);
+  if (unknown.length > 0) throw new Refusal(`未知的工具参数：${unknown.join('、')}`);
+}
+
+/** With where they stand, such as `operations[0].regex`. */
+function unknownNames(schema: unknown, value: unknown, place = ''): string[] {
+  if (!isPlainRecord(schema)) return [];
+  if (Array.isArray(value)) return value.flatMap((one, at) => unknownNames(schema.items, one, `${place}[${at}]`));
+  const { properties, additionalProperties } = schema;
+  if (!isPlainRecord(value) || !isPlainRecord(properties)) return [];
+  return Object.entries(value).flatMap(([name, part]) => {
+    const own = place ? `${place}.${name}` : name;
+    if (Object.hasOwn(properties, name)) return unknownNames(properties[name], part, own);
+    return additionalProperties === false ? [own] : [];
+  });
 }
 
 /** What a call acts on. The model must name it wherever there is a choice. */
