@@ -11,6 +11,7 @@ import {
 } from '../../../test/peers/scripted_ssh';
 import { startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
+import { common } from '../../common/common';
 import { logIn } from '../ssh/connection';
 import { createJumpStream } from '../ssh/jump';
 import { baseOptions } from '../ssh/options';
@@ -35,10 +36,10 @@ const serve = async (script: Script = {}) => {
 };
 
 /** Opens a session; `last` gives its newest status. */
-function connect(unknownHostKey: 'ask' | 'refuse' = 'ask') {
+function connect() {
   const session = new TerminalSession(`session ${sessions.length}`);
   sessions.push(session);
-  const login = { username: 'me', password: PASSWORD, unknownHostKey };
+  const login = { username: 'me', password: PASSWORD };
   session.begin({ ...baseOptions(server.host, server.port), ...login });
   const statuses = () =>
     handles.events('ssh').filter((event) => event.termId === session.id && event.type === 'status');
@@ -70,10 +71,12 @@ test('without a yes nothing is sent: refused, withdrawn, or nobody there to ask'
   const refused = connect();
   await until(() => expect(openNotices()).toHaveLength(1));
   dismiss(openNotices()[0]?.id ?? '');
-  const unattended = connect('refuse');
-  for (const { last } of [refused, unattended]) {
-    await until(() => expect(last()).toMatchObject({ status: 4, level: 'host-key' }));
-  }
+  await until(() => expect(refused.last()).toMatchObject({ status: 4, level: 'host-key' }));
+  const { mainWindow } = common;
+  common.mainWindow = null;
+  const login = { username: 'me', password: PASSWORD };
+  await expect(logIn({ ...baseOptions(server.host, server.port), ...login })).rejects.toThrow('未获信任');
+  common.mainWindow = mainWindow;
   const closed = connect();
   await until(() => expect(openNotices()).toHaveLength(1));
   closed.session.disconnect();
@@ -126,7 +129,7 @@ test('a server that hung up while the person was reading is connected to again',
 
 test('no time limit runs while the person reads, on the way through a jump host either', async () => {
   await serve({ forwards: true });
-  const login = { username: 'me', password: PASSWORD, unknownHostKey: 'ask' } as const;
+  const login = { username: 'me', password: PASSWORD };
   const options = { ...baseOptions(server.host, server.port), ...login };
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   const jump = createJumpStream(options, 'far', 22);

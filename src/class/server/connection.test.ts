@@ -62,7 +62,6 @@ test('a server that nobody knows is asked about before it gets a secret', async 
     ...baseOptions(stranger.host, stranger.port),
     username,
     privateKey,
-    unknownHostKey: 'ask',
   });
   await until(() => expect(openNotices()).toHaveLength(1));
   expect(stranger.log()).not.toContain('publickey');

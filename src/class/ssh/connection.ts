@@ -169,7 +169,7 @@ export abstract class Connection<C extends { end(): void }> {
       if (this.hungUp) await this.connectAgain();
       else accept(true);
     } catch (error) {
-      if (error instanceof ChangedHostKeyError && this.options.unknownHostKey === 'ask') {
+      if (error instanceof ChangedHostKeyError) {
         reportChangedKey(this.options, key, error.known);
       }
       this.fail(error as Error);
@@ -179,23 +179,27 @@ export abstract class Connection<C extends { end(): void }> {
   private async comeToTurn(): Promise<void> {
     if (this.turn.take()) return;
     this.limit?.pause();
-    this.events.waiting?.(true);
+    this.tellWaiting(true);
     await this.turn.wait();
     if (this.ended.aborted) return;
     this.limit?.resume();
-    this.events.waiting?.(false);
+    this.tellWaiting(false);
+  }
+
+  private tellWaiting(begun: boolean): void {
+    this.events.waiting?.(begun);
+    this.options.waiting?.(begun);
   }
 
   private async askToTrust(key: Buffer): Promise<void> {
-    if (this.options.unknownHostKey === 'refuse') throw new UntrustedHostKeyError(key);
     this.question = 'open';
     this.limit?.pause();
-    this.events.waiting?.(true);
+    this.tellWaiting(true);
     const trusted = await askToTrust(this.options, key, this.ended);
     this.question = trusted ? 'trusted' : 'none';
     if (!trusted) throw new UntrustedHostKeyError(key);
     this.limit?.resume();
-    this.events.waiting?.(false);
+    this.tellWaiting(false);
   }
 }
 

@@ -10,8 +10,8 @@ export interface SshConnectOptions extends Login {
   road?: string | undefined;
   /** From the start until the server has accepted the login. */
   handshakeLimitMs: number;
-  /** What becomes of a server that was never met: "refuse" where no person waits for the connection. */
-  unknownHostKey: 'ask' | 'refuse';
+  /** Like the event of that name, also of the jump host's connection: whoever waits for both stops the clock by it. */
+  waiting?: ((begun: boolean) => void) | undefined;
   /** Others that log in alike wait for this one from its start on. */
   goesFirst?: boolean;
   /** Carries the connection in place of a TCP connection of its own, and belongs to it. */
@@ -42,7 +42,6 @@ export function baseOptions(host: string, port: number): SshConnectOptions {
     port,
     username: '',
     handshakeLimitMs: HANDSHAKE_LIMIT_MS,
-    unknownHostKey: 'refuse',
     keepaliveIntervalMs: getSshKeepAliveIntervalMs(keepAlive?.enabled, keepAlive?.interval),
     keepaliveCountMax: KEEPALIVE_COUNT_MAX,
   };

@@ -68,7 +68,7 @@ test.each<[Partial<HostAccess>, string, string?]>([
 test('each kind of login offers its own secrets', async () => {
   const agent = (fields: Partial<HostAccess>) => buildSshConnectConfig({ ...HOST, ...fields });
   const byPassword = await agent({});
-  expect(byPassword).toMatchObject({ username: 'me', password: 'word', unknownHostKey: 'refuse' });
+  expect(byPassword).toMatchObject({ username: 'me', password: 'word' });
   expect(byPassword.privateKey).toBeUndefined();
   expect(await agent({ auType: 1 })).toMatchObject({
     password: 'word',
@@ -79,7 +79,7 @@ test('each kind of login offers its own secrets', async () => {
   const stored = { auType: 2, credentialId: 'both' };
   expect(await agent(stored)).toMatchObject({ username: 'root', password: '', privateKey: 'k' });
   const person = await prepareConnection({ ...HOST, ...stored }, PERSON);
-  expect(person).toMatchObject({ username: 'root', password: 'p', privateKey: 'k', unknownHostKey: 'ask' });
+  expect(person).toMatchObject({ username: 'root', password: 'p', privateKey: 'k' });
 });
 
 test('a host behind another proxy, or with the user of another shared login, is another machine', () => {

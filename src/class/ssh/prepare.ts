@@ -21,7 +21,8 @@ export interface Caller {
   keepsAlive: boolean;
   /** Offers the password that a credential may hold beside its key. */
   offersSparePassword: boolean;
-  unknownHostKey: SshConnectOptions['unknownHostKey'];
+  /** See the options of that name. */
+  waiting?: SshConnectOptions['waiting'];
   missingCredential: 'RECORD_GONE' | 'HOST_CREDENTIAL_GONE';
   missingJumpHost: 'HOST_GONE' | 'JUMP_HOST_NOT_SSH';
 }
@@ -31,7 +32,6 @@ export const PERSON: Caller = {
   checksAddress: false,
   keepsAlive: true,
   offersSparePassword: true,
-  unknownHostKey: 'ask',
   missingCredential: 'RECORD_GONE',
   missingJumpHost: 'HOST_GONE',
 };
@@ -40,7 +40,6 @@ const AGENT: Caller = {
   checksAddress: true,
   keepsAlive: true,
   offersSparePassword: false,
-  unknownHostKey: 'refuse',
   missingCredential: 'HOST_CREDENTIAL_GONE',
   missingJumpHost: 'JUMP_HOST_NOT_SSH',
 };
@@ -48,9 +47,17 @@ const AGENT: Caller = {
 /** The host's own fields can't be connected with, whatever the network says. */
 export class HostMistake extends Refusal {}
 
-/** The options of a connection without a person behind it. */
-export function buildSshConnectConfig(fields: HostAccess, signal?: AbortSignal): Promise<SshConnectOptions> {
-  return prepareConnection(fields, AGENT, signal);
+interface AgentLogin {
+  signal?: AbortSignal;
+  waiting?: Caller['waiting'];
+}
+
+/** The options of a connection that the agent opens. */
+export function buildSshConnectConfig(
+  fields: HostAccess,
+  { signal, waiting }: AgentLogin = {},
+): Promise<SshConnectOptions> {
+  return prepareConnection(fields, { ...AGENT, waiting }, signal);
 }
 
 /** Where a connection with these fields would lead now, see `class/place`. Fails as that connection would. */
@@ -83,7 +90,8 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const { host, port, auType, user, pass, privateKey, passphrase, credentialId } = fields;
   if (caller.checksAddress) requireAddress(fields);
   if (!Object.values<number>(HostAuth).includes(auType)) throw new HostMistake(say('AUTH_INVALID'));
-  const options: SshConnectOptions = { ...baseOptions(host, port), unknownHostKey: caller.unknownHostKey };
+  const options = baseOptions(host, port);
+  if (caller.waiting) options.waiting = caller.waiting;
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
   if (auType !== HostAuth.credential) {
     if (!user) throw new HostMistake(say('USER_MISSING'));

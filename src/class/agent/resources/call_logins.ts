@@ -3,6 +3,7 @@ import type { HostAccess } from '../../../types/saved_host';
 import { type FtpClient, logInToFtp } from '../../ftp/client';
 import { AgentCancelled } from '../cancellation';
 import { HostLogin } from './host_login';
+import type { ResourceScope } from './operations';
 
 /**
  * What one tool call has logged in to: each host once, however much the call does there. All of it ends with the call,
@@ -15,13 +16,16 @@ export class CallLogins {
   private readonly hosts = new Map<string, HostLogin>();
   private readonly sites = new Map<string, Promise<FtpClient>>();
 
-  constructor(callSignal: AbortSignal) {
+  constructor(
+    callSignal: AbortSignal,
+    private readonly waiting: ResourceScope['waiting'],
+  ) {
     this.signal = AbortSignal.any([callSignal, this.closing.signal]);
   }
 
   /** Logs in when something is asked of it. */
   host(id: string, access: HostAccess): HostLogin {
-    const login = this.hosts.get(id) ?? new HostLogin(access, this.signal);
+    const login = this.hosts.get(id) ?? new HostLogin(access, this.signal, this.waiting);
     this.hosts.set(id, login);
     return login;
   }

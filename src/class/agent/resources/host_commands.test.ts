@@ -11,6 +11,7 @@ import { common } from '../../../common/common';
 import { Terminal } from '../../../entity/terminal';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { HostAuth, HostRoute } from '../../../types/saved_host';
+import { dismiss, openNotices, trust } from '../../host_key/notices';
 import { addCredential } from '../../hosts/credentials';
 import { addGroup } from '../../hosts/groups';
 import type { ResourceScope } from './operations';
@@ -106,14 +107,23 @@ test('a lost line fails the call: nothing is sent again, and nobody logs in agai
   await router.endCall(call);
 });
 
-test('a server that nobody knows yet, also on the way, is left alone with a word on what to do', async () => {
+test('a server that nobody knows yet, also on the way, is asked about while the time of the call stands still', async () => {
   const stranger = await startSshServer();
-  const advice = /未获信任.*请先在终端中连接一次该服务器/;
   const direct = saveHost(stranger);
   const behind = saveHost(server, { proxyType: HostRoute.jumpHost, jumpId: idOf(direct) });
-  for (const ref of [direct, behind])
-    await expect(run(await startAgentCall([ref]), 'true', ref)).rejects.toThrow(advice);
+  const answer = async (ref: AgentResourceRef, give: (id: string) => void) => {
+    const told: boolean[] = [];
+    const call = { ...(await startAgentCall([ref])), waiting: (begun: boolean) => told.push(begun) };
+    const done = run(call, 'echo hello', ref).finally(() => router.endCall(call));
+    await until(() => expect(openNotices()).toMatchObject([{ kind: 'unknown', port: stranger.port }]));
+    expect(told).toEqual([true]);
+    give(openNotices()[0]?.id ?? '');
+    await done.finally(() => expect(told).toEqual([true, false]));
+  };
+  await expect(answer(direct, dismiss)).rejects.toThrow('未获信任');
+  await expect(answer(behind, dismiss)).rejects.toThrow('未获信任');
   expect(stranger.log()).not.toContain('publickey');
+  await answer(behind, trust);
   await stranger.stop();
 });
 

@@ -1,12 +1,12 @@
 import { messageOf, Refusal } from '../../../common/errors';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
-import { UntrustedHostKeyError } from '../../host_key/verify';
 import { tellMoved } from '../../place';
 import { type CommandLimits, type CommandResult, outputOf } from '../../server/command';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
 import { buildSshConnectConfig, placeOfHost } from '../../ssh/prepare';
+import type { ResourceScope } from './operations';
 import { movedSince } from './saved_connections';
 
 /** The library's own words for a login that may do nothing more at the same time. Nothing has begun then. */
@@ -23,6 +23,7 @@ export class HostLogin {
   constructor(
     private readonly access: HostAccess,
     private readonly signal: AbortSignal,
+    private readonly waiting?: ResourceScope['waiting'],
   ) {
     this.place = placeOfHost(access);
   }
@@ -65,14 +66,17 @@ export class HostLogin {
     const place = placeOfHost(this.access);
     // The person may have changed a shared login, a proxy or a jump host since the first one.
     if (place !== this.place) throw movedSince(tellMoved(this.place, place));
+    let isWaiting = false;
+    const waiting = (begun: boolean) => {
+      if (begun !== isWaiting) this.waiting?.(begun);
+      isWaiting = begun;
+    };
     try {
-      return await ServerLogin.open(await buildSshConnectConfig(this.access, this.signal), this.signal);
-    } catch (error) {
-      const isUnknown = error instanceof Refusal && error.cause instanceof UntrustedHostKeyError;
-      // Nobody is there who could be asked.
-      throw isUnknown
-        ? new Refusal(`${error.message}。请先在终端中连接一次该服务器，确认其主机密钥。`)
-        : error;
+      const options = await buildSshConnectConfig(this.access, { signal: this.signal, waiting });
+      return await ServerLogin.open(options, this.signal);
+    } finally {
+      // Nothing more comes of a connection that has ended during a question.
+      waiting(false);
     }
   }
 }

@@ -60,6 +60,8 @@ export interface ResourceScope {
   requiredCapabilities: readonly AgentCapability[];
   /** No other call has the same one: the operations of a call share their logins by it. */
   signal: AbortSignal;
+  /** Told when a person is asked about something before the work can go on, and when it does. */
+  waiting?: ((begun: boolean) => void) | undefined;
 }
 
 export type RoutedOperation<Operation extends ResourceOperation> = (

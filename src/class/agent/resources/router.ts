@@ -70,15 +70,15 @@ export class AgentExecutionRouter implements AgentResourceRouter {
     }
   }
 
-  async endCall({ signal }: Pick<ResourceScope, 'signal'>): Promise<void> {
-    await this.loginsOf(signal).close();
+  async endCall(scope: Pick<ResourceScope, 'signal'>): Promise<void> {
+    await this.loginsOf(scope).close();
   }
 
   /** All is checked before each operation, since a tool may ask for anything at any time. */
   private route<Operation extends ResourceOperation>(operation: Operation): RoutedOperation<Operation> {
     return async (scope, ref, capability, ...args) => {
       const carryOut = this.resolve(scope, ref, capability, operation);
-      const target = { connectionId: connectionIdOf(ref), logins: this.loginsOf(scope.signal) };
+      const target = { connectionId: connectionIdOf(ref), logins: this.loginsOf(scope) };
       return carryOut(target, ...args);
     };
   }
@@ -109,8 +109,8 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   }
 
   /** Those of a call that has ended stay closed. */
-  private loginsOf(signal: AbortSignal): CallLogins {
-    const logins = this.logins.get(signal) ?? new CallLogins(signal);
+  private loginsOf({ signal, waiting }: Pick<ResourceScope, 'signal' | 'waiting'>): CallLogins {
+    const logins = this.logins.get(signal) ?? new CallLogins(signal, waiting);
     this.logins.set(signal, logins);
     return logins;
   }

@@ -8,7 +8,7 @@ import type {
   BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
-import type { AgentResourceRouter } from '../resources/operations';
+import type { AgentResourceRouter, ResourceScope } from '../resources/operations';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
 import type { LocalCall } from './local_execution';
 
@@ -73,6 +73,8 @@ export interface AgentToolContext {
    * opened for it is closed then.
    */
   signal: AbortSignal;
+  /** The time limit of the call stands still between true and false. */
+  waiting?: ResourceScope['waiting'];
   /** The only way to this machine. */
   localCall?: LocalCall;
 }

@@ -119,7 +119,8 @@ function takeTexts(args: Record<string, unknown>) {
   const command = take('command');
   const texts = {
     // A command has its folder in the place of a path, and runs in no other, whatever else it was given.
-    path: (command === undefined ? (take('path') ?? take('destinationPath')) : undefined) ?? take('cwd') ?? '',
+    path:
+      (command === undefined ? (take('path') ?? take('destinationPath')) : undefined) ?? take('cwd') ?? '',
     reason: take('missingCapability') ?? '',
     command,
     content: take('content'),

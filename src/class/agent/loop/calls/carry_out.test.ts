@@ -60,6 +60,20 @@ test.each<[string, AgentTool['execute'], Partial<AgentTool>, AgentToolResult]>([
   expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'failed', error: expected.error }]);
 });
 
+test('what a person needs for an answer is not taken from the time of a call', async () => {
+  const work: AgentTool['execute'] = async ({ waiting }) => {
+    waiting?.(true);
+    waiting?.(true);
+    waiting?.(false);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    waiting?.(false);
+    return { ok: true };
+  };
+  agent.tools.register(tool('work', work, { timeoutMs: 100 }));
+  await agent.launch(agent.start());
+  expect(JSON.parse(agent.questions[1]?.text ?? '')).toEqual({ ok: true });
+});
+
 test('a stop ends the call that is under way, and nothing begins after it', async () => {
   const stop = new AbortController();
   const begun: string[] = [];

@@ -25,6 +25,7 @@ import type { LocalAgentOutcome } from '../../tools/local_execution';
 import type { AgentToolContext } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import { BoundedTaskScheduler } from '../task_scheduler';
+import { CallLifetime } from './call_lifetime';
 import { type PreparedCall, prepareCall } from './prepare';
 
 /** A call that may be carried out, with its record. */
@@ -144,7 +145,7 @@ async function invokeElsewhere(
   const { tool, arguments: args } = prepared;
   const isChange = tool.risk === 'write' || tool.risk === 'destructive';
   try {
-    const context = toolContextOf(run, prepared, lifetime.signal);
+    const context = toolContextOf(run, prepared, lifetime);
     if (lifetime.end) return endedResult(lifetime.end);
     const result = await tool.execute(context, args);
     // A change may have been made all the same, and only the tool can say so.
@@ -187,7 +188,7 @@ async function invokeHere(
       throw contextError('LOCAL_AGENT_PERMISSION_DENIED');
     assertSameCall({ prepared, row });
     operation.register(run, prepared, lifetime);
-    const context = toolContextOf(run, prepared, lifetime.signal);
+    const context = toolContextOf(run, prepared, lifetime);
     if (lifetime.end) throw new AgentCancelled('Agent 运行已取消');
     hasBegun = true;
     const result = localResult(await prepared.tool.execute(context, prepared.arguments));
@@ -240,7 +241,7 @@ class Operation {
 function toolContextOf(
   run: ActiveRun,
   { call, tool, targetRef, localCall }: PreparedCall,
-  signal: AbortSignal,
+  { signal, waiting }: CallLifetime,
 ): AgentToolContext {
   const { boundTargets, platformCapabilities } = run.checkpoint;
   const { executionRouter, knowledgeRouter } = run.dependencies;
@@ -256,42 +257,8 @@ function toolContextOf(
     executionRouter,
     knowledgeRouter,
     signal,
+    waiting,
     ...(localCall && { localCall }),
-  };
-}
-
-/** How long one call may go on. Whatever belongs to it ends with its signal, at the latest when the call is over. */
-class CallLifetime {
-  private readonly controller = new AbortController();
-  private readonly timer: NodeJS.Timeout;
-  private timedOut = false;
-
-  constructor(run: AbortSignal, timeoutMs: number) {
-    this.endWith(run);
-    this.timer = setTimeout(() => {
-      this.timedOut = !this.signal.aborted;
-      this.cancel();
-    }, timeoutMs).unref();
-  }
-
-  get signal(): AbortSignal {
-    return this.controller.signal;
-  }
-
-  /** Undefined while nothing has ended it. */
-  get end(): 'timed_out' | 'cancelled' | undefined {
-    if (!this.signal.aborted) return undefined;
-    return this.timedOut ? 'timed_out' : 'cancelled';
-  }
-
-  endWith(other: AbortSignal): void {
-    if (other.aborted) this.cancel();
-    else other.addEventListener('abort', this.cancel, { signal: this.signal });
-  }
-
-  readonly cancel = (): void => {
-    clearTimeout(this.timer);
-    this.controller.abort();
   };
 }
 

@@ -120,7 +120,8 @@ function refuseUnknownArguments({ parameters }: AgentToolDefinition, args: Recor
 /** With where they stand, such as `operations[0].regex`. */
 function unknownNames(schema: unknown, value: unknown, place = ''): string[] {
   if (!isPlainRecord(schema)) return [];
-  if (Array.isArray(value)) return value.flatMap((one, at) => unknownNames(schema.items, one, `${place}[${at}]`));
+  if (Array.isArray(value))
+    return value.flatMap((one, at) => unknownNames(schema.items, one, `${place}[${at}]`));
   const { properties, additionalProperties } = schema;
   if (!isPlainRecord(value) || !isPlainRecord(properties)) return [];
   return Object.entries(value).flatMap(([name, part]) => {
