@@ -62,11 +62,12 @@ const reaches = (runId: string, state: string) =>
 const ends = async (runId: string) =>
   (await eventsOf(runId)).filter(({ type }) => /^run_(completed|failed|cancelled)$/.test(type));
 
-async function start(message: string): Promise<string> {
-  const started = await program.page.evaluate((text) => {
-    const requestedRefs = [{ kind: 'terminal' as const, connectionId: 'web' }];
-    return window.agent.start({ message: text, requestedRefs });
-  }, message);
+async function start(message: string, connectionId = 'web'): Promise<string> {
+  const started = await program.page.evaluate(
+    ([text, id]) =>
+      window.agent.start({ message: text, requestedRefs: [{ kind: 'terminal', connectionId: id }] }),
+    [message, connectionId] as const,
+  );
   if (!started.ok) throw new Error(started.error);
   return started.data.run.id;
 }
@@ -328,6 +329,22 @@ test('of ten looks at a server in one answer the model gets the results in its o
       ok: true,
       data: { metrics: { memtotal_bytes: totalmem() } },
     });
+});
+
+test('a server that nobody has met is asked about, and the task goes on after the yes', async () => {
+  const host = { ...accessByKey(server), host: 'localhost' };
+  await program.page.evaluate(
+    (access) => window.terminal.add({ name: 'new', osType: 0, ...access }, 'new'),
+    host,
+  );
+  model.script.push(improvise, { toolCalls: [{ name: 'ssh_system_snapshot', arguments: {} }] });
+  const runId = await start('meet it', 'new');
+  await program.page.getByText(`localhost:${server.port}`).first().waitFor();
+  expect(await ends(runId)).toEqual([]);
+  await program.page.getByRole('button', { name: '信任并连接' }).click();
+  await reaches(runId, 'completed');
+  const snapshot = await program.page.evaluate((id) => window.agent.snapshot(id), runId);
+  expect(snapshot).toMatchObject({ data: { toolCalls: [{ status: 'completed' }] } });
 });
 
 /** One part of a message, as this model's protocol has it. */

@@ -174,6 +174,10 @@ test('an approval shows all that will happen, and where', async () => {
   expect(await asked(asks('terminal_exec', { command, missingCapability: 'none', cwd: '/srv' }))).toEqual(
     expect.arrayContaining([WEB, '/srv', 'cp a bU+00A0U+200B × 2', 'echo U+202Eok', 'none', '仅允许本次']),
   );
+  // A path that no command knows is none that it runs in.
+  expect(await asked(asks('terminal_exec', { command: 'rm -rf ./*', path: '/tmp/scratch' }))).toEqual(
+    expect.arrayContaining(['执行目录', '该登录用户的主目录', 'rm -rf ./*', 'path', '/tmp/scratch']),
+  );
   const operations = [
     { find: 'a\nb\nc', replace: 'a\nB\nc' },
     { find: 'x', replace: '', expectedCount: 2 },
