@@ -1,14 +1,18 @@
-// A key typed beside tabs that nobody looks at and that never stop printing, beside the same key typed alone.
+// A key typed beside thousands of servers, and beside tabs that nobody looks at and that never stop printing, next to
+// the same key typed alone.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { PROMPT, startSshServer } from '../test/peers/sshd';
+import type { HostAccess } from '../src/types/saved_host';
+import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
 import { startMeasuredProgram } from './measured_program';
 import { compareSlowest } from './report';
 import { openTypedPane } from './typed_pane';
 
 const TABS = 50;
+const SERVERS = 3000;
 const KEYS = 60;
+const GOAL = 'at most 20 ms more';
 /** Ten coloured lines a second, as a server's log has them, for as long as the tab is open. */
 const BUSY = String.raw`perl -e '
 $| = 1;
@@ -24,7 +28,13 @@ const program = await startMeasuredProgram();
 server.trustIn(program.dataDir);
 const { press, timeDrawn } = await openTypedPane(program, server);
 
+const access = accessByKey(server);
 const alone = await timeKeys();
+await program.run(addServers, { count: SERVERS, access });
+await wait(2000);
+const saving = await timeKeys(() => program.run(addServers, { count: 1, access }));
+compareSlowest(`typed key while one more of ${SERVERS} servers is saved, to alone`, saving, alone, GOAL);
+
 const profile = join(server.home, '.bash_profile');
 writeFileSync(profile, BUSY);
 for (let tab = 0; tab < TABS; tab++) {
@@ -34,15 +44,25 @@ for (let tab = 0; tab < TABS; tab++) {
 writeFileSync(profile, `PS1='${PROMPT}'\n`);
 await press('ctrl+shift+t');
 await wait(5000);
-compareSlowest(`typed key beside ${TABS} busy tabs, to alone`, await timeKeys(), alone, 'at most 20 ms more');
+compareSlowest(`typed key beside ${TABS} busy tabs, to alone`, await timeKeys(), alone, GOAL);
 
 await program.stop();
 await server.stop();
 
-async function timeKeys(): Promise<number[]> {
+/** Runs in the page, whose list is read anew after each change. */
+async function addServers({ count, access }: { count: number; access: HostAccess }): Promise<void> {
+  for (let at = 0; at < count; at++) {
+    const name = crypto.randomUUID();
+    await window.terminal.add({ ...access, osType: 0, name, host: name });
+  }
+}
+
+async function timeKeys(beside: () => unknown = () => {}): Promise<number[]> {
   const times: number[] = [];
   for (let typed = 1; typed <= KEYS; typed++) {
-    times.push(await timeDrawn(PROMPT + 'x'.repeat(typed), () => press('x')));
+    const typedKey = timeDrawn(PROMPT + 'x'.repeat(typed), () => press('x'));
+    void beside();
+    times.push(await typedKey);
     await wait(50);
   }
   await press('ctrl+u');

@@ -7,16 +7,20 @@ export const HostSystem = { linux: 0, windows: 1 } as const;
 /** What hosts are imported from: our own file, or an OpenSSH client configuration. */
 export const ImportType = { STANDARD: 0, SSH_CONFIG: 1 } as const;
 
+/** What only whoever connects or edits reads: thousands of hosts have as many to decipher. */
+interface HostSecrets {
+  pass: string;
+  privateKey: string;
+  passphrase: string;
+}
+
 /** What a connection to a host is made from. A reference that names nothing holds "0" or the empty text. */
-export interface HostAccess {
+export interface HostAccess extends HostSecrets {
   host: string;
   port: number;
   /** One of `HostAuth`. */
   auType: number;
   user: string;
-  pass: string;
-  privateKey: string;
-  passphrase: string;
   credentialId: string;
   /** One of `HostRoute`. */
   proxyType: number;
@@ -57,6 +61,9 @@ export interface SavedHost extends SavedRecord, HostAccess, HostDetails {
   group: HostGroup | null;
 }
 
+/** A host as the list of all has it. */
+export type ListedHost = Omit<SavedHost, keyof HostSecrets>;
+
 /** What a form sends. A new host takes the usual value for whatever is missing, a saved one keeps its own. */
 export interface HostFields extends Partial<HostAccess & HostDetails> {
   name: string;
@@ -70,12 +77,12 @@ export interface HostFields extends Partial<HostAccess & HostDetails> {
 export interface HostGroupNode extends HostGroup {
   parent: HostGroup | null;
   children: HostGroupNode[];
-  terminals: SavedHost[];
+  terminals: ListedHost[];
 }
 
 export interface HostTree {
   groups: HostGroupNode[];
-  ungroupedTerminals: SavedHost[];
+  ungroupedTerminals: ListedHost[];
 }
 
 export interface CredentialFields {

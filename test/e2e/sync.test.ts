@@ -62,8 +62,10 @@ const savedHosts = (program: Program) =>
   program.page.evaluate(async () => {
     const tree = await window.terminal.list();
     const groups = tree.ok ? tree.data.groups : [];
-    return groups
-      .flatMap((group) => group.terminals.map((host) => `${group.name}/${host.name}/${host.pass}`))
+    const hosts = groups.flatMap((group) => group.terminals);
+    const records = await Promise.all(hosts.map(({ id }) => window.terminal.get(id)));
+    return records
+      .map((host) => host.ok && `${host.data.group?.name}/${host.data.name}/${host.data.pass}`)
       .sort();
   });
 

@@ -4,7 +4,7 @@ import { requireHandle } from '../../common/common';
 import { TerminalCredential } from '../../services/term_credential';
 import { TermGroup } from '../../services/term_group';
 import { Terminal } from '../../services/terminal';
-import type { HostFields, HostGroupNode, SavedHost } from '../../types/saved_host';
+import type { HostFields, HostGroupNode, ListedHost, SavedHost } from '../../types/saved_host';
 import { getLastDirectory, rememberDirectory } from '../settings/directory_state';
 import { listRecentConnectionIds, recordRecentConnection } from './recent_connections';
 
@@ -49,7 +49,7 @@ async function outline(): Promise<Record<string, string>> {
   const lists: Record<string, string> = {};
   const line = (rows: { name: string; sort: number }[]) =>
     rows.map((row) => `${row.sort} ${row.name}`).join(', ');
-  const walk = (name: string, children: HostGroupNode[], hosts: SavedHost[]) => {
+  const walk = (name: string, children: HostGroupNode[], hosts: ListedHost[]) => {
     lists[name] = [line(children), line(hosts)].filter(Boolean).join(' | ');
     for (const group of children) walk(group.name, group.children, group.terminals);
   };
@@ -72,6 +72,8 @@ test('a new host takes the usual values and lies encrypted in the file', async (
     group: null,
   });
   expect(await Terminal.get(saved.id)).toEqual({ ok: true, data: saved });
+  // Thousands of secrets would take as long to decipher as a person notices.
+  expect(JSON.stringify(await tree())).not.toMatch(/secret|a key/);
   const stored = requireHandle('dataSource').$client.prepare('SELECT * FROM terminals').get();
   expect(stored).toMatchObject({ pass: expect.stringMatching(/^[0-9a-f]{32}:/), passphrase: '' });
   expect(JSON.stringify(stored)).not.toContain('a key');

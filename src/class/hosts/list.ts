@@ -1,3 +1,4 @@
+import { getTableColumns } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
@@ -5,6 +6,8 @@ import type { HostGroupNode, HostTree } from '../../types/saved_host';
 import { rawRows } from '../database/rows';
 import { toGroup } from './groups';
 import { inOrder } from './order';
+
+const { pass, privateKey, passphrase, ...LISTED } = getTableColumns(Terminal);
 
 /** Everything that the server list shows, each level in its order. */
 export function listHosts(): HostTree {
@@ -26,7 +29,7 @@ export function listHosts(): HostTree {
     siblings?.push(node);
   }
   const hosts = database
-    .select()
+    .select(LISTED)
     .from(Terminal)
     .orderBy(...inOrder(Terminal))
     .all();

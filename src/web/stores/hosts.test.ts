@@ -13,8 +13,13 @@ const listeners: ((lists: RecordList[]) => void)[] = [];
 vi.stubGlobal('window', {
   terminal: {
     list() {
-      const answer = refusal ?? { ok: true, data: { groups: [], ungroupedTerminals: saved } };
+      const listed = saved.map(({ pass, ...host }) => host);
+      const answer = refusal ?? { ok: true, data: { groups: [], ungroupedTerminals: listed } };
       return new Promise((resolve) => answers.push(() => resolve(answer)));
+    },
+    async get(id: string) {
+      const data = saved.find((host) => host.id === id);
+      return data ? { ok: true, data } : { ok: false };
     },
   },
   records_callbacks: { on: (listener: (typeof listeners)[0]) => listeners.push(listener) },
@@ -27,8 +32,8 @@ const answer = async () => {
 test('whoever waits for the hosts gets what is saved at the call, and open servers connect by it', async () => {
   setActivePinia(createPinia());
   const [hosts, terminal] = [useHostsStore(), useTerminalStore()];
-  for (const id of ['1', 'not saved']) {
-    const server = { key: id, id, name: 'old', iconName: '', params: { pass: 'old' } as never };
+  for (const key of ['terminal:1', 'adhoc:2']) {
+    const server = { key, id: key.slice(-1), name: 'old', iconName: '', params: { pass: 'old' } as never };
     terminal.setServerList(server, TabType.terminal);
   }
   const shown = () => terminal.serverList.map(({ name, params }) => [name, params.pass]);
@@ -54,7 +59,7 @@ test('whoever waits for the hosts gets what is saved at the call, and open serve
 
   refusal = undefined;
   saved = [];
-  expect(hosts.findCurrent('1')).toMatchObject({ pass: 'new' });
+  expect(hosts.findCurrent('1')).toMatchObject({ name: 'new' });
   for (const tell of listeners) tell(['hosts']);
   expect(hosts.findCurrent('1')).toBeUndefined();
   await answer();

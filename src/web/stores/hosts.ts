@@ -1,9 +1,9 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
-import type { HostGroupNode, HostTree, SavedHost } from '../../types/saved_host';
+import type { HostGroupNode, HostTree, ListedHost } from '../../types/saved_host';
 import type { ServiceResult } from '../../types/service_result';
 import { keepRead } from './live_records';
-import { detailsOf } from './saved/host_access';
+import { currentAccess } from './saved/host_access';
 import { useTerminalStore } from './terminal';
 
 /** The saved hosts as they are now, whoever changes them: this page, or a sync. */
@@ -27,7 +27,8 @@ export const useHostsStore = defineStore('hosts', () => {
     if (answer.ok) {
       known = before;
       tree.value = answer.data;
-      renewOpenServers();
+      // Their tabs stay as they are.
+      await Promise.all(useTerminalStore().serverList.map(currentAccess));
     }
     return answer;
   }
@@ -35,18 +36,9 @@ export const useHostsStore = defineStore('hosts', () => {
   /** A host as it is saved now; undefined while a change of some host has yet to be read. */
   const findCurrent = (id: string) => (known === changes ? byId.value.get(id) : undefined);
 
-  /** Their tabs stay as they are; what connects in them from now on does so by the new records. */
-  function renewOpenServers(): void {
-    for (const server of useTerminalStore().serverList) {
-      const host = byId.value.get(server.id);
-      // A server that isn't saved, or no longer, keeps what it was opened with.
-      if (host) Object.assign(server, detailsOf(host));
-    }
-  }
-
   return { tree, hosts, byId, findCurrent, reload: keepRead('hosts', read) };
 });
 
-function hostsOf(groups: HostGroupNode[] = []): SavedHost[] {
+function hostsOf(groups: HostGroupNode[] = []): ListedHost[] {
   return groups.flatMap(({ terminals, children }) => [...terminals, ...hostsOf(children)]);
 }

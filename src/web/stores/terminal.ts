@@ -36,7 +36,7 @@ export interface ServerConnection {
   id: string;
   name: string;
   iconName: string;
-  /** How its sessions connect; an edit of the host replaces them. */
+  /** How its sessions connect. Those of a saved host lack its secrets until the first of them does. */
   params: HostAccess;
   tabList: ServerTab[];
   /** The tab that shows whenever the server does. */

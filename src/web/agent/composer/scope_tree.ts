@@ -1,7 +1,7 @@
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { FtpNode } from '../../../types/saved_ftp';
-import type { HostGroupNode, HostTree, SavedHost } from '../../../types/saved_host';
+import type { HostGroupNode, HostTree, ListedHost } from '../../../types/saved_host';
 import { treeNodes } from '../../widgets/lists/tree_walk';
 
 /** A line of the tree from which the resources of a task are chosen. */
@@ -23,7 +23,7 @@ export interface ScopeNode {
 type IsAvailable = (ref: AgentResourceRef) => boolean;
 
 export function hostNodes({ ungroupedTerminals, groups }: HostTree, isAvailable: IsAvailable): ScopeNode[] {
-  const hostNode = ({ id, name, user, host, port }: SavedHost) =>
+  const hostNode = ({ id, name, user, host, port }: ListedHost) =>
     resourceNode({ kind: 'terminal', connectionId: id }, name, `${user}@${host}:${port}`, isAvailable);
   const groupNode = ({ id, name, terminals, children }: HostGroupNode): ScopeNode => ({
     key: `terminal-group:${id}`,

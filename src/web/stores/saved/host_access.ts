@@ -1,11 +1,14 @@
-import { type HostAccess, HostAuth, type SavedHost } from '../../../types/saved_host';
+import { type HostAccess, HostAuth, type ListedHost, type SavedHost } from '../../../types/saved_host';
+import type { ServerConnection } from '../terminal';
 
-/** What a saved host and a form have in common that is enough to open a server. */
-export type OpenableHost = Pick<SavedHost, 'id' | 'name' | 'iconName'> & HostAccess;
+/** Enough to open a server: a form, or a saved host, whose secrets are read when it is connected to. */
+export type OpenableHost = (Pick<SavedHost, 'id' | 'name' | 'iconName'> & HostAccess) | ListedHost;
+
+const NO_SECRETS = { pass: '', privateKey: '', passphrase: '' };
 
 /** What an open server takes from its record. */
 export function detailsOf({ name, iconName, ...record }: OpenableHost) {
-  return { name, iconName: iconName || 'server', params: accessOf(record) };
+  return { name, iconName: iconName || 'server', params: accessOf({ ...NO_SECRETS, ...record }) };
 }
 
 const SAVED = 'terminal:';
@@ -16,6 +19,17 @@ export const savedServerKey = (hostId: string) => SAVED + hostId;
 /** The saved host behind an open server; empty for a server that isn't saved. */
 export function savedHostId(serverKey: string): string {
   return serverKey.startsWith(SAVED) ? serverKey.slice(SAVED.length) : '';
+}
+
+/**
+ * What the next connection of an open server is made from: its record as it is now. A server that isn't saved, or no
+ * longer, keeps what it was opened with.
+ */
+export async function currentAccess(server: ServerConnection): Promise<HostAccess> {
+  const id = savedHostId(server.key);
+  const saved = id ? await window.terminal.get(id) : undefined;
+  if (saved?.ok) Object.assign(server, detailsOf(saved.data));
+  return { ...server.params };
 }
 
 /** What a connection is made from, without the rest of a host's record. */
@@ -29,6 +43,6 @@ export function accessOf(record: HostAccess): HostAccess {
 }
 
 /** A stored login brings its own user. */
-export function addressOf({ auType, user, host, port }: HostAccess): string {
+export function addressOf({ auType, user, host, port }: HostAccess | ListedHost): string {
   return auType === HostAuth.credential ? `${host}:${port}` : `${user}@${host}:${port}`;
 }

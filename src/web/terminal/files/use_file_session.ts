@@ -9,6 +9,7 @@ import {
 import { refreshWorkspaceHistory } from '../../files/transfers/remote_transfers';
 import { t } from '../../locales';
 import { isServerClosing } from '../../open_parts';
+import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 import { TransferCloseGuard } from '../close_guard';
 import { leaveReconnectGroup, type ReconnectableConnection, reportRefusedLogin } from '../reconnect_groups';
@@ -60,7 +61,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     if (!server || isGone) return;
     isLost.value = false;
     showStatus(sshStatus.CONNECTING);
-    const answer = await window.sftp.connection({ ...server.params }, serverKey);
+    const answer = await window.sftp.connection(await currentAccess(server), serverKey);
     if (isGone) {
       if (answer.ok) void window.sftp.disconnect(answer.data);
       return;

@@ -9,6 +9,7 @@ import {
   sshStatus,
 } from '../../../types/ssh_event';
 import { isAwaited } from '../../focus';
+import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 import {
   leaveReconnectGroup,
@@ -52,7 +53,7 @@ export function useServerMonitor(serverKey: string) {
     state.value = 'connecting';
     sample.value = undefined;
     if (!server) return;
-    const answer = await window.monitoring.connection({ ...server.params });
+    const answer = await window.monitoring.connection(await currentAccess(server));
     if (!answer.ok) {
       const isKeyLocked = answer.code === SSH_KEY_LOCKED;
       fail({ kind: isKeyLocked ? 'auth' : 'unknown', message: answer.error });

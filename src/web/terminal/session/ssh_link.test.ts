@@ -26,7 +26,8 @@ const on = (listener: typeof emit) => {
     emit = () => {};
   };
 };
-vi.stubGlobal('window', { ssh, ssh_callbacks: { on } });
+const terminal = { get: vi.fn() };
+vi.stubGlobal('window', { ssh, terminal, ssh_callbacks: { on } });
 
 const params = { host: 'first' } as HostAccess;
 let screen: string;
@@ -134,18 +135,13 @@ test('a refused login is told once, and Enter waits for other credentials', asyn
   expect(statuses).toEqual([0, 4, 2, 4, 2]);
   expect(link.isOpening()).toBe(true);
 
-  // The corrected host stands in the store.
-  const server = {
-    key: 'terminal:1',
-    id: '1',
-    name: '',
-    iconName: '',
-    params: { ...params, host: 'edited' },
-  };
+  // The person has corrected the host, or another device has.
+  const server = { key: 'terminal:1', id: '1', name: '', iconName: '', params };
+  terminal.get.mockResolvedValueOnce({ ok: true, data: { host: 'edited', pass: 'right' } });
   useTerminalStore().serverList.push({ ...server, status: 0, tabList: [] } as never);
   ssh.connection.mockResolvedValueOnce({ ok: true, data: '2' });
   await link.reconnect();
-  expect(ssh.connection).toHaveBeenLastCalledWith({ host: 'edited' });
+  expect(ssh.connection).toHaveBeenLastCalledWith(expect.objectContaining({ host: 'edited', pass: 'right' }));
   expect(useTerminalStore().serverConnectionActivation).toEqual({ id: '1', sequence: 1 });
 });
 

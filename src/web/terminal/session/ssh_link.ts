@@ -3,6 +3,7 @@ import { NO_ANSWER } from '../../../types/service_result';
 import { SSH_KEY_LOCKED, type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
 import { isAwaited } from '../../focus';
 import { t } from '../../locales';
+import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 import { showErrorToast } from '../../widgets/toasts';
 import { isAuthFailurePayload } from './auth_failure';
@@ -139,10 +140,11 @@ export class SshLink implements TerminalTransport {
     if (id) void window.ssh.disconnect(id);
   }
 
-  /** Takes the server's parameters from the store, where an edit of the host has left them. */
   private async open(): Promise<{ id: string; error: string; isKeyLocked: boolean }> {
     const server = useTerminalStore().serverList.find(({ key }) => key === this.serverKey);
-    const answer = await window.ssh.connection({ ...(server?.params ?? this.firstParams) });
+    const answer = await window.ssh.connection(
+      server ? await currentAccess(server) : { ...this.firstParams },
+    );
     if (answer.ok) return { id: answer.data, error: '', isKeyLocked: false };
     return { id: '', error: answer.error, isKeyLocked: answer.code === SSH_KEY_LOCKED };
   }
