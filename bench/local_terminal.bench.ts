@@ -62,7 +62,7 @@ function timeAlone(command: string | null): Promise<number> {
           prompted = true;
           if (command === null) {
             resolve(performance.now() - start);
-            terminal.close();
+            terminal.hangUp();
           } else {
             start = performance.now();
             terminal.write(command);

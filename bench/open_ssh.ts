@@ -35,7 +35,7 @@ export class OpenSshClient {
   }
 
   close(): void {
-    this.terminal.close();
+    this.terminal.hangUp();
   }
 
   private until(wanted: string): Promise<void> {

@@ -149,11 +149,11 @@ test('every shell of the machine starts in its folder, and the tab follows it', 
   for (const name of ['a', 'b']) expect(existsSync(join(folder, name))).toBe(false);
 });
 
-test('closing a tab ends all that it started and nothing of another', async () => {
+test('closing a tab ends its jobs and nothing of another', async () => {
   await start();
   const [closed, other] = [await openBusyTab(), await openBusyTab()];
   expect(await closed.close(false)).toEqual({ ok: true, data: null });
-  expect(alive(closed.pids)).toEqual([]);
+  await noneLeft(closed.pids);
   expect(alive(other.pids)).toHaveLength(2);
   expect((await closed.state()).exit).toMatchObject({ state: 'stopped', outputComplete: true });
 });
@@ -172,13 +172,18 @@ test('a reload leaves nothing behind', async () => {
   expect(list.data.filter(({ sessionId }) => ended.includes(sessionId))).toEqual([]);
 });
 
-test('a quit with many terminals leaves nothing behind', async () => {
+test('a quit with many terminals leaves nothing behind but what is meant to go on', async () => {
   await start();
   const tabs = await Promise.all(Array.from({ length: 20 }, openBusyTab));
+  const last = await openTab();
+  await last.type('nohup sleep 999 & echo "pid=$!."');
+  const lasting = Number(await last.read(/pid=(\d+)\./));
   const ended = once(program.process, 'exit');
   await program.page.evaluate(() => void window.app.exit());
   await ended;
-  expect(alive(tabs.flatMap(({ pids }) => pids))).toEqual([]);
+  await noneLeft(tabs.flatMap(({ pids }) => pids));
+  expect(alive([lasting])).toEqual([lasting]);
+  process.kill(lasting);
 });
 
 test('a killed program takes its terminals along', async () => {
@@ -189,18 +194,13 @@ test('a killed program takes its terminals along', async () => {
 });
 
 // Only root can start another user's program here.
-test.runIf(process.getuid?.() === 0)(
-  "another user's program ends with its tab when the close is forced",
-  async () => {
-    // A root program inside a terminal, with the parts exchanged: this program may not signal others.
-    await start({ through: ['setpriv', '--bounding-set=-kill', '--inh-caps=-kill', '--'] });
-    const tab = await openTab();
-    await tab.read(/(\$|#) $/);
-    await tab.type(`setpriv --reuid=65534 --clear-groups sh -c 'echo "pids=$PPID $$."; exec sleep 999'`);
-    const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
-    expect(await tab.close(false)).toMatchObject({ ok: false, code: 'LOCAL_OPERATION_TIMEOUT' });
-    expect(alive(pids)).toHaveLength(2);
-    expect(await tab.close(true)).toEqual({ ok: true, data: null });
-    await noneLeft(pids);
-  },
-);
+test.runIf(process.getuid?.() === 0)("another user's program ends with its tab", async () => {
+  // A root program inside a terminal, with the parts exchanged: this program may not signal others.
+  await start({ through: ['setpriv', '--bounding-set=-kill', '--inh-caps=-kill', '--'] });
+  const tab = await openTab();
+  await tab.read(/(\$|#) $/);
+  await tab.type(`setpriv --reuid=65534 --clear-groups sh -c 'echo "pids=$PPID $$."; exec sleep 999'`);
+  const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
+  expect(await tab.close(false)).toEqual({ ok: true, data: null });
+  await noneLeft(pids);
+});

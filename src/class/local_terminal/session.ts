@@ -43,7 +43,7 @@ const LOW_WATER = 64 * 1024;
 /** Only a shell that can't be held back gets here. */
 const HARD_LIMIT = 1024 * 1024;
 
-/** One shell in one pseudo-terminal, from the accepted start until all that it started is known to be gone. */
+/** One shell in one pseudo-terminal, from the accepted start until its end is confirmed. */
 export class LocalTerminalSession {
   private readonly state: LocalTerminalSnapshot;
   private readonly clock: TerminalClock;
@@ -183,7 +183,7 @@ export class LocalTerminalSession {
   }
 
   /**
-   * Ends the shell and all that it started; completes when that is confirmed. Output that is still on
+   * Ends the terminal; completes when that is confirmed. Output that is still on
    * its way is published, unless it is to be discarded; nobody waits for it to be drawn.
    */
   close(force: boolean, suppressEvents = false, discardOutput = false): Promise<void> {

@@ -112,7 +112,7 @@ export class LocalTerminalSessions {
     return this.find(context, sessionId).session.changeDirectory(path);
   }
 
-  /** Completes when the terminal and all that it started has ended, or its start is off. */
+  /** Completes when the terminal has ended, or its start is off. */
   async disconnect(context: LocalIpcContext, value: unknown): Promise<void> {
     const { target, force, discardOutput } = parseDisconnect(value);
     const intent =
@@ -138,7 +138,7 @@ export class LocalTerminalSessions {
       intent.cancel('LOCAL_OPERATION_CANCELED');
       if (intent.session) sessions.push(intent.session);
     }
-    await allClosed(sessions.map((session) => session.close(true, true)));
+    await allClosed(sessions.map((session) => session.close(false, true)));
     for (const [id, entry] of this.sessions) if (entry.owner === owner) this.sessions.delete(id);
     this.owners.delete(ownerKey(context));
   }

@@ -1,9 +1,6 @@
 import type { Disposable, LocalTerminalExit, LocalTerminalPty } from './types';
 
-/**
- * A terminal whose exit is told only when all that it started has ended too. How that is brought about
- * differs by platform.
- */
+/** A terminal whose exit is told only when its end is confirmed. How that is brought about differs by platform. */
 export abstract class GuardedPty implements LocalTerminalPty {
   protected exited: LocalTerminalExit | null = null;
   /** One attempt to end the terminal at a time. */

@@ -149,33 +149,31 @@ test('everything that a program has printed comes before its exit, also while th
   expect(seen.text.length).toBe(2_288_895);
 });
 
-/** A shell with a job that has left its session, and that no hang-up ends. */
-async function startStubbornJob() {
-  const shell = await startShell();
-  shell.pty.write(`sh -c 'setsid sh -c "trap : HUP; echo job=\\$\\$.; while :; do sleep 9; done"; :' &\r`);
-  await shell.waitFor(/job=\d+\./);
-  return { ...shell, job: Number(/job=(\d+)\./.exec(shell.seen.text)?.[1]) };
-}
-
-test('the exit waits for all that the shell has started', async () => {
-  const { pty, seen, job } = await startStubbornJob();
+test('a terminal that closes hangs up on its jobs, and lets live what is meant to go on', async () => {
+  const { pty, seen, waitFor } = await startShell();
+  const jobs = ['sleep 99 &', 'nohup sleep 99 &', 'sleep 99 & disown'];
+  for (const job of jobs) pty.write(`${job}\recho job=$!.\r`);
+  pty.write(`(setsid sh -c 'echo left; echo job=$$.; exec sleep 99' &)\r`);
+  await waitFor(/left\s+job=\d+\./);
+  const [plain = 0, ...lasting] = [...seen.text.matchAll(/job=(\d+)\./g)].map(([, pid]) => Number(pid));
+  pty.write('sleep 98\r');
+  await waitFor(/sleep 98\r\n/);
   pty.kill(false);
-  await new Promise((wait) => setTimeout(wait, 1700));
+  await until(() => expect(seen.exits).toHaveLength(1));
+  await until(() => expect(alive([plain])).toEqual([]));
+  expect(alive(lasting)).toEqual(lasting);
+  for (const pid of lasting) process.kill(pid);
+});
+
+test('a shell that ignores the hang-up ends by force', async () => {
+  const { pty, seen, waitFor } = await startShell();
+  pty.write(`exec sh -c 'trap "" HUP; echo de""af; while :; do sleep 0.1; done'\r`);
+  await waitFor('deaf');
+  pty.kill(false);
+  await new Promise((wait) => setTimeout(wait, 700));
   expect(seen.exits).toEqual([]);
   pty.kill(true);
   await until(() => expect(seen.exits).toHaveLength(1));
-  expect(alive([job])).toEqual([]);
-});
-
-test('force that is asked for just as a gentle end gives up still comes', async () => {
-  const endWithForceAfter = async (ms: number) => {
-    const { pty, seen } = await startStubbornJob();
-    pty.kill(false);
-    await new Promise((wait) => setTimeout(wait, ms));
-    pty.kill(true);
-    await until(() => expect(seen.exits).toHaveLength(1));
-  };
-  await Promise.all([1380, 1395, 1410, 1425, 1440].map(endWithForceAfter));
 });
 
 test('a large paste waits whole until the program reads it', async () => {

@@ -30,13 +30,13 @@ export interface LocalTerminalPty {
   /** The shell's folder, or null while it can't be told for certain. Absent on Windows. */
   readCwd?(): Promise<string | null>;
   onData(listener: (text: string) => void): Disposable;
-  /** Comes once, when all that the terminal started is known to have ended. */
+  /** Comes once, when the terminal is known to have ended: on Linux and macOS its shell, on Windows its console. */
   onExit(listener: (exit: LocalTerminalExit) => void): Disposable;
   onError(listener: (error: unknown) => void): Disposable;
   write(text: string): void;
   resize(cols: number, rows: number): void;
   pause(): void;
   resume(): void;
-  /** Asks for the end of the shell and of all it started. May deliver output and exit before it returns. */
+  /** Hangs up, and with force ends a shell that doesn't heed it. May deliver output and exit before it returns. */
   kill(force: boolean, discardOutput?: boolean): void;
 }

@@ -137,8 +137,15 @@ export class UnixTerminal {
     this.reader.resume();
   }
 
-  /** Hangs up on the program. */
-  close(): void {
+  /** What the program has printed so far is still handed over. */
+  hangUp(): void {
+    if (this.closed) return;
+    if (!this.reader.destroyed) this.readRest();
+    this.deliver();
+    this.close();
+  }
+
+  private close(): void {
     if (this.closed) return;
     this.closed = true;
     clearTimeout(this.pieceTimer);

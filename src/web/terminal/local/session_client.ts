@@ -146,7 +146,7 @@ export class LocalTerminalSessionClient {
     return answer.ok ? undefined : codeOf(answer);
   }
 
-  /** True when the shell and all that it started has ended. */
+  /** True when the shell has ended. */
   async disconnect(force = false, discardOutput = false): Promise<boolean> {
     const { run, state } = this;
     if (state.stopping) return false;
@@ -178,7 +178,7 @@ export class LocalTerminalSessionClient {
     this.destroyed = true;
     const { run } = this;
     this.run = undefined;
-    return !run || run.ended || (await this.close(run, true)).ok;
+    return !run || run.ended || (await this.close(run, false)).ok;
   }
 
   private close(
