@@ -32,3 +32,17 @@ test("the program's own data is closed to every tool that names a path, wherever
   expect(guard('file_rename', { oldPath: above, newPath: '/new' })).toBe('ask');
   expect(guard('file_list', { path: above })).toBeUndefined();
 });
+
+test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
+  ['file_rename', { oldPath: '/srv/junk', newPath: '/srv/shop.db', overwrite: true }, 'ask'],
+  ['file_rename', { oldPath: '/srv/new', newPath: '/srv/old' }, undefined],
+  ['ftp_write_guarded', { path: '/www/index.html', overwrite: true }, 'ask'],
+  ['ftp_upload_artifact', { path: '/www/index.html', overwrite: true }, 'ask'],
+  ['resource_copy', { sourcePath: '/a', destinationPath: '/b', overwrite: true }, 'ask'],
+  ['ftp_write_guarded', { path: '/www/new.html' }, undefined],
+  ['file_write_atomic', { path: '/etc/nginx/nginx.conf' }, undefined],
+  ['file_patch_atomic', { path: '/etc/nginx/sites-available/shop' }, undefined],
+  ['file_tail', { path: '/var/log/nginx/error.log' }, undefined],
+])('%s with %j: %s', (name, args, answer) => {
+  expect(guard(name, args)).toBe(answer);
+});

@@ -2,8 +2,10 @@
  * What no permission mode lets through by itself. It is asked before the table of modes, for servers, FTP and this
  * machine alike, and can only make an answer stricter. It alone knows which files matter more than others.
  */
+import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
+import { allowedAgentGrantScopes } from './tool_permissions';
 
 interface GuardedCall {
   tool: Pick<AgentTool, 'paths'>;
@@ -14,7 +16,18 @@ interface GuardedCall {
 export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
   const uses = pathsOf(call);
   if (closedPathOf(call) !== undefined) return 'deny';
-  return uses.some(({ path, use }) => holdsOwnFolder(path, use)) ? 'ask' : undefined;
+  const isGrave = uses.some(({ path, use }) => losesFile(call, use) || holdsOwnFolder(path, use));
+  return isGrave ? 'ask' : undefined;
+}
+
+/** How far a yes to the call may reach; undefined where its tool sets no limit. */
+export function grantScopesOf(
+  tool: AgentTool,
+  args: Record<string, unknown>,
+): readonly AgentGrantScope[] | undefined {
+  if (guardCall({ tool, arguments: args })) return ['once'];
+  const { definition, approvalScopes, localExecutionClass } = tool;
+  return allowedAgentGrantScopes(definition.name, args, approvalScopes, localExecutionClass);
 }
 
 /** The one by which the call would get at this program itself. */
@@ -33,6 +46,10 @@ function pathsOf({ tool: { paths }, arguments: args }: GuardedCall): UsedPath[] 
     return typeof path === 'string' && use !== 'no file' ? { path, use } : [];
   });
 }
+
+/** Who puts another file in the place of one without a copy has deleted it. */
+const losesFile = ({ arguments: { overwrite } }: GuardedCall, use: PathUse): boolean =>
+  use === 'replace' && overwrite === true;
 
 /** What becomes of a folder becomes of all that is in it; and a distribution's search knows nothing of this program. */
 function holdsOwnFolder(path: string, use: PathUse): boolean {

@@ -9,9 +9,9 @@ import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { callerSignal } from '../../page_document/caller';
 import { parseJson } from '../../parse_json';
 import { localAgentOwner } from '../machine/sessions/owner';
+import { grantScopesOf } from '../policy/guard';
 import { contextError, LocalAgentContextError } from '../policy/local_errors';
 import { hashLocalCall } from '../policy/local_hash';
-import { allowedLocalAgentGrantScopes } from '../policy/local_permissions';
 import type { AgentApprovalRow } from '../records/approval_store';
 import { AgentFileChangeStore } from '../records/file_changes';
 import type { AgentToolCallRow } from '../records/tool_call_store';
@@ -54,8 +54,7 @@ export function showLocalCall(
   try {
     if (args && tool && isAsAsked(row, target, tool, args)) {
       const localPreview = previewOf(row, target, args);
-      const scopes = allowedLocalAgentGrantScopes(tool.localExecutionClass, tool.approvalScopes);
-      if (localPreview) return { allowedGrantScopes: scopes, localPreview };
+      if (localPreview) return { allowedGrantScopes: [...(grantScopesOf(tool, args) ?? [])], localPreview };
     }
   } catch (error) {
     if (!(error instanceof LocalAgentContextError)) throw error;

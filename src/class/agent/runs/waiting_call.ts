@@ -10,15 +10,12 @@ import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { parseJson } from '../../parse_json';
 import { baselineAgentPolicy } from '../loop/calls/decide';
 import type { FrozenCall } from '../policy/frozen_call';
+import { grantScopesOf } from '../policy/guard';
 import { isLocalTarget } from '../policy/local_target';
 import { modeInForce } from '../policy/mode_in_force';
 import { holdsRedactionMark } from '../policy/redaction';
 import { isOfThisMachine, parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
-import {
-  allowedAgentGrantScopes,
-  assertAgentGrantScope,
-  hashAgentPermissionArguments,
-} from '../policy/tool_permissions';
+import { assertAgentGrantScope, hashAgentPermissionArguments } from '../policy/tool_permissions';
 import { agentStore } from '../records/agent_store';
 import type { AgentApprovalRow } from '../records/approval_store';
 import { toAgentApprovalDTO } from '../records/page_records';
@@ -66,7 +63,7 @@ export async function freezeAskedCall(
       : await freezeAsAsked(row);
   const { risk, approvalScopes, localExecutionClass } = tool;
   assertAgentGrantScope(risk, scope, row.toolName, call.arguments, localExecutionClass, approvalScopes);
-  const allowed = allowedAgentGrantScopes(row.toolName, call.arguments, approvalScopes, localExecutionClass);
+  const allowed = grantScopesOf(tool, call.arguments);
   if (allowed && !allowed.some((one) => one === scope))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
   return call;
@@ -103,7 +100,7 @@ export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry)
   const args = row.status === 'pending' ? askedArguments(row) : parseJson(row.arguments);
   if (!isPlainRecord(args) || tool?.localExecutionClass || (target && isOfThisMachine(target)))
     return toAgentApprovalDTO(row, []);
-  const scopes = allowedAgentGrantScopes(row.toolName, args, tool?.approvalScopes);
+  const scopes = tool && grantScopesOf(tool, args);
   return { ...toAgentApprovalDTO(row, scopes), arguments: args };
 }
 

@@ -114,6 +114,17 @@ test('a file that may be read may be read on, by each tool that reads files', ()
   expect(evaluate(search, { path: '/var/log/other.log' })).toBe('ask');
 });
 
+test('whatever puts a file in the place of another one is asked about each time, also in "auto"', () => {
+  const upload = tool('file_upload_artifact', 'write', { paths: { path: 'replace' } });
+  const place = { path: '/srv/shop.db', overwrite: true };
+  approve(upload, place, 'call_signature');
+  const decisions = AGENT_PERMISSION_MODES.map((permissionMode) =>
+    evaluate(upload, place, { permissionMode }),
+  );
+  expect(decisions).toEqual(['deny', 'ask', 'ask', 'allow']);
+  expect(evaluate(upload, { path: '/srv/new' }, { permissionMode: 'auto' })).toBe('allow');
+});
+
 test('an approval ends in time, and is noted as ended', () => {
   const restart = tool('service_restart', 'controlled');
   approve(restart, {}, 'tool_run');
