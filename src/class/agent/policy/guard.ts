@@ -5,6 +5,7 @@
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
+import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
 import { allowedAgentGrantScopes } from './tool_permissions';
 
 interface GuardedCall {
@@ -16,7 +17,9 @@ interface GuardedCall {
 export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
   const uses = pathsOf(call);
   if (closedPathOf(call) !== undefined) return 'deny';
-  const isGrave = uses.some(({ path, use }) => losesFile(call, use) || holdsOwnFolder(path, use));
+  const isGrave = uses.some(
+    ({ path, use }) => losesFile(call, use) || changesPower(path, use) || holdsOwnFolder(path, use),
+  );
   return isGrave ? 'ask' : undefined;
 }
 
@@ -51,9 +54,16 @@ function pathsOf({ tool: { paths }, arguments: args }: GuardedCall): UsedPath[] 
 const losesFile = ({ arguments: { overwrite } }: GuardedCall, use: PathUse): boolean =>
   use === 'replace' && overwrite === true;
 
-/** What becomes of a folder becomes of all that is in it; and a distribution's search knows nothing of this program. */
+const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'replace', 'entry', 'move']);
+/** What is done to a folder is done to all that is in it. */
+const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
+
+/** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
+const changesPower = (path: string, use: PathUse): boolean =>
+  (CHANGES.has(use) && runsOrLetsIn(path)) || (ON_THE_WHOLE.has(use) && holdsPowerfulFiles(path));
+
+/** A distribution's search knows nothing of this program. */
 function holdsOwnFolder(path: string, use: PathUse): boolean {
-  const reachesBelow =
-    use === 'entry' || use === 'move' || (use === 'search' && process.platform === 'win32');
+  const reachesBelow = ON_THE_WHOLE.has(use) || (use === 'search' && process.platform === 'win32');
   return reachesBelow && ownFolders().some((folder) => isWithin(folder, pathKey(path)));
 }
