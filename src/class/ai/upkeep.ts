@@ -4,6 +4,7 @@ import { requireHandle } from '../../common/common';
 import { AiProviderEntity } from '../../entity/ai_provider';
 import { AI_ENDPOINT_SOURCES, type AiAccountProviderTemplate } from '../../types/ai_provider';
 import { findRow, insertRow, updateRow } from '../database/rows';
+import { unreadableFields } from '../secrets/unreadable';
 import { getProtocolForAdapter, resolveProviderCapabilities } from './capabilities';
 import { resolveAccountProviderEndpoints } from './endpoints';
 import { allProviders, usableModels } from './saved_rows';
@@ -36,7 +37,8 @@ function settleBuiltinRows(): void {
   for (const provider of savedProviders()) {
     const { id, vendor, apiKey, builtin, remark, deletable } = provider;
     if (builtin !== 1 || isAccountProviderVendor(vendor)) continue;
-    if (apiKey && getBrandTemplate(vendor)) {
+    const isUsed = apiKey || unreadableFields(requireHandle('dataSource'), AiProviderEntity, id).length > 0;
+    if (isUsed && getBrandTemplate(vendor)) {
       const settled = { ...withBuiltinProviderTemplate(provider), remark, deletable, builtin: 0 };
       updateRow(requireHandle('dataSource'), AiProviderEntity, id, settled);
     } else {

@@ -4,7 +4,7 @@ import { newId, requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { recordFields } from '../../rules/changed_fields';
 import { insertRow } from '../database/rows';
-import type { QueuedChange } from './queue';
+import { isLegible, type QueuedChange } from './queue';
 
 /** A change as the cloud service numbers it and gives it out. */
 export interface CloudChange {
@@ -94,7 +94,7 @@ function readNotes(kind: 'sent' | 'failed'): CloudChange[] {
     .where(eq(CloudSyncNote.kind, kind))
     .orderBy(CloudSyncNote.serverSeq)
     .all();
-  return notes.map((one) => ({
+  return notes.filter(isLegible).map((one) => ({
     ServerSeq: one.serverSeq,
     ExtId: one.extId,
     TableName: one.tableName,

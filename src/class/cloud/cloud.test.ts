@@ -395,6 +395,32 @@ test('a command that an earlier release has sent as ciphertext, since it can’t
   expect(laptop.commands()).toEqual(['a=ls']);
 });
 
+test('a password that can’t be read outlasts a rename, and no device takes it for an empty one', async () => {
+  const [office, laptop] = await twoSignedIn();
+  office.do(() => addHost(SERVER, 'h'));
+  await office.push();
+  await laptop.pull();
+  const client = office.do(() => requireHandle('dataSource').$client);
+  const damaged = `${'ab'.repeat(16)}:${'cd'.repeat(16)}`;
+  client.prepare('UPDATE terminals SET pass = ?').run(damaged);
+  const rename = (pass: string) => office.do(() => updateHost('h', { ...SERVER, name: 'new', pass }));
+  const there = () => {
+    const { name, pass } = laptop.do(() => getHost('h'));
+    return `${name} ${pass}`;
+  };
+
+  rename('');
+  expect(client.prepare('SELECT name, pass FROM terminals').get()).toEqual({ name: 'new', pass: damaged });
+  expect((await office.push()).at(-1)).toMatchObject({ status: SyncStatus.error });
+  await laptop.pull();
+  expect(there()).toBe('old secret');
+
+  rename('typed again');
+  await office.push();
+  await laptop.pull();
+  expect(there()).toBe('new typed again');
+});
+
 test('settings travel by their own names', async () => {
   const [office, laptop] = await twoSignedIn();
   office.do(() => writeSetting('app.ui.language', 'en-US'));

@@ -84,7 +84,7 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting());
     const replaced = and(sameRecord, eq(CloudSync.action, action), notExists(laterGroupDeletion(tx)));
     const pointless = tx.delete(CloudSync).where(action === 'delete' ? sameRecord : replaced);
-    for (const earlier of pointless.returning({ value: CloudSync.value }).all()) {
+    for (const earlier of pointless.returning({ value: CloudSync.value }).all().filter(isLegible)) {
       const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);
       changed = before && changed && [...new Set([...before, ...changed])];
     }
@@ -142,8 +142,12 @@ export function queuedChanges(): QueuedChange[] {
     .from(CloudSync)
     .where(isWaiting())
     .orderBy(asc(CloudSync.seq))
-    .all();
+    .all()
+    .filter(isLegible);
 }
+
+/** A change that can't be decrypted any more must not hold up the others. */
+export const isLegible = ({ value }: { value: string }): boolean => value !== '';
 
 /** Grows with every change; undefined when there is nothing to send. */
 export function newestUnsent(): number | undefined {

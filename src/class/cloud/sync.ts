@@ -5,6 +5,8 @@ import { say } from '../../common/say';
 import { tellFailure } from '../../common/tell_failure';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import type { AppDatabase } from '../database/open';
+import { findRow } from '../database/rows';
+import { unreadableFields } from '../secrets/unreadable';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
 import { type CloudChange, changeOf, forgetSent, noteSent } from './changes';
@@ -13,7 +15,7 @@ import { Merge, retryFailed } from './merge';
 import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
 import { queueEverything } from './snapshot';
-import { syncedKinds } from './synced_records';
+import { syncedKind, syncedKinds } from './synced_records';
 import { noteAllUnknown, noteKnown, queueUnknown } from './unknown_records';
 
 /** So many changes share one write to the disk; then the program beside it gets its turn. */
@@ -169,7 +171,7 @@ export class RecordSync {
    */
   private async sendUnlessHeld(change: QueuedChange, held: Map<string, string>): Promise<string | undefined> {
     const cause = namedRecords(JSON.parse(change.value)).find((id) => held.has(id));
-    let refusal = cause && held.get(cause);
+    let refusal = cause ? held.get(cause) : tellUnreadable(change);
     if (refusal === undefined) {
       const reply = await this.send(change);
       if (reply.code === CloudCode.signedOut) throw new CodedError(reply.message, CloudCode.signedOut);
@@ -243,6 +245,14 @@ export const recordSync = lazy(
       sendToPage('sync', event),
     ),
 );
+
+/** Every device would take the empty text for the secret that is missing here. */
+function tellUnreadable({ tableName, extId, action }: QueuedChange): string | undefined {
+  const entity = action === 'insert' || action === 'update' ? syncedKind(tableName)?.entity : undefined;
+  if (!entity || unreadableFields(requireHandle('dataSource'), entity, extId).length === 0) return undefined;
+  const { name = '' } = findRow(requireHandle('dataSource'), entity, extId) as { name?: string };
+  return say('SYNC_SECRET_UNREADABLE', { name });
+}
 
 const failureOf = (reply: CloudReply) =>
   reply.code === CloudCode.signedOut ? SyncStatus.authorizationFailed : SyncStatus.error;

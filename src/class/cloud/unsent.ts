@@ -3,7 +3,7 @@ import { and, eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { type Change, changeOf, fieldsOf } from './changes';
-import { isWaiting } from './queue';
+import { isLegible, isWaiting } from './queue';
 import { findRecord } from './synced_records';
 import { toCloud } from './traveling_form';
 
@@ -12,7 +12,7 @@ const unsentOf = ({ TableName, ExtId }: Change) =>
 
 export function unsentChanges(change: Change): Change[] {
   const rows = requireHandle('dataSource').select().from(CloudSync).where(unsentOf(change)).all();
-  return rows.map(changeOf);
+  return rows.filter(isLegible).map(changeOf);
 }
 
 export function dropUnsent(change: Change): void {
@@ -24,7 +24,7 @@ export function giveWay(change: Change): void {
   if (change.Action === 'delete') dropUnsent(change);
   const database = requireHandle('dataSource');
   const settled = fieldsOf(change);
-  for (const row of database.select().from(CloudSync).where(unsentOf(change)).all()) {
+  for (const row of database.select().from(CloudSync).where(unsentOf(change)).all().filter(isLegible)) {
     const unsent = changeOf(row);
     const left = fieldsOf(unsent).filter((name) => !settled.includes(name));
     const isRow = eq(CloudSync.id, row.id);

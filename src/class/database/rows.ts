@@ -8,6 +8,8 @@ import {
 } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { localTime } from '../../common/local_time';
+import { isEncryptedText } from '../../entity/encrypted';
+import { unreadableFields } from '../secrets/unreadable';
 import { madeOnce } from './made_once';
 import type { Transaction } from './open';
 
@@ -23,15 +25,22 @@ export function insertRow<T extends Entity>(
   putRow(tx, entity, row, 'insert');
 }
 
-/** Changes the given fields of one row and its time of change. */
+/** Changes the given fields of one row and its time of change. An empty text leaves a secret that can't be read. */
 export function updateRow<T extends Entity>(
   tx: Transaction,
   entity: T,
   id: string,
   fields: Partial<Omit<InferInsertModel<T>, Times | 'id'>>,
 ): void {
+  const columns: Record<string, SQLiteColumn | undefined> = getTableColumns(entity);
+  const emptied = Object.entries(fields).flatMap(([name, value]) => {
+    const column = value === '' ? columns[name] : undefined;
+    return column && isEncryptedText(column) ? name : [];
+  });
+  const kept = emptied.length > 0 ? unreadableFields(tx, entity, id) : [];
+  const changed = Object.entries(fields).filter(([name]) => !emptied.includes(name) || !kept.includes(name));
   tx.update(entity)
-    .set({ ...fields, updatedTime: localTime() } as never)
+    .set({ ...Object.fromEntries(changed), updatedTime: localTime() } as never)
     .where(eq(entity.id, id))
     .run();
 }

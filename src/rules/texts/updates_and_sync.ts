@@ -82,6 +82,11 @@ export const UPDATES_AND_SYNC_TEXTS = {
   SYNC_PULL_DONE: ['拉取完成', 'All data received', '拉取完成'],
   SYNC_PUSHING: ['开始推送', 'Sending your data...', '開始推送'],
   SYNC_NOTHING_TO_PUSH: ['没有需要推送的数据', 'Nothing new to send', '沒有需要推送的資料'],
+  SYNC_SECRET_UNREADABLE: [
+    '“{name}”的密码无法读取，暂不同步。请重新输入密码。',
+    "The password of “{name}” can't be read, so it isn't synced. Enter it again.",
+    '“{name}”的密碼無法讀取，暫不同步。請重新輸入密碼。',
+  ],
   SYNC_PUSH_RUNNING: ['推送中...', 'Sending...', '推送中...'],
   SYNC_PUSH_DONE: ['推送完成', 'All data sent', '推送完成'],
 } as const;
