@@ -137,7 +137,9 @@ function actOf(event: KeyboardEvent): typeof lastAct {
   const { key, target, ctrlKey, altKey, metaKey } = event;
   // A shell has a use for every key that the program doesn't keep for itself.
   if (target instanceof Element && target.closest('.xterm')) {
-    return resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
+    // A paste may be answered by a question.
+    const isPaste = resolveShortcut(event, 'terminal.session') === 'session.paste';
+    return isPaste || resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
   }
   if (MOVES.has(key)) return 'look';
   if (ctrlKey || altKey || metaKey) return 'press';

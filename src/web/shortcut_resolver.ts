@@ -48,5 +48,11 @@ export function shortcutCombination(event: KeyPress): string {
 /** The id of the action that a key press stands for in a scope; empty when it is only a key. */
 export function resolveShortcut(event: KeyPress, scope: ShortcutScope): string {
   const action = actionByCombination.get(shortcutCombination(event));
+  if (!action && scope === 'terminal.session' && isBrowserPaste(event)) return 'session.paste';
   return action?.scope === scope ? action.id : '';
+}
+
+/** By these the browser would paste, and the whole page would wait for whoever has copied. */
+function isBrowserPaste({ code, ctrlKey, shiftKey, altKey, metaKey }: KeyPress): boolean {
+  return shiftKey && !altKey && !metaKey && code === (ctrlKey ? 'KeyV' : 'Insert');
 }

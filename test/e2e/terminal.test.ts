@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -44,22 +46,75 @@ async function paste(text: string): Promise<void> {
   await program.page.keyboard.press('Control+V');
 }
 
-test('a pasted megabyte arrives byte for byte, except that Windows line ends become Enter', async () => {
+test('a pasted megabyte arrives byte for byte, except that line ends become Enter', async () => {
   const text = Array.from({ length: 36_000 }, (_, at) => `line ${at} with 字 and \t tab\n`).join('');
   const file = join(server.home, 'pasted');
   for (const [pasted, arrived] of [
-    [text, text],
-    ['one\r\ntwo\nthree\r\n', 'one\rtwo\nthree\r'],
+    [text, text.replaceAll('\n', '\r')],
+    ['one\r\ntwo\nthree\r\n', 'one\rtwo\rthree\r'],
   ] as const) {
     await run(
       `stty raw -echo; echo rea""dy; head -c ${Buffer.byteLength(arrived)} > pasted; stty sane; echo do""ne`,
     );
     await shows('ready');
     await paste(pasted);
+    await program.page.getByRole('button', { name: '粘贴', exact: true }).click();
     await shows('done');
     expect(readFileSync(file, 'utf8') === arrived).toBe(true);
     await run('clear');
   }
+});
+
+test('no way to paste runs a line by itself', async () => {
+  const { page, display } = program;
+  const pasted = 'echo pas""ted-$((6*7))\necho sec""ond\n';
+  const question = page.getByRole('dialog', { name: '粘贴 2 行文字？' });
+  const byMenu = async () => {
+    await page.locator('.xterm-screen:visible').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '粘贴', exact: true }).click();
+  };
+  const byMouse = async () => {
+    const owner = spawn('xclip', ['-selection', 'primary'], {
+      env: { ...process.env, DISPLAY: display.name },
+    });
+    owner.stdin.end(pasted);
+    await once(owner, 'exit');
+    await page.locator('.xterm-screen:visible').click({ button: 'middle' });
+  };
+  const byKeys = ['Control+V', 'Control+Shift+V', 'Shift+Insert'].map(
+    (keys) => () => page.keyboard.press(keys),
+  );
+  const ways = [...byKeys, byMenu, byMouse];
+  await page.evaluate((copied) => navigator.clipboard.writeText(copied), pasted);
+  for (const [at, way] of ways.entries()) {
+    await letTimePass(page);
+    await way();
+    await shows(/echo sec""ond/);
+    await page.keyboard.press('Control+C');
+    await run(`clear; echo n""ext-${at}`);
+    await shows(`next-${at}`);
+    expect(await screen()).not.toMatch(/pasted-42/);
+  }
+
+  // This one doesn't know pasting.
+  await run('dash');
+  await shows(/^\$/m);
+  for (const way of ways) {
+    await letTimePass(page);
+    await way();
+    await question.waitFor();
+    await question.getByText('sec""ond').waitFor();
+    // Whoever types on says no.
+    if (way === byMouse) await question.getByRole('button', { name: '取消' }).click();
+    else await question.locator(':focus', { hasText: '取消' }).press('Space');
+    await question.waitFor({ state: 'detached' });
+  }
+  expect(await screen()).not.toMatch(/pasted-42/);
+  await letTimePass(page);
+  await page.keyboard.press('Control+V');
+  await question.getByRole('button', { name: '粘贴' }).click();
+  await shows(/second/);
+  await run('exit');
 });
 
 test('the shell knows the size of its terminal, and a line feed alone keeps the column', async () => {

@@ -18,6 +18,11 @@ export default {
     terminalDescription: 'Run commands and manage sessions',
     sftpDescription: 'Browse and transfer server files',
   },
+  paste: {
+    title: 'Paste text? Lines: {lines}',
+    warning: 'What runs here can’t tell a paste from typing: the end of each line acts as the Enter key.',
+    confirm: 'Paste',
+  },
   side: {
     localResources: 'Local resources',
     localDevice: 'This device',

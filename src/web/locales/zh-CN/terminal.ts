@@ -18,6 +18,11 @@ export default {
     terminalDescription: '执行命令与管理会话',
     sftpDescription: '浏览和传输服务器文件',
   },
+  paste: {
+    title: '粘贴 {lines} 行文字？',
+    warning: '正在运行的程序分不清粘贴和键入：每到行尾就相当于按下回车键。',
+    confirm: '粘贴',
+  },
   side: {
     localResources: '本机资源',
     localDevice: '本机',

@@ -16,6 +16,7 @@ import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
 import { freshStart } from './fresh_start';
 import { OutputFeed } from './output_feed';
+import { mayBeTyped } from './paste_question';
 import { type LinkScreen, SshLink } from './ssh_link';
 import { TerminalInput } from './terminal_input';
 import type { TerminalTransport } from './transport';
@@ -60,7 +61,8 @@ export class SshTerminalSession {
       this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
       this.transport = this.ssh;
     }
-    this.input = new TerminalInput(this.transport, readClipboard);
+    this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
+    element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => this.input.type(text));
     // The old form of the mouse's reports. Right of column 95 it holds bytes that would not arrive as such.
     this.emulator.onBinary((bytes) => {
@@ -283,7 +285,7 @@ export class SshTerminalSession {
     const handled =
       action === 'session.interrupt'
         ? this.emulator.hasSelection() && this.runShortcut('session.copy')
-        : this.runShortcut(action) || (!action && isBrowserPaste(event) && this.pasteMarked());
+        : this.runShortcut(action);
     if (handled) {
       event.preventDefault();
       event.stopPropagation();
@@ -291,9 +293,21 @@ export class SshTerminalSession {
     return !handled;
   }
 
-  private pasteMarked(): true {
-    void this.input.paste((text) => pasteInput(text, this.emulator.modes.bracketedPasteMode));
-    return true;
+  /** The browser pastes by itself what is selected, at a press of the middle button. */
+  private takePaste(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    const text = event.clipboardData?.getData('text/plain');
+    if (text) void this.input.paste(text);
+  }
+
+  private async readPaste(given?: string): Promise<string> {
+    const text = given ?? (await readClipboard());
+    const { emulator } = this;
+    // A program that has the screen for itself takes lines as text.
+    const isSafe = emulator.modes.bracketedPasteMode || emulator.buffer.active.type === 'alternate';
+    if (text === '' || !(isSafe || (await mayBeTyped(text)))) return '';
+    return pasteInput(text, emulator.modes.bracketedPasteMode);
   }
 
   /** False for an action that is not the terminal's own. */
@@ -317,11 +331,6 @@ export class SshTerminalSession {
     this.emulator.options.fontSize = size;
     this.resizeTerminal(0);
   }
-}
-
-/** By these the browser would paste, and the whole page would wait for whoever has copied. */
-function isBrowserPaste({ code, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): boolean {
-  return shiftKey && !altKey && !metaKey && code === (ctrlKey ? 'KeyV' : 'Insert');
 }
 
 function report(error: unknown): void {

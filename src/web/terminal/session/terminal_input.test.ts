@@ -153,7 +153,7 @@ const never = new Promise<string>(() => {});
 const late = (ms: number, text: string) => new Promise<string>((done) => setTimeout(() => done(text), ms));
 
 test.each<[string, () => Promise<string>, () => Promise<void>, string]>([
-  ['what follows a paste waits for it', () => late(1500, 'a\r\nb'), () => type(' c\r'), 'rm a\rb c\r'],
+  ['what follows a paste waits for it', () => late(1500, 'a b'), () => type(' c\r'), 'rm a b c\r'],
   [
     'after a paste that has failed nothing runs that was typed on',
     () => late(2000, ''),

@@ -16,9 +16,6 @@ const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
 /** In place of a prompt: a new password is wanted, or a yes. */
 const QUESTION = /[:：?？]$|[[(（](?:y|yes)\/(?:n|no)\b[^\])）]*[\])）]$/i;
 
-/** Windows ends lines with two characters, of which a program would see two ends. */
-const asTyped = (text: string) => text.replaceAll('\r\n', '\r');
-
 /**
  * What is on its way from the keys to a session. None of it reaches a shell that it wasn't typed for, nor one that
  * lacks what was to stand before it.
@@ -37,20 +34,22 @@ export class TerminalInput {
   /** When a paste has failed whose place in the line is empty now, or a question has come in place of a shell. */
   private gapSince: number | undefined;
   private readonly gate: PasteGate;
-  private pasted = asTyped;
+  /** What is to be pasted, unless it is the clipboard's text. */
+  private given: string | undefined;
 
   constructor(
     private readonly transport: TerminalTransport,
-    readClipboard: () => Promise<string>,
+    /** The given text or the clipboard's, in the form in which the session takes it; empty when it gets none. */
+    readPaste: (given?: string) => Promise<string>,
   ) {
     this.gate = new PasteGate({
-      read: readClipboard,
-      insert: (text) => this.send(this.pasted(text)),
+      read: () => readPaste(this.given),
+      insert: (text) => this.send(text),
       settled: (failed) => this.closePaste(failed),
     });
   }
 
-  /** Takes everything that the emulator sends: keys, its own pastes, answers to a program's queries. */
+  /** Takes everything that the emulator sends: keys, and answers to a program's queries. */
   type(text: string): void {
     if (text.startsWith(ESCAPE) && ANSWER.test(text.slice(1))) {
       this.post(text);
@@ -72,9 +71,9 @@ export class TerminalInput {
     else this.send(text);
   }
 
-  /** True when the clipboard's text went to the session, in the given form. */
-  paste(form = asTyped): Promise<boolean> {
-    this.pasted = form;
+  /** True when the given text, or else the clipboard's, went to the session. */
+  paste(given?: string): Promise<boolean> {
+    this.given = given;
     this.typedAt = performance.now();
     return this.gate.request();
   }
@@ -132,8 +131,8 @@ export class TerminalInput {
   private closePaste(failed: boolean): void {
     const text = this.behindPaste;
     this.behindPaste = '';
-    if (failed) this.gapSince = performance.now();
-    else this.send(text);
+    this.gapSince = failed ? performance.now() : undefined;
+    if (!failed) this.send(text);
   }
 
   private begin(): void {
