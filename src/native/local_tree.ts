@@ -1,34 +1,20 @@
-import { lstatSync, readlinkSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import { SftpTransferError } from '../class/transfer/errors';
-import {
-  checkedName,
-  checkedPath,
-  localMetadata,
-  MOST_LEVELS,
-  refuseUnsafe,
-  TreeStamp,
-  type TreeUse,
-} from '../class/transfer/tree_stamp';
+import { checkedName, checkedPath, MOST_LEVELS, refuseUnsafe } from '../class/transfer/tree_stamp';
 import { isBesideName } from '../common/beside_name';
-import { systemPath, textOfPath } from '../common/byte_names';
+import { systemPath } from '../common/byte_names';
 import { entriesIn } from './names';
 import type { Progress } from './operations';
 
 /** Takes some ten milliseconds. */
 const NEWS_EVERY = 1000;
 
-export interface TreeRequest {
-  root: string;
-  use: TreeUse;
-}
-
-/** Tells now and then that it goes on. */
-export async function stampTree({ root, use }: TreeRequest, { tell }: Progress<null>): Promise<string> {
-  const stamp = new TreeStamp();
+/** Fails when a folder holds what can't be sent. Tells now and then that it goes on. */
+export async function checkTree(root: string, { tell }: Progress<null>): Promise<void> {
   let seen = 0;
 
-  async function visit(folder: string, inTree: string, level: number): Promise<void> {
+  async function visit(folder: string, level: number): Promise<void> {
     if (level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
     for (const { name } of entriesIn(folder)) {
       if (isBesideName(name)) continue;
@@ -36,17 +22,12 @@ export async function stampTree({ root, use }: TreeRequest, { tell }: Progress<n
       const found = lstatSync(systemPath(path), { throwIfNoEntry: false });
       // Somebody was quicker.
       if (!found) continue;
-      const isLink = found.isSymbolicLink();
-      if (use === 'target') {
-        const link = isLink ? textOfPath(readlinkSync(systemPath(path), 'buffer')) : null;
-        stamp.add(join(inTree, name), localMetadata(found), link);
-      } else if (!isLink && !found.isFile() && !found.isDirectory()) refuseUnsafe();
+      if (!found.isSymbolicLink() && !found.isFile() && !found.isDirectory()) refuseUnsafe();
       seen += 1;
       if (seen % NEWS_EVERY === 0) await tell(null);
-      if (found.isDirectory()) await visit(path, join(inTree, name), level + 1);
+      if (found.isDirectory()) await visit(path, level + 1);
     }
   }
 
-  await visit(root, '', 0);
-  return stamp.toString();
+  await visit(root, 0);
 }

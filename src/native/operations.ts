@@ -13,7 +13,6 @@ import type { LocalFolder, LocalNode } from '../types/local_node';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 import type { PackEnd, PackRequest, UnpackRequest } from './archives';
 import type { CommandEnd, CommandNews, CommandRequest } from './command/messages';
-import type { TreeRequest } from './local_tree';
 import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
 
@@ -155,8 +154,8 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
   ): Promise<LocalFileSearchProgress>;
   /** The roots of all drives. */
   windowsDrives(): string[];
-  /** A text that differs when anything in the tree has changed. */
-  stampTree(request: TreeRequest, progress: Progress<null>): Promise<string>;
+  /** Fails when a folder holds what can't be sent. */
+  checkTree(root: string, progress: Progress<null>): Promise<void>;
   /** Whether there is something at a path, were it a link to nowhere. */
   hasPath(path: string): boolean;
   /** The number of files in an archived folder that can be unpacked safely. */

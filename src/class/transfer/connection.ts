@@ -1,5 +1,5 @@
 import type { AssertCurrent, TransferExecution, TransferOrder } from './execution';
-import type { Side } from './side';
+import type { RemoteSide } from './side';
 
 /** The person closes the connection, its line is lost, or the program ends. */
 export type ConnectionEnd = 'closed' | 'lost' | 'quit';
@@ -24,7 +24,7 @@ export interface TransferConnection {
   /** No page shows it: it ends with its work. */
   abandon(): void;
   /** The server's files, to be looked at. */
-  side(assertCurrent: AssertCurrent): Side;
+  side(assertCurrent: AssertCurrent): RemoteSide;
   /** Neither begins by itself. */
   send(order: TransferOrder): TransferExecution;
   fetch(order: TransferOrder): TransferExecution;

@@ -113,20 +113,22 @@ test.each<TransferDirection>(['upload', 'download'])(
       ['nothing', () => {}],
       ['a neighbour of the target', () => writeFileSync(join(to, 'into/other'), '')],
       ['the content', () => writeFileSync(file, 'longer text')],
-      ['a new target', () => mkdirSync(join(to, 'into/tree'))],
-      ['a file in the target', () => writeFileSync(join(to, 'into/tree/new'), '')],
+      ['a file that merely lies in the target', () => writeFileSync(join(to, 'into/tree/log'), 'more')],
+      ['a file that would be replaced', () => writeFileSync(join(to, 'into/tree/deep/file'), 'theirs')],
+      ['its content', () => writeFileSync(join(to, 'into/tree/deep/file'), 'theirs, changed')],
       ['the rights of its parent', () => chmodSync(join(to, 'into'), 0o751)],
     ];
     const noticed: string[] = [];
+    expect(await look(direction, 'tree', 'into/tree')).toMatchObject({ conflict: false, isDirectory: true });
+    mkdirSync(join(to, 'into/tree/deep'), { recursive: true });
     let last = await look(direction, 'tree', 'into/tree');
-    expect(last).toMatchObject({ conflict: false, isDirectory: true });
     for (const [what, change] of changes) {
       change();
       const next = await look(direction, 'tree', 'into/tree');
       if (next.stamp !== last.stamp) noticed.push(what);
       last = next;
     }
-    expect(noticed).toEqual(changes.slice(3).map(([what]) => what));
+    expect(noticed).toEqual(changes.slice(4).map(([what]) => what));
     expect(last.conflict).toBe(true);
   },
 );
@@ -144,5 +146,5 @@ test('a scan that is called off, or goes too deep, ends as such', async () => {
   await expect(scan).rejects.toThrow('SFTP_TRANSFER_CANCELED');
   const budget = { ioTimeoutMs: 10_000, maxOpenDirectories: 0 };
   const side = new SftpSide(session.files as RemoteFiles, () => {}, budget);
-  await expect(side.stampTree(item.sourcePath, 'source')).rejects.toThrow('SFTP_TRANSFER_LIMIT');
+  await expect(side.checkTree(item.sourcePath)).rejects.toThrow('SFTP_TRANSFER_LIMIT');
 });

@@ -1,6 +1,6 @@
 /** Looks at what a transfer would read and write, before it is queued and again before it writes. */
 import { constants } from 'node:fs';
-import { posix } from 'node:path';
+import { join, posix } from 'node:path';
 import pLimit from 'p-limit';
 import { isLocalFilePathWithin } from '../local/path';
 import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
@@ -8,7 +8,7 @@ import type { TransferConnection } from './connection';
 import { SftpTransferError, withTransferCode } from './errors';
 import type { AssertCurrent, PreparedTransferBatch, TransferInspection, TransferItem } from './execution';
 import { transferText } from './requests';
-import { LocalSide, type Side } from './side';
+import { LocalSide, type RemoteSide, type Side } from './side';
 import {
   localPaths,
   normalizeLocalTransferClaimTarget,
@@ -16,6 +16,7 @@ import {
   resolveSftpDownloadTarget,
   resolveSftpUploadTarget,
 } from './targets';
+import { TreeStamp } from './tree_stamp';
 import type { TransferDirection, TransferErrorCode } from './types';
 
 /** All paths of a request together. */
@@ -137,17 +138,43 @@ export function inspectSftpTransferTarget(
     const target = isLink ? await to.find(targetPath, 'through links') : itself;
     if (itself && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     if (target && direction === 'download') await local.requireAccess(targetPath, W_OK);
-    if (isDirectory && looksIntoSource) await treesInTurn(() => from.stampTree(sourcePath, 'source'));
+    if (isDirectory && looksIntoSource) await treesInTurn(() => from.checkTree(sourcePath));
 
     const stamp = JSON.stringify([
       source.kind,
       target?.metadata ?? null,
       // Its size and times change with the other items of a request, and with a transfer's own archive.
       [...parent.identity, await realParent, isLink && (await to.realPath(targetPath))],
-      isDirectory && target ? await treesInTurn(() => to.stampTree(targetPath, 'target')) : null,
+      isDirectory && target
+        ? await treesInTurn(() => stampReplaced(direction, { sourcePath, targetPath }, remote, local))
+        : null,
     ]);
     return { stamp, source: isDirectory ? null : source.metadata, conflict: target !== null, isDirectory };
   });
+}
+
+/**
+ * Differs as soon as something has changed that a folder would replace. What merely lies there, such as a log that grows,
+ * makes no difference.
+ */
+async function stampReplaced(
+  direction: TransferDirection,
+  { sourcePath, targetPath }: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
+  remote: RemoteSide,
+  local: LocalSide,
+): Promise<string> {
+  const isUpload = direction === 'upload';
+  const [here, there] = isUpload ? [sourcePath, targetPath] : [targetPath, sourcePath];
+  const stamp = new TreeStamp();
+  await remote.walk(there, async (theirs) => {
+    const path = join(here, theirs.inTree);
+    const ours = await local.find(path);
+    if (!ours) return false;
+    const [side, replaced] = isUpload ? [remote, theirs] : [local, { ...ours, path }];
+    stamp.add(theirs.inTree, replaced.metadata, replaced.isLink ? await side.readLink(replaced.path) : null);
+    return ours.kind === 'directory';
+  });
+  return stamp.toString();
 }
 
 /** A folder's archive is written there, and must not become part of itself. */

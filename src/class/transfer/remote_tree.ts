@@ -12,8 +12,6 @@ import {
   MOST_LEVELS,
   type NodeMetadata,
   refuseUnsafe,
-  TreeStamp,
-  type TreeUse,
 } from './tree_stamp';
 
 export interface ScanBudget {
@@ -52,23 +50,16 @@ export function askInTime({ ioTimeoutMs }: ScanBudget, assertCurrent: AssertCurr
 /** Seconds are all that the protocol tells of times. */
 export const remoteMetadata = (found: RemoteStats): NodeMetadata => contentOf(found, found.mtime);
 
-export async function stampRemoteTree(
+/** Fails when a folder holds what can't be fetched. */
+export async function checkRemoteTree(
   files: RemoteFiles,
   root: string,
-  use: TreeUse,
   assertCurrent: AssertCurrent,
   budget: ScanBudget,
-): Promise<string> {
-  const ask = askInTime(budget, assertCurrent);
-  const stamp = new TreeStamp();
-  await walkRemoteTree(files, root, ask, budget, async ({ path, inTree, attrs }) => {
-    const isLink = attrs.isSymbolicLink();
-    if (use === 'target') {
-      const link = isLink ? await ask(() => files.readLink(path)) : null;
-      stamp.add(inTree, remoteMetadata(attrs), link);
-    } else if (!isLink && !attrs.isFile() && !attrs.isDirectory()) refuseUnsafe();
+): Promise<void> {
+  await walkRemoteTree(files, root, askInTime(budget, assertCurrent), budget, ({ attrs }) => {
+    if (!attrs.isSymbolicLink() && !attrs.isFile() && !attrs.isDirectory()) refuseUnsafe();
   });
-  return stamp.toString();
 }
 
 export interface TreeEntry {
@@ -78,13 +69,13 @@ export interface TreeEntry {
   attrs: RemoteStats;
 }
 
-/** Shows all that is below a folder, a folder before what is in it. */
+/** Shows all that is below a folder, a folder before what is in it, unless `see` says that it doesn't matter. */
 export async function walkRemoteTree(
   files: RemoteFiles,
   root: string,
   ask: Ask,
   budget: ScanBudget,
-  see: (entry: TreeEntry) => Promise<void> | void,
+  see: (entry: TreeEntry) => Promise<unknown> | unknown,
 ): Promise<void> {
   await inParallel([{ path: root, inTree: '', level: 0 }], async ({ path, inTree, level }, found) => {
     if (level >= budget.maxOpenDirectories) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
@@ -95,8 +86,8 @@ export async function walkRemoteTree(
           path: checkedPath(posix.join(path, filename)),
           inTree: posix.join(inTree, filename),
         };
-        await see({ ...inner, attrs });
-        if (attrs.isDirectory()) found.push({ ...inner, level: level + 1 });
+        const matters = (await see({ ...inner, attrs })) !== false;
+        if (matters && attrs.isDirectory()) found.push({ ...inner, level: level + 1 });
       };
       await Promise.all(page.map(visit));
     }

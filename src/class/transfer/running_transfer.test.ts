@@ -260,7 +260,7 @@ test('a confirmed overwriting replaces files, and costs nothing when the source 
   expect(readFileSync(here, 'utf8')).toBe('new');
 });
 
-test('a folder merges into the one that the person agreed to overwrite', async () => {
+test('a folder merges into the one that the person agreed to overwrite, also while that is in use', async () => {
   for (const [folder, file, text] of [
     [local, 'both', 'new'],
     [local, 'mine', ''],
@@ -271,8 +271,11 @@ test('a folder merges into the one that the person agreed to overwrite', async (
     writeFileSync(join(folder, 'folder', file), text);
   }
   execFileSync('chown', ['-R', '--reference', server.home, remote]);
+  // A log that is in use there.
+  const writing = setInterval(() => appendFileSync(join(remote, 'folder/theirs'), 'more'), 5);
   expect(await transfer('upload', join(local, 'folder'), join(remote, 'folder'))).toEqual(DONE);
   expect(await transfer('download', join(remote, 'folder'), join(local, 'folder'))).toEqual(DONE);
+  clearInterval(writing);
   expect(readdirSync(join(local, 'folder'))).toEqual(['both', 'mine', 'theirs']);
   expect(readFileSync(join(local, 'folder/both'), 'utf8')).toBe('new');
 });

@@ -1,13 +1,13 @@
-import { access, lstat, stat } from 'node:fs/promises';
+import { access, lstat, readlink, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { systemPath } from '../../common/byte_names';
+import { systemPath, textOfPath } from '../../common/byte_names';
 import { realPathOf } from '../local/real_path';
 import { nativeHelper } from '../process/native_helper';
 import { nullWhenMissing } from './errors';
 import type { AssertCurrent } from './execution';
 import { kindOf, type NodeKind } from './node_kind';
 import { localPaths } from './targets';
-import { localMetadata, type NodeMetadata, type TreeUse } from './tree_stamp';
+import { localMetadata, type NodeMetadata } from './tree_stamp';
 import { localPieces, type ReadPiece } from './watch_source';
 
 export type Look = 'itself' | 'through links';
@@ -17,6 +17,19 @@ export interface Node {
   metadata: NodeMetadata;
   /** By which a directory is known again, whatever happens in it. */
   identity: (number | null)[];
+  isLink: boolean;
+}
+
+/** Something below a folder, from that on. */
+export interface NodeInTree extends Pick<Node, 'metadata' | 'isLink'> {
+  inTree: string;
+  path: string;
+}
+
+/** A server's files, as far as transfers look at them. */
+export interface RemoteSide extends Side {
+  /** Shows what is below a folder, a folder before what is in it; that is left out where `see` gives false. */
+  walk(root: string, see: (node: NodeInTree) => Promise<boolean>): Promise<void>;
 }
 
 /** The file system that a transfer reads, or the one that it writes. */
@@ -36,7 +49,9 @@ export abstract class Side {
   }
 
   abstract realPath(path: string): Promise<string>;
-  abstract stampTree(root: string, use: TreeUse): Promise<string>;
+  abstract readLink(path: string): Promise<string>;
+  /** Fails when a folder holds what can't be moved. */
+  abstract checkTree(root: string): Promise<void>;
   /** Gives a part of a file. */
   abstract piecesOf(path: string): ReadPiece;
   protected abstract look(path: string, how: Look): Promise<Node>;
@@ -60,6 +75,10 @@ export class LocalSide extends Side {
     return this.step(() => realPathOf(path));
   }
 
+  readLink(path: string): Promise<string> {
+    return this.step(async () => textOfPath(await readlink(systemPath(path), 'buffer')));
+  }
+
   async requireAccess(path: string, mode: number): Promise<void> {
     await this.step(() => access(systemPath(path), mode));
   }
@@ -69,7 +88,7 @@ export class LocalSide extends Side {
   }
 
   /** In the helper program, where thousands of files keep nobody waiting. */
-  async stampTree(root: string, use: TreeUse): Promise<string> {
+  async checkTree(root: string): Promise<void> {
     const stop = new AbortController();
     const onNews = () => {
       try {
@@ -79,9 +98,7 @@ export class LocalSide extends Side {
       }
     };
     try {
-      return await this.step(() =>
-        nativeHelper.read('stampTree', { root, use }, { signal: stop.signal, onNews }),
-      );
+      await this.step(() => nativeHelper.read('checkTree', root, { signal: stop.signal, onNews }));
     } catch (error) {
       throw stop.signal.aborted ? stop.signal.reason : error;
     }
@@ -93,6 +110,7 @@ export class LocalSide extends Side {
       kind: kindOf(found),
       metadata: localMetadata(found),
       identity: [found.mode, found.ino, found.dev],
+      isLink: found.isSymbolicLink(),
     };
   }
 }

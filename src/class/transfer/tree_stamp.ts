@@ -2,9 +2,6 @@ import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { SftpTransferError } from './errors';
 
-/** Of a source it only counts whether it can be sent; of a target, all that is in it. */
-export type TreeUse = 'source' | 'target';
-
 /** The root and so many levels, less one, below it. */
 export const MOST_LEVELS = 128;
 const MAX_NAME_LENGTH = 256;
