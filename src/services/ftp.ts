@@ -20,6 +20,7 @@ import {
 } from '../class/ftp/files';
 import { ftpSessions, openSavedFtp } from '../class/ftp/sessions';
 import { checkUpload, chooseUpload, upload } from '../class/ftp/uploads';
+import { stoppable, stopWork } from '../class/page_document/stoppable';
 import type { FtpRemoteItem } from '../types/ftp_session';
 import type { FtpAccess, FtpFields } from '../types/saved_ftp';
 import { answer, ServiceBase } from './base';
@@ -125,8 +126,13 @@ export class FtpOperator extends ServiceBase {
     return answer(() => createFtpFile(ftpId, remotePath, content));
   }
 
-  static delete(ftpId: string, remotePath: string, isDir: boolean) {
-    return answer(() => deleteFtp(ftpId, remotePath, isDir));
+  /** Can be stopped by the `workId` that the page gives it. */
+  static delete(ftpId: string, remotePath: string, isDir: boolean, workId?: string) {
+    return answer(() => stoppable(workId, (signal) => deleteFtp(ftpId, remotePath, isDir, signal)));
+  }
+
+  static stop(workId: string) {
+    return answer(() => stopWork(workId));
   }
 
   /** Also moves; a name that is taken is refused. */

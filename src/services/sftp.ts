@@ -1,3 +1,4 @@
+import { stoppable, stopWork } from '../class/page_document/stoppable';
 import { changePermissions, listUsers, readAttributes } from '../class/sftp/attributes';
 import { copyEntries, createEntry, deleteEntry, moveEntries, renameEntry } from '../class/sftp/changes';
 import { sftpClipboard } from '../class/sftp/clipboard';
@@ -64,12 +65,13 @@ export class Sftp extends ServiceBase {
     return answer(() => renameEntry(inSession(termId), oldName, newName));
   }
 
-  static delete(termId: string, filename: string) {
-    return answer(() => deleteEntry(inSession(termId), filename));
+  /** This and the next two can be stopped by the `workId` that the page gives them. */
+  static delete(termId: string, filename: string, workId?: string) {
+    return answer(() => stoppable(workId, (signal) => deleteEntry(inSession(termId), filename, signal)));
   }
 
-  static move(termId: string, srcs: string[], dest: string) {
-    return answer(() => moveEntries(inSession(termId), srcs, dest));
+  static move(termId: string, srcs: string[], dest: string, workId?: string) {
+    return answer(() => stoppable(workId, (signal) => moveEntries(inSession(termId), srcs, dest, signal)));
   }
 
   static copy(termId: string, srcs: string[], dest: string) {
@@ -150,8 +152,20 @@ export class Sftp extends ServiceBase {
     return answer(() => checkPaste(targetTermId, targetDirectory, nonce));
   }
 
-  static pasteClipboard(targetTermId: string, targetDirectory: string, nonce: string, items: PasteItem[]) {
-    return answer(() => paste(targetTermId, targetDirectory, nonce, items));
+  static pasteClipboard(
+    targetTermId: string,
+    targetDirectory: string,
+    nonce: string,
+    items: PasteItem[],
+    workId?: string,
+  ) {
+    return answer(() =>
+      stoppable(workId, (signal) => paste(targetTermId, targetDirectory, nonce, items, signal)),
+    );
+  }
+
+  static stop(workId: string) {
+    return answer(() => stopWork(workId));
   }
 
   static resolveTransferSource(query: TransferSourceQuery) {

@@ -34,16 +34,22 @@ export async function whileServerWorks<T>(work: Promise<T>, onLate = () => {}): 
   return work.finally(() => clearTimeout(timer));
 }
 
-/** Does the same to many things, one after the other, and says what became of each. */
+/** Does the same to many things, one after the other or several at once, and says what became of each. */
 export async function callEach<T>(
   items: readonly T[],
   nameOf: (item: T) => string,
   call: (item: T) => Promise<ServiceResult<unknown>>,
+  atOnce = 1,
 ): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
-  for (const item of items) {
-    const answer = await call(item);
-    results.push({ name: nameOf(item), result: answer.ok ? 1 : 0, error: answer.ok ? '' : answer.error });
-  }
+  // All of them take the next one from the same list.
+  const left = items.entries();
+  const work = async () => {
+    for (const [at, item] of left) {
+      const answer = await call(item);
+      results[at] = { name: nameOf(item), result: answer.ok ? 1 : 0, error: answer.ok ? '' : answer.error };
+    }
+  };
+  await Promise.all(Array.from({ length: atOnce }, work));
   return results;
 }

@@ -1,6 +1,16 @@
 /** Files on a real server, in the real window, as a person in a hurry works with them. */
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -15,9 +25,18 @@ let page: Page;
 let server: SshServer;
 let line: SlowLine;
 let folder: string;
+let tools: string;
 
 beforeAll(async () => {
-  [program, server] = await Promise.all([startProgram(), startSshServer()]);
+  // Whatever is called slow takes a server an hour to copy or to delete.
+  tools = mkdtempSync(join(tmpdir(), 'kv-slow-'));
+  chmodSync(tools, 0o755);
+  for (const tool of ['cp', 'rm']) {
+    const script = `#!/bin/sh\ncase "$*" in */slow*) sleep 3600;; esac\nexec /bin/${tool} "$@"\n`;
+    writeFileSync(join(tools, tool), script, { mode: 0o755 });
+  }
+  const config = [`SetEnv PATH=${tools}:/usr/bin:/bin`];
+  [program, server] = await Promise.all([startProgram(), startSshServer({ config })]);
   line = await startSlowLine(server.port, 40_000);
   page = program.page;
   server.trustIn(program.dataDir);
@@ -42,6 +61,7 @@ beforeAll(async () => {
 afterAll(async () => {
   line.close();
   await Promise.all([program.stop(), server.stop()]);
+  rmSync(tools, { recursive: true });
 });
 
 const pane = () => page.locator('.sftp-explorer .file-pane:visible');
@@ -226,6 +246,45 @@ test('files are copied and cut between folders, and deleted once that is confirm
   await page.keyboard.type('new');
   await expect.poll(() => pane().getByRole('row', { selected: true }).count()).toBe(0);
   await press('Escape');
+});
+
+test('while a folder is copied and another one deleted the pane works on, and each can be stopped', async () => {
+  mkdirSync(join(folder, 'docs/slow/inner'), { recursive: true });
+  mkdirSync(join(folder, 'docs/target'));
+  execFileSync('chown', ['-R', '--reference', server.home, join(folder, 'docs')]);
+  await pane().getByRole('button', { name: '刷新' }).click();
+  await row('slow').click();
+  await press('Control+c');
+  await row('target').dblclick();
+  await expect.poll(path).toBe(join(folder, 'docs/target'));
+  await press('Control+v');
+  const work = (text: string) => pane().locator('.work-line', { hasText: text });
+  await work('正在粘贴 1 项').waitFor();
+  await press('Alt+ArrowUp');
+  await row('slow').click();
+  await press('Delete');
+  await page.getByRole('button', { name: '确认删除' }).click();
+  await work('正在删除 1 项').waitFor();
+
+  await press('Control+Shift+n');
+  await page.keyboard.type('meanwhile');
+  await press('Enter');
+  await row('meanwhile').waitFor();
+  await row('meanwhile').click();
+  await press('Delete');
+  await page.getByRole('button', { name: '确认删除' }).click();
+  await row('meanwhile').waitFor({ state: 'detached' });
+
+  for (const text of ['正在粘贴', '正在删除']) {
+    await work(text).getByRole('button', { name: '终止' }).click();
+    await page.getByText(/已停止/).waitFor();
+    await work(text).waitFor({ state: 'detached' });
+  }
+  expect(existsSync(join(folder, 'docs/slow/inner'))).toBe(true);
+  expect(readdirSync(join(folder, 'docs/target'))).toEqual([]);
+  rmSync(join(folder, 'docs/slow'), { recursive: true });
+  rmSync(join(folder, 'docs/target'), { recursive: true });
+  await pane().getByRole('button', { name: '刷新' }).click();
 });
 
 test('files open where the login lands, unless a folder was chosen; paths may begin there', async () => {

@@ -239,14 +239,15 @@ export class FtpCommands {
   }
 
   /** With all that is in it; what links lead to stays. */
-  async removeDirectory(path: string): Promise<void> {
+  async removeDirectory(path: string, signal?: AbortSignal): Promise<void> {
     // Some servers list a link as the directory that it leads to. This removes the link, and no directory.
     if (await isAccepted(this.send(`DELE ${path}`))) return;
     // On Windows this does; elsewhere it works where there is nothing to list.
     if (await isAccepted(this.send(`RMD ${path}`))) return;
     for (const { name, isDirectory } of await this.list(path)) {
+      signal?.throwIfAborted();
       const inner = childPath(path, name);
-      if (isDirectory) await this.removeDirectory(inner);
+      if (isDirectory) await this.removeDirectory(inner, signal);
       else await this.send(`DELE ${inner}`);
     }
     await this.send(`RMD ${path}`);

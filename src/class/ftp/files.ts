@@ -85,13 +85,20 @@ export async function createFtpDirectory(ftpId: string, path: string): Promise<v
   await session.inTurn((commands) => commands.makeDirectory(fromRoot(path)));
 }
 
-export async function deleteFtp(ftpId: string, path: string, isDir: boolean): Promise<void> {
+/** What is left of a folder when the signal ends this stays. */
+export async function deleteFtp(
+  ftpId: string,
+  path: string,
+  isDir: boolean,
+  signal?: AbortSignal,
+): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(path, say('PATH_MISSING'));
   const target = fromRoot(path);
   await named(isDir ? say('FTP_FOLDER_NOT_DELETED') : say('FTP_FILE_NOT_DELETED'), () =>
     session.inTurn(async (commands) => {
-      if (isDir) await commands.removeDirectory(target);
+      signal?.throwIfAborted();
+      if (isDir) await commands.removeDirectory(target, signal);
       else await commands.send(`DELE ${target}`);
     }),
   );

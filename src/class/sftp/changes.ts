@@ -31,8 +31,8 @@ export async function renameEntry(onServer: OnServer, oldPath: string, newPath: 
   });
 }
 
-/** A directory goes with all that is in it, a link alone. */
-export async function deleteEntry(onServer: OnServer, path: string): Promise<void> {
+/** A directory goes with all that is in it, a link alone. What is left when the signal ends this stays. */
+export async function deleteEntry(onServer: OnServer, path: string, signal?: AbortSignal): Promise<void> {
   requirePath(path, say('PATH_MISSING'));
   requireNoRoot(path);
   await onServer(async (files, server) => {
@@ -42,12 +42,12 @@ export async function deleteEntry(onServer: OnServer, path: string): Promise<voi
     if (!entry.isDirectory()) throw new Refusal(say('FILE_KIND_UNSUPPORTED'));
     // A link on the way may lead back to the top.
     requireNoRoot(await files.realPath(path));
-    await removeTree(files, server, path);
+    await removeTree(files, server, path, signal);
   });
 }
 
-export const moveEntries = (onServer: OnServer, sources: string[], target: string) =>
-  eachInto(onServer, sources, target, 'cut');
+export const moveEntries = (onServer: OnServer, sources: string[], target: string, signal?: AbortSignal) =>
+  eachInto(onServer, sources, target, 'cut', signal);
 
 export const copyEntries = (onServer: OnServer, sources: string[], target: string) =>
   eachInto(onServer, sources, target, 'copy');
@@ -58,6 +58,7 @@ async function eachInto(
   sources: string[],
   target: string,
   operation: ClipboardOperation,
+  signal?: AbortSignal,
 ): Promise<{ results: PathResult[] }> {
   return onServer(async (files, server) => {
     if (!Array.isArray(sources) || sources.length === 0) throw new Refusal(say('SOURCE_PATH_MISSING'));
@@ -72,10 +73,11 @@ async function eachInto(
     for (const path of paths) {
       const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
       const error = await failureOf(async () => {
+        signal?.throwIfAborted();
         if (!(await files.findItself(path))) throw new Refusal(say('NO_SUCH_FILE'));
         if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
         const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
-        await placeEntry(files, server, item);
+        await placeEntry(files, server, item, signal);
       });
       results.push({ path, ok: error === '', error });
     }

@@ -55,13 +55,14 @@ export async function paste(
   directory: string,
   nonce: string,
   items: PasteItem[],
+  signal?: AbortSignal,
 ): Promise<{ operation: ClipboardOperation; results: PasteItemResult[] }> {
   requireItems(items);
-  if (!sftpClipboard().holdsCut(nonce)) return pasteItems(termId, directory, nonce, items);
+  if (!sftpClipboard().holdsCut(nonce)) return pasteItems(termId, directory, nonce, items, signal);
   if (movingCuts.has(nonce)) throw new CodedError(say('PASTE_RUNNING'), 'SFTP_CLIPBOARD_BUSY');
   movingCuts.add(nonce);
   try {
-    return await pasteItems(termId, directory, nonce, items);
+    return await pasteItems(termId, directory, nonce, items, signal);
   } finally {
     movingCuts.delete(nonce);
   }
@@ -78,7 +79,13 @@ function requireItems(items: unknown): void {
 
 type Step = PasteItem & PasteConflict;
 
-async function pasteItems(termId: string, directory: string, nonce: string, items: PasteItem[]) {
+async function pasteItems(
+  termId: string,
+  directory: string,
+  nonce: string,
+  items: PasteItem[],
+  signal?: AbortSignal,
+) {
   const context = await sftpClipboard().pasteContext(termId, directory, nonce);
   const { operation } = context.payload;
   const sources = items.map(({ sourcePath }) => sourcePath);
@@ -90,7 +97,7 @@ async function pasteItems(termId: string, directory: string, nonce: string, item
     throw targetChanged(say('PASTE_ASK_AGAIN', { targets }));
   }
 
-  const failures = await runSteps(context, steps);
+  const failures = await runSteps(context, steps, signal);
   if (operation === 'cut') {
     const moved = sources.filter((path) => !failures.has(path));
     await sftpClipboard().forgetMoved(nonce, moved);
@@ -100,11 +107,12 @@ async function pasteItems(termId: string, directory: string, nonce: string, item
 }
 
 /** Gives the failures by their sources. A page that goes away meanwhile leaves no half copies behind. */
-async function runSteps(context: PasteContext, steps: Step[]): Promise<Failures> {
+async function runSteps(context: PasteContext, steps: Step[], signal?: AbortSignal): Promise<Failures> {
   const closing = new AbortController();
-  const running = runInTurn(context, steps, closing.signal);
+  const stop = signal ? AbortSignal.any([signal, closing.signal]) : closing.signal;
+  const running = runInTurn(context, steps, stop);
   const done = context.session.startWork(() => {
-    closing.abort();
+    closing.abort(changed());
     return Promise.race([running, wait(UNDO_LIMIT_MS, undefined, { ref: false })]);
   });
   try {
@@ -117,7 +125,7 @@ async function runSteps(context: PasteContext, steps: Step[]): Promise<Failures>
 async function runInTurn(
   { payload, session }: PasteContext,
   steps: Step[],
-  closing: AbortSignal,
+  stop: AbortSignal,
 ): Promise<Failures> {
   const { operation } = payload;
   const failures: Failures = new Map();
@@ -126,8 +134,8 @@ async function runInTurn(
   if (!files) throw changed();
   for (const step of steps) {
     try {
-      if (closing.aborted) throw changed();
-      await placeEntry(files, session, { ...step, operation }, closing);
+      stop.throwIfAborted();
+      await placeEntry(files, session, { ...step, operation }, stop);
     } catch (error) {
       failures.set(step.sourcePath, error as SftpClipboardTransactionError);
     }

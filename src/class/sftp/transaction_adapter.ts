@@ -24,6 +24,14 @@ export function transactionAdapter(
   signal?: AbortSignal,
 ): TransactionAdapter & AsyncDisposable {
   const noted = new Map<string, NotedFile>();
+  /** What was stopped says why, and not that some command was. */
+  const run = async (command: string) => {
+    try {
+      return await server.run(command, { signal });
+    } catch (error) {
+      throw signal?.aborted ? signal.reason : error;
+    }
+  };
   const pathExists = async (path: string) => (await files.findItself(path)) !== null;
   const forget = (path: string) => {
     noted.get(path)?.forget();
@@ -61,7 +69,7 @@ export function transactionAdapter(
     async copyPath(sourcePath, newPath) {
       const [from, to] = [sourcePath, newPath].map(escapePath);
       if (operation === 'copy') {
-        await server.run(`cp -r -- ${from} ${to}`, { signal });
+        await run(`cp -r -- ${from} ${to}`);
         return;
       }
       // What couldn't be removed afterwards is refused before it is copied.
@@ -71,7 +79,7 @@ export function transactionAdapter(
       noted.set(mark, noteBeside(server.place, { kind: 'copy', path: mark }));
       // What moves keeps its owner, its rights and its times, also to another disk.
       const script = `touch ${escapePath(mark)} && ${changesSince(mark, sourcePath)} && cp -a -- ${from} ${to}`;
-      copied.changes = await server.run(script, { signal });
+      copied.changes = await run(script);
     },
     async renameNoReplace(path, newPath) {
       await files.rename(path, newPath);

@@ -13,17 +13,23 @@ import { escapePath } from './remote_path';
 const REQUESTS_AT_ONCE = 64;
 const MOUNTED = 'mounted';
 
-/** Also a file, or a link itself. */
-export async function removeTree(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {
+/** Also a file, or a link itself. The signal leaves what is still there. */
+export async function removeTree(
+  files: RemoteFiles,
+  server: OpenServer,
+  path: string,
+  signal?: AbortSignal,
+): Promise<void> {
   const found = await files.findItself(path);
   if (!found?.isDirectory()) return files.removeIfThere(path);
   try {
-    refuseMount(path, await server.run(unlessMounted(path, `rm -rf -- ${escapePath(path)}`)));
+    refuseMount(path, await server.run(unlessMounted(path, `rm -rf -- ${escapePath(path)}`), { signal }));
   } catch (error) {
     if (!isNotRun(error)) throw error;
-    await eachInTree(files, path, (entry, inner) =>
-      entry.attrs.isDirectory() ? files.removeDirectory(inner) : files.remove(inner),
-    );
+    await eachInTree(files, path, async (entry, inner) => {
+      signal?.throwIfAborted();
+      await (entry.attrs.isDirectory() ? files.removeDirectory(inner) : files.remove(inner));
+    });
     await files.removeDirectory(path);
   }
 }

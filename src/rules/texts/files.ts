@@ -1,4 +1,5 @@
 export const FILES_TEXTS = {
+  WORK_STOPPED: ['已停止', 'Stopped', '已停止'],
   FILE_PATH_MISSING: ['文件路径不能为空', "The file's path is missing", '檔案路徑不能為空'],
   FILE_GONE: ['文件不存在', 'This file no longer exists on the server', '檔案不存在'],
   USERS_UNREADABLE: ['获取用户信息失败', "The server's users can't be read", '獲取用戶資訊失敗'],

@@ -5,7 +5,7 @@ import type { OpenPart } from '../../open_parts';
 import type { FileColumn, FileRow } from '../file_rows';
 import type { FilePair, RemotePane } from '../pair/file_pair';
 import type { Question } from '../use_conflict_question';
-import type { FileBatch } from '../use_file_batch';
+import type { RemoteWork } from './use_remote_work';
 
 /** A file that something is to be done with. */
 export interface RemoteFile {
@@ -28,8 +28,7 @@ export interface BrowsedServer {
   calls: Readonly<Ref<RemoteCalls>>;
   folder: RemoteFolder;
   columns: Readonly<Ref<FileColumn[]>>;
-  /** Changes to many files, of which some may fail. */
-  batch: FileBatch;
+  work: RemoteWork;
   /** Tells the person how it went. */
   move(paths: string[], directory: string): Promise<unknown>;
   clipboard: RemoteClipboard;
@@ -60,7 +59,7 @@ interface FileCalls {
   /** A name that is taken is refused, here and by `rename`. */
   create(path: string, kind: 'directory' | 'file'): Promise<ServiceResult<unknown>>;
   rename(path: string, newPath: string): Promise<ServiceResult<unknown>>;
-  remove(file: RemoteFile): Promise<ServiceResult<unknown>>;
+  remove(file: RemoteFile, workId: string): Promise<ServiceResult<unknown>>;
   /** Gives its address; undefined when it can't be had, which the person has been told. */
   readPicture(path: string): Promise<string | undefined>;
 }
@@ -116,8 +115,8 @@ export interface RemoteTransfers {
   /** Something is being chosen. */
   isPreparing: Readonly<Ref<boolean>>;
   question: Readonly<Ref<Question | undefined>>;
-  /** What the server is asked to do with files meanwhile; empty where that has no name. */
-  work?: Readonly<Ref<string | undefined>>;
+  /** How many files are being looked at. */
+  checking?: Readonly<Ref<number>>;
   /** Rises when something has arrived in the directory that is shown. */
   arrivals: Readonly<Ref<number>>;
   uploadChosen(kind: 'files' | 'folders'): unknown;

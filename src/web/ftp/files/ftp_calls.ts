@@ -50,7 +50,7 @@ export function ftpCalls(sessionId: string): RemoteCalls {
         : ftpOperator.createFile(sessionId, path);
     },
     rename: (path, newPath) => ftpOperator.rename(sessionId, path, newPath),
-    remove: ({ path, kind }) => ftpOperator.delete(sessionId, path, kind === 'directory'),
+    remove: ({ path, kind }, workId) => ftpOperator.delete(sessionId, path, kind === 'directory', workId),
     async readPicture(path) {
       const picture = await answerOf(ftpOperator.previewImage(sessionId, path));
       return picture?.base64;

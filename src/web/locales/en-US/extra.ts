@@ -8,6 +8,11 @@ export default {
     moved: 'Moved {count} item | Moved {count} items',
     removed: 'Deleted {count} item | Deleted {count} items',
     pasted: 'Pasted {count} item | Pasted {count} items',
+    moving: 'Moving {count} item | Moving {count} items',
+    removing: 'Deleting {count} item | Deleting {count} items',
+    pasting: 'Pasting {count} item | Pasting {count} items',
+    stopped: 'Stopped',
+    stoppedAfter: 'Stopped: {done} of {count} done',
     uploaded: 'Upload complete',
     undecided: 'Has a conflict',
     oddName:

@@ -24,7 +24,6 @@ export default {
   add: 'Add',
   notUse: 'None',
   dataLoading: 'Loading data',
-  working: 'Working…',
   importing: 'Importing',
   serverStillWorks: 'The server has not finished yet. It goes on while you work elsewhere.',
   clipboardEmpty: 'The clipboard has no text to paste.',

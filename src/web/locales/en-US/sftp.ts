@@ -15,7 +15,6 @@ export default {
     busy: 'This cut and paste is already running. Try again shortly.',
     crossServerUnsupported:
       'Pasting between different servers is not supported yet and is planned for a later release',
-    partialFailure: 'Some files could not be pasted. Refresh the directory and try again.',
     failed: 'Failed to paste SFTP files',
   },
   table: {

@@ -24,7 +24,6 @@ export default {
   add: '添加',
   notUse: '暂不使用',
   dataLoading: '数据获取中',
-  working: '正在处理…',
   importing: '正在导入',
   serverStillWorks: '服务器尚未完成操作。操作会继续进行，您可以先处理其他工作。',
   clipboardEmpty: '剪贴板中没有可粘贴的文字',

@@ -14,7 +14,6 @@ export default {
     targetChanged: '粘贴目标已发生变化，请重新确认覆盖策略',
     busy: '该剪切粘贴正在执行，请稍后再试',
     crossServerUnsupported: '暂不支持在不同服务器之间粘贴，跨服务器传输将在后续版本提供',
-    partialFailure: '部分文件粘贴失败，请刷新目录后重试',
     failed: 'SFTP 文件粘贴失败',
   },
   table: {

@@ -24,7 +24,6 @@ export default {
   add: '新增',
   notUse: '暫不使用',
   dataLoading: '資料獲取中',
-  working: '正在處理…',
   importing: '正在匯入',
   serverStillWorks: '伺服器尚未完成操作。操作會繼續進行，您可以先處理其他工作。',
   clipboardEmpty: '剪貼簿中沒有可貼上的文字',

@@ -14,7 +14,6 @@ export default {
     targetChanged: '貼上目標已發生變化，請重新確認覆蓋策略',
     busy: '該剪下貼上正在執行，請稍後再試',
     crossServerUnsupported: '暫不支援在不同伺服器之間貼上，跨伺服器傳輸將在後續版本提供',
-    partialFailure: '部分檔案貼上失敗，請重新整理目錄後重試',
     failed: 'SFTP 檔案貼上失敗',
   },
   table: {

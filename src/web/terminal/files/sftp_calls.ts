@@ -28,7 +28,7 @@ export const sftpCalls = (sessionId: string) =>
     },
     create: (path, kind) => window.sftp.create(sessionId, path, kind === 'directory'),
     rename: (path, newPath) => window.sftp.rename(sessionId, path, newPath),
-    remove: ({ path }) => window.sftp.delete(sessionId, path),
+    remove: ({ path }, workId) => window.sftp.delete(sessionId, path, workId),
     readPicture: (path) => answerOf(window.sftp.previewImage(sessionId, path)),
     owners: {
       attributes: (path) => window.sftp.attr(sessionId, path),

@@ -1,9 +1,14 @@
-import { computed, onUnmounted, ref, shallowRef } from 'vue';
+import { computed, onUnmounted, shallowRef } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
-import { whileServerWorks } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import { type FilePair, noteCopy, pasteAcross } from '../../files/pair/file_pair';
-import { type Conflict, type ConflictReaders, useConflictQuestion } from '../../files/use_conflict_question';
+import type { RemoteWork } from '../../files/remote/use_remote_work';
+import {
+  type Chosen,
+  type Conflict,
+  type ConflictReaders,
+  useConflictQuestion,
+} from '../../files/use_conflict_question';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
@@ -21,7 +26,7 @@ interface FilePane {
   sessionId(): string;
   /** The one that the person is in, or on the way to. */
   directory(): string;
-  refresh(): void;
+  work: RemoteWork;
   /** Something was queued: its progress may be shown. */
   queued(): void;
 }
@@ -44,8 +49,6 @@ export function useFileTransfers(pane: FilePane) {
   /** What is being prepared, or waits for that: each with the number of its files, or 0 while they are being chosen. */
   const asked = shallowRef<{ count: number }[]>([]);
   let last: Promise<unknown> = Promise.resolve();
-  /** The server copies or moves files. */
-  const isPasting = ref(false);
   const { question, settle } = useConflictQuestion('sftp');
   let isGone = false;
   onUnmounted(() => {
@@ -147,28 +150,24 @@ export function useFileTransfers(pane: FilePane) {
     const readers = { arriving: remoteFacts(scene), standing: remoteFacts(scene) };
     const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items, readers) : [];
     if (!chosen?.length || !isStill(scene)) return;
-    isPasting.value = true;
-    const pasted = await whileServerWorks(
-      window.sftp.pasteClipboard(
-        scene.id,
-        scene.directory,
-        nonce,
-        chosen.map(({ path, replace }) => ({ sourcePath: path, allowOverwrite: replace })),
-      ),
+    // What is asked for next doesn't wait for it.
+    void finishPaste(scene, nonce, chosen);
+  }
+
+  async function finishPaste({ id, directory }: Scene, nonce: string, chosen: Chosen[]): Promise<void> {
+    const items = chosen.map(({ path, replace }) => ({ sourcePath: path, allowOverwrite: replace }));
+    const count = items.length;
+    const pasted = await pane.work.run(t('extra.files.pasting', { count }), (workId) =>
+      window.sftp.pasteClipboard(id, directory, nonce, items, workId),
     );
-    isPasting.value = false;
-    if (pasted.ok) showSuccessToast(t('extra.files.pasted', { count: chosen.length }));
+    if (pasted.ok) showSuccessToast(t('extra.files.pasted', { count }));
     else showClipboardError(pasted);
-    if (!isGone && scene.directory === pane.directory()) pane.refresh();
+    if (!isGone && directory === pane.directory()) pane.work.changes.value += 1;
   }
 
   return {
     isPreparing: computed(() => asked.value.length > 0),
-    work: computed(() => {
-      const checked = question.value ? 0 : asked.value.reduce((sum, { count }) => sum + count, 0);
-      if (checked > 0) return t('sftpFiles.checking', { count: checked });
-      return isPasting.value ? '' : undefined;
-    }),
+    checking: computed(() => (question.value ? 0 : asked.value.reduce((sum, { count }) => sum + count, 0))),
     question,
 
     uploadChosen(kind: 'files' | 'folders') {
@@ -258,7 +257,6 @@ const CLIPBOARD_TEXTS: Partial<Record<string, string>> = {
   SFTP_CLIPBOARD_TARGET_CHANGED: 'targetChanged',
   SFTP_CLIPBOARD_BUSY: 'busy',
   SFTP_CROSS_SERVER_UNSUPPORTED: 'crossServerUnsupported',
-  SFTP_CLIPBOARD_PARTIAL_FAILURE: 'partialFailure',
 };
 
 function showClipboardError({ code, error }: ServiceFailure): void {

@@ -1,0 +1,82 @@
+import { ref, shallowRef } from 'vue';
+import type { ServiceResult } from '../../../types/service_result';
+import { callEach } from '../../calls';
+import { t } from '../../locales';
+import type { OperationResult } from '../../widgets/dialogs/OperationResultDialog.vue';
+import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+
+/** Something that a server does with files. */
+export interface RunningWork {
+  id: string;
+  /** What it is. */
+  text: string;
+  stop(): void;
+}
+
+/** A change of many files, each by a call of its own. */
+interface Batch<Item> {
+  items: readonly Item[];
+  nameOf(item: Item): string;
+  call(item: Item, workId: string): Promise<ServiceResult<unknown>>;
+  /** Said while it runs, and where all could be changed. */
+  texts: { running: string; done: string };
+}
+
+export type RemoteWork = ReturnType<typeof useRemoteWork>;
+
+/** So many calls are on their way together: a far server's answers take their time. */
+const AT_ONCE = 8;
+
+/** What a pane's server is doing with files, while the person goes on with others. */
+export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
+  const running = shallowRef<readonly RunningWork[]>([]);
+  const results = ref<OperationResult[]>();
+  const changes = ref(0);
+
+  /** The server knows its part of the work by the id. */
+  async function run<T>(text: string, act: (workId: string, stop: AbortSignal) => Promise<T>): Promise<T> {
+    const id = crypto.randomUUID();
+    const control = new AbortController();
+    const one: RunningWork = {
+      id,
+      text,
+      stop() {
+        control.abort();
+        void stopOnServer(id);
+      },
+    };
+    running.value = [...running.value, one];
+    try {
+      return await act(id, control.signal);
+    } finally {
+      running.value = running.value.filter((other) => other !== one);
+    }
+  }
+
+  async function runEach<Item>({ items, nameOf, call, texts }: Batch<Item>): Promise<void> {
+    const stopped = { ok: false, error: t('extra.files.stopped') } as const;
+    const all = await run(texts.running, (id, stop) => {
+      const callUnlessStopped = async (item: Item) => {
+        const answer = stop.aborted ? stopped : await call(item, id);
+        return answer.ok || !stop.aborted ? answer : stopped;
+      };
+      return callEach(items, nameOf, callUnlessStopped, AT_ONCE);
+    });
+    const failed = all.filter(({ result }) => result === 0);
+    const [count, done] = [all.length, all.length - failed.length];
+    if (failed.length === 0) showSuccessToast(texts.done);
+    else if (failed.some(({ error }) => error !== stopped.error)) results.value = all;
+    else showErrorToast(t('extra.files.stoppedAfter', { done, count }));
+    changes.value += 1;
+  }
+
+  return {
+    running,
+    /** What became of many files, where some could not be changed: for an `OperationResultDialog`. */
+    results,
+    /** Rises when files have been changed that may be on screen. */
+    changes,
+    run,
+    runEach,
+  };
+}
