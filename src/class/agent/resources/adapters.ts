@@ -100,8 +100,10 @@ export class AgentExecutionAdapterRegistry<Adapter extends AgentExecutionAdapter
     capabilities,
     executorIds,
   }: Pick<BoundAgentResourceSnapshot, 'ref' | 'capabilities' | 'executorIds'>): void {
-    const served = executorIds.flatMap((id) => this.require(id, ref.kind).capabilities);
-    const missing = capabilities.filter((capability) => !served.includes(capability));
+    const adapters = executorIds.map((id) => this.require(id, ref.kind));
+    const missing = capabilities.filter(
+      (one) => !adapters.some((adapter) => adapter.capabilities.includes(one)),
+    );
     if (missing.length > 0) {
       const key = agentResourceRefKey(ref);
       throw new Error(`Agent resource ${key} has capabilities without an executor: ${missing.join(', ')}`);

@@ -98,10 +98,10 @@ class SavedConnectionProvider implements AgentResourceProvider {
     if (ref.kind !== this.kind) return undefined;
     const [found] = this.read(eq(TABLES[this.kind].id, ref.connectionId));
     const machine = machineOf(this.kind, ref.connectionId);
-    return found && machine !== undefined ? { ...found, machine } : found;
+    return found && structuredClone(machine === undefined ? found : { ...found, machine });
   }
 
-  /** Secrets stay where they are. */
+  /** Secrets stay where they are. Thousands share their facts, and a run gets its own. */
   private read(condition?: SQL): ResolvedAgentResource[] {
     const { kind, facts, isUsable } = this;
     const table = TABLES[kind];
@@ -115,7 +115,7 @@ class SavedConnectionProvider implements AgentResourceProvider {
       .map(({ id, name, host }) => ({
         ref: { kind, connectionId: id },
         label: name || host || id,
-        ...structuredClone(facts),
+        ...facts,
       }));
   }
 }
