@@ -7,6 +7,8 @@ export const sshStatus = {
   /** The session's channel was closed while the connection was up. */
   CHANNEL_DISCONNECTED: 3,
   ERROR: 4,
+  /** The line carries nothing. The session goes on: it is connected again as soon as something arrives. */
+  SILENT: 5,
 } as const;
 
 export type SshStatus = (typeof sshStatus)[keyof typeof sshStatus];

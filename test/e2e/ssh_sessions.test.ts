@@ -133,7 +133,7 @@ test.for<[string, () => HostAccess]>([
   },
 );
 
-test('with keepalive on, a server that stands still ends the session, and nothing of it is left', async () => {
+test('a server that stands still is told, and its session goes on with it', async () => {
   await program.page.evaluate(async () => {
     await window.settings.setTerminalKeepAliveInterval(1);
     await window.settings.setTerminalKeepAliveStatus(1);
@@ -143,9 +143,10 @@ test('with keepalive on, a server that stands still ends the session, and nothin
   const id = await open(accessByKey(frozen));
   await until(async () => expect(await textOf(id)).toContain(PROMPT));
   frozen.freeze();
-  await until(async () => expect(await statusesOf(id)).toHaveLength(3));
-  expect((await statusesOf(id)).at(-1)).toMatchObject({ status: 4, level: 'client-timeout' });
-  const later = await program.page.evaluate((session) => window.ssh.input(session, 'x'), id);
-  expect(later).toMatchObject({ ok: false, error: '未找到连接' });
+  await until(async () => expect((await statusesOf(id)).map(({ status }) => status)).toEqual([0, 1, 5]));
+  frozen.thaw();
+  await until(async () => expect((await statusesOf(id)).map(({ status }) => status)).toEqual([0, 1, 5, 1]));
+  await program.page.evaluate((session) => window.ssh.input(session, 'echo $((6 * 7))\r'), id);
+  await until(async () => expect(await textOf(id)).toContain('42\r\n'));
   await frozen.stop();
 });

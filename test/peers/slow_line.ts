@@ -7,6 +7,8 @@ export interface SlowLine {
   cut(): void;
   /** The same, but the server never hears of it, as when a laptop leaves its network. */
   vanish(): void;
+  /** Carries nothing for a while, and then what was sent meanwhile. */
+  rest(isResting: boolean): void;
   close(): void;
 }
 
@@ -16,11 +18,13 @@ const TICK_MS = 20;
 export async function startSlowLine(port: number, bytesPerSecond: number): Promise<SlowLine> {
   const sockets = new Set<Socket>();
   const ways: (() => void)[] = [];
+  let rests = false;
   const carry = (from: Socket, to: Socket) => {
     sockets.add(from);
     from.on('error', () => to.destroy()).on('close', () => to.destroy());
     let allowed = 0;
     const timer = setInterval(() => {
+      if (rests) return;
       const share = (bytesPerSecond * TICK_MS) / 1000;
       allowed = Math.min(allowed + share, 2 * share);
       const block = from.read(Math.min(Math.floor(allowed), from.readableLength));
@@ -51,6 +55,9 @@ export async function startSlowLine(port: number, bytesPerSecond: number): Promi
     cut,
     vanish() {
       for (const vanish of ways.splice(0)) vanish();
+    },
+    rest(isResting) {
+      rests = isResting;
     },
     close() {
       cut();

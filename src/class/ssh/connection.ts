@@ -214,6 +214,7 @@ export class SshConnection extends Connection<Client> {
     const client = startClient(options, serverHostKey, socket, events);
     // The library holds the socket until it listens itself, so nothing is lost to this listener.
     readInTurns(socket);
+    if (options.heard) socket.on('data', options.heard);
     return { client, destroy: () => socket.destroy() };
   }
 }

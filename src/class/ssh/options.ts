@@ -19,10 +19,12 @@ export interface SshConnectOptions extends Login {
   /** Opens the same way again when the server hung up while a person was being asked. */
   reopenTransport?: ((signal?: AbortSignal) => Promise<Duplex>) | undefined;
   trace?: ((line: string) => void) | undefined;
+  /** Called with whatever the server sends. */
+  heard?: (() => void) | undefined;
 }
 
 const HANDSHAKE_LIMIT_MS = 10_000;
-/** So many keepalive requests in a row may stay unanswered. */
+/** So many keepalive requests in a row may stay unanswered, but for a person's terminals. */
 const KEEPALIVE_COUNT_MAX = 3;
 
 /** Where a connection with these options leads, see `class/place`. */

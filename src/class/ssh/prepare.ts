@@ -19,6 +19,8 @@ export interface Caller {
   /** Without it an unusable address shows only in the connection. */
   checksAddress: boolean;
   keepsAlive: boolean;
+  /** Heartbeats that stay unanswered end nothing, neither here nor at the jump host. */
+  outlastsSilence?: boolean;
   /** Offers the password that a credential may hold beside its key. */
   offersSparePassword: boolean;
   /** See the options of that name. */
@@ -35,6 +37,9 @@ export const PERSON: Caller = {
   missingCredential: 'RECORD_GONE',
   missingJumpHost: 'HOST_GONE',
 };
+
+/** A person's terminal, with a command in it that nobody may end unasked. */
+export const TERMINAL: Caller = { ...PERSON, outlastsSilence: true };
 
 const AGENT: Caller = {
   checksAddress: true,
@@ -93,6 +98,7 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const options = baseOptions(host, port);
   if (caller.waiting) options.waiting = caller.waiting;
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
+  if (caller.outlastsSilence) options.keepaliveCountMax = Number.POSITIVE_INFINITY;
   if (auType !== HostAuth.credential) {
     if (!user) throw new HostMistake(say('USER_MISSING'));
     const key = auType === HostAuth.privateKey ? { privateKey, passphrase } : {};

@@ -69,7 +69,7 @@ export abstract class ServerSession<C extends { end(): void }> {
     this.disconnect();
   }
 
-  private sendStatus(status: SshStatus, message: string, level?: string): void {
+  protected sendStatus(status: SshStatus, message: string, level?: string): void {
     if (this.ended.aborted) return;
     const event: SshStatusEvent = { termId: this.id, type: 'status', status, message: `${message}\r\n` };
     if (level !== undefined) event.level = level;

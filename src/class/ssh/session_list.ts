@@ -5,7 +5,7 @@ import { reasonOf } from '../../common/tell_failure';
 import { Terminal } from '../../entity/terminal';
 import { type HostAccess, HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
-import { HostMistake, PERSON, prepareConnection } from './prepare';
+import { type Caller, HostMistake, PERSON, prepareConnection } from './prepare';
 import { LockedKeyError } from './private_key';
 import type { ServerSession } from './session';
 
@@ -15,12 +15,15 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
   /** Ends what is still being prepared. */
   private preparing = new AbortController();
 
-  constructor(private readonly Kind: new (id: string, ...details: Details) => Session) {}
+  constructor(
+    private readonly Kind: new (id: string, ...details: Details) => Session,
+    private readonly caller: Caller = PERSON,
+  ) {}
 
   /** Gives the session as soon as its handshake has begun; the rest arrives as events. */
   async open(fields: HostAccess, ...details: Details): Promise<Session> {
     const { signal } = this.preparing;
-    const options = await prepareConnection(fields, PERSON, signal);
+    const options = await prepareConnection(fields, this.caller, signal);
     if (signal.aborted) {
       options.transport?.destroy();
       throw new CodedError(say('CONNECTION_CANCELED'), 'SSH_CONNECTION_CANCELLED');

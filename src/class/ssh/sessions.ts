@@ -6,13 +6,13 @@ import { reasonOf } from '../../common/tell_failure';
 import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import { logIn } from './connection';
-import { PERSON, prepareConnection, requireAddress } from './prepare';
+import { PERSON, prepareConnection, requireAddress, TERMINAL } from './prepare';
 import { SessionList } from './session_list';
 import { TerminalSession } from './terminal_session';
 
 /** The interactive terminal sessions. */
 export const sshSessions = lazy(() => {
-  const sessions = new SessionList(TerminalSession);
+  const sessions = new SessionList(TerminalSession, TERMINAL);
   // No page is left that could show them.
   onLocalIpcInvalidated(() => sessions.closeAll());
   onQuit('SSH sessions', () => sessions.closeAll());

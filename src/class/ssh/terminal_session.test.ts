@@ -6,6 +6,7 @@ import {
   type ScriptedServer,
   startScriptedServer,
 } from '../../../test/peers/scripted_ssh';
+import { startSlowLine } from '../../../test/peers/slow_line';
 import { until } from '../../../test/peers/until';
 import type { SshEvent } from '../../types/ssh_event';
 import { knownHosts } from '../host_key/known_hosts';
@@ -133,4 +134,41 @@ test('output rests while the page has a mebibyte to show, and arrives whole thou
     expect(statuses()).toContain(2);
   });
   expect(arrived()).toBe(text.length);
+});
+
+test('a line that carries nothing is told and takes no keys, and the session goes on when it is back', async () => {
+  const typed: string[] = [];
+  const options = await serve({
+    shell(channel) {
+      channel.write('ready');
+      channel.on('data', (text: Buffer) => typed.push(String(text)));
+    },
+  });
+  const line = await startSlowLine(server.port, 1024 * 1024);
+  session.begin({ ...options, port: line.port, keepaliveIntervalMs: 100, keepaliveCountMax: 3 });
+  knownHosts().add({ host: options.host, port: line.port }, server.hostKey);
+  await until(() => expect(output()).toEqual(['ready']));
+  // Answered heartbeats say nothing.
+  await new Promise((turn) => setTimeout(turn, 500));
+  expect(statuses()).toEqual([0, 1]);
+  line.rest(true);
+  await until(() => expect(statuses()).toEqual([0, 1, 5]));
+  session.write('lost');
+  line.rest(false);
+  await until(() => expect(statuses()).toEqual([0, 1, 5, 1]));
+  session.write('kept');
+  await until(() => expect(typed).toEqual(['kept']));
+  line.close();
+});
+
+test('unanswered keys are followed by a heartbeat, whatever the setting', async () => {
+  const options = await serve({ shell: (channel) => channel.resume().write('ready') });
+  const line = await startSlowLine(server.port, 1024 * 1024);
+  knownHosts().add({ host: options.host, port: line.port }, server.hostKey);
+  session.begin({ ...options, port: line.port, keepaliveIntervalMs: 0 });
+  await until(() => expect(output()).toEqual(['ready']));
+  line.rest(true);
+  session.write('x');
+  await until(() => expect(statuses()).toEqual([0, 1, 5]));
+  line.close();
 });

@@ -4,6 +4,7 @@ import { say } from '../../common/say';
 import { type SshEvent, sshStatus } from '../../types/ssh_event';
 import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
+import { Heartbeat } from './heartbeat';
 import type { SshConnectOptions } from './options';
 import { ServerSession } from './session';
 import { ShellOutput } from './shell_output';
@@ -16,6 +17,8 @@ export class TerminalSession extends ServerSession<Client> {
   private shell: ClientChannel | null = null;
   private output: ShellOutput | null = null;
   private request: ShellRequest | undefined;
+  private heartbeat: Heartbeat | undefined;
+  private heartbeatMs = 0;
 
   constructor(id: string) {
     super(id, 'ssh', SshConnection);
@@ -30,12 +33,16 @@ export class TerminalSession extends ServerSession<Client> {
       request.readStep(line);
       tell(line);
     };
-    super.begin({ ...options, goesFirst: true, trace });
+    this.heartbeatMs = options.keepaliveIntervalMs;
+    const heard = () => this.heartbeat?.hear();
+    super.begin({ ...options, keepaliveIntervalMs: 0, goesFirst: true, trace, heard });
   }
 
-  /** Drops the text while the shell is not open. */
+  /** Drops the text while the shell is not open, and on a dead line: later it would meet what nobody has foreseen. */
   write(text: string): void {
-    if (this.shell?.writable) this.shell.write(text);
+    if (!this.shell?.writable || this.heartbeat?.isSilent) return;
+    this.shell.write(text);
+    this.heartbeat?.type();
   }
 
   /** False while the shell is not open. */
@@ -52,6 +59,7 @@ export class TerminalSession extends ServerSession<Client> {
 
   override disconnect(): void {
     super.disconnect();
+    this.heartbeat?.stop();
     this.shell?.close();
   }
 
@@ -64,6 +72,9 @@ export class TerminalSession extends ServerSession<Client> {
       // A key pressed while the server closes the channel fails, and says so by the close that follows.
       shell.on('error', () => {});
       shell.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
+      this.heartbeat = new Heartbeat(client, this.heartbeatMs, (isSilent) =>
+        isSilent ? this.sendStatus(sshStatus.SILENT, 'No answer') : this.opened(),
+      );
       this.opened();
       if (warning) this.send('data', `${warning}\r\n`);
     });

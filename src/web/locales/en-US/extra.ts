@@ -117,5 +117,7 @@ export default {
     connectingTarget: 'Target: {target}',
     connectingElapsed: '{seconds}s elapsed',
     connectingSlowHint: 'Still connecting. Check your network or the jump host.',
+    silent:
+      'The line doesn’t answer. Commands go on running on the server; keys are taken again once it is back.',
   },
 };

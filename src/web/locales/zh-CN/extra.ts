@@ -114,5 +114,6 @@ export default {
     connectingTarget: '目标：{target}',
     connectingElapsed: '已用 {seconds} 秒',
     connectingSlowHint: '仍在连接，请检查网络或跳板机是否正常。',
+    silent: '线路没有回应。命令仍在服务器上运行；线路恢复前不接收按键。',
   },
 } as const;

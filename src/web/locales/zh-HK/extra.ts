@@ -114,5 +114,6 @@ export default {
     connectingTarget: '目標：{target}',
     connectingElapsed: '已用 {seconds} 秒',
     connectingSlowHint: '仍在連線，請檢查網絡或跳板機是否正常。',
+    silent: '線路沒有回應。命令仍在伺服器上執行；線路恢復前不接收按鍵。',
   },
 };

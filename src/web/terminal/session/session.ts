@@ -101,6 +101,11 @@ export class SshTerminalSession {
     if (this.ssh) this.ssh.onConnectingChange = handler;
   }
 
+  /** The line to the server carries nothing any more, or something again. */
+  onSilenceChange(handler: (isSilent: boolean) => void): void {
+    if (this.ssh) this.ssh.onSilenceChange = handler;
+  }
+
   onAuthFailed(handler: () => void): void {
     if (this.ssh) this.ssh.onAuthFailed = handler;
   }

@@ -31,7 +31,10 @@ export class SshLink implements TerminalTransport {
   connecting = false;
   onConnectingChange: ((connecting: boolean) => void) | undefined;
   onAuthFailed: (() => void) | undefined;
+  onSilenceChange: ((isSilent: boolean) => void) | undefined;
   private connected = false;
+  /** The line carries nothing, and what would be typed now might reach the shell much later. */
+  private isSilent = false;
   private authFailed = false;
   /** An attempt that is not the latest has been given up. */
   private attempt = 0;
@@ -49,12 +52,12 @@ export class SshLink implements TerminalTransport {
   ) {}
 
   isReady(): boolean {
-    return this.id !== '' && this.connected;
+    return this.id !== '' && this.connected && !this.isSilent;
   }
 
   /** After a refused login the person changes the credentials first, which then starts the session. */
   isOpening(): boolean {
-    return this.connecting || this.authFailed;
+    return this.connecting || this.authFailed || this.isSilent;
   }
 
   isStarting(): boolean {
@@ -134,6 +137,7 @@ export class SshLink implements TerminalTransport {
     this.connected = false;
     this.keptEvents.clear();
     this.stopListening();
+    this.setSilent(false);
     this.setConnecting(false);
     this.onStatus(sshStatus.CONNECTING);
     this.screen.leave();
@@ -190,7 +194,8 @@ export class SshLink implements TerminalTransport {
 
   private receiveStatus(event: SshStatusEvent): void {
     this.onStatus(event.status);
-    if (event.status === sshStatus.CONNECTING) return;
+    this.setSilent(event.status === sshStatus.SILENT);
+    if (event.status === sshStatus.CONNECTING || this.isSilent) return;
     if (event.status === sshStatus.CONNECTED) {
       this.connected = true;
       this.screen.open();
@@ -209,6 +214,12 @@ export class SshLink implements TerminalTransport {
     this.setConnecting(false);
     this.onStatus(sshStatus.DISCONNECTED);
     this.screen.say(wasAlive && !this.authFailed ? reason + this.screen.retryLine() : reason);
+  }
+
+  private setSilent(isSilent: boolean): void {
+    if (isSilent === this.isSilent) return;
+    this.isSilent = isSilent;
+    this.onSilenceChange?.(isSilent);
   }
 
   private setConnecting(connecting: boolean): void {
