@@ -238,6 +238,18 @@ export class FtpCommands {
     }
   }
 
+  /** Where a directory lies when all links are followed, as far as the server tells; undefined where there is none. */
+  async realDirectory(path: string): Promise<string | undefined> {
+    try {
+      const { message } = await this.within(path, () => this.send('PWD'));
+      const [, told] = /"((?:[^"]|"")+)"/.exec(message) ?? [];
+      return told?.replaceAll('""', '"') ?? path;
+    } catch (error) {
+      if (error instanceof FTPError) return undefined;
+      throw error;
+    }
+  }
+
   /** With all that is in it; what links lead to stays. */
   async removeDirectory(path: string, signal?: AbortSignal): Promise<void> {
     // Some servers list a link as the directory that it leads to. This removes the link, and no directory.

@@ -79,3 +79,6 @@ export function requireResourceTarget(
     throw new Refusal('目标资源不属于当前 Agent 运行');
   return ref;
 }
+
+/** Of a path with a link in it: the model can name the real one, and that is what gets judged and approved. */
+export const leadsElsewhere = (real: string) => new Refusal(`路径经过符号链接，请改用真实路径：${real}`);

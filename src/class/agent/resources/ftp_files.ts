@@ -10,6 +10,7 @@ import { inMemory, storeFile } from '../../ftp/store_file';
 import { followOnServer } from '../../storage/server_drafts';
 import { FTP_ADAPTER } from './adapters';
 import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
+import { leadsElsewhere } from './file_input';
 import type { OperationTarget, RoutedAdapter } from './router';
 
 const TYPES = {
@@ -51,6 +52,7 @@ export const ftpFiles: RoutedAdapter = {
 
     read: (target, path, offset, limit) =>
       onSite(target, async (commands) => {
+        await requireRealPath(commands, path);
         const size = await commands.size(path);
         const refusal = `FTP 服务器不支持安全的分段读取；剩余文件大小超过单次上限 ${limit} 字节`;
         const bytes = offset < size ? await commands.read(path, limit, refusal, offset) : Buffer.alloc(0);
@@ -59,6 +61,7 @@ export const ftpFiles: RoutedAdapter = {
 
     mkdir: (target, path) =>
       onSite(target, async (commands) => {
+        await requireRealPath(commands, path);
         await commands.makeDirectory(path);
         return { path };
       }),
@@ -72,6 +75,8 @@ export const ftpFiles: RoutedAdapter = {
 
     rename: (target, oldPath, newPath, overwrite) =>
       onSite(target, async (commands) => {
+        // Of a link it is the link itself that gets another name.
+        for (const path of [oldPath, newPath]) await requireRealPath(commands, path, false);
         if (!(await commands.exists(oldPath))) throw new Refusal('旧路径不存在');
         const overwritten = await commands.exists(newPath);
         if (overwritten && !overwrite) throw new Refusal('新路径已存在；请明确提供 overwrite=true');
@@ -82,6 +87,7 @@ export const ftpFiles: RoutedAdapter = {
 
     delete: (target, path) =>
       onSite(target, async (commands) => {
+        await requireRealPath(commands, path, false);
         const found = await commands.find(path);
         const isDirectory = found ? found.isDirectory : await commands.isDirectory(path);
         await commands.send(`${isDirectory ? 'RMD' : 'DELE'} ${path}`);
@@ -111,6 +117,26 @@ async function onSite<T>(
   }
 }
 
+/** What was judged and approved is the text of a path, so it may lead nowhere else. */
+async function requireRealPath(commands: FtpCommands, path: string, isFollowed = true): Promise<void> {
+  if (path === '/') return;
+  // Folders that are missing are made on the way.
+  let folder = posix.dirname(path);
+  let real = await commands.realDirectory(folder);
+  for (; real === undefined && folder !== '/'; real = await commands.realDirectory(folder))
+    folder = posix.dirname(folder);
+  // To some servers capitals make no difference.
+  if (real !== undefined && real.toLowerCase() !== folder.toLowerCase())
+    throw leadsElsewhere(posix.join(real, posix.relative(folder, path)));
+  const link = isFollowed && folder === posix.dirname(path) ? await linkAt(commands, path) : undefined;
+  if (link !== undefined) throw leadsElsewhere(posix.resolve(folder, link));
+}
+
+async function linkAt(commands: FtpCommands, path: string): Promise<string | undefined> {
+  const found = await commands.find(path).catch(() => undefined);
+  return found?.isSymbolicLink ? found.link : undefined;
+}
+
 function describe({ name, type, size, modifiedAt, rawModifiedAt, permissions, link }: FileInfo) {
   return {
     ...{ name, type: TYPES[type], sizeBytes: size, rawModifiedAt },
@@ -125,6 +151,7 @@ function describe({ name, type, size, modifiedAt, rawModifiedAt, permissions, li
 function put(target: OperationTarget, path: string, content: NewContent, overwrite: boolean) {
   return onSite(target, async (commands) => {
     const { bytes, exists, isNoFile } = content;
+    await requireRealPath(commands, path);
     const overwritten = await commands.exists(path);
     if (overwritten && !overwrite) throw new Refusal(exists);
     // Of what no listing shows, nothing more is known.

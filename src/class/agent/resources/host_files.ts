@@ -1,14 +1,16 @@
+import { posix } from 'node:path';
 import { CodedError, Refusal } from '../../../common/errors';
 import type { OpenServer } from '../../server/open_server';
-import type { RemoteFiles } from '../../server/remote_files';
+import { isRefused, type RemoteFiles } from '../../server/remote_files';
 import type { RemoteStats } from '../../server/remote_stats';
 import { readEntries } from '../../server/thread/directory_listing';
 import { contentOf, putFile } from '../../sftp/put_file';
 import { swap } from '../../sftp/take_place';
 import { followOnServer } from '../../storage/server_drafts';
+import { isOwnPath } from '../policy/own_folders';
 import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
 import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
-import { octal } from './file_input';
+import { leadsElsewhere, octal } from './file_input';
 import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
@@ -27,6 +29,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
 
     list: (target, path) =>
       onHost(target, async (files) => {
+        const place = await realPathOf(files, path);
+        if (isOwnPath(place)) throw new Refusal(`此路径属于本程序自身，任何工具都不能访问：${place}`);
         const entries: object[] = [];
         for await (const found of readEntries(files, path))
           entries.push(
@@ -48,7 +52,11 @@ export const remoteLinuxSftp: RoutedAdapter = {
         return filePage({ path, offset, limit }, found.size, bytes, 'SFTP 文件包含二进制内容');
       }),
 
-    mkdir: (target, path) => onHost(target, (files) => files.makeDirectory(path)),
+    mkdir: (target, path) =>
+      onHost(target, async (files) => {
+        await requireRealPath(files, path);
+        await files.makeDirectory(path);
+      }),
 
     writeText: (target, path, text, overwrite) => put(target, path, newText(text), overwrite),
 
@@ -59,6 +67,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
 
     rename: (target, oldPath, newPath, overwrite) =>
       onHost(target, async (files, server) => {
+        // Of a link it is the link itself that gets another name.
+        for (const path of [oldPath, newPath]) await requireRealPath(files, path, false);
         const moved = await files.findItself(oldPath);
         if (!moved) throw new Refusal('旧路径不存在');
         const replaced = await files.findItself(newPath);
@@ -85,6 +95,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
 
     chmod: (target, path, mode) =>
       onHost(target, async (files) => {
+        await requireRealPath(files, path);
         const found = await files.stat(path);
         // A shared folder stays one: nobody has asked for anything else, and no tool could bring it back.
         const kept = found.isDirectory() ? found.mode & SPECIAL_BITS : 0;
@@ -121,6 +132,21 @@ function describe(stats: RemoteStats) {
   return { sizeBytes, mode, uid, gid, atime, mtime, ...kind };
 }
 
+/** What was judged and approved is the text of a path, so it may lead nowhere else. */
+async function requireRealPath(files: RemoteFiles, path: string, isFollowed = true): Promise<void> {
+  const place = posix.join(await realPathOf(files, posix.dirname(path)), posix.basename(path));
+  const isLink = isFollowed && (await files.findItself(place))?.isSymbolicLink();
+  const real = isLink ? await realPathOf(files, place) : place;
+  if (real !== path) throw leadsElsewhere(real);
+}
+
+/** Where there is nothing, or nobody may look, the request itself fails. */
+const realPathOf = (files: RemoteFiles, path: string): Promise<string> =>
+  files.realPath(path).catch((error) => {
+    if (isRefused(error)) return path;
+    throw error;
+  });
+
 /** Servers may give less than they are asked for. */
 async function readPart(files: RemoteFiles, path: string, offset: number, length: number): Promise<Buffer> {
   const pieces: Buffer[] = [];
@@ -140,6 +166,7 @@ async function readPart(files: RemoteFiles, path: string, offset: number, length
 function put(target: OperationTarget, path: string, content: NewContent, overwrite: boolean) {
   return onHost(target, async (files, server) => {
     const { bytes, exists, isNoFile } = content;
+    await requireRealPath(files, path);
     const found = await files.find(path);
     if (found && !overwrite) throw new Refusal(exists);
     if (found && !found.isFile()) throw new Refusal(isNoFile);

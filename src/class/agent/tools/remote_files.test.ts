@@ -1,4 +1,4 @@
-import { chmodSync, chownSync, existsSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, existsSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { callTool, saveServer } from '../../../../test/peers/agent_tools';
@@ -58,6 +58,21 @@ describe('on a host', () => {
     await call(fileChmodTool, { path: folder, mode: '0775' });
     expect(statSync(folder).mode & 0o7777).toBe(0o3775);
     await expect(call(fileMkdirTool, { path: '/' })).rejects.toThrow('path 不能是根目录');
+
+    // What is judged and approved is the text of a path.
+    const link = join(server.home, 'link');
+    symlinkSync(folder, link);
+    const args = { oldPath: join(link, '1'), newPath: join(link, 'new') };
+    for (const [tool, asked, real] of [
+      [fileMkdirTool, { path: args.newPath }, 'new'],
+      [fileRenameTool, args, '1'],
+      [fileRenameTool, { ...args, oldPath: newPath }, 'new'],
+      [fileChmodTool, { path: link, mode: '700' }, ''],
+      [fileChmodTool, { path: `/proc/self/root${newPath}`, mode: '700' }, '1'],
+    ] as const)
+      await expect(call(tool, asked)).rejects.toThrow(
+        `请改用真实路径：${join(folder, real)}`.replace(/\/$/, ''),
+      );
   });
 });
 
@@ -82,6 +97,14 @@ describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
     expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'old' } });
     await call(ftpWriteGuardedTool, { path, content: 'new', overwrite: true });
     expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'new' } });
+
+    symlinkSync(server.home, join(server.home, 'folder'));
+    symlinkSync('text', join(server.home, 'link'));
+    for (const name of ['folder/text', 'link']) {
+      const leading = { path: join(server.home, name), content: 'led astray', overwrite: true };
+      for (const tool of [ftpReadTool, ftpWriteGuardedTool])
+        await expect(call(tool, leading)).rejects.toThrow(`请改用真实路径：${path}`);
+    }
     expect(await call(ftpDeleteTool, { path })).toMatchObject({ data: { type: 'file' } });
   });
 });

@@ -88,7 +88,7 @@ test('nothing is written where the copy is refused', async () => {
   const to = files.path('refused');
   const overwrite = true;
   await expect(copy(large, to)).rejects.toThrow('terminal destination supports at most 65536 bytes');
-  await expect(copy(from, link, { overwrite })).rejects.toThrow('refusing symbolic link');
+  await expect(copy(from, link, { overwrite })).rejects.toThrow(`请改用真实路径：${from}`);
   await expect(copy(from, files.folder, { overwrite })).rejects.toThrow('not a regular file');
   await expect(copy(from, '/', { overwrite })).rejects.toThrow('destination cannot be root directory');
   await expect(copy(from, to, { overwrite: 'true' })).rejects.toThrow('overwrite 必须是布尔值');

@@ -14,7 +14,7 @@ import {
   requireTargetAmong,
 } from './resource_texts';
 import { schemaOf } from './schema';
-import { aboutPath, DIGEST, TAKE_PLACE } from './server/server_file';
+import { aboutPath, DIGEST, REAL_PATH, TAKE_PLACE } from './server/server_file';
 import { fieldsOf, giveUp, requireCommands } from './server/server_script';
 import { executeAgentCommand, failureOf } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
@@ -96,7 +96,7 @@ const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
 /** What is replaced stays the same file; a new one is for its owner alone. */
 const writeScript = (path: string, bytes: Buffer, sha256: string, overwrite: boolean) => `${aboutPath(path)}
 temp=${shellWord(`${path}.agent-copy-${randomUUID()}`)}
-[ ! -L "$path" ] || ${giveUp(65, 'refusing symbolic link')}
+${REAL_PATH}
 [ ! -e "$path" ] || ${overwrite ? REGULAR_ONLY : giveUp(73, 'destination exists')}
 ${requireCommands('base64')}
 ${DIGEST}

@@ -41,7 +41,7 @@ test('the newest lines are kept, from a whole character on', async () => {
   expect((await tail(-5)).content).toBe('newest\n');
   expect((await tail(9999)).lines).toBe(500);
   expect(await files.call(fileTailTool, { path: files.path('none') })).toMatchObject({
-    error: '只能读取非符号链接普通文件\n',
+    error: '只能读取普通文件\n',
     data: { exitCode: 65 },
   });
 });

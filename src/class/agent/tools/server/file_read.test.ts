@@ -53,9 +53,9 @@ test('only a regular file is read, under its own name', async () => {
   chmodSync(at('locked'), 0);
   const read = (path: string) => callTool(fileReadTool, { path }, [host]);
   for (const [name, exitCode, error] of [
-    ['link', 65, '拒绝读取符号链接'],
-    ['dangling', 65, '拒绝读取符号链接'],
-    ['home/file', 65, '路径不是远端规范路径'],
+    ['link', 65, `路径经过符号链接，请改用真实路径：${at('file')}`],
+    ['dangling', 66, '文件不存在'],
+    ['home/file', 65, `路径经过符号链接，请改用真实路径：${at('file')}`],
     ['none', 66, '文件不存在'],
     ['locked/file', 77, '没有权限访问该路径'],
     ['locked', 65, '只能读取普通文件'],

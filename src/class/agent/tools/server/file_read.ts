@@ -62,7 +62,6 @@ export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: un
 }
 
 export const openText = (path: string) => `${aboutPath(path)}
-[ ! -L "$path" ] || ${giveUp(65, '拒绝读取符号链接')}
 [ -e "$path" ] || ${giveUp(66, '文件不存在')}
 [ -f "$path" ] || ${giveUp(65, '只能读取普通文件')}
 ${OPEN_FILE}`;

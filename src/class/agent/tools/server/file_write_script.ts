@@ -8,7 +8,7 @@ import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
 import { redactAgentText } from '../../policy/redaction';
 import { validateFilePath } from './arguments';
-import { aboutPath, DIGEST, fromBase64, TAKE_PLACE } from './server_file';
+import { aboutPath, DIGEST, fromBase64, REAL_PATH, TAKE_PLACE } from './server_file';
 import { fieldsOf, filtered, giveUp, requireCommands } from './server_script';
 
 export const SSH_FILE_WRITE_MAX_BYTES = 65_536;
@@ -108,7 +108,8 @@ restore() { mv -f -- "$backup" "$copy" && take_place "$backup" "$copy"; }`;
 }
 
 /** `leave` clears away what was made when the script ends too early, and takes back a text that nobody has checked. */
-const WRITE_BESIDE = `isFile "$path" || ${giveUp(65, '目标必须是非符号链接的普通文件')}
+const WRITE_BESIDE = `${REAL_PATH}
+isFile "$path" || ${giveUp(65, '目标必须是非符号链接的普通文件')}
 for name in "$backup" "$temp" "$copy"; do
 [ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(73, '安全备份或临时路径已存在')}
 done
@@ -202,6 +203,7 @@ export function buildAtomicFileRollbackCommand(
     requireSha256(appliedSha256, 'appliedSha256'),
   );
   return `${about}
+${REAL_PATH}
 isFile "$path" || ${giveUp(65, '目标或备份文件类型不安全')}
 found=$(digest <"$path") || exit
 trap '' INT TERM

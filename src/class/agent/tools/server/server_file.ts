@@ -11,18 +11,25 @@ case $(stat "$path" 2>&1 >/dev/null) in
 esac`;
 
 /**
- * Opens the file, of which is known that it is a regular one, as what the rest of the script reads. It is the one of
- * exactly this path, which leads through no link: only that was approved.
+ * Goes on only with a path that leads through no link, and else names the one that it leads to: what was judged and
+ * approved is its text. What isn't there yet lies in a folder that is.
  */
-export const OPEN_FILE = `canonical=$(realpath "$path") || exit
-[ "$canonical" = "$path" ] || ${giveUp(65, '路径不是远端规范路径')}
+export const REAL_PATH = `if [ -e "$path" ] || [ -L "$path" ]; then real=$(realpath "$path") || exit
+else real=$(realpath "\${path%/*}/") || exit; real=\${real%/}/\${path##*/}; fi
+[ "$real" = "$path" ] || { printf '路径经过符号链接，请改用真实路径：%s\\n' "$real" >&2; exit 65; }`;
+
+/**
+ * Opens the file, of which is known that it is a regular one, as what the rest of the script reads. It is the one of
+ * exactly this path.
+ */
+export const OPEN_FILE = `${REAL_PATH}
 exec <"$path" || exit
 opened=$(stat -L -c %d:%i /proc/self/fd/0) || exit
 current=$(stat -c %d:%i "$path") || exit
 [ "$opened" = "$current" ] || ${giveUp(65, '读取期间路径发生变化')}`;
 
 export const openRegularFile = (path: string) => `${aboutPath(path)}
-[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(65, '只能读取非符号链接普通文件')}
+[ -f "$path" ] || ${giveUp(65, '只能读取普通文件')}
 ${OPEN_FILE}`;
 
 /**
