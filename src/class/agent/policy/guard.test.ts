@@ -56,6 +56,13 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_write_atomic', { path: '/etc/logrotate.d/nginx' }, undefined],
   ['file_write_atomic', { path: '/etc/php/8.2/fpm/pool.d/www.conf' }, undefined],
   ['file_read', { path: '/home/me/.bashrc' }, undefined],
+  ['file_read', { path: '/srv/shop/.env' }, 'ask'],
+  ['file_search', { path: '/srv/shop/.env', query: 'PORT' }, 'ask'],
+  ['resource_compare', { leftPath: '/srv/shop/.env.example', rightPath: '/srv/shop/.env' }, 'ask'],
+  ['resource_copy', { sourcePath: '/root/.git-credentials', destinationPath: '/srv/a' }, 'ask'],
+  ['ftp_read', { path: '/.htpasswd' }, 'ask'],
+  ['file_rename', { oldPath: '/srv/shop/site.key', newPath: '/srv/shop/n.txt' }, 'ask'],
+  ['file_stat', { path: '/srv/shop/.env' }, undefined],
   ['file_tail', { path: '/var/log/nginx/error.log' }, undefined],
 ])('%s with %j: %s', (name, args, answer) => {
   expect(guard(name, args)).toBe(answer);

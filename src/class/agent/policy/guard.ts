@@ -6,6 +6,7 @@ import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
+import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes } from './tool_permissions';
 
 interface GuardedCall {
@@ -18,7 +19,8 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
   const uses = pathsOf(call);
   if (closedPathOf(call) !== undefined) return 'deny';
   const isGrave = uses.some(
-    ({ path, use }) => losesFile(call, use) || changesPower(path, use) || holdsOwnFolder(path, use),
+    ({ path, use }) =>
+      losesFile(call, use) || showsSecrets(path, use) || changesPower(path, use) || holdsOwnFolder(path, use),
   );
   return isGrave ? 'ask' : undefined;
 }
@@ -61,6 +63,10 @@ const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
 const changesPower = (path: string, use: PathUse): boolean =>
   (CHANGES.has(use) && runsOrLetsIn(path)) || (ON_THE_WHOLE.has(use) && holdsPowerfulFiles(path));
+
+/** Under another name nobody would know them again. This machine's are never read at all. */
+const showsSecrets = (path: string, use: PathUse): boolean =>
+  (use === 'read' || use === 'move') && isSensitiveFilePath(path);
 
 /** A distribution's search knows nothing of this program. */
 function holdsOwnFolder(path: string, use: PathUse): boolean {

@@ -1,32 +1,41 @@
-const SENSITIVE_FILES = new Set(['/etc/shadow', '/etc/gshadow', '/etc/sudoers']);
-const SENSITIVE_NAMES = [
-  /^\.env($|\.)/,
-  /^(\.netrc|\.npmrc|\.pypirc|credentials)$/,
-  /^id_(rsa|dsa|ecdsa|ed25519)$/,
-  /(_key|privatekey|privkey|\.pem|\.key|\.p12|\.pfx)$/,
+/** What is likely to hold secrets, as parts of one expression that scripts in other languages can use, too. */
+const FILES = [
+  String.raw`etc/(shadow|gshadow|passwd|group)-`,
+  String.raw`etc/(shadow|gshadow|sudoers|security/opasswd|krb5\.keytab|mysql/debian\.cnf)`,
+  String.raw`etc/(ppp/(chap|pap)-secrets|wpa_supplicant/.*\.conf)`,
+  String.raw`proc/[^/]+/environ`,
 ];
-const SENSITIVE_FOLDERS = new Set([
-  '.ssh',
-  '.aws',
-  '.kube',
-  '.gnupg',
-  '.docker',
-  'credentials',
-  'private',
-  'secrets',
-]);
+const NAMES = [
+  String.raw`\.env(\..*)?`,
+  // Of programs that log in by themselves.
+  String.raw`[._]netrc|\.npmrc|\.pypirc|\.git-credentials|\.dockercfg|\.s3cfg|\.boto|\.vault-token|\.htpasswd`,
+  String.raw`\.pgpass|pgpass\.conf|\.my\.cnf|\.mylogin\.cnf|credentials(\.(toml|json|db|tfrc\.json))?`,
+  // Commands that people have typed, passwords among them.
+  String.raw`\.[a-z0-9_]*history|fish_history|consolehost_history\.txt|\.lesshst|\.viminfo`,
+  // Of browsers.
+  String.raw`login data|cookies(\.sqlite)?|key[34]\.db|logins\.json`,
+  String.raw`id_(rsa|dsa|ecdsa|ed25519)(_sk)?|.*(_key|privatekey|privkey)`,
+  String.raw`.*\.(key|p12|pfx|ppk|jks|keystore|keytab|kdbx|tfstate)`,
+  // Certificates are for everybody.
+  String.raw`(?!.*(cert|chain|dhparam)).*\.pem`,
+];
+const FOLDERS = [
+  String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store)|\.config/(gh|gcloud|op)`,
+  'keyrings|system-connections|credentials|private|secrets',
+];
+
+/** On a whole path in small letters with slashes. */
+export const SECRET_PATH = [
+  `^/(${FILES.join('|')})$`,
+  `(^|/)(${NAMES.map((name) => name.replaceAll('.*', '[^/]*')).join('|')})$`,
+  `(^|/)(${FOLDERS.join('|')})(/|$)`,
+].join('|');
+
+const isSecret = new RegExp(SECRET_PATH);
 
 /** Whether a file is likely to hold secrets, by its path alone: no link is followed. What is no path counts, too. */
 export function isSensitiveFilePath(value: unknown): boolean {
-  if (typeof value !== 'string') return true;
-  const path = value.replaceAll('\\', '/').toLowerCase();
-  const segments = path.split('/');
-  const name = segments.at(-1) ?? '';
-  return (
-    SENSITIVE_FILES.has(path) ||
-    SENSITIVE_NAMES.some((pattern) => pattern.test(name)) ||
-    segments.some((segment) => SENSITIVE_FOLDERS.has(segment))
-  );
+  return typeof value !== 'string' || isSecret.test(value.replaceAll('\\', '/').toLowerCase());
 }
 
 /** For a file of this machine. The real paths of macOS begin with a "private" that makes nothing private. */

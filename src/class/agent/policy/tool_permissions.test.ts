@@ -38,6 +38,22 @@ test('an approved file may be read on, but no other one, and on this machine onl
 test.each([
   [true, '/etc/shadow', '/home/app/.env', '/srv/.env.production', '/root/.netrc', '/a/credentials'],
   [true, '/etc/ssh/ssh_host_ed25519_key', '/etc/ssl/private/server.crt', '/srv/ID_RSA', '/srv/site.PFX'],
+  [
+    true,
+    '/root/.git-credentials',
+    '/home/me/.pgpass',
+    '/home/me/.bash_history',
+    '/root/.my.cnf',
+    '/proc/7/environ',
+  ],
+  [true, '/etc/letsencrypt/live/shop/privkey.pem', '/home/me/.mozilla/firefox/a.default/key4.db'],
+  [
+    false,
+    '/etc/letsencrypt/live/shop/fullchain.pem',
+    '/etc/nginx/nginx.conf',
+    '/srv/shop/history',
+    '/etc/passwd',
+  ],
   [true, 'C:\\Users\\a\\.ssh\\known_hosts', undefined, 7],
   [false, '/var/log/app.log', '/etc/sudoers.d/a', '/srv/id_rsa.pub', '/srv/.environment', '/srv/keys/a'],
 ])('whether a file is likely to hold secrets: %s', (expected, ...paths) => {

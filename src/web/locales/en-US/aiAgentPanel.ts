@@ -243,6 +243,8 @@ export default {
       LOCAL_AGENT_INVALID_INPUT: 'The local action parameters are invalid. Review the task input.',
       LOCAL_AGENT_REQUEST_CONFLICT:
         'This request ID was already used with different input. Create a new task.',
+      LOCAL_AGENT_SECRET_FILE:
+        'This file is likely to hold passwords or keys. The agent reads none of those on this computer.',
       LOCAL_AGENT_FILE_CONFLICT:
         'Another program changed the file before you allowed this, so nothing was written. Deny it, and the agent can read the file again.',
       LOCAL_AGENT_LIMIT_EXCEEDED: 'Local authorization reached a resource limit. Start the task again later.',

@@ -222,6 +222,7 @@ export default {
       LOCAL_CALLER_FORBIDDEN: '当前窗口无权执行本机 Agent 操作，请使用主窗口。',
       LOCAL_AGENT_INVALID_INPUT: '本机操作参数无效，请重新检查任务输入。',
       LOCAL_AGENT_REQUEST_CONFLICT: '此请求编号已用于不同的输入，请重新创建任务。',
+      LOCAL_AGENT_SECRET_FILE: '此文件可能含有密码或密钥，Agent 不读取本机的这类文件。',
       LOCAL_AGENT_FILE_CONFLICT:
         '文件在你确认之前已被其他程序更改，没有写入任何内容。请拒绝此操作，让 Agent 重新读取文件。',
       LOCAL_AGENT_LIMIT_EXCEEDED: '本机授权操作已达到资源限制，请稍后重新发起任务。',

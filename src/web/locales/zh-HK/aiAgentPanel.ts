@@ -223,6 +223,7 @@ export default {
       LOCAL_CALLER_FORBIDDEN: '目前視窗無權執行本機 Agent 操作，請使用主視窗。',
       LOCAL_AGENT_INVALID_INPUT: '本機操作參數無效，請重新檢查任務輸入。',
       LOCAL_AGENT_REQUEST_CONFLICT: '此請求編號已用於不同的輸入，請重新建立任務。',
+      LOCAL_AGENT_SECRET_FILE: '此檔案可能含有密碼或金鑰，Agent 不讀取本機的這類檔案。',
       LOCAL_AGENT_FILE_CONFLICT:
         '檔案在你確認之前已被其他程式更改，沒有寫入任何內容。請拒絕此操作，讓 Agent 重新讀取檔案。',
       LOCAL_AGENT_LIMIT_EXCEEDED: '本機授權操作已達到資源限制，請稍後重新發起任務。',

@@ -11,7 +11,6 @@ import { closedPathOf, guardCall } from '../../policy/guard';
 import { localAgentArgumentSummary } from '../../policy/local_audit';
 import { decideByLocalClass } from '../../policy/local_permissions';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
-import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { agentToolRequiresExactArguments, isFileContentReadTool } from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
@@ -228,10 +227,9 @@ function coversTool(
 
 function coversArguments(
   { scope, argumentHash }: AgentPermissionGrantRow,
-  { tool: { definition, risk, localExecutionClass }, arguments: args, digest }: DecidedCall,
+  { tool: { definition, risk, localExecutionClass }, digest }: DecidedCall,
 ): boolean {
   const { name } = definition;
-  if (isFileContentReadTool(name) && isSensitiveFilePath(args.path)) return false;
   if (scope === 'call_signature') return argumentHash === digest();
   const isAnyCall = scope === 'tool_run' && argumentHash === '' && !localExecutionClass;
   return isAnyCall && !agentToolRequiresExactArguments(name, risk);

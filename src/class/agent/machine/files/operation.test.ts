@@ -158,7 +158,7 @@ describe('refused before anybody is asked', () => {
     ['DIRECTORY_INVALID', 'native_file_read', { path: 'missing' }],
     ['DIRECTORY_INVALID', 'native_file_create', { path: 'missing/new' }],
     ['DIRECTORY_INVALID', 'native_file_list', { path: 'notes' }],
-    ['DIRECTORY_INVALID', 'native_file_read', { path: '.env' }],
+    ['SECRET_FILE', 'native_file_read', { path: '.env' }],
     ['CAPABILITY_UNAVAILABLE', 'native_file_read', { path: '.' }],
     ['CAPABILITY_UNAVAILABLE', 'native_file_stat', { path: 'link' }],
     ['CAPABILITY_UNAVAILABLE', 'local_file_write_atomic', { ...writeOf('new'), path: 'two names' }],

@@ -53,7 +53,7 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
   const node = await BoundNode.look(path, context.signal);
   requireKind(node, tool.takes);
   if (!tool.takesSensitive && isSensitiveNativeFilePath(path, process.platform))
-    throw new LocalError('LOCAL_PATH_INVALID');
+    throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
   requireBound(node, given);
   if (given.backupVersion !== undefined && tool !== rollbackTool) throw changed();
   const work = await tool.prepare({ context, node, store }, given);

@@ -7,6 +7,7 @@ import type { LocalPlatform } from '../../../../types/local_profile';
 import { sha256 } from '../../../digest';
 import { LocalError } from '../../../local/local_error';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
+import { LocalAgentContextError } from '../../policy/local_errors';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { type BoundNode, changed, isSameState, type NodeState } from './bound_node';
 import { MAX_WHOLE_BYTES } from './requests';
@@ -31,7 +32,8 @@ interface FilePart {
 }
 
 export async function readPart(node: BoundNode, part: FilePart, signal: AbortSignal): Promise<Buffer> {
-  if (isSensitiveNativeFilePath(node.path, process.platform)) throw new LocalError('LOCAL_PATH_INVALID');
+  if (isSensitiveNativeFilePath(node.path, process.platform))
+    throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
   const { parentPath, parent, name, present } = node;
   const platform = process.platform as LocalPlatform;
   return withLocalSearchDirectory(platform, parentPath, parent, parentPath, signal, async (folder) => {

@@ -77,7 +77,7 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
   const { cwd, cwdIdentity, ...directory } = await prepareWslDirectory(context, folder);
   const path = posix.resolve(cwd, relativePath);
   if (!tool.request.takesSensitive && isSensitiveFilePath(path))
-    throw new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
+    throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
 
   const assertCurrent = (signal: AbortSignal) => {
     directory.assertCurrent();

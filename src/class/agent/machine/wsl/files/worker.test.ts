@@ -251,7 +251,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     ['FILE_CONFLICT', write('new', 'stale')],
     ['FILE_CONFLICT', { ...write('new'), expectedVersion: 'a'.repeat(64) }],
     ['DIRECTORY_INVALID', { operation: 'list' }],
-    ['DIRECTORY_INVALID', { operation: 'read', path: '.env' }],
+    ['SECRET_FILE', { operation: 'read', path: '.env' }],
     ['DIRECTORY_INVALID', { operation: 'stat', path: '//tmp' }],
     ['DIRECTORY_INVALID', { operation: 'stat', path: '/tmp/../etc' }],
     ['DIRECTORY_INVALID', { operation: 'stat', cwdIdentity: 'a'.repeat(64) }],

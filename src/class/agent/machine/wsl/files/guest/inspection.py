@@ -28,7 +28,7 @@ def inspect(folder, name, path, operation, request):
     require(operation not in FOR_FOLDERS or kind == "directory", "LOCAL_AGENT_DIRECTORY_INVALID")
     require(operation not in FOR_FILES or kind == "file", "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
     require(operation != "read" or status.st_nlink == 1, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
-    require(operation in FOR_SECRETS or not sensitive(path), "LOCAL_AGENT_DIRECTORY_INVALID")
+    require(operation in FOR_SECRETS or not sensitive(path), "LOCAL_AGENT_SECRET_FILE")
     found = {
         "path": path,
         "parentIdentity": folder_version(folder.path, folder.status),

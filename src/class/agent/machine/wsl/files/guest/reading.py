@@ -7,29 +7,19 @@ import re
 import stat
 
 from pinned_folder import Pin, fingerprint, node_of, require, valid_path
+from secret_paths import SECRET_PATH
 
 PIECE_BYTES = 65536
 # Of files that are changed: these are read whole before and after it.
 MAX_WHOLE_BYTES = 65536
 MAX_FILE_BYTES = 2**40
 
-SENSITIVE_FILES = ("/etc/shadow", "/etc/gshadow", "/etc/sudoers")
-SENSITIVE_NAME = re.compile(
-    r"\.env(\..*)?"
-    r"|\.netrc|\.npmrc|\.pypirc|credentials"
-    r"|id_(rsa|dsa|ecdsa|ed25519)"
-    r"|.*(_key|privatekey|privkey|\.pem|\.key|\.p12|\.pfx)",
-    re.DOTALL,
-)
-SENSITIVE_FOLDERS = {".ssh", ".aws", ".kube", ".gnupg", ".docker", "credentials", "private", "secrets"}
+SECRET = re.compile(SECRET_PATH)
 
 
 def sensitive(path):
-    """The host goes by the same rule."""
-    path = path.replace("\\", "/").lower()
-    names = path.split("/")
-    is_secret = SENSITIVE_NAME.fullmatch(names[-1]) or SENSITIVE_FOLDERS.intersection(names)
-    return path in SENSITIVE_FILES or bool(is_secret)
+    """The host goes by the same rule, and hands it in."""
+    return bool(SECRET.search(path.replace("\\", "/").lower()))
 
 
 def digest_of(data):
