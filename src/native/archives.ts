@@ -4,12 +4,15 @@ import fs, {
   linkSync,
   lstatSync,
   openSync,
+  rmSync,
   type Stats,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join, relative } from 'node:path';
 import {
+  type ArchiveEntry,
   ArchiveIndex,
   type ArchiveLink,
   type ArchiveManifest,
@@ -45,7 +48,15 @@ export interface UnpackRequest {
   files: number;
 }
 
-export const archiveOperations = { packFolder, checkArchive, unpackArchive };
+export interface PartRequest {
+  archive: string;
+  into: string;
+  /** The only name at its top. */
+  filename: string;
+  bytes: number;
+}
+
+export const archiveOperations = { packFolder, checkArchive, unpackArchive, unpackPart };
 
 /**
  * Links are packed as links. Fails when something in the folder couldn't be unpacked safely.
@@ -176,6 +187,34 @@ async function unpackArchive({ archive, into, files }: UnpackRequest): Promise<v
     if (type === 'SymbolicLink') symlinkSync(systemPath(target), link);
     else linkSync(systemPath(join(into, target)), link);
   }
+}
+
+/**
+ * Takes from an archive that was cut off after so many bytes what it still gives, and removes it. Its last file may be a
+ * part of itself, and links are left out, so that nothing is written through one.
+ */
+async function unpackPart({ archive, into, filename, bytes }: PartRequest): Promise<void> {
+  const { extract } = await import('tar');
+  const index = new ArchiveIndex({ filename, localNames: true, platform: process.platform });
+  truncateSync(archive, bytes);
+  try {
+    withAllBytesOfNames(() =>
+      extract({
+        ...readingOf(archive),
+        strict: false,
+        cwd: into,
+        preserveOwner: false,
+        filter(_, entry) {
+          const { path, type, linkpath } = entry as ArchiveEntry;
+          index.add({ path, type, linkpath });
+          return type === 'File' || type === 'Directory';
+        },
+      }),
+    );
+  } catch {
+    // That is how a part ends.
+  }
+  rmSync(archive);
 }
 
 /** Any doubt about an archive is a failure, but for its size: a file of zeros shrinks a thousandfold. */

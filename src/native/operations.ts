@@ -11,7 +11,7 @@ import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/local_file_search';
 import type { LocalFolder, LocalNode } from '../types/local_node';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
-import type { PackEnd, PackRequest, UnpackRequest } from './archives';
+import type { PackEnd, PackRequest, PartRequest, UnpackRequest } from './archives';
 import type { CommandEnd, CommandNews, CommandRequest } from './command/messages';
 import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
@@ -193,6 +193,8 @@ export interface ChangingOperations {
   /** Answers a file that was rewritten while it was packed, from the folder on. */
   packFolder(request: PackRequest): Promise<PackEnd>;
   unpackArchive(request: UnpackRequest): Promise<void>;
+  /** As much as there is of an archive that was cut off. */
+  unpackPart(request: PartRequest): Promise<void>;
   /** The one way to replace files of this machine by what has arrived beside them, see `native/put_in_place`. */
   putInPlace(request: PutRequest, progress: Progress<FileBeside[]>): Promise<void>;
   /** With all that is in it. */

@@ -176,6 +176,13 @@ export class RemoteFiles {
     return this.ask('fsetstat', file, { size });
   }
 
+  /** In seconds since 1970. Some servers keep their own, which costs nothing but that. */
+  async setTime(file: Buffer, seconds: number): Promise<void> {
+    await this.ask('fsetstat', file, { atime: seconds, mtime: seconds }).catch((error) => {
+      if (!isRefused(error)) throw error;
+    });
+  }
+
   /** May give less than was asked for; nothing at the file's end. */
   read(file: Buffer, position: number, length: number): Promise<Buffer> {
     return this.client.call('read', [file, position, length]).catch((error) => refuse(error));

@@ -33,6 +33,8 @@ export interface Content {
   size: number;
   /** Writes the bytes from `start` to `end` to the same place in an open file of the server. */
   send(file: Buffer, start: number, end: number): Promise<void>;
+  /** Seconds since 1970, for a file that keeps its time. */
+  modified?: number | undefined;
   /** Of a large one that may be cut off and go on later. */
   part?: KeptPart | undefined;
 }
@@ -266,12 +268,14 @@ export async function sendNew(
   done = 0,
 ): Promise<RemoteStats> {
   const file = await files.open(path, done > 0 ? 'write' : 'create', rights);
-  let lastRequests: [durable: Promise<void>, facts: Promise<RemoteStats>] | undefined;
+  let lastRequests: [durable: Promise<unknown>, facts: Promise<RemoteStats>] | undefined;
   try {
     await content.send(file, done, content.size).catch(nameFullDisk);
     // No power cut on the server may find the old content replaced by what isn't on the disk yet. The close follows at
     // once, and is done after them.
-    lastRequests = [files.sync(file), files.statsOf(file)];
+    const durable = files.sync(file);
+    const timed = content.modified === undefined ? undefined : files.setTime(file, content.modified);
+    lastRequests = [Promise.all([durable, timed]), files.statsOf(file)];
   } finally {
     await Promise.all([...(lastRequests ?? []), files.close(file)]);
   }

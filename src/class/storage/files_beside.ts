@@ -21,6 +21,9 @@ import type { KeptFile } from '../../types/kept_file';
 import { emptyLogLater, transferDatabase } from '../database/transfers';
 import { hostOf, THIS_MACHINE } from '../place';
 
+/** Stands in a part's task before what is only one file of that. */
+export const IN_TASK = '\0';
+
 type Part = Extract<FileBeside, { kind: 'part' }>;
 export type NewFiles = Extract<FileBeside, { kind: 'new files' }>;
 
@@ -90,7 +93,7 @@ class FilesBeside {
     const places = new Set<string>();
     for (const [id, entry] of this.entries) {
       const { file, place, isHeld } = entry;
-      if (file.kind !== 'part' || !tasks.has(file.task) || isHeld) continue;
+      if (file.kind !== 'part' || !tasks.has(file.task.split(IN_TASK)[0] ?? '') || isHeld) continue;
       entry.file = { kind: 'copy', path: file.path };
       this.save(id, place, entry.file);
       places.add(place);

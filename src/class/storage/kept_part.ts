@@ -4,10 +4,9 @@
  * changed.
  *
  *     const part = new KeptPart({ place, task, source, holds, remove, maySurvive });
- *     const { path, done } = await part.begin(newPath);
- *     ...              // write what comes after the first `done` bytes, and say `part.confirm(bytes)` meanwhile
- *     part.forget();   // it has its name now
- *     part.end(error); // or it was cut off, and is kept or removed
+ *     await part.hold(newPath, async (path, done) => {
+ *       ... // write what comes after the first `done` bytes, say `part.confirm(bytes)` meanwhile, and give it its name
+ *     });
  */
 import { type NotedFile, noteBeside, takePart } from './files_beside';
 
@@ -32,6 +31,18 @@ export class CopyBeside {
     this.path = newPath;
     this.noted = noteBeside(this.copy.place, { kind: 'copy', path: newPath });
     return { path: newPath, done: 0 };
+  }
+
+  /** Begins one for `use`. Afterwards it has its name, is kept for another attempt, or is gone. */
+  async hold(newPath: string, use: (path: string, done: number) => Promise<void>): Promise<void> {
+    const { path, done } = await this.begin(newPath);
+    try {
+      await use(path, done);
+      await this.discard();
+    } catch (error) {
+      await this.end(error);
+      throw error;
+    }
   }
 
   /** It lies there no longer. */
@@ -61,6 +72,7 @@ export class CopyBeside {
 }
 
 interface PartRules extends CopyRules {
+  /** Its id; of a file in a folder the path in that follows, after `IN_TASK`. */
   task: string;
   /** Differs as soon as the source does. */
   source: string;

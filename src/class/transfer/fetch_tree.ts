@@ -1,4 +1,4 @@
-import { chmod, mkdir, symlink } from 'node:fs/promises';
+import { chmod, mkdir, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { FETCHED_RIGHTS } from '../../common/file_rights';
@@ -27,25 +27,29 @@ export async function listRemoteTree(
   return entries;
 }
 
-/** Fetches a folder file by file into one that is new here, for servers that pack no archive. */
+/** Fetches a folder file by file. What an earlier attempt has left whole stays. */
 export async function fetchTree(
   files: RemoteFiles,
   entries: TreeEntry[],
   target: string,
-  fetchFile: (remotePath: string, localPath: string) => Promise<void>,
+  left: ReadonlySet<string>,
+  fetchFile: (entry: TreeEntry, localPath: string) => Promise<void>,
 ): Promise<void> {
   const pathOf = ({ inTree }: TreeEntry) => join(target, inTree);
-  await mkdir(systemPath(target), { mode: 0o700 });
-  for (const entry of entries.filter(({ attrs }) => attrs.isDirectory()))
+  if (!left.has('')) await mkdir(systemPath(target), { mode: 0o700 });
+  const missing = entries.filter(({ inTree }) => !left.has(inTree));
+  for (const entry of missing.filter(({ attrs }) => attrs.isDirectory()))
     await mkdir(systemPath(pathOf(entry)));
   const fetch = async (entry: TreeEntry) => {
-    await fetchFile(entry.path, pathOf(entry));
-    await chmod(systemPath(pathOf(entry)), entry.attrs.mode & FETCHED_RIGHTS);
+    const { mode, mtime } = entry.attrs;
+    await fetchFile(entry, pathOf(entry));
+    await chmod(systemPath(pathOf(entry)), mode & FETCHED_RIGHTS);
+    await utimes(systemPath(pathOf(entry)), mtime, mtime);
   };
-  const all = entries.filter(({ attrs }) => attrs.isFile());
+  const all = missing.filter(({ attrs }) => attrs.isFile());
   await eachAtOnce(all, FILES_AT_ONCE, fetch);
   // Last, so that nothing is written through one.
-  for (const entry of entries) {
+  for (const entry of missing) {
     if (entry.attrs.isFile() || entry.attrs.isDirectory()) continue;
     if (!entry.attrs.isSymbolicLink()) refuseUnsafe();
     await symlink(systemPath(await files.readLink(entry.path)), systemPath(pathOf(entry)));

@@ -486,22 +486,55 @@ test('canceled while the server packs a folder, a transfer ends the packing', as
   expect(packing()).toBe(false);
 });
 
-test('an archive that a lost line leaves on the server goes with the next session', async () => {
-  const folder = join(local, 'folder');
-  mkdirSync(folder);
-  writeFileSync(join(folder, 'large'), randomBytes(30_000_000));
-  const other = await openFileSession(server);
-  const { run } = await order('upload', folder, join(remote, 'folder'), { session: other });
-  const ended = run.start();
-  await until(() => expect(readdirSync(remote)).toHaveLength(1));
-  other.disconnect();
-  await ended;
-  expect(endOf(run)).toMatchObject({ errorCode: 'SFTP_TRANSFER_DISCONNECTED' });
-  expect(readdirSync(remote)).toHaveLength(1);
-  const next = await openFileSession(server);
-  await until(() => expect(readdirSync(remote)).toEqual([]));
-  next.disconnect();
-});
+const NO_COMMANDS = ['ForceCommand internal-sftp'];
+
+test.each<[TransferDirection, login: string, config: string[]]>([
+  ['upload', 'any', []],
+  ['download', 'any', []],
+  ['upload', 'one that may run no commands', NO_COMMANDS],
+  ['download', 'one that may run no commands', NO_COMMANDS],
+])(
+  '%s, %s login: after a cut a folder goes on with the files that are missing',
+  async (direction, _, config) => {
+    const own = await startSshServer({ config });
+    const line = await startSlowLine(own.port, 20_000_000);
+    const [from, to] = direction === 'upload' ? [local, own.home] : [own.home, local];
+    const [source, target] = [join(from, 'folder'), join(to, 'folder')];
+    const write = (name: string, size: number) => writeFileSync(join(source, name), randomBytes(size));
+    mkdirSync(join(source, 'inner/empty'), { recursive: true });
+    for (let at = 0; at < 20; at++) write(`${at}`, 500_000);
+    write('inner/large', 20_000_000);
+    symlinkSync('large', join(source, 'inner/link'));
+    const usual = session;
+    /** Gives how much counted as there from the beginning on. */
+    const attempt = async (cutAfter?: number) => {
+      session = await openFileSession(own, line.port);
+      const { run, reports } = await order(direction, source, target);
+      const ended = run.start();
+      const begun = () => reports.find(({ phase }) => phase === 'transferring')?.completedBytes;
+      if (cutAfter) {
+        await until(() => expect(run.task.completedBytes).toBeGreaterThan((begun() ?? Infinity) + cutAfter));
+        line.cut();
+      }
+      await ended;
+      expect(endOf(run).state).toBe(cutAfter ? 'unknown' : 'completed');
+      session.disconnect();
+      return begun() ?? 0;
+    };
+    expect(await attempt(8_000_000)).toBe(0);
+    write('0', 600_000);
+    rmSync(join(source, '1'));
+    write('new', 1000);
+    const before = await attempt(8_000_000);
+    expect(before).toBeGreaterThan(2_000_000);
+    expect(await attempt()).toBeGreaterThan(before);
+    execFileSync('diff', ['-r', '--no-dereference', source, target]);
+    expect(execFileSync('find', [to, '-name', '.kv-*']).toString()).toBe('');
+    session = usual;
+    line.close();
+    await own.stop();
+  },
+);
 
 test('a file that the server opens too late is closed again', async () => {
   const { client } = session;

@@ -7,7 +7,6 @@ import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
 import { besidePath, replaceName } from '../sftp/take_place';
-import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import { eachAtOnce } from './each_at_once';
 import { SftpTransferError, transferErrorCode } from './errors';
@@ -19,7 +18,7 @@ const FILES_AT_ONCE = 8;
 /** What has to be there while a new folder is being filled. */
 const OWNER_RIGHTS = 0o700;
 
-interface LocalNode {
+export interface LocalNode {
   path: string;
   /** From the top of the tree on, which is the empty text. */
   inTree: string;
@@ -45,30 +44,17 @@ export async function listLocalTree(root: string): Promise<LocalNode[]> {
 export interface TreeTarget {
   files: RemoteFiles;
   server: OpenServer;
+  /** Of the folder itself. */
   path: string;
-  /** A folder stands there, and the person has agreed to merge into it. */
+  /** It stands already, and the person has agreed to merge into it. */
   overwrite: boolean;
+  /** What an earlier attempt has left whole, from the top of the tree on. */
+  left?: ReadonlySet<string>;
   /** Opens a file of this machine for `put`, which looks at it once more when all of it has been sent. */
-  withContent(path: string, put: PutContent): Promise<unknown>;
+  withContent(node: LocalNode, put: PutContent): Promise<unknown>;
 }
 
 type PutContent = (content: Content, requireUnchanged: () => Promise<void>) => Promise<unknown>;
-
-/** Sends a folder file by file, for servers that unpack no archive. */
-export async function sendTree(nodes: LocalNode[], target: TreeTarget): Promise<void> {
-  if (target.overwrite) return sendInto(nodes, target, target.path);
-  const { files, server, path } = target;
-  const beside = besidePath(posix.dirname(path));
-  await withCopyBeside(
-    server.place,
-    beside,
-    () => removeTree(files, server, beside),
-    async () => {
-      await sendInto(nodes, target, beside);
-      await giveName(files, beside, path);
-    },
-  );
-}
 
 /** Fails when somebody has made such a folder since: nothing is mixed into that. */
 export async function giveName(files: RemoteFiles, arrived: string, target: string): Promise<void> {
@@ -80,19 +66,22 @@ export async function giveName(files: RemoteFiles, arrived: string, target: stri
   }
 }
 
-async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): Promise<void> {
-  const { files, server, overwrite, withContent } = target;
+/** Sends a folder file by file. */
+export async function sendTree(nodes: LocalNode[], target: TreeTarget): Promise<void> {
+  const { files, server, path: root, overwrite, left, withContent } = target;
   const pathOf = ({ inTree }: LocalNode) => posix.join(root, inTree);
   const ofKind = (kind: 'directory' | 'file' | 'other') =>
     nodes.filter(({ found }) => kindOf(found) === kind);
 
   const failure = (code: TransferErrorCode, { inTree }: LocalNode) =>
-    new SftpTransferError(code, {}, posix.join(posix.basename(target.path), inTree));
+    new SftpTransferError(code, {}, posix.join(posix.basename(root), inTree));
 
-  /** Folders that their owner may not change. */
+  /** Folders that get their rights in the end: their owner may not change them, or they were left half done. */
   const closed: LocalNode[] = [];
   for (const node of ofKind('directory')) {
-    const present = overwrite ? await files.findItself(pathOf(node)) : null;
+    const isLeft = left?.has(node.inTree) ?? false;
+    const present = overwrite || isLeft ? await files.findItself(pathOf(node)) : null;
+    if (isLeft) closed.push(node);
     if (!present) {
       const rights = node.found.mode & ORDINARY_RIGHTS;
       await files.makeDirectory(pathOf(node), rights | OWNER_RIGHTS);
@@ -100,16 +89,22 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
     } else if (!present.isDirectory()) throw failure('SFTP_TRANSFER_TYPE_MISMATCH', node);
   }
   const sendFile = (node: LocalNode) =>
-    withContent(node.path, async (content, isUnchanged) => {
+    withContent(node, async (content, isUnchanged) => {
       const rights = node.found.mode & ORDINARY_RIGHTS;
       const beforeChange = () =>
         isUnchanged().catch((error) => {
           throw failure(transferErrorCode(error), node);
         });
-      const send = async (path: string) => {
-        await sendNew(files, path, content, rights);
+      const send = async (path: string, done = 0) => {
+        await sendNew(files, path, content, done > 0 ? undefined : rights, done);
         await beforeChange();
       };
+      if (content.part) {
+        return content.part.hold(besidePath(posix.dirname(root)), async (path, done) => {
+          await send(path, done);
+          await files.rename(path, pathOf(node));
+        });
+      }
       if (!overwrite) return send(pathOf(node));
       if ((await files.findItself(pathOf(node)))?.isSymbolicLink()) return replace(node, send);
       return putFile(files, server, pathOf(node), content, { overwrite, rights, beforeChange });
@@ -124,7 +119,8 @@ async function sendInto(nodes: LocalNode[], target: TreeTarget, root: string): P
       if (!(await replaceName(files, server, beside, path))) throw failure('SFTP_TRANSFER_PERMISSION', node);
     });
   };
-  await eachAtOnce(ofKind('file'), FILES_AT_ONCE, sendFile);
+  const missing = ofKind('file').filter(({ inTree }) => !left?.has(inTree));
+  await eachAtOnce(missing, FILES_AT_ONCE, sendFile);
   // Last, so that nothing is written through one.
   for (const node of ofKind('other')) {
     if (!node.found.isSymbolicLink()) throw failure('SFTP_TRANSFER_ARCHIVE_UNSAFE', node);

@@ -1,4 +1,4 @@
-import { chmod, lstat, mkdir, rm, stat } from 'node:fs/promises';
+import { chmod, lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join, posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
@@ -13,15 +13,24 @@ import { besidePath } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
-import { SftpTransferError } from './errors';
+import { nullWhenMissing, SftpTransferError } from './errors';
 import { fetchTree, listRemoteTree } from './fetch_tree';
-import { remoteMetadata } from './remote_tree';
-import { type MovePiece, SftpTransfer } from './sftp_transfer';
+import { remoteMetadata, type TreeEntry } from './remote_tree';
+import { listLocalTree } from './send_tree';
+import { ARCHIVE, isSameFile, type MovePiece, SftpTransfer } from './sftp_transfer';
 import { changedWhilePacked, SOME_CHANGED, tarFailure } from './tar_warnings';
 import { localPieces, readEnds, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more of such a file at once. */
 const PART_BYTES = 32 * 1024;
+
+interface FetchOptions {
+  part?: KeptPart | undefined;
+  rights?: number;
+  /** It is all that the transfer moves. */
+  isAll?: boolean;
+  onArrived?: (bytes: number) => void;
+}
 
 /** Fetches a file, or a folder as an archive that the server packs. */
 export class SftpDownload extends SftpTransfer {
@@ -33,35 +42,31 @@ export class SftpDownload extends SftpTransfer {
     await this.checkTarget();
     // Links are followed once, so that none which changes meanwhile leads anywhere else.
     const target = allowOverwrite ? await realPathOf(targetPath) : targetPath;
-    if (!isFolder) return this.fetchOne(sourcePath, source, target);
-    const beside = join(allowOverwrite ? target : dirname(target), newBesideName());
-    await withCopyBeside(THIS_MACHINE, beside, removeHere, async () => {
-      await this.fetchFolder(sourcePath, beside);
-      await this.putInPlace(join(beside, this.task.filename), target);
-    });
+    if (isFolder) await this.fetchFolder(sourcePath, target);
+    else await this.fetchOne(sourcePath, source, target);
   }
 
   private async fetchOne(sourcePath: string, source: RemoteStats, target: string): Promise<void> {
-    const part = this.partOf(source.size, {
-      place: THIS_MACHINE,
-      source: remoteMetadata(source),
-      from: remotePieces(this.files, sourcePath),
-      pieces: localPieces,
-      remove: removeHere,
-    });
+    const part = this.partFrom(sourcePath, source);
     const beside = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeHere });
-    const { path } = await beside.begin(join(dirname(target), newBesideName()));
     // What replaces something gets the old one's in the end.
     const rights = this.order.allowOverwrite ? OWNER_FILLS : source.mode & FETCHED_RIGHTS;
-    try {
+    await beside.hold(join(dirname(target), newBesideName()), async (path) => {
       await this.fetchFile(sourcePath, path, { part, rights: rights | OWNER_FILLS });
       if ((rights & OWNER_FILLS) !== OWNER_FILLS) await chmod(systemPath(path), rights);
       await this.putInPlace(path, target);
-      await beside.discard();
-    } catch (error) {
-      await beside.end(error);
-      throw error;
-    }
+    });
+  }
+
+  private partFrom(path: string, source: RemoteStats, inTree?: string): KeptPart | undefined {
+    return this.partOf(source.size, {
+      place: THIS_MACHINE,
+      source: remoteMetadata(source),
+      from: remotePieces(this.files, path),
+      pieces: localPieces,
+      remove: removeHere,
+      inTree,
+    });
   }
 
   private async putInPlace(arrived: string, target: string): Promise<void> {
@@ -69,12 +74,29 @@ export class SftpDownload extends SftpTransfer {
     await putHere({ arrived, target, overwrite: this.order.allowOverwrite });
   }
 
-  private async fetchFolder(sourcePath: string, into: string): Promise<void> {
+  /** It arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
+  private async fetchFolder(sourcePath: string, target: string): Promise<void> {
     const { filename } = this.task;
-    await mkdir(systemPath(into), { mode: 0o700 });
-    if (!(await this.mayRunTar())) return this.fetchEachFile(sourcePath, join(into, filename));
-    const archive = join(into, newBesideName());
-    const changed = await this.packThere(sourcePath, (packed) => this.fetchFile(packed, archive));
+    const exists = (path: string) => lstat(systemPath(path));
+    const part = this.folderPart({ place: THIS_MACHINE, remove: removeHere }, exists);
+    const newPath = join(this.order.allowOverwrite ? target : dirname(target), newBesideName());
+    await part.hold(newPath, async (into, done) => {
+      const arrived = join(into, filename);
+      if (done > 0) await this.unpackPart(into, done);
+      else await mkdir(systemPath(into), { mode: 0o700 });
+      if (done === 0 && (await this.mayRunTar())) await this.fetchArchive(sourcePath, into, part);
+      else await this.fetchEachFile(sourcePath, arrived, part);
+      await this.putInPlace(arrived, target);
+    });
+  }
+
+  private async fetchArchive(sourcePath: string, into: string, part: KeptPart): Promise<void> {
+    const { filename } = this.task;
+    const archive = join(into, newBesideName(ARCHIVE));
+    const onArrived = (bytes: number) => part.confirm(bytes);
+    const changed = await this.packThere(sourcePath, (packed) =>
+      this.fetchFile(packed, archive, { onArrived }),
+    );
     this.enter('extracting');
     const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
     const files = await nativeHelper.read('checkArchive', { archive, filename }, call);
@@ -84,11 +106,33 @@ export class SftpDownload extends SftpTransfer {
     }
   }
 
-  private async fetchEachFile(sourcePath: string, localPath: string): Promise<void> {
+  /** Takes from an archive that was cut off after so many bytes what it still gives. */
+  private async unpackPart(into: string, bytes: number): Promise<void> {
+    const { filename } = this.task;
+    const names = await readdir(systemPath(into));
+    for (const name of names.filter((one) => one.startsWith(`.kv-${ARCHIVE}`))) {
+      const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
+      await nativeHelper.change('unpackPart', { archive: join(into, name), into, filename, bytes }, call);
+    }
+  }
+
+  private async fetchEachFile(sourcePath: string, arrived: string, part: KeptPart): Promise<void> {
     const { files } = this;
     const entries = await listRemoteTree(files, sourcePath, () => this.checkCanceled());
-    this.startMoving(entries.reduce((sum, { attrs }) => sum + (attrs.isFile() ? attrs.size : 0), 0));
-    await fetchTree(files, entries, localPath, (from, to) => this.fetchFile(from, to, { isAll: false }));
+    const left = part.done > 0 ? await findLeft(entries, arrived) : new Set<string>();
+    const bytesOf = (some: TreeEntry[]) =>
+      some.reduce((sum, { attrs }) => sum + (attrs.isFile() ? attrs.size : 0), 0);
+    this.startMoving(bytesOf(entries), bytesOf(entries.filter(({ inTree }) => left.has(inTree))));
+    await fetchTree(files, entries, arrived, left, async ({ path, inTree, attrs }, localPath) => {
+      const own = this.partFrom(path, attrs, inTree);
+      if (own) {
+        await own.hold(join(dirname(arrived), newBesideName()), async (beside) => {
+          await this.fetchFile(path, beside, { part: own, isAll: false });
+          await rename(systemPath(beside), systemPath(localPath));
+        });
+      } else await this.fetchFile(path, localPath, { isAll: false });
+      part.confirm(part.done || 1);
+    });
   }
 
   /** A file that changed while it was packed may only have become longer, such as a log. */
@@ -129,7 +173,7 @@ export class SftpDownload extends SftpTransfer {
   private async fetchFile(
     remotePath: string,
     localPath: string,
-    { part, rights, isAll = true }: { part?: KeptPart | undefined; rights?: number; isAll?: boolean } = {},
+    { part, rights, isAll = true, onArrived = (bytes) => part?.confirm(bytes) }: FetchOptions = {},
   ): Promise<void> {
     const { files } = this;
     await files.withFile(remotePath, 'read', async (from) => {
@@ -146,7 +190,7 @@ export class SftpDownload extends SftpTransfer {
         if (isAll) this.startMoving(size, done);
         const move: MovePiece = (offset, length, limits) =>
           this.client.call('download', [from, id, offset, length], limits);
-        await this.moveBytes(done, size, move, part);
+        await this.moveBytes(done, size, move, onArrived);
         await this.client.call('syncLocalFile', [id]);
       };
       await this.withLocalFile(localPath, done > 0 ? 'r+' : 'wx', fill, rights);
@@ -168,3 +212,17 @@ export class SftpDownload extends SftpTransfer {
 }
 
 const removeHere = (path: string) => rm(systemPath(path), { recursive: true, force: true });
+
+/** What an earlier attempt has left whole here. Whatever else it has left goes. */
+async function findLeft(entries: TreeEntry[], arrived: string): Promise<Set<string>> {
+  const there = new Map(entries.map(({ inTree, attrs }) => [inTree, attrs]));
+  const left = new Set<string>();
+  const nodes = await listLocalTree(arrived).catch(nullWhenMissing);
+  for (const { path, inTree, found } of nodes ?? []) {
+    const theirs = there.get(inTree);
+    const isFolder = found.isDirectory() && (inTree === '' || theirs?.isDirectory() === true);
+    if (isFolder || (theirs && isSameFile(found, theirs))) left.add(inTree);
+    else await removeHere(path);
+  }
+  return left;
+}

@@ -1,10 +1,13 @@
+import type { Stats } from 'node:fs';
 import { OWNER_FILLS } from '../../common/file_rights';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
 import type { CallLimits } from '../server/file_thread';
 import type { RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import type { SftpSession } from '../sftp/session';
+import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
 import { filesInTime } from './bounded_wait';
 import { SftpTransferError } from './errors';
@@ -17,6 +20,16 @@ import { endsAlike, type ReadPiece } from './watch_source';
 /** Bytes. What is smaller is sent again faster than anybody could look what is there. */
 const GOES_ON_FROM = 4 * 1024 * 1024;
 
+/** Of the name under which the archive of a folder arrives. */
+export const ARCHIVE = 'archive-';
+
+/** What tells a file that is whole from what an earlier attempt has left half done: its time comes last. */
+export const isSameFile = (here: Stats, there: RemoteStats): boolean =>
+  here.isFile() &&
+  there.isFile() &&
+  here.size === there.size &&
+  Math.floor(here.mtimeMs / 1000) === there.mtime;
+
 interface PartOf {
   /** Where it arrives, see `class/place`. */
   place: string;
@@ -25,6 +38,8 @@ interface PartOf {
   /** Of what lies at a path where it arrives. */
   pieces(path: string): ReadPiece;
   remove(path: string): Promise<unknown>;
+  /** Of a file in a folder, from that on. */
+  inTree?: string | undefined;
 }
 
 export type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
@@ -81,16 +96,36 @@ export abstract class SftpTransfer extends RunningTransfer {
   /** Of a file that is so large that a cut may not cost all of it; undefined for others. */
   protected partOf(size: number, rules: PartOf): KeptPart | undefined {
     if (size < GOES_ON_FROM) return undefined;
-    const { place, from, pieces, remove } = rules;
+    const { place, from, pieces, remove, inTree } = rules;
+    const task = inTree === undefined ? this.task.taskId : `${this.task.taskId}${IN_TASK}${inTree}`;
     return new KeptPart({
-      ...{ place, remove, task: this.task.taskId, source: JSON.stringify(rules.source) },
+      ...{ place, remove, task, source: JSON.stringify(rules.source) },
       holds: (path, bytes) => endsAlike(from, pieces(path), bytes),
       maySurvive: (error) => this.maySurvive(error),
     });
   }
 
-  /** Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. */
-  protected async moveBytes(start: number, end: number, move: MovePiece, part?: KeptPart): Promise<void> {
+  /** Of a folder that is being filled beside its target. The next attempt moves only the files that it lacks. */
+  protected folderPart(rules: Pick<PartOf, 'place' | 'remove'>, exists: (path: string) => Promise<unknown>) {
+    return new KeptPart({
+      ...rules,
+      task: this.task.taskId,
+      source: 'folder',
+      holds: async (path) => Boolean(await exists(path)),
+      maySurvive: (error) => this.maySurvive(error),
+    });
+  }
+
+  /**
+   * Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. `arrived` hears up
+   * to where nothing is missing.
+   */
+  protected async moveBytes(
+    start: number,
+    end: number,
+    move: MovePiece,
+    arrived?: (bytes: number) => void,
+  ): Promise<void> {
     const line = lineOf(this.session);
     const moving = new Set<Promise<void>>();
     /** Where pieces begin that aren't there yet: later ones may overtake them. */
@@ -111,7 +146,7 @@ export abstract class SftpTransfer extends RunningTransfer {
         const piece = this.count(moved, length)
           .then(() => {
             missing.delete(from);
-            part?.confirm(Math.min(offset, ...missing));
+            arrived?.(Math.min(offset, ...missing));
           })
           .catch((error) => {
             failures.push(error);
