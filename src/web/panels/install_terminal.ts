@@ -1,6 +1,6 @@
 import type { HostAccess } from '../../types/saved_host';
 import { sshStatus } from '../../types/ssh_event';
-import { SshTerminalSession } from '../terminal/session/session';
+import { ShellTerminal } from '../terminal/session/shell_terminal';
 import { SshLink } from '../terminal/session/ssh_link';
 import { type InstallReport, LAST_WORD, lacksRoot, readInstallReport } from './install_report';
 
@@ -11,7 +11,7 @@ const KEPT_CHARACTERS = 64 * 1024;
 
 /** A session that installs the panel on a server, in a terminal that takes no keys. */
 export class PanelInstallTerminal {
-  readonly terminal: SshTerminalSession;
+  readonly terminal: ShellTerminal;
   private readonly link: SshLink;
   private output = '';
   private connected = false;
@@ -24,17 +24,15 @@ export class PanelInstallTerminal {
     private readonly onSuccess: (report: InstallReport) => void,
     private readonly onFailure: (reason: { lacksRoot: boolean }) => void,
   ) {
-    this.terminal = new SshTerminalSession(element, {
-      transport: {
-        isReady: () => false,
-        isOpening: () => true,
-        isStarting: () => false,
-        getSessionId: () => this.link.getSessionId(),
-        input: async () => {},
-        resize: (size) => this.link.resize(size),
-        reconnect: async () => {},
-        disconnect: () => this.link.disconnect(),
-      },
+    this.terminal = new ShellTerminal(element, {
+      isReady: () => false,
+      isOpening: () => true,
+      isStarting: () => false,
+      getSessionId: () => this.link.getSessionId(),
+      input: async () => {},
+      resize: (size) => this.link.resize(size),
+      reconnect: async () => {},
+      disconnect: () => this.link.disconnect(),
     });
     const screen = {
       write: (text: string, taken?: () => void) => this.receive(text, taken),

@@ -1,7 +1,7 @@
 import type { MenuItem } from '../../widgets/menus/menu_items';
 import { findSite, SITE_MENU } from '../../widgets/menus/site_menu';
 import { splitItems } from '../layout/split_items';
-import type { SshTerminalSession } from '../session/session';
+import type { ShellTerminal } from '../session/shell_terminal';
 
 interface SplitChoices {
   canSplitRight: boolean;
@@ -32,7 +32,7 @@ export function paneMenu({ canSplitRight, canSplitDown, canClose }: SplitChoices
 }
 
 /** Opens the site that a menu's value names, with the selected text; false when it names none. */
-export function openSite(value: string, session: SshTerminalSession): boolean {
+export function openSite(value: string, session: ShellTerminal): boolean {
   const site = findSite(value);
   if (site?.takesText) session.getSelection(site.address);
   else if (site) void session.getSelectionVal(site.address);

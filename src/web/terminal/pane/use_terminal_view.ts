@@ -1,12 +1,12 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core';
 import { computed, type Ref, ref, watch } from 'vue';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
-import type { SshTerminalSession } from '../session/session';
+import type { ShellTerminal } from '../session/shell_terminal';
 
 /** Keeps a pane's terminal in step with its place and with the look of this device, and opens its menu. */
 export function useTerminalView(
   element: Readonly<Ref<HTMLElement | null>>,
-  session: Readonly<Ref<SshTerminalSession | undefined>>,
+  session: Readonly<Ref<ShellTerminal | undefined>>,
   /** The terminal is on screen. */
   isActive: () => boolean,
 ) {

@@ -31,6 +31,7 @@ export class SshLink implements TerminalTransport {
   connecting = false;
   onConnectingChange: ((connecting: boolean) => void) | undefined;
   onAuthFailed: (() => void) | undefined;
+  /** The line to the server carries nothing any more, or something again. */
   onSilenceChange: ((isSilent: boolean) => void) | undefined;
   private connected = false;
   /** The line carries nothing, and what would be typed now might reach the shell much later. */

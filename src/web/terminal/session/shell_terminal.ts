@@ -1,7 +1,6 @@
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
-import type { HostAccess } from '../../../types/saved_host';
 import { errorText } from '../../failure';
 import { t } from '../../locales';
 import { resolveShortcut } from '../../shortcut_resolver';
@@ -17,7 +16,6 @@ import { createTerminalEmulator } from './emulator';
 import { freshStart } from './fresh_start';
 import { OutputFeed } from './output_feed';
 import { mayBeTyped } from './paste_question';
-import { type LinkScreen, SshLink } from './ssh_link';
 import { TerminalInput } from './terminal_input';
 import type { TerminalTransport } from './transport';
 import { joinWrappedWords } from './wrapped_words';
@@ -28,25 +26,20 @@ const FIT_DELAY = 100;
 const INPUT_METHOD_KEY = 229;
 
 /**
- * One terminal on the page: the emulator in its element and, behind it, a session on a server, or the
- * session that its owner offers as a transport.
+ * One terminal on the page: the emulator in its element and, behind it, the shell that its owner connects, on a
+ * server or here.
  */
-export class SshTerminalSession {
+export class ShellTerminal {
   private readonly emulator: Terminal;
   private readonly fit = new FitAddon();
   private readonly output: OutputFeed;
-  private readonly transport: TerminalTransport;
-  /** The transport, where it is a connection of this terminal's own. */
-  private readonly ssh: SshLink | undefined;
   private readonly input: TerminalInput;
   private fitTimer: number | undefined;
   private destroyed = false;
 
   constructor(
     private readonly element: HTMLElement,
-    data: HostAccess | { transport: TerminalTransport },
-    serverKey = '',
-    onStatus: (status: number) => void = () => {},
+    private readonly transport: TerminalTransport,
   ) {
     this.emulator = createTerminalEmulator(false, useTerminalThemeStore().settings.font);
     this.output = new OutputFeed(this.emulator);
@@ -56,11 +49,6 @@ export class SshTerminalSession {
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
-    if ('transport' in data) this.transport = data.transport;
-    else {
-      this.ssh = new SshLink(this.screen, data, serverKey, onStatus);
-      this.transport = this.ssh;
-    }
     this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => this.input.type(text));
@@ -69,21 +57,11 @@ export class SshTerminalSession {
       if (/^\p{ASCII}*$/u.test(bytes)) this.input.type(bytes);
     });
     this.emulator.attachCustomKeyEventHandler((event) => this.handleKey(event));
-    if (this.ssh) void this.SSHConnection();
-    // The owner of a transport starts its session.
-    else this.resizeTerminal();
+    this.resizeTerminal();
   }
 
   get id(): string {
     return this.transport.getSessionId();
-  }
-
-  /** True when a session has begun. Never with a transport, whose owner starts its sessions. */
-  async SSHConnection(): Promise<boolean> {
-    if (this.destroyed || !this.ssh) return false;
-    const begun = await this.ssh.connect();
-    if (begun) this.resizeTerminal();
-    return begun;
   }
 
   /** Starts a new session in the same terminal. */
@@ -93,23 +71,6 @@ export class SshTerminalSession {
     await this.transport.reconnect();
   }
 
-  getConnecting(): boolean {
-    return this.ssh?.connecting ?? false;
-  }
-
-  onConnectingChange(handler: (connecting: boolean) => void): void {
-    if (this.ssh) this.ssh.onConnectingChange = handler;
-  }
-
-  /** The line to the server carries nothing any more, or something again. */
-  onSilenceChange(handler: (isSilent: boolean) => void): void {
-    if (this.ssh) this.ssh.onSilenceChange = handler;
-  }
-
-  onAuthFailed(handler: () => void): void {
-    if (this.ssh) this.ssh.onAuthFailed = handler;
-  }
-
   /** `done` runs once the terminal has taken the text. */
   writeTerminal(text: string, done?: () => void): void {
     if (this.destroyed) return;
@@ -117,6 +78,18 @@ export class SshTerminalSession {
       done?.();
       this.input.see(() => this.textBeforeCursor());
     });
+  }
+
+  /**
+   * Writes whole lines that are not the session's: below its output, or over the last lines of a full-screen
+   * program, of which everything else stays to be read and, now that the mouse selects again, copied.
+   */
+  say(lines: string): void {
+    const { rows, buffer } = this.emulator;
+    const top = rows - lines.split('\n').length + 1;
+    const newLine = buffer.normal.cursorX > 0 ? '\r\n' : '';
+    const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : newLine;
+    this.writeTerminal(`\x1b[!p\x1b[?1000l${place}${lines}`);
   }
 
   /** The session takes a size now, and soon keys. */
@@ -236,17 +209,6 @@ export class SshTerminalSession {
     await this.transport.disconnect();
   }
 
-  private readonly screen: LinkScreen = {
-    write: (text, taken) => this.writeTerminal(text, taken),
-    say: (lines) => this.say(lines),
-    leave: () => {
-      this.input.drop();
-      this.resetSession();
-    },
-    open: () => this.openSession(),
-    retryLine: () => `${t('extra.terminal.retry')}\r\n`,
-  };
-
   private readonly actions: Partial<Record<string, () => unknown>> = {
     'session.copy': () => this.copyData(),
     'session.paste': () => this.pasteData(),
@@ -263,18 +225,6 @@ export class SshTerminalSession {
   private textBeforeCursor(): string {
     const { active } = this.emulator.buffer;
     return active.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? '';
-  }
-
-  /**
-   * Below the session's output, or over the last lines of a full-screen program, of which everything else stays
-   * to be read and, now that the mouse selects again, copied.
-   */
-  private say(lines: string): void {
-    const { rows, buffer } = this.emulator;
-    const top = rows - lines.split('\n').length + 1;
-    const newLine = buffer.normal.cursorX > 0 ? '\r\n' : '';
-    const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : newLine;
-    this.writeTerminal(`\x1b[!p\x1b[?1000l${place}${lines}`);
   }
 
   /** False keeps a key from the emulator. */
