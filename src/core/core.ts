@@ -5,14 +5,16 @@ import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
 import { localTerminalErrorLog } from '../class/local/error_log';
 import { localFilePreviews } from '../class/local_file/previews/previews';
-import { encryptOldValues } from '../class/secrets/columns';
+import { takeKeys } from '../class/lock_screen/lock_screen';
+import { whenUnlocked } from '../class/secrets/keys';
+import { renewOtherPlaces } from '../class/secrets/places';
 import { onSettingChange } from '../class/settings/app_settings';
-import { applyDataPatches } from '../class/settings/data_patch';
+import { applyDataPatches, tidySecrets } from '../class/settings/data_patch';
 import { loadDeviceStore } from '../class/settings/device_state';
 import { readSettings } from '../class/settings/read_settings';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
-import { common, requireHandle, sendToPage } from '../common/common';
+import { common, sendToPage } from '../common/common';
 import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
 import { say, speak } from '../common/say';
@@ -73,6 +75,10 @@ export class Core {
     this.tellFullDisk();
     // Only a login needs it, and ahead of the window its desktop tools would hold that up.
     void registerAddressScheme(shell);
+    // Whatever begins by itself from here on may need a secret.
+    await whenUnlocked();
+    await startInBackground(tidySecrets);
+    await startInBackground(renewOtherPlaces);
     // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
     const firstRun = recordFirstRun(platform);
     this.repairData();
@@ -86,6 +92,7 @@ export class Core {
     const folder = join(this.shell.facts.userData, 'db');
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     common.dataSource = openDatabase(join(folder, 'app.db'), APP_ENTITIES);
+    takeKeys();
     watchRecords(common.dataSource.$client, (lists) => sendToPage('records', lists));
   }
 
@@ -105,7 +112,6 @@ export class Core {
 
   private repairData(): void {
     try {
-      encryptOldValues(requireHandle('dataSource').$client, APP_ENTITIES);
       applyDataPatches();
     } catch (error) {
       // Nothing has changed, and the next start tries again.

@@ -9,7 +9,8 @@ import { getLocalIpcContext } from './local_ipc_context';
 type Operation = (...args: unknown[]) => unknown;
 
 /** What the lock screen needs, and the window around it with its question before it closes. */
-const LOCK_SCREEN_CALLS = /^(?:App:.+|Account:login|Settings:(?:get|setCloseAction|setExitTips))$/;
+const LOCK_SCREEN_CALLS =
+  /^(?:App:.+|Account:(?:login|goOnWithoutPassword)|Settings:(?:get|setCloseAction|setExitTips))$/;
 
 let classes: ServiceClass[] = [];
 

@@ -1,4 +1,9 @@
-import { changeLockPassword, changeLockStatus, logIn } from '../class/lock_screen/documents';
+import {
+  changeLockPassword,
+  changeLockStatus,
+  goOnWithoutPassword,
+  logIn,
+} from '../class/lock_screen/documents';
 import { getLockAccount } from '../class/lock_screen/lock_screen';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import { answer, ServiceBase } from './base';
@@ -21,5 +26,10 @@ export class Account extends ServiceBase {
 
   static login(document: LocalIpcContext, password: string) {
     return answer(() => logIn(document, password));
+  }
+
+  /** From the lock screen on, without what only the password opens. */
+  static goOnWithoutPassword(document: LocalIpcContext) {
+    return answer(() => goOnWithoutPassword(document));
   }
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Sqlite from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Display, openDisplay, type Program, startProgram } from './program';
 
@@ -80,24 +81,55 @@ test('a damaged document of the device costs only its own settings, and keeps it
   expect(readFileSync(file, 'utf8')).toBe(damaged);
 });
 
-test('the lock that is switched on asks for a first passphrase, and is on from then', async () => {
-  const program = await startProgram({ home, display });
-  const { page } = program;
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
+test('a locked program gives its passwords to whoever knows the passphrase, and to nobody else', async () => {
+  let program = await startProgram({ home, display });
+  const button = (name: string) => program.page.getByRole('button', { name, exact: true });
+  const passphrase = () => program.page.locator('.is-focus input[type=password]');
+  const readPassword = () =>
+    program.page.evaluate(async () => {
+      const host = await window.terminal.get('web');
+      return host.ok ? host.data.pass : host.error;
+    });
+  const storedPassword = () => {
+    const database = new Sqlite(join(home, 'data/db/app.db'), { readonly: true });
+    const stored = database.prepare('SELECT pass FROM terminals').pluck().get();
+    database.close();
+    return stored;
+  };
   try {
+    await program.page.evaluate(async () => {
+      const way = { host: 'web', port: 22, osType: 0, proxyType: 0 };
+      await window.terminal.add({ name: 'web', ...way, auType: 0, user: 'root', pass: 'secret' }, 'web');
+    });
     await button('Kelvo账号').click();
     await button('设置').first().click();
     await button('安全设置').click();
-    const lock = page.getByRole('switch', { name: '安全密码' });
+    const lock = program.page.getByRole('switch', { name: '安全密码' });
     await lock.press('Space');
-    await page.getByPlaceholder('请输入新密码').fill('secret');
-    await page.getByPlaceholder('请再次输入密码').fill('secret');
-    await page.keyboard.press('Enter');
-    await page.getByPlaceholder('请输入新密码').waitFor({ state: 'hidden' });
+    await program.page.getByPlaceholder('请输入新密码').fill('passphrase');
+    await program.page.getByPlaceholder('请再次输入密码').fill('passphrase');
+    await program.page.keyboard.press('Enter');
+    await program.page.getByPlaceholder('请输入新密码').waitFor({ state: 'hidden' });
     await button('清除密码').waitFor();
     expect(await lock.isChecked()).toBe(true);
-    await page.reload();
-    await page.locator('.is-focus input[type=password]').waitFor();
+    // What every copy of the program can read is one piece shorter.
+    expect(storedPassword()).toMatch(/^\w+:\w+:\w+$/);
+
+    await program.stop();
+    program = await startProgram({ home, display });
+    await passphrase().fill('passphrase');
+    expect(await readPassword()).toBe('程序已锁定');
+    await program.page.keyboard.press('Enter');
+    await expect.poll(readPassword).toBe('secret');
+
+    await program.page.reload();
+    await passphrase().waitFor();
+    await program.stop();
+    program = await startProgram({ home, display });
+    await button('忘记密码？').click();
+    await button('继续').click();
+    await button('Kelvo账号').waitFor();
+    expect(await readPassword()).toBe('');
   } finally {
     await program.stop();
   }

@@ -5,6 +5,7 @@ import { say } from '../../common/say';
 import type { CloudUser } from '../../types/cloud_account';
 import { sha256 } from '../digest';
 import { decryptSecret, encryptSecret } from '../secrets/cipher';
+import { ENCRYPTED_SETTINGS } from '../secrets/places';
 import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
 import { loadPicture } from './picture';
@@ -70,8 +71,8 @@ export class CloudAccount {
   private hasTokens(): boolean {
     if (this.tokens.token && this.tokens.refreshToken) return true;
     const stored = {
-      token: this.readToken('cloud.token'),
-      refreshToken: this.readToken('cloud.refreshToken'),
+      token: this.readToken(ENCRYPTED_SETTINGS.token),
+      refreshToken: this.readToken(ENCRYPTED_SETTINGS.refreshToken),
     };
     if (!stored.token || !stored.refreshToken) return false;
     this.tokens = stored;
@@ -176,8 +177,8 @@ export class CloudAccount {
     this.tokens = { token, refreshToken };
     const { store } = this;
     store.batch(() => {
-      store.set('cloud.token', token && encryptSecret(token));
-      store.set('cloud.refreshToken', refreshToken && encryptSecret(refreshToken));
+      store.set(ENCRYPTED_SETTINGS.token, token && encryptSecret(token));
+      store.set(ENCRYPTED_SETTINGS.refreshToken, refreshToken && encryptSecret(refreshToken));
     });
   }
 

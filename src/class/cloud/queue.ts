@@ -6,6 +6,7 @@ import { changedFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
+import { isLocked, whenUnlocked } from '../secrets/keys';
 import { SyncHistory } from './history';
 import type { SyncedTable } from './synced_records';
 import { toCloud } from './traveling_form';
@@ -52,6 +53,8 @@ export function addQueue<T extends { id: string }>(
 ): void {
   try {
     if (requireHandle('store').get('cloud.sync.initialized') !== 1) return;
+    // The lock screen has a few settings, too.
+    if (isLocked()) return void whenUnlocked().then(() => addQueue(table, action, value, null));
     (tx ?? requireHandle('dataSource')).transaction((inner) => queueChange(inner, table, action, value));
   } catch (error) {
     console.error('cloud sync queue error:', error);

@@ -1,7 +1,5 @@
-import { createRequire } from 'node:module';
-import { join } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import type { Database } from 'better-sqlite3';
+import { inThread } from './in_thread';
 
 /**
  * In pages of 4 KB. A log starts anew once nothing of it is left to take over, which never happens while somebody
@@ -10,13 +8,9 @@ import type { Database } from 'better-sqlite3';
 const HOLD_WRITERS_ABOVE = 25_000;
 /** Should the thread fail, the log must not grow for ever. */
 const EMPTY_HERE_ABOVE = 100_000;
-/** Node takes it as it stands, so that it needs no file in the build. */
 const EMPTY_LOG = `
-  const { library, file, holdWritersAbove } = require('node:worker_threads').workerData;
-  const database = new (require(library))(file, { fileMustExist: true });
   const [{ log }] = database.pragma('wal_checkpoint(PASSIVE)');
-  if (log > holdWritersAbove) database.pragma('wal_checkpoint(TRUNCATE)');
-  database.close();
+  if (log > ${HOLD_WRITERS_ABOVE}) database.pragma('wal_checkpoint(TRUNCATE)');
 `;
 
 /**
@@ -35,11 +29,4 @@ export function pagesInLog(client: Database): number {
   return state.log - state.checkpointed;
 }
 
-/** In a thread of its own, since it waits for the disk, and every terminal's keys would wait with it. */
-export function emptyLog(file: string): Promise<void> {
-  const library = createRequire(join(import.meta.dirname, 'library')).resolve('better-sqlite3');
-  const workerData = { library, file, holdWritersAbove: HOLD_WRITERS_ABOVE };
-  const worker = new Worker(EMPTY_LOG, { eval: true, execArgv: [], workerData });
-  worker.unref();
-  return new Promise((resolve, reject) => worker.once('error', reject).once('exit', () => resolve()));
-}
+export const emptyLog = (file: string): Promise<void> => inThread(file, EMPTY_LOG);

@@ -2,14 +2,21 @@
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { type LockAccount, readLock, setLockPassword, setLockStatus, unlock } from './lock_screen';
+import {
+  goOnWithoutSecrets,
+  type LockAccount,
+  readLock,
+  setLockPassword,
+  setLockStatus,
+  unlock,
+} from './lock_screen';
 
 /** Whoever comes to an unlocked program later than this after its login must not be able to change the lock. */
 const CHANGE_WITHIN_MS = 30_000;
 
 /** The document that has logged in, or was there before the lock; a reload is another one. */
 let admitted = '';
-let lastLogin: { document: string; at: number } | undefined;
+let lastLogin: { document: string; at: number; password: string } | undefined;
 
 /** Asked ahead of every call, so it looks at the lock only until the document is known. */
 export function isUnlockedFor(document: LocalIpcContext | null): boolean {
@@ -22,12 +29,16 @@ export function isUnlockedFor(document: LocalIpcContext | null): boolean {
 export async function logIn({ rendererGenerationId }: LocalIpcContext, password: string): Promise<void> {
   await unlock(password);
   admitted = rendererGenerationId;
-  lastLogin = { document: rendererGenerationId, at: performance.now() };
+  lastLogin = { document: rendererGenerationId, at: performance.now(), password };
 }
 
-export function changeLockStatus(document: LocalIpcContext, status: number): void {
-  requireLogin(document);
-  setLockStatus(status);
+export async function goOnWithoutPassword({ rendererGenerationId }: LocalIpcContext): Promise<void> {
+  await goOnWithoutSecrets();
+  admitted = rendererGenerationId;
+}
+
+export function changeLockStatus(document: LocalIpcContext, status: number): Promise<void> {
+  return setLockStatus(status, requireLogin(document));
 }
 
 /** The first password needs no login: there is nothing yet to log in with. */
@@ -36,11 +47,12 @@ export function changeLockPassword(document: LocalIpcContext, password: string):
   return setLockPassword(password);
 }
 
-/** Each login serves for one change. */
-function requireLogin({ rendererGenerationId }: LocalIpcContext): void {
-  if (!readLock().hasPassword) return;
+/** Each login serves for one change. Gives its password. */
+function requireLogin({ rendererGenerationId }: LocalIpcContext): string {
+  if (!readLock().hasPassword) return '';
   const login = lastLogin;
   lastLogin = undefined;
   if (login?.document !== rendererGenerationId || performance.now() - login.at > CHANGE_WITHIN_MS)
     throw new Refusal(say('UNLOCK_FIRST'));
+  return login.password;
 }

@@ -1,11 +1,15 @@
 import { type BinaryLike, createHash, randomUUID, type ScryptOptions } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { common } from '../../common/common';
-import { APP_ENTITIES } from '../../entity';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { requireHandle } from '../../common/common';
 import { Account as AccountTable } from '../../entity/account';
 import { Account } from '../../services/account';
-import { type AppDatabase, openDatabase } from '../database/open';
+import type { AppDatabase } from '../database/open';
+import { addHost, getHost } from '../hosts/hosts';
+import { decryptSecret, encryptSecret, sharedCipher } from '../secrets/cipher';
+import { useKeys } from '../secrets/keys';
 import { isUnlockedFor } from './documents';
+import { takeKeys } from './lock_screen';
 
 // The cost of a hash is for whoever guesses; here it would only make the tests slow.
 vi.mock('node:crypto', async (original) => {
@@ -16,18 +20,24 @@ vi.mock('node:crypto', async (original) => {
   return { ...crypto, scrypt };
 });
 
+const logout = vi.hoisted(() => vi.fn());
+vi.mock('../cloud/account', () => ({ cloudAccount: () => ({ logout }) }));
+
 const newDocument = () => ({ webContentsId: 1, rendererGenerationId: randomUUID() });
 
+let data: Handles;
 let database: AppDatabase;
 let page: ReturnType<typeof newDocument>;
 beforeEach(() => {
-  database = openDatabase(':memory:', APP_ENTITIES);
-  common.dataSource = database;
+  data = openHandles();
+  database = requireHandle('dataSource');
   page = newDocument();
 });
 afterEach(() => {
   vi.useRealTimers();
-  database.$client.close();
+  logout.mockClear();
+  useKeys({ former: [] });
+  data.close();
 });
 
 const done = { ok: true, data: null };
@@ -107,3 +117,112 @@ test('equal passwords have different hashes, and the bare digest of earlier rele
   expect(await login('secret')).toEqual(done);
   expect(await login('other')).toEqual(failed('密码错误'));
 });
+
+const HOST = {
+  ...{ name: 'web', host: 'web', port: 22, osType: 0, proxyType: 0 },
+  ...{ auType: 0, user: 'root', pass: 'secret' },
+};
+const storedPass = () => database.$client.prepare('SELECT pass FROM terminals').pluck().get() as string;
+const readPass = () => getHost('h').pass;
+
+async function lock(password: string): Promise<void> {
+  await Account.get(page);
+  await Account.setPassword(page, password);
+  await login(password);
+  expect(await Account.setStatus(page, 1)).toEqual(done);
+}
+
+test('without the password nobody reads a locked secret, and with it everybody does as before', async () => {
+  addHost(HOST, 'h');
+  const [open, beside] = [storedPass(), encryptSecret('a text elsewhere')];
+  expect(sharedCipher.decrypt(open)).toBe('secret');
+  await lock('first');
+  const locked = storedPass();
+  // Earlier releases leave alone what begins like this, and their own password never looks like that.
+  expect(locked).toMatch(/^[0-9a-f]{32}:[0-9a-f]+:[0-9a-f]{32}$/);
+  expect(stored()).not.toMatch(/^scrypt|^[0-9a-f]{32}$/);
+  expect(sharedCipher.decrypt(locked)).toBeNull();
+  const later = encryptSecret('a later text');
+
+  takeKeys();
+  expect(readPass).toThrow('程序已锁定');
+  expect(() => encryptSecret('x')).toThrow('程序已锁定');
+  expect(await login('other')).toEqual(failed('密码错误'));
+  expect(await login('first')).toEqual(done);
+  expect([readPass(), decryptSecret(beside), decryptSecret(later)]).toEqual([
+    ...['secret', 'a text elsewhere', 'a later text'],
+  ]);
+
+  await Account.setPassword(page, 'second');
+  expect(storedPass()).toBe(locked);
+  takeKeys();
+  expect(await login('first')).toEqual(failed('密码错误'));
+  await login('second');
+  expect(await Account.setStatus(page, 0)).toEqual(done);
+  expect(sharedCipher.decrypt(storedPass())).toBe('secret');
+  // What lies elsewhere may still have the key of the lock.
+  takeKeys();
+  expect(decryptSecret(later)).toBe('a later text');
+
+  await login('second');
+  await Account.setStatus(page, 1);
+  expect(storedPass().slice(0, 8)).not.toBe(locked.slice(0, 8));
+  takeKeys();
+  await login('second');
+  expect([readPass(), decryptSecret(later)]).toEqual(['secret', 'a later text']);
+});
+
+test('a lock that finds no room on the disk changes nothing', async () => {
+  for (let index = 0; index < 50; index++)
+    addHost({ ...HOST, host: `${index}`, privateKey: 'k'.repeat(5000) }, index ? `${index}` : 'h');
+  await Account.get(page);
+  await Account.setPassword(page, 'secret');
+  const before = [storedPass(), stored()];
+  const { $client } = database;
+  $client.pragma(`max_page_count = ${$client.pragma('page_count', { simple: true })}`);
+  await login('secret');
+  expect(await Account.setStatus(page, 1)).toEqual(failed('磁盘空间不足，请腾出空间后重试'));
+  expect([storedPass(), stored(), readPass()]).toEqual([...before, 'secret']);
+});
+
+test('the lock of an earlier release protects from the first right password on', async () => {
+  addHost(HOST, 'h');
+  await Account.get(page);
+  await Account.setPassword(page, 'secret');
+  database.update(AccountTable).set({ status: 1 }).run();
+  takeKeys();
+  expect(await login('secret')).toEqual(done);
+  expect([readPass(), sharedCipher.decrypt(storedPass())]).toEqual(['secret', null]);
+});
+
+test.each([
+  ['this release', (_: string) => {}],
+  ['an earlier release', () => void database.update(AccountTable).set({ status: 1 }).run()],
+  [
+    'a much earlier release',
+    (password: string) => {
+      const digest = createHash('md5').update(password).digest('hex');
+      database.update(AccountTable).set({ status: 1, password: digest }).run();
+    },
+  ],
+])(
+  'whoever has forgotten the password of %s goes on without secrets, until it comes back',
+  async (release, lockIt) => {
+    addHost(HOST, 'h');
+    if (release === 'this release') await lock('secret');
+    else {
+      await Account.get(page);
+      await Account.setPassword(page, 'secret');
+      lockIt('secret');
+    }
+    takeKeys();
+    expect(await Account.goOnWithoutPassword(page)).toEqual(done);
+    expect([readPass(), sharedCipher.decrypt(storedPass())]).toEqual(['', null]);
+    expect(logout).toHaveBeenCalled();
+    expect(await Account.get(page)).toMatchObject(state(0, false));
+    await Account.setPassword(page, 'other');
+    await login('other');
+    await Account.setPassword(page, 'secret');
+    expect([readPass(), sharedCipher.decrypt(storedPass())]).toEqual(['secret', 'secret']);
+  },
+);

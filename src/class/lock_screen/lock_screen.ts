@@ -1,11 +1,14 @@
+import { randomBytes } from 'node:crypto';
 import { eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
-import { Refusal } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { Account } from '../../entity/account';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
-import { hashPassword, isPassword } from './password_hash';
+import { isLocked, requireKeys, useKeys } from '../secrets/keys';
+import { ACCOUNT_ID, changeKeys, readFormerKeys } from './changed_keys';
+import { hashPassword, isPassword, isWrappedKey, unwrapKey, wrapKey, wrapKeyByHash } from './password_hash';
 
 /** What the page may know: whether there is a password, never its hash. */
 export interface LockAccount {
@@ -16,7 +19,13 @@ export interface LockAccount {
   password: boolean;
 }
 
-const ACCOUNT_ID = '1';
+/** A lock that somebody has gone on without, as it stood in the account. */
+interface ForgottenLock {
+  password: string;
+  formerKeys: string;
+}
+
+const KEY_BYTES = 32;
 
 /** Makes the account at the first look at it. */
 export function getLockAccount(): LockAccount {
@@ -33,28 +42,113 @@ export function readLock(): { isOn: boolean; hasPassword: boolean } {
   return { isOn: hasPassword && account?.status === 1, hasPassword };
 }
 
-export function setLockStatus(status: number): void {
+/** Belongs right behind the opening of the database: with the lock on, nobody reads a secret before the password. */
+export function takeKeys(): void {
+  const account = requireHandle('dataSource').transaction(findAccount);
+  useKeys(readLock().isOn ? undefined : { former: readFormerKeys(account?.formerKeys) });
+}
+
+/** With the password that has just been given. */
+export async function setLockStatus(status: number, password: string): Promise<void> {
   if (status !== 0 && status !== 1) throw new Refusal(say('LOCK_SWITCH_INVALID'));
-  requireHandle('dataSource').transaction((tx) => {
-    if (requireAccount(tx).password === '') throw new Refusal(say('LOCK_NEEDS_PASSWORD'));
-    updateRow(tx, Account, ACCOUNT_ID, { status });
-  });
+  const account = requireHandle('dataSource').transaction(requireAccount);
+  if (account.password === '') throw new Refusal(say('LOCK_NEEDS_PASSWORD'));
+  if (status === account.status) return;
+  if (status === 1) await lockWithNewKey(password);
+  else changeKeys({ former: allKeys() }, { status, password: await hashPassword(password) });
 }
 
 /** The empty text takes the password away, and the lock with it. */
 export async function setLockPassword(password: string): Promise<LockAccount> {
-  const change = password === '' ? { password, status: 0 } : { password: await hashPassword(password) };
-  return requireHandle('dataSource').transaction((tx) => {
-    requireAccount(tx);
-    updateRow(tx, Account, ACCOUNT_ID, change);
-    return describeAccount(tx);
-  });
+  const database = requireHandle('dataSource');
+  const { status, forgotten } = database.transaction(requireAccount);
+  const { current } = requireKeys();
+  if (password === '') changeKeys({ former: allKeys() }, { password, status: 0 });
+  else if (status === 1 && current) {
+    const wrapped = await wrapKey(current, password);
+    database.transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { password: wrapped }));
+  } else {
+    const hash = await hashPassword(password);
+    const { keys, left } = await openForgotten(forgotten, password);
+    if (keys.length > 0) changeKeys({ former: [...allKeys(), ...keys] }, { password: hash, forgotten: left });
+    else database.transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { password: hash }));
+  }
+  return database.transaction(describeAccount);
 }
 
+/** The first right password opens the program's secrets; later ones are only compared. */
 export async function unlock(password: string): Promise<void> {
   if (!password) throw new Refusal(say('PASSWORD_MISSING'));
   const account = requireHandle('dataSource').transaction(requireAccount);
+  if (isWrappedKey(account.password)) {
+    const current = await unwrapKey(account.password, password);
+    if (!current) throw new Refusal(say('PASSWORD_WRONG'));
+    if (isLocked()) useKeys({ current, former: readFormerKeys(account.formerKeys, current) });
+    return;
+  }
   if (!(await isPassword(password, account.password))) throw new Refusal(say('PASSWORD_WRONG'));
+  if (isLocked()) useKeys({ former: readFormerKeys(account.formerKeys) });
+  if (account.status === 1) await lockAsEarlier(password);
+}
+
+/** An earlier release has switched this lock on, which kept nobody from reading the file. */
+async function lockAsEarlier(password: string): Promise<void> {
+  try {
+    await lockWithNewKey(password);
+  } catch (error) {
+    // Without room on the disk all stays as it is until the next login.
+    console.error('lock:', messageOf(error));
+  }
+}
+
+async function lockWithNewKey(password: string): Promise<void> {
+  const current = randomBytes(KEY_BYTES);
+  const wrapped = await wrapKey(current, password);
+  changeKeys({ current, former: allKeys() }, { status: 1, password: wrapped });
+}
+
+/**
+ * For whoever has forgotten the password: the program works on without its secrets and the cloud account. They stay in
+ * the file, and come back with the password, should somebody set it once more.
+ */
+export async function goOnWithoutSecrets(): Promise<void> {
+  const { cloudAccount } = await import('../cloud/account');
+  const database = requireHandle('dataSource');
+  const { password, formerKeys } = database.transaction(requireAccount);
+  if (!isLocked()) return;
+  if (!isWrappedKey(password)) {
+    // An earlier release's lock: what stands open in the file is locked first.
+    const current = randomBytes(KEY_BYTES);
+    const wrapped = await wrapKeyByHash(current, password);
+    changeKeys({ current, former: readFormerKeys(formerKeys) }, { password: wrapped });
+  }
+  database.transaction((tx) => {
+    const { password, formerKeys, forgotten } = requireAccount(tx);
+    const all = [...readForgotten(forgotten), { password, formerKeys }];
+    const changes = { status: 0, password: '', formerKeys: '', forgotten: JSON.stringify(all) };
+    updateRow(tx, Account, ACCOUNT_ID, changes);
+  });
+  useKeys({ former: [] });
+  cloudAccount().logout();
+}
+
+/** The keys of all locks that this password was for, and what is left of the others. */
+async function openForgotten(forgotten: string, password: string) {
+  const keys: Uint8Array[] = [];
+  const left: ForgottenLock[] = [];
+  for (const lock of readForgotten(forgotten)) {
+    const key = await unwrapKey(lock.password, password);
+    if (key) keys.push(key, ...readFormerKeys(lock.formerKeys, key));
+    else left.push(lock);
+  }
+  return { keys, left: left.length > 0 ? JSON.stringify(left) : '' };
+}
+
+const readForgotten = (stored: string): ForgottenLock[] => (stored ? JSON.parse(stored) : []);
+
+function allKeys(): Uint8Array[] {
+  const { current, former } = requireKeys();
+  return current ? [current, ...former] : [...former];
 }
 
 function findAccount(tx: Transaction) {
@@ -68,6 +162,6 @@ function requireAccount(tx: Transaction) {
 }
 
 function describeAccount(tx: Transaction): LockAccount {
-  const account = requireAccount(tx);
-  return { ...account, password: account.password !== '' };
+  const { id, createdTime, updatedTime, status, password } = requireAccount(tx);
+  return { id, createdTime, updatedTime, status, password: password !== '' };
 }

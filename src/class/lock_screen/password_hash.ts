@@ -1,4 +1,5 @@
 import { createHash, randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
+import { keyCipher } from '../secrets/cipher';
 
 /** About a tenth of a second and 32 MiB a try: too dear for guessing, nothing to whoever knows it. */
 const COST = { N: 32_768, r: 8, p: 1 };
@@ -8,23 +9,65 @@ const HASH_BYTES = 32;
 const STORED = /^scrypt\$(\d+)\$(\d+)\$(\d+)\$([\w+/=]+)\$([\w+/=]+)$/;
 /** The form of earlier releases; the next password that is set replaces it. */
 const BARE_DIGEST = /^[0-9a-f]{32}$/;
+/**
+ * While the lock is on, the hash itself is stored nowhere: it wraps the key of all secrets. Releases that know no such
+ * key take this for a wrong password, and stay at their lock screen.
+ */
+const WRAPPED = /^wrapped\$(\d+)\$(\d+)\$(\d+)\$([\w+/=]+)\$([0-9a-f:]+)$/;
 
 /** One text that holds all that a later check needs: function, cost, salt and hash. */
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(SALT_BYTES);
   const hash = await derive(password, salt, COST, HASH_BYTES);
-  return ['scrypt', COST.N, COST.r, COST.p, salt.toString('base64'), hash.toString('base64')].join('$');
+  return storedForm('scrypt', salt, hash.toString('base64'));
 }
 
 export async function isPassword(password: string, stored: string): Promise<boolean> {
   if (BARE_DIGEST.test(stored)) {
-    return timingSafeEqual(createHash('md5').update(password).digest(), Buffer.from(stored, 'hex'));
+    return timingSafeEqual(Buffer.from(bareDigest(password), 'hex'), Buffer.from(stored, 'hex'));
   }
-  const [, N, r, p, salt, expected] = STORED.exec(stored) ?? [];
-  if (!salt || !expected) return false;
-  const hash = Buffer.from(expected, 'base64');
-  const cost = { N: Number(N), r: Number(r), p: Number(p) };
-  return timingSafeEqual(await derive(password, Buffer.from(salt, 'base64'), cost, hash.length), hash);
+  const { cost, salt, end } = partsOf(stored, STORED) ?? {};
+  if (!cost || !salt || !end) return false;
+  const hash = Buffer.from(end, 'base64');
+  return timingSafeEqual(await derive(password, salt, cost, hash.length), hash);
+}
+
+export const isWrappedKey = (stored: string): boolean => WRAPPED.test(stored);
+
+export async function wrapKey(key: Uint8Array, password: string): Promise<string> {
+  const salt = randomBytes(SALT_BYTES);
+  const hash = await derive(password, salt, COST, HASH_BYTES);
+  return storedForm('wrapped', salt, keyCipher.encrypt(hash, Buffer.from(key).toString('base64')));
+}
+
+/** For whoever doesn't know the password: it opens the key as it has opened the hash so far. */
+export async function wrapKeyByHash(key: Uint8Array, stored: string): Promise<string> {
+  if (BARE_DIGEST.test(stored)) return wrapKey(key, stored);
+  const [, N, r, p, salt, hash = ''] = stored.split('$');
+  const wrapped = keyCipher.encrypt(Buffer.from(hash, 'base64'), Buffer.from(key).toString('base64'));
+  return ['wrapped', N, r, p, salt, wrapped].join('$');
+}
+
+/** Null for a wrong password. */
+export async function unwrapKey(stored: string, password: string): Promise<Uint8Array | null> {
+  const { cost, salt, end } = partsOf(stored, WRAPPED) ?? {};
+  if (!cost || !salt) return null;
+  for (const known of [password, bareDigest(password)]) {
+    const key = keyCipher.decrypt(await derive(known, salt, cost, HASH_BYTES), end);
+    if (key !== null) return Buffer.from(key, 'base64');
+  }
+  return null;
+}
+
+const bareDigest = (password: string): string => createHash('md5').update(password).digest('hex');
+
+const storedForm = (name: string, salt: Buffer, end: string): string =>
+  [name, COST.N, COST.r, COST.p, salt.toString('base64'), end].join('$');
+
+function partsOf(stored: string, form: RegExp) {
+  const [, N, r, p, salt, end] = form.exec(stored) ?? [];
+  if (!salt || !end) return null;
+  return { cost: { N: Number(N), r: Number(r), p: Number(p) }, salt: Buffer.from(salt, 'base64'), end };
 }
 
 function derive(password: string, salt: Buffer, cost: typeof COST, length: number): Promise<Buffer> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isEncrypted, sharedCipher } from './cipher';
+import { decryptSecret, isEncrypted, sharedCipher } from './cipher';
 
 const VECTOR = '0123456789abcdefABCDEF0123456789';
 
@@ -22,10 +22,12 @@ test.each([
   [`${VECTOR}:${'a'.repeat(33)}`, false],
   [`${'z'.repeat(32)}:${VECTOR}`, false],
   [`${VECTOR.slice(2)}:${VECTOR}`, false],
-  [`${VECTOR}:${VECTOR}:${VECTOR}`, false],
+  [`${VECTOR}:${VECTOR}:${VECTOR.slice(2)}`, false],
+  [`${VECTOR}:${VECTOR}:${VECTOR}:`, false],
   // In the right form, yet nothing that this key has made.
   [`${VECTOR}:${VECTOR}`, true],
+  [`${VECTOR}:${VECTOR}:${VECTOR}`, true],
 ])('%j has no text behind it', (stored, looksEncrypted) => {
   expect(isEncrypted(stored)).toBe(looksEncrypted);
-  expect(sharedCipher.decrypt(stored)).toBeNull();
+  expect(decryptSecret(stored)).toBeNull();
 });

@@ -1,54 +1,133 @@
-import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { type CipherGCMTypes, createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { buildSettings } from '../../common/build_settings';
+import { requireKeys } from './keys';
 
-const ALGORITHM = 'aes-256-cbc';
+const SHARED = 'aes-256-cbc';
+const OWN: CipherGCMTypes = 'aes-256-gcm';
 const BLOCK_BYTES = 16;
-/** The vector is as long as a block. */
-const VECTOR_HEX = BLOCK_BYTES * 2;
+/**
+ * In both forms, though the second one needs only 12: earlier releases take what begins otherwise for a text that was
+ * never encrypted, and encrypt it once more.
+ */
+const VECTOR_BYTES = 16;
+const VECTOR_HEX = VECTOR_BYTES * 2;
+/** A vector begins with the mark of its key. The rest is as much as the cipher's authors ask for. */
+const MARK_BYTES = 4;
 
-const key = createHash('sha256').update(buildSettings.cipherText).digest();
+const sharedKey = createHash('sha256').update(buildSettings.cipherText).digest();
 const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 /**
- * The form that every installation reads, for what travels between them: the vector in hex, a colon, the ciphertext
- * in hex.
+ * The form that every installation reads, for what travels between them and for what is kept without a lock: the vector
+ * in hex, a colon, the ciphertext in hex.
  */
 export const sharedCipher = {
   encrypt(text: string): string {
-    const vector = randomBytes(BLOCK_BYTES);
-    const cipher = createCipheriv(ALGORITHM, key, vector);
+    const vector = randomBytes(VECTOR_BYTES);
+    const cipher = createCipheriv(SHARED, sharedKey, vector);
     return `${vector.toString('hex')}:${cipher.update(text, 'utf8', 'hex')}${cipher.final('hex')}`;
   },
 
   /** Null for whatever cannot be decrypted; it never fails. */
   decrypt(data: unknown): string | null {
     const parts = partsOf(data);
-    if (!parts) return null;
-    try {
-      const decipher = createDecipheriv(ALGORITHM, key, parts.vector);
-      return decoder.decode(Buffer.concat([decipher.update(parts.ciphertext), decipher.final()]));
-    } catch {
-      // Another key or damaged bytes: there is no value to give.
-      return null;
-    }
+    return parts && !parts.tag ? openParts(parts) : null;
   },
 };
 
-/** Ciphers what is kept on this machine. */
-export const encryptSecret = (text: string): string => sharedCipher.encrypt(text);
+/** The same with a key of one's own, and a colon and a tag behind it, by which a value says how it is read. */
+export const keyCipher = {
+  encrypt(key: Uint8Array, text: string): string {
+    const vector = Buffer.concat([markOf(key), randomBytes(VECTOR_BYTES - MARK_BYTES)]);
+    const cipher = createCipheriv(OWN, key, vector);
+    const ciphertext = cipher.update(text, 'utf8', 'hex') + cipher.final('hex');
+    return [vector.toString('hex'), ciphertext, cipher.getAuthTag().toString('hex')].join(':');
+  },
 
-/** Null for whatever cannot be decrypted. */
-export const decryptSecret = (stored: unknown): string | null => sharedCipher.decrypt(stored);
+  decrypt(key: Uint8Array, data: unknown): string | null {
+    const parts = partsOf(data);
+    const { tag } = parts ?? {};
+    if (!parts || !tag) return null;
+    return open(() => createDecipheriv(OWN, key, parts.vector).setAuthTag(tag), parts.ciphertext);
+  },
+};
 
-/** Whether a stored value has the cipher's form. */
-export const isEncrypted = (data: unknown) => partsOf(data) !== null;
+/** Encrypts what is kept on this machine. Fails while the program is locked. */
+export function encryptSecret(text: string): string {
+  const { current } = requireKeys();
+  return current ? keyCipher.encrypt(current, text) : sharedCipher.encrypt(text);
+}
 
-function partsOf(data: unknown): { vector: Buffer; ciphertext: Buffer } | null {
+/**
+ * Null for whatever cannot be decrypted, which is not the same as the empty text. Fails for what only the passphrase
+ * opens while the program is locked.
+ */
+export function decryptSecret(stored: unknown): string | null {
+  const parts = partsOf(stored);
+  return parts && openParts(parts);
+}
+
+/** What an encrypted column holds. From before it was encrypted there may be texts that stand as they are. */
+export function readColumn(stored: string): string {
+  const parts = partsOf(stored);
+  return parts ? (openParts(parts) ?? '') : stored;
+}
+
+/** Whether a stored value has one of the two forms. */
+export const isEncrypted = (data: unknown): boolean => partsOf(data) !== null;
+
+/** Whether a stored value would be written otherwise now: with another key, or encrypted at all. */
+export function isOutdated(stored: unknown): boolean {
+  if (typeof stored !== 'string' || stored === '') return false;
+  const { current } = requireKeys();
+  const { vector, tag } = partsOf(stored) ?? {};
+  return !vector || (current ? !tag || !isMarked(vector, current) : tag !== undefined);
+}
+
+/** The value as it is written now. What can't be read stays as it is. */
+export function renewSecret(stored: string): string {
+  const text = isEncrypted(stored) ? decryptSecret(stored) : stored;
+  return text === null ? stored : encryptSecret(text);
+}
+
+function openParts({ vector, ciphertext, tag }: Parts): string | null {
+  if (!tag) return open(() => createDecipheriv(SHARED, sharedKey, vector), ciphertext);
+  const { current, former } = requireKeys();
+  const key = [...(current ? [current] : []), ...former].find((one) => isMarked(vector, one));
+  return key ? open(() => createDecipheriv(OWN, key, vector).setAuthTag(tag), ciphertext) : null;
+}
+
+const markOf = (key: Uint8Array): Buffer => createHash('sha256').update(key).digest().subarray(0, MARK_BYTES);
+const isMarked = (vector: Buffer, key: Uint8Array): boolean =>
+  vector.subarray(0, MARK_BYTES).equals(markOf(key));
+
+function open(start: () => ReturnType<typeof createDecipheriv>, ciphertext: Buffer): string | null {
+  try {
+    const decipher = start();
+    return decoder.decode(Buffer.concat([decipher.update(ciphertext), decipher.final()]));
+  } catch {
+    // Another key or damaged bytes: there is no value to give.
+    return null;
+  }
+}
+
+interface Parts {
+  vector: Buffer;
+  ciphertext: Buffer;
+  /** Only behind a key of one's own. */
+  tag?: Buffer;
+}
+
+function partsOf(data: unknown): Parts | null {
   if (typeof data !== 'string' || data[VECTOR_HEX] !== ':') return null;
+  const end = data.indexOf(':', VECTOR_HEX + 1);
   const vector = bytesOf(data.slice(0, VECTOR_HEX));
-  const ciphertext = bytesOf(data.slice(VECTOR_HEX + 1));
-  const isWhole = ciphertext !== null && ciphertext.length > 0 && ciphertext.length % BLOCK_BYTES === 0;
-  return vector && isWhole ? { vector, ciphertext } : null;
+  const ciphertext = bytesOf(data.slice(VECTOR_HEX + 1, end < 0 ? undefined : end));
+  if (!vector || !ciphertext) return null;
+  if (end < 0)
+    return ciphertext.length > 0 && ciphertext.length % BLOCK_BYTES === 0 ? { vector, ciphertext } : null;
+  const tag = bytesOf(data.slice(end + 1));
+  return tag?.length === BLOCK_BYTES ? { vector, ciphertext, tag } : null;
 }
 
 /** Node's own hex reader stops at the first bad digit and says nothing. */

@@ -5,8 +5,9 @@ import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { AiProviderEntity } from '../../entity/ai_provider';
 import { Command } from '../../entity/command';
+import { raiseVersion } from '../database/data_version';
 import { openDatabase } from '../database/open';
-import { encryptOldValues } from './columns';
+import { renewColumns } from './columns';
 
 let folder: string;
 let file: string;
@@ -22,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test('what an earlier version has saved in clear is read as before, and soon stands in no byte of the file', () => {
+test('what an earlier version has saved in clear is read as before, and soon stands in no byte of the file', async () => {
   const entities = [AiProviderEntity, Command];
   for (const start of ['first', 'second', 'after an earlier release']) {
     const database = openDatabase(file, entities);
@@ -33,7 +34,7 @@ test('what an earlier version has saved in clear is read as before, and soon sta
       extraBody: '',
     };
     expect(read(), start).toMatchObject([saved]);
-    encryptOldValues(database.$client, entities);
+    await raiseVersion(database.$client, () => renewColumns(database.$client, entities));
     expect(read(), start).toMatchObject([saved]);
     // It counts its encrypted columns there.
     if (start === 'second') database.$client.pragma('user_version = 18');

@@ -1,6 +1,15 @@
 import { newId, requireHandle } from '../../common/common';
 import { localTime } from '../../common/local_time';
+import { APP_ENTITIES } from '../../entity';
+import { raiseVersion } from '../database/data_version';
 import type { AppDatabase } from '../database/open';
+import { renewColumns } from '../secrets/columns';
+
+/** Secrets that were saved in clear. */
+export function tidySecrets(): Promise<void> {
+  const database = requireHandle('dataSource');
+  return raiseVersion(database.$client, () => renewColumns(database.$client, APP_ENTITIES));
+}
 
 /** The repairs of saved data that a release needs, each once. A failure leaves the data as it was. */
 export function applyDataPatches(): void {

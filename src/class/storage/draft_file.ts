@@ -5,7 +5,7 @@ import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
 import { parseJson } from '../parse_json';
 import { THIS_MACHINE } from '../place';
-import { decryptSecret, encryptSecret } from '../secrets/cipher';
+import { decryptSecret, encryptSecret, isOutdated } from '../secrets/cipher';
 
 /** Everything about a draft but its text. */
 export interface DraftFacts {
@@ -62,6 +62,11 @@ export async function readDraft(file: string, draftId: string): Promise<TextDraf
   const text = record?.schemaVersion === 1 ? record.text : JSON.parse(decryptSecret(record?.text) ?? 'null');
   if (!facts || typeof text !== 'string' || text.length > MAX_TEXT_BYTES) return null;
   return { ...facts, text };
+}
+
+/** Whether its text would be encrypted otherwise now. */
+export async function isDraftOutdated(file: string): Promise<boolean> {
+  return isOutdated(parseRecord(await readFile(file, { encoding: 'utf8', flag: READ }))?.text);
 }
 
 function parseRecord(json: string): Record<string, unknown> | null {

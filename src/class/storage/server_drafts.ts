@@ -20,6 +20,8 @@ export async function readServerDraft(id: string): Promise<ServerTextDraft | nul
   return { draftId, server, path, text, baseVersion };
 }
 
+export const renewServerDrafts = (): Promise<void> => drafts().renewSecrets();
+
 /** The newest first. */
 export async function listServerDrafts(): Promise<ServerTextDraftInfo[]> {
   const newestFirst = (await drafts().list()).toSorted((one, other) => other.updatedAt - one.updatedAt);

@@ -1,12 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { lstat, mkdir, open, opendir, rename, rm } from 'node:fs/promises';
+import { lstat, mkdir, open, opendir, rename, rm, utimes } from 'node:fs/promises';
 import { join, posix, sep } from 'node:path';
 import { isDiskFull } from '../../common/errors';
 import { movedPath } from '../../rules/moved_path';
 import { LocalError } from '../local/local_error';
 import { THIS_MACHINE } from '../place';
-import { type DraftFacts, encodeDraft, readDraft, readDraftFacts, type TextDraft } from './draft_file';
+import {
+  type DraftFacts,
+  encodeDraft,
+  isDraftOutdated,
+  readDraft,
+  readDraftFacts,
+  type TextDraft,
+} from './draft_file';
 
 /** With escapes a text can be four times as long as in its file. */
 const MAX_DRAFT_BYTES = 16 * 1024 * 1024;
@@ -95,6 +102,18 @@ export class TextDrafts {
         await this.#write(this.#fileOf(draft.draftId), content);
       } catch (error) {
         throw error instanceof LocalError || isDiskFull(error) ? error : notWritten();
+      }
+    });
+  }
+
+  /** Brings those to the key in force that were written with another one. None gets older or younger by it. */
+  renewSecrets(): Promise<void> {
+    return this.#inTurn(async () => {
+      for (const { file, draftId, info } of (await this.#entries()).filter(isDraft)) {
+        const draft = draftId && (await isDraftOutdated(file)) ? await readDraft(file, draftId) : null;
+        if (!draft) continue;
+        await this.#write(file, encodeDraft(draft));
+        await utimes(file, info.atime, info.mtime);
       }
     });
   }

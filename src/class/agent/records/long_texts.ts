@@ -2,6 +2,7 @@ import type { Worker } from 'node:worker_threads';
 import { Refusal } from '../../../common/errors';
 import { startThread } from '../../../common/thread';
 import type { AgentErrorCode } from '../../../rules/agent_error_codes';
+import { requireKeys, type SecretKeys } from '../../secrets/keys';
 import { AgentRefusal } from '../refusal';
 import { agentDatabase } from './database';
 import type { TextWork } from './text_work';
@@ -11,6 +12,8 @@ export interface TextCall {
   file: string;
   name: keyof TextWork;
   args: unknown[];
+  /** They may have changed since the thread began. */
+  keys: SecretKeys;
 }
 
 export type TextAnswer = { id: number } & (
@@ -35,7 +38,7 @@ export async function workWithTexts<Name extends keyof TextWork>(
   const file = agentDatabase().$client.name;
   thread ??= start();
   const id = ++lastId;
-  thread.postMessage({ id, file, name, args } satisfies TextCall);
+  thread.postMessage({ id, file, name, args, keys: requireKeys() } satisfies TextCall);
   return new Promise((resolve, reject) => calls.set(id, { resolve, reject }));
 }
 

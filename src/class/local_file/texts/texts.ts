@@ -180,6 +180,10 @@ export class LocalFileTexts {
     }
   }
 
+  renewDrafts(): Promise<void> {
+    return this.#drafts.renewSecrets();
+  }
+
   /** Its draft stays, for the next time that the file is opened. */
   closeText(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
@@ -337,6 +341,8 @@ export const localFileTexts = lazy(() => {
   onQuit('local texts', () => texts.shutdown());
   return texts;
 });
+
+export const renewLocalDrafts = (): Promise<void> => localFileTexts().renewDrafts();
 
 /** One thing at a time is written for a session. From here on the revision is spent. */
 function begin(session: Session, revision: unknown): { signal: AbortSignal; revision: number } {

@@ -183,7 +183,9 @@ export default {
       'Reopen the file browser at the last directory visited on that server. When off, always open the server working directory.',
     sftpConflict: 'Choose the default action for duplicate SFTP files.',
     ftpConflict: 'Choose the default action for duplicate FTP files.',
-    securityPassword: 'Ask for a passphrase at startup to protect saved connections.',
+    securityPassword: 'Asked for at startup. Only this passphrase can decrypt the saved passwords and keys.',
+    securityOpen:
+      'While this is off, whoever has the data folder can read the passwords and keys saved in it.',
   },
   account: {
     title: 'Kv Cloud',

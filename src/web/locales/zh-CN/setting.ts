@@ -181,7 +181,8 @@ export default {
     rememberLastDir: '打开文件浏览时回到该服务器上次访问的目录，关闭后每次都打开服务器的工作目录。',
     sftpConflict: '设置 SFTP 遇到同名文件时的默认操作。',
     ftpConflict: '设置 FTP 遇到同名文件时的默认操作。',
-    securityPassword: '启动应用时验证密码，保护账号与连接信息。',
+    securityPassword: '启动时验证密码；保存的密码和密钥只有用它才能解密。',
+    securityOpen: '未启用时，拿到数据文件夹的人就能读取其中保存的密码和密钥。',
   },
   account: {
     title: '云端账号',

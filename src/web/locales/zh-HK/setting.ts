@@ -181,7 +181,8 @@ export default {
     rememberLastDir: '開啟檔案瀏覽時回到該伺服器上次存取的目錄，關閉後每次都開啟伺服器的工作目錄。',
     sftpConflict: '設定 SFTP 遇到同名檔案時的預設操作。',
     ftpConflict: '設定 FTP 遇到同名檔案時的預設操作。',
-    securityPassword: '啟動應用程式時驗證密碼，保護帳號與連線資訊。',
+    securityPassword: '啟動時驗證密碼；儲存的密碼和金鑰只有用它才能解密。',
+    securityOpen: '未啟用時，拿到資料夾的人就能讀取其中儲存的密碼和金鑰。',
   },
   account: {
     title: '雲端帳號',
