@@ -14,6 +14,8 @@ export interface AgentCheckpoint {
   /** One for each bound target, in the same order. */
   boundResources: BoundAgentResourceSnapshot[];
   platformCapabilities: AgentPlatformCapability[];
+  /** Since a file that holds secrets was read: the keys of all resources that may know it, with the person's yes. */
+  exposedTo?: string[];
   plan?: AgentPlan;
   reviewEnabled?: boolean;
   /** Waits for the person's approval. */

@@ -3,6 +3,9 @@
  * machine alike, and can only make an answer stricter. It alone knows which files matter more than others.
  */
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
+import { isPlainRecord } from '../../../rules/records';
+import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
@@ -10,8 +13,10 @@ import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes } from './tool_permissions';
 
 interface GuardedCall {
-  tool: Pick<AgentTool, 'paths'>;
+  tool: Pick<AgentTool, 'paths' | 'sendsOut'>;
   arguments: Record<string, unknown>;
+  /** See the checkpoint of the run. */
+  exposedTo?: readonly string[] | undefined;
 }
 
 /** `ask` holds in every mode but full access, and a yes to it is for one call. */
@@ -22,15 +27,22 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
     ({ path, use }) =>
       losesFile(call, use) || showsSecrets(path, use) || changesPower(path, use) || holdsOwnFolder(path, use),
   );
-  return isGrave ? 'ask' : undefined;
+  return isGrave || mayLeak(call) ? 'ask' : undefined;
+}
+
+/** Who may know a secret once the call is carried out; undefined as long as none was read. */
+export function exposedBy(call: GuardedCall): string[] | undefined {
+  if (!call.exposedTo && !pathsOf(call).some(({ path, use }) => showsSecrets(path, use))) return undefined;
+  return [...new Set([...(call.exposedTo ?? []), ...resourcesOf(call)])];
 }
 
 /** How far a yes to the call may reach; undefined where its tool sets no limit. */
 export function grantScopesOf(
   tool: AgentTool,
   args: Record<string, unknown>,
+  exposedTo?: readonly string[],
 ): readonly AgentGrantScope[] | undefined {
-  if (guardCall({ tool, arguments: args })) return ['once'];
+  if (guardCall({ tool, arguments: args, exposedTo })) return ['once'];
   const { definition, approvalScopes, localExecutionClass } = tool;
   return allowedAgentGrantScopes(definition.name, args, approvalScopes, localExecutionClass);
 }
@@ -67,6 +79,21 @@ const changesPower = (path: string, use: PathUse): boolean =>
 /** Under another name nobody would know them again. This machine's are never read at all. */
 const showsSecrets = (path: string, use: PathUse): boolean =>
   (use === 'read' || use === 'move') && isSensitiveFilePath(path);
+
+/**
+ * A secret in the arguments can look like anything, so the text of a call says nothing. What leaves for the world asks
+ * each time, and another machine once.
+ */
+const mayLeak = (call: GuardedCall): boolean =>
+  call.exposedTo !== undefined &&
+  (call.tool.sendsOut === true || resourcesOf(call).some((key) => !call.exposedTo?.includes(key)));
+
+/** The keys of all that the call names. */
+const resourcesOf = ({ arguments: args }: GuardedCall): string[] =>
+  Object.values(args).filter(isResourceRef).map(agentResourceRefKey);
+
+const isResourceRef = (value: unknown): value is AgentResourceRef =>
+  isPlainRecord(value) && AGENT_RESOURCE_KINDS.some((kind) => kind === value.kind);
 
 /** A distribution's search knows nothing of this program. */
 function holdsOwnFolder(path: string, use: PathUse): boolean {

@@ -1,9 +1,9 @@
 /** What is likely to hold secrets, as parts of one expression that scripts in other languages can use, too. */
 const FILES = [
-  String.raw`etc/(shadow|gshadow|passwd|group)-`,
+  'etc/(shadow|gshadow|passwd|group)-',
   String.raw`etc/(shadow|gshadow|sudoers|security/opasswd|krb5\.keytab|mysql/debian\.cnf)`,
   String.raw`etc/(ppp/(chap|pap)-secrets|wpa_supplicant/.*\.conf)`,
-  String.raw`proc/[^/]+/environ`,
+  'proc/[^/]+/environ',
 ];
 const NAMES = [
   String.raw`\.env(\..*)?`,
@@ -14,7 +14,7 @@ const NAMES = [
   String.raw`\.[a-z0-9_]*history|fish_history|consolehost_history\.txt|\.lesshst|\.viminfo`,
   // Of browsers.
   String.raw`login data|cookies(\.sqlite)?|key[34]\.db|logins\.json`,
-  String.raw`id_(rsa|dsa|ecdsa|ed25519)(_sk)?|.*(_key|privatekey|privkey)`,
+  'id_(rsa|dsa|ecdsa|ed25519)(_sk)?|.*(_key|privatekey|privkey)',
   String.raw`.*\.(key|p12|pfx|ppk|jks|keystore|keytab|kdbx|tfstate)`,
   // Certificates are for everybody.
   String.raw`(?!.*(cert|chain|dhparam)).*\.pem`,

@@ -54,7 +54,13 @@ export function showLocalCall(
   try {
     if (args && tool && isAsAsked(row, target, tool, args)) {
       const localPreview = previewOf(row, target, args);
-      if (localPreview) return { allowedGrantScopes: [...(grantScopesOf(tool, args) ?? [])], localPreview };
+      if (localPreview)
+        return {
+          allowedGrantScopes: [
+            ...(grantScopesOf(tool, args, agentRuns().checkpoints.get(row.runId)?.exposedTo) ?? []),
+          ],
+          localPreview,
+        };
     }
   } catch (error) {
     if (!(error instanceof LocalAgentContextError)) throw error;

@@ -63,7 +63,7 @@ export async function freezeAskedCall(
       : await freezeAsAsked(row);
   const { risk, approvalScopes, localExecutionClass } = tool;
   assertAgentGrantScope(risk, scope, row.toolName, call.arguments, localExecutionClass, approvalScopes);
-  const allowed = grantScopesOf(tool, call.arguments);
+  const allowed = grantScopesOf(tool, call.arguments, exposedTo(runId));
   if (allowed && !allowed.some((one) => one === scope))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
   return call;
@@ -75,6 +75,8 @@ async function freezeAsAsked(row: AgentToolCallRow): Promise<FrozenCall> {
   if (!args) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_SECRET_LOST'));
   return freezeServerCall(row.toolName, args, asked.boundResources);
 }
+
+const exposedTo = (runId: string) => agentRuns().checkpoints.get(runId)?.exposedTo;
 
 /** The hash doesn't tell: of a search in a file it covers only the path. */
 const isWhole = (stored: Pick<AgentModelToolCall, 'arguments'>) => !holdsRedactionMark(stored.arguments);
@@ -100,7 +102,7 @@ export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry)
   const args = row.status === 'pending' ? askedArguments(row) : parseJson(row.arguments);
   if (!isPlainRecord(args) || tool?.localExecutionClass || (target && isOfThisMachine(target)))
     return toAgentApprovalDTO(row, []);
-  const scopes = tool && grantScopesOf(tool, args);
+  const scopes = tool && grantScopesOf(tool, args, exposedTo(row.runId));
   return { ...toAgentApprovalDTO(row, scopes), arguments: args };
 }
 

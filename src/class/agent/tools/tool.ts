@@ -30,6 +30,8 @@ export interface AgentTool {
   /** What it does with the files and folders that its arguments name. One that names none says so, too. */
   paths: Readonly<Record<string, PathUse>>;
   /** Approvals hold for this version alone. */
+  /** What stands in its arguments goes to whoever they name, or to a service. */
+  sendsOut?: boolean;
   version: string;
   risk: AgentToolRisk;
   /** Of one call, from its last checks on. */

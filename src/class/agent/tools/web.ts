@@ -20,6 +20,7 @@ const SOURCE_TYPE = 'web_source';
 const untrusted = { untrustedExternalContent: true };
 const asked = {
   paths: {},
+  sendsOut: true,
   version: '1.0.0',
   risk: 'controlled',
   approvalScopes: ['once', 'call_signature'],

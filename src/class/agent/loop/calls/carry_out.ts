@@ -11,6 +11,7 @@ import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { CommandError } from '../../../server/command';
 import { AgentCancelled } from '../../cancellation';
+import { exposedBy } from '../../policy/guard';
 import {
   isLocalAgentMutation,
   isLocalResult,
@@ -91,6 +92,10 @@ async function claimBatch(run: ActiveRun, batch: readonly AdmittedCall[]): Promi
   const calls = batch.map(({ prepared }) => prepared.call);
   if (calls.length === 1) run.checkpoint.inFlightToolCall = calls[0];
   run.checkpoint.inFlightToolCalls = calls;
+  for (const { prepared } of batch) {
+    const exposedTo = exposedBy({ ...prepared, exposedTo: run.checkpoint.exposedTo });
+    if (exposedTo) run.checkpoint.exposedTo = exposedTo;
+  }
   await run.saveCheckpoint();
   const claims = batch.map((admitted) => {
     assertSameCall(admitted);

@@ -128,6 +128,40 @@ test('who chooses a stricter mode is asked from the next call on, also by a task
   expect(done).toEqual([{ step: 1 }]);
 });
 
+test('once a secret was read, another machine is asked about once, and what goes out to the world each time', async () => {
+  const reading = { ...onHosts, risk: 'controlled', paths: { path: 'read' } } as const;
+  offer('read', reading);
+  offer('look', onHosts);
+  offer('search', { risk: 'controlled', sendsOut: true });
+  const call = (name: string, args: object) => ({ name, arguments: args });
+  const onMail = { targetRef: MAIL };
+  const calls = [
+    call('search', { query: 'before' }),
+    call('look', onMail),
+    call('read', { targetRef: WEB, path: '/srv/.env' }),
+    call('look', { targetRef: WEB }),
+    call('look', onMail),
+    call('look', { ...onMail, path: 'aHVudGVyMg==' }),
+    call('search', { query: 'a' }),
+    call('search', { query: 'b' }),
+  ];
+  agent.script.push({ toolCalls: calls }, { text: 'done' });
+  const runId = agent.start({ permissionMode: 'auto', boundTargets: [WEB, MAIL] });
+  const asked: unknown[] = [];
+  while ((await agent.launch(runId)).status === 'waiting_approval') {
+    const { toolCallId = '', arguments: args = '' } = agent.store.listApprovals(runId)[0] ?? {};
+    asked.push([done.length, JSON.parse(args).path ?? JSON.parse(args).query]);
+    agent.store.decideToolCall(runId, toolCallId, { approved: true });
+  }
+  expect(asked).toEqual([
+    [2, '/srv/.env'],
+    [4, undefined],
+    [6, 'a'],
+    [7, 'b'],
+  ]);
+  expect(done).toHaveLength(calls.length);
+});
+
 const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';
 
 async function pauseForCommand(): Promise<string> {

@@ -24,7 +24,7 @@ import { type PreparedCall, prepareCall, UnknownTool } from './prepare';
 type DecidedCall = Omit<PreparedCall, 'call' | 'localCall' | 'tool'> & { tool: DecidedTool };
 type DecidedTool = Pick<
   AgentTool,
-  'definition' | 'paths' | 'version' | 'risk' | 'approvalScopes' | 'localExecutionClass'
+  'definition' | 'paths' | 'sendsOut' | 'version' | 'risk' | 'approvalScopes' | 'localExecutionClass'
 >;
 
 export interface AgentPolicy {

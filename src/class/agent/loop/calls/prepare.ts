@@ -33,6 +33,8 @@ export interface PreparedCall extends FrozenCall {
   tool: AgentTool;
   /** Absent for a tool that acts on no resource. */
   targetRef?: AgentResourceRef | undefined;
+  /** See the checkpoint. */
+  exposedTo?: readonly string[] | undefined;
   /** Of a call on this machine, and only of one. */
   localCall?: LocalCall;
 }
@@ -50,7 +52,7 @@ export async function prepareCall(
   const tool = run.dependencies.tools.get(call.name);
   if (!tool) throw new UnknownTool(`工具不存在：${call.name}`);
   run.assertLocalRun();
-  const { platformCapabilities, boundTargets, boundResources } = run.checkpoint;
+  const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
   if (missing) throw new Refusal(`Agent Run 未启用平台能力：${missing}`);
   if (!tool.localExecutionClass) {
@@ -58,7 +60,7 @@ export async function prepareCall(
     refuseUnknownArguments(tool.definition, args);
   }
 
-  const shared = { runId: run.id, permissionMode: run.permissionMode, call, tool };
+  const shared = { runId: run.id, permissionMode: run.permissionMode, exposedTo, call, tool };
   const hasTarget = tool.targetKinds !== undefined && tool.targetKinds.length > 0;
   const targetRef = hasTarget
     ? chooseTarget(tool, args.targetRef, boundTargets, run.boundResources())

@@ -56,6 +56,7 @@ export const networkProbeTool = serverTool({
     ),
   },
   paths: { path: 'no file' },
+  sendsOut: true,
   version: '1.0.0',
   risk: 'controlled',
   approvalScopes: ['once', 'call_signature'],
