@@ -3,7 +3,6 @@ import type { AgentEventDTO } from '../types/agent_contract';
 import type { UpdateEvent } from '../types/app_update';
 import type { LoginOffer, SyncEvent } from '../types/cloud_account';
 import type { FtpSessionEvent, FtpTransferEvent } from '../types/ftp_session';
-import type { HostKeyNotice } from '../types/host_key';
 import type { KeptFile } from '../types/kept_file';
 import type { LocalFileSearchEvent } from '../types/local_file_search';
 import type { LocalTerminalEvent } from '../types/local_terminal';
@@ -12,6 +11,7 @@ import type { MovedFile } from '../types/moved_file';
 import type { ConsoleEvent, PanelLoads } from '../types/panel';
 import type { RecordList } from '../types/record_list';
 import type { SshEvent, SshStatusEvent } from '../types/ssh_event';
+import type { TrustNotice } from '../types/trust';
 
 /** The page's way to hear of each channel: any number may listen, and each may stop again. */
 export const EVENT_BRIDGES = {
@@ -32,7 +32,7 @@ export const EVENT_BRIDGES = {
   agent_callbacks: 'agent',
   panel_loads_callbacks: 'panel_loads',
   panel_console_callbacks: 'panel_console',
-  host_key_callbacks: 'host_key',
+  trust_callbacks: 'trust',
   records_callbacks: 'records',
   import_callbacks: 'import',
   kept_files_callbacks: 'kept_files',
@@ -64,7 +64,7 @@ export interface EventPayloads {
   panel_loads: PanelLoads[];
   panel_console: ConsoleEvent;
   /** All questions that are open now, and nothing else. */
-  host_key: HostKeyNotice[];
+  trust: TrustNotice[];
   /** What has changed, here or by a sync. */
   records: RecordList[];
   /** How far an import of records from a file has come. */

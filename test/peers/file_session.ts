@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { knownHosts } from '../../src/class/host_key/known_hosts';
 import { SftpSession } from '../../src/class/sftp/session';
 import { baseOptions, type SshConnectOptions } from '../../src/class/ssh/options';
+import { knownHosts } from '../../src/class/trust/known_hosts';
 import type { SshServer } from './sshd';
 
 /** For a login by key with a server that is known from now on. */

@@ -11,7 +11,7 @@ import { createDefaults as createTerminalTheme } from '../../src/rules/terminal_
 import { findBrowser } from '../../src/shell/browser/find_browser';
 
 const root = resolve(import.meta.dirname, '../..');
-const SERVICES = ['account', 'app', 'cloud', 'hostKey', 'keptFiles', 'panelWindow', 'settings', 'update'];
+const SERVICES = ['account', 'app', 'cloud', 'keptFiles', 'panelWindow', 'settings', 'trust', 'update'];
 
 export interface FrameOptions {
   platform?: string;

@@ -1,7 +1,7 @@
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
-import type { CertificateMemory } from './certificate';
+import type { CertificateMemory } from '../trust/certificate';
 import { PanelRequestError } from './errors';
 import { askPanel, type Endpoint, type PanelCredentials } from './request';
 

@@ -2,7 +2,7 @@
 import { eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { Panel } from '../../entity/panel';
-import type { CertificateMemory } from './certificate';
+import type { CertificateMemory } from '../trust/certificate';
 import { PanelClient } from './client';
 import type { PanelCredentials } from './request';
 

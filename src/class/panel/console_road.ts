@@ -4,7 +4,7 @@ import { hostOf, portOf } from '../../common/url_target';
 import type { Dial } from '../../shell/types';
 import type { ProxyRecord } from '../../types/saved_proxy';
 import { toServer } from '../proxy/saved_proxies';
-import { openSecurely, VOUCHED_FOR } from './certificate';
+import { openSecurely, VOUCHED_FOR } from '../trust/certificate';
 import { connectTo } from './connect';
 import { addressForProxy, isOwnMachine } from './own_machine';
 

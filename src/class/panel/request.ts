@@ -11,7 +11,7 @@ import { isPlainRecord } from '../../rules/records';
 import { parseJson } from '../parse_json';
 import type { ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
-import { type CertificateMemory, openSecurely, UnknownCertificate } from './certificate';
+import { type CertificateMemory, openSecurely, UnknownCertificate } from '../trust/certificate';
 import { connectTo } from './connect';
 import { PanelRequestError } from './errors';
 

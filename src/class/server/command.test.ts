@@ -8,9 +8,9 @@ import { PASSWORD, startScriptedServer } from '../../../test/peers/scripted_ssh'
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
-import { knownHosts } from '../host_key/known_hosts';
 import { ServerLogin } from '../sftp/server_login';
 import { baseOptions } from '../ssh/options';
+import { knownHosts } from '../trust/known_hosts';
 import type { CommandOptions, CommandResult } from './command';
 
 let handles: Handles;

@@ -7,10 +7,10 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSocksProxy } from '../../../test/peers/proxies';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
-import { openNotices, trust } from '../host_key/notices';
 import { createProxySocket } from '../proxy/proxy_socket';
 import { SftpSession } from '../sftp/session';
 import { baseOptions } from '../ssh/options';
+import { openNotices, trust } from '../trust/notices';
 import { fileThread } from './file_thread';
 
 let handles: Handles;

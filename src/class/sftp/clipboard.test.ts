@@ -7,7 +7,7 @@ import { requireHandle } from '../../common/common';
 import { SavedProxy } from '../../entity/proxy';
 import type { HostAccess } from '../../types/saved_host';
 import { insertRow } from '../database/rows';
-import { knownHosts } from '../host_key/known_hosts';
+import { knownHosts } from '../trust/known_hosts';
 import { sftpClipboard } from './clipboard';
 import { sftpSessions } from './sessions';
 

@@ -8,8 +8,8 @@ import { startSlowLine } from '../../../test/peers/slow_line';
 import { accessByKey, accessTo, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { TEXT_CHANGED } from '../../types/remote_text';
-import { knownHosts } from '../host_key/known_hosts';
 import type { RemoteFiles } from '../server/remote_files';
+import { knownHosts } from '../trust/known_hosts';
 import { readText, writeNewText, writeText } from './content';
 import { inSession, sftpSessions } from './sessions';
 

@@ -2,13 +2,13 @@ import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { askToTrust, reportChangedKey } from '../host_key/notices';
 import {
   ChangedHostKeyError,
   hostKeyAlgorithms,
   isKnownHostKey,
   UntrustedHostKeyError,
-} from '../host_key/verify';
+} from '../trust/host_keys';
+import { askToTrust, reportChangedKey } from '../trust/notices';
 import { type ClientEvents, type ConnectionError, isRefusedLogin, openSocket, startClient } from './client';
 import { Countdown } from './countdown';
 import { LoginTurn } from './login_turn';

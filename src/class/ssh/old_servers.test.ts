@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { type SshServer, type SshServerOptions, startSshServer } from '../../../test/peers/sshd';
-import { knownHosts } from '../host_key/known_hosts';
+import { knownHosts } from '../trust/known_hosts';
 import { AgreedGroup } from './agreed_group';
 import { logIn } from './connection';
 import { baseOptions, type SshConnectOptions } from './options';

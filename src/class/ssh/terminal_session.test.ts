@@ -9,7 +9,7 @@ import {
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { until } from '../../../test/peers/until';
 import type { SshEvent } from '../../types/ssh_event';
-import { knownHosts } from '../host_key/known_hosts';
+import { knownHosts } from '../trust/known_hosts';
 import { baseOptions, type SshConnectOptions } from './options';
 import { TerminalSession } from './terminal_session';
 

@@ -11,9 +11,9 @@ import { common } from '../../../common/common';
 import { Terminal } from '../../../entity/terminal';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { HostAuth, HostRoute } from '../../../types/saved_host';
-import { dismiss, openNotices, trust } from '../../host_key/notices';
 import { addCredential } from '../../hosts/credentials';
 import { addGroup } from '../../hosts/groups';
+import { dismiss, openNotices, trust } from '../../trust/notices';
 import type { ResourceScope } from './operations';
 import { createCurrentAgentExecutionRouter } from './router';
 

@@ -19,7 +19,7 @@ import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
 import { AGENT_CAPABILITIES } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import { knownHosts } from '../../host_key/known_hosts';
+import { knownHosts } from '../../trust/known_hosts';
 import { remoteLinuxSftp } from './host_files';
 import type { ResourceScope } from './operations';
 import { AgentExecutionRouter } from './router';

@@ -14,7 +14,6 @@ import fileToolbar from './fileToolbar';
 import ftp from './ftp';
 import global from './global';
 import header from './header';
-import hostKey from './hostKey';
 import keptFiles from './keptFiles';
 import layout from './layout';
 import localWorkspace from './localWorkspace';
@@ -34,6 +33,7 @@ import terminal from './terminal';
 import terminalTheme from './terminalTheme';
 import toolbox from './toolbox';
 import transferTaskPanel from './transferTaskPanel';
+import trust from './trust';
 import updateModel from './updateModel';
 
 export { default as dates } from 'dayjs/locale/en';
@@ -76,5 +76,5 @@ export default {
   layout,
   setting,
   aiAgentPanel,
-  hostKey,
+  trust,
 };

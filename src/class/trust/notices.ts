@@ -1,11 +1,11 @@
 import { common, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import type { HostKeyNotice, ShownKey } from '../../types/host_key';
+import type { ShownKey, TrustNotice } from '../../types/trust';
 import { fingerprint, type KnownKey, keyType, knownHosts, type ServerAddress } from './known_hosts';
 
 interface OpenNotice {
-  notice: HostKeyNotice;
+  notice: TrustNotice;
   key: Buffer;
   /** The connections that wait for the answer. */
   waiting: Set<(trusted: boolean) => void>;
@@ -14,7 +14,7 @@ interface OpenNotice {
 const open = new Map<string, OpenNotice>();
 
 /** What the person has not answered yet, oldest first. */
-export function openNotices(): HostKeyNotice[] {
+export function openNotices(): TrustNotice[] {
   return [...open.values()].map(({ notice }) => notice);
 }
 
@@ -26,7 +26,7 @@ export function openNotices(): HostKeyNotice[] {
 export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSignal): Promise<boolean> {
   if (!common.mainWindow) return Promise.resolve(false);
   return new Promise((resolve) => {
-    const notice: HostKeyNotice = { ...noticeFacts('unknown', address, key), kind: 'unknown' };
+    const notice: TrustNotice = { ...noticeFacts('unknown', address, key), kind: 'unknown' };
     const { id } = notice;
     const entry = open.get(id) ?? { notice, key, waiting: new Set() };
     entry.waiting.add(resolve);
@@ -41,7 +41,7 @@ export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSig
 /** Tells the person that a server shows another key than before. */
 export function reportChangedKey(address: ServerAddress, key: Buffer, known: KnownKey[]): void {
   const before = known.map((one) => shown(one.type, one.key));
-  const notice: HostKeyNotice = {
+  const notice: TrustNotice = {
     ...noticeFacts('changed', address, key),
     kind: 'changed',
     known: before,
@@ -67,7 +67,7 @@ export function forgetKnownKeys(id: string): void {
   close(id);
 }
 
-function requireNotice(id: string, kind: HostKeyNotice['kind']): OpenNotice {
+function requireNotice(id: string, kind: TrustNotice['kind']): OpenNotice {
   const entry = open.get(id);
   if (entry?.notice.kind !== kind) throw new Refusal(say('HOST_KEY_QUESTION_GONE'));
   return entry;
@@ -82,15 +82,15 @@ function settle(id: string, trusted: boolean): void {
 
 function show(entry: OpenNotice): void {
   open.set(entry.notice.id, entry);
-  sendToPage('host_key', openNotices());
+  sendToPage('trust', openNotices());
 }
 
 function close(id: string): void {
-  if (open.delete(id)) sendToPage('host_key', openNotices());
+  if (open.delete(id)) sendToPage('trust', openNotices());
 }
 
 /** Named one by one: an address may be part of a record that holds secrets. */
-function noticeFacts(kind: HostKeyNotice['kind'], { host, port, road }: ServerAddress, key: Buffer) {
+function noticeFacts(kind: TrustNotice['kind'], { host, port, road }: ServerAddress, key: Buffer) {
   const offered = shown(keyType(key), key);
   const id = [kind, host, port, offered.fingerprint, road].join(' ');
   return { id, host, port, road, offered };

@@ -6,8 +6,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openHandles } from '../../../test/peers/handles';
 import { HashedNames } from './hashed_names';
+import { ChangedHostKeyError, isKnownHostKey } from './host_keys';
 import { KnownHosts, knownHosts } from './known_hosts';
-import { ChangedHostKeyError, isKnownHostKey } from './verify';
 
 const KEY = 'AAAAC3NzaC1lZDI1NTE5AAAAIFkcssdvppq5Aqup9e5vqNQoFS53TlSiLXg5iN6h48ZL';
 const key = Buffer.from(KEY, 'base64');

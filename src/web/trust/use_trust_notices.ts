@@ -1,15 +1,15 @@
 import { createGlobalState } from '@vueuse/core';
 import { shallowRef } from 'vue';
-import type { HostKeyNotice } from '../../types/host_key';
+import type { TrustNotice } from '../../types/trust';
 
 /** What is open about the keys of servers, oldest first. */
-export const useHostKeyNotices = createGlobalState(() => {
-  const notices = shallowRef<HostKeyNotice[]>([]);
-  window.host_key_callbacks.on((open) => {
+export const useTrustNotices = createGlobalState(() => {
+  const notices = shallowRef<TrustNotice[]>([]);
+  window.trust_callbacks.on((open) => {
     notices.value = open;
   });
   // Some may be open since before the page was there.
-  void window.hostKey.list().then((open) => {
+  void window.trust.list().then((open) => {
     if (open.ok) notices.value = open.data;
   });
   return notices;

@@ -1,12 +1,12 @@
-import { dismiss, forgetKnownKeys, openNotices, trust } from '../class/host_key/notices';
-import type { HostKeyNotice } from '../types/host_key';
+import { dismiss, forgetKnownKeys, openNotices, trust } from '../class/trust/notices';
 import type { ServiceResult } from '../types/service_result';
+import type { TrustNotice } from '../types/trust';
 import { answer, ServiceBase } from './base';
 
-/** The person's word on the keys of servers; what is open arrives on `host_key_callbacks`. */
-export class HostKey extends ServiceBase {
-  static list(): ServiceResult<HostKeyNotice[]> {
-    return HostKey.ok(openNotices());
+/** The person's word on the keys of servers; what is open arrives on `trust_callbacks`. */
+export class Trust extends ServiceBase {
+  static list(): ServiceResult<TrustNotice[]> {
+    return Trust.ok(openNotices());
   }
 
   /** From now on the server is known by the key it has shown. */

@@ -1,5 +1,5 @@
 /** What the person at the screen has to know about a server's key; all that are open travel together. */
-export type HostKeyNotice = {
+export type TrustNotice = {
   id: string;
   host: string;
   port: number;
