@@ -10,6 +10,8 @@ export interface RemoteEntry {
   mtime: string;
   /** A link counts as what it leads to; whatever is no directory is a "file". */
   type: 'directory' | 'file';
+  /** What a link says of where it leads; missing for everything else. */
+  link?: string;
   /** As in a long listing: "drwxr-xr-x". */
   modeStr: string;
   user: string;

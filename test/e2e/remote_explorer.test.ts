@@ -315,25 +315,26 @@ test('a view that is chosen elsewhere holds at once for the files that are open'
   await pane().getByRole('grid').waitFor();
 });
 
-test('hidden files show when they are asked for, and one that is made at once', async () => {
+test('names with a dot show until they are hidden, and one that is made shows all again', async () => {
   writeFileSync(join(folder, 'docs/.old'), '');
   await pane().getByRole('button', { name: '刷新' }).click();
   const choose = async (name: string) => {
     await pane().getByRole('button', { name: '文件操作' }).click();
     await page.getByRole('menuitem', { name, exact: true }).click();
   };
-  expect(await row('.old').count()).toBe(0);
-  await choose('显示隐藏文件');
   await row('.old').waitFor();
   await choose('不显示隐藏文件');
   await row('.old').waitFor({ state: 'detached' });
+  await choose('显示隐藏文件');
+  await row('.old').waitFor();
+  await choose('不显示隐藏文件');
   await row('new.txt').click();
   await press('Control+Shift+n');
   await pane().locator('input:focus').waitFor();
   await page.keyboard.type('.new');
   await press('Enter');
   await row('.new').waitFor();
-  await choose('不显示隐藏文件');
+  await row('.old').waitFor();
 });
 
 test('files are copied to this machine and back, also by dragging, and stay where they came from', async () => {

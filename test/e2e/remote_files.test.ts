@@ -127,13 +127,13 @@ test('a listing has directories first, whatever the case, and knows where links 
   symlinkSync('nowhere', join(path, 'to nowhere'));
   const listing = await given('readdir', session, path);
   const plain = listing.filter(({ filename }) => !HARD_NAMES.includes(filename));
-  expect(plain.map(({ filename, type }) => [filename, type])).toEqual([
-    ['a', 'directory'],
-    ['B', 'directory'],
-    ['to directory', 'directory'],
-    ['A', 'file'],
-    ['b', 'file'],
-    ['to nowhere', 'file'],
+  expect(plain.map(({ filename, type, link }) => [filename, type, link])).toEqual([
+    ['a', 'directory', undefined],
+    ['B', 'directory', undefined],
+    ['to directory', 'directory', path],
+    ['A', 'file', undefined],
+    ['b', 'file', undefined],
+    ['to nowhere', 'file', 'nowhere'],
   ]);
   expect(listing).toHaveLength(plain.length + HARD_NAMES.length);
   expect(plain[3]).toMatchObject({

@@ -7,7 +7,10 @@ export interface FileRow {
   name: string;
   /** Shown in place of the name, such as one without its extension. */
   label?: string;
+  /** A link whose end isn't known is of a kind of its own. */
   kind: 'directory' | 'file' | 'link' | 'unknown';
+  /** Where a link leads, as it says; empty where the server doesn't tell. */
+  link?: string;
   /** Bytes. */
   size?: number;
   /** Milliseconds since 1970, or a text that is shown as it is. */
@@ -39,7 +42,10 @@ export interface NameRefusal {
   isFinal?: boolean;
 }
 
-export function filePicture({ kind, name }: Pick<FileRow, 'kind' | 'name'>): string {
+export function filePicture({ kind, name, link }: Pick<FileRow, 'kind' | 'name' | 'link'>): string {
+  if (link !== undefined) return assetImageUrl(kind === 'directory' ? 'dir-link.svg' : 'link.svg');
   const pictures = { directory: 'dir.svg', link: 'link.svg', unknown: 'unknown.svg' };
   return kind === 'file' ? fileIconByExtension(name) : assetImageUrl(pictures[kind]);
 }
+
+export const labelOf = ({ name, label = name, link }: FileRow) => (link ? `${label} -> ${link}` : label);

@@ -16,7 +16,7 @@ interface NamedFiles {
   };
   /** Gives the file its name, or without one makes it. */
   save(path: string, kind: NameEdit['kind'], row: FileRow | undefined): Promise<ServiceResult<unknown>>;
-  hidden: { reveal(name: string): Promise<void> };
+  hidden: { reveal(name: string): void };
   /** A new file is in the list. */
   made(key: string): unknown;
 }
@@ -44,7 +44,7 @@ export function useFileNames({ naming, isIdle, directory, save, hidden, made }: 
       showSuccessToast(
         t(row ? 'localWorkspace.files.operations.renamed' : 'localWorkspace.files.operations.created'),
       );
-      await hidden.reveal(name);
+      hidden.reveal(name);
       if (row) directory.rename(row.key, name);
       else void showNew(path);
       return undefined;

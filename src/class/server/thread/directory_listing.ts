@@ -63,8 +63,13 @@ function describe({ filename, longname, attrs }: RemoteFileEntry): RemoteEntry {
 
 /** A link counts as what it leads to, which listings don't tell. */
 async function follow(files: RemoteFiles, directory: string, link: RemoteEntry): Promise<void> {
-  const target = await files.stat(posix.join(directory, link.filename)).catch(() => null);
+  const path = posix.join(directory, link.filename);
+  const [target, text] = await Promise.all([
+    files.stat(path).catch(() => null),
+    files.readLink(path).catch(() => ''),
+  ]);
   if (target?.isDirectory()) link.type = 'directory';
+  link.link = text;
 }
 
 function parseLongname(longname: string): Pick<RemoteEntry, 'modeStr' | 'user' | 'group'> {

@@ -18,7 +18,7 @@ function rowOf(directory: string, entry: FtpEntry): FileRow {
     name,
     kind: KINDS[type] ?? 'unknown',
     size: type === FtpFileType.directory ? undefined : size,
-    ...(link && { label: `${name} -> ${link}` }),
+    ...(link && { link }),
     ...(permissions && { mode: `${permissions.user}${permissions.group}${permissions.world}` }),
     ...(updateTime && { modified: updateTime }),
   };

@@ -5,11 +5,12 @@ import type { RemoteCalls } from '../../files/remote/browsed_server';
 import { joinRemotePath } from '../../files/remote_path';
 
 /** Keeps its key when it gets another name. */
-function rowOf(directory: string, { filename, type, attrs, mode, user, group }: RemoteEntry): FileRow {
+function rowOf(directory: string, { filename, type, link, attrs, mode, user, group }: RemoteEntry): FileRow {
   return {
     key: joinRemotePath(directory, filename),
     name: filename,
     kind: type,
+    ...(link !== undefined && { link }),
     // A folder's own says nothing of what is in it.
     size: type === 'directory' ? undefined : attrs.size,
     modified: attrs.mtime * 1000,
