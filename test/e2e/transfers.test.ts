@@ -98,9 +98,10 @@ test('a program that is killed, or quits, knows at the next start what it left u
     expect(await task()).toMatchObject({ ...left, errorCode: 'SFTP_TRANSFER_UNKNOWN' });
   }
 
-  // Nothing of it stays, under its own name or another one.
+  // Each could go on, and has nothing under its own name yet.
   const termId = await open();
-  await until(() => expect(readdirSync(server.home).filter((name) => /kv|large/.test(name))).toEqual([]));
+  const names = () => readdirSync(server.home).filter((name) => /kv|large/.test(name));
+  expect(names()).toEqual([expect.stringMatching(/^\.kv-/), expect.stringMatching(/^\.kv-/)]);
   writeFileSync(remote, 'old');
   chmodSync(remote, 0o666);
   writeFileSync(local, randomBytes(20_000_000));
@@ -108,6 +109,8 @@ test('a program that is killed, or quits, knows at the next start what it left u
   await upload(termId);
   await until(async () => expect(await task()).toMatchObject({ state: 'completed' }));
   execFileSync('cmp', [local, remote]);
+  // Nobody needs the others any more.
+  await until(() => expect(names()).toEqual(['large']));
 });
 
 test('of many files that a cut and a kill have left behind, one click sends the rest', async () => {

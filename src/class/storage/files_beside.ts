@@ -88,12 +88,12 @@ class FilesBeside {
   }
 
   /** They are tidied away from now on. Gives where some lie. */
-  dropParts(tasks: ReadonlySet<string>): Set<string> {
+  dropParts(isOver: (task: string) => boolean): Set<string> {
     this.read();
     const places = new Set<string>();
     for (const [id, entry] of this.entries) {
       const { file, place, isHeld } = entry;
-      if (file.kind !== 'part' || !tasks.has(file.task.split(IN_TASK)[0] ?? '') || isHeld) continue;
+      if (file.kind !== 'part' || isHeld || !isOver(file.task.split(IN_TASK)[0] ?? '')) continue;
       entry.file = { kind: 'copy', path: file.path };
       this.save(id, place, entry.file);
       places.add(place);
@@ -224,7 +224,7 @@ export const noteBeside = (place: string, file: FileBeside): NotedFile => filesB
 export const takePart = (place: string, task: string) => filesBeside().takePart(place, task);
 
 /** No attempt of these tasks follows: what they have left is tidied away from now on. Gives the places where some lies. */
-export const dropParts = (tasks: Iterable<string>): Set<string> => filesBeside().dropParts(new Set(tasks));
+export const dropParts = (isOver: (task: string) => boolean): Set<string> => filesBeside().dropParts(isOver);
 
 /** Names of the copies and parts in a server's folder that somebody needs: nobody is to take them for files. */
 export const copiesIn = (place: string, folder: string): string[] => filesBeside().copiesIn(place, folder);

@@ -30,8 +30,8 @@ export const isClosing = (termId: string): boolean => sftpSessions().isClosing(t
  * No attempt of these tasks follows: what they have left of large files goes, here at once, and on a server over the next
  * connection at the latest.
  */
-export function forgetParts(tasks: Iterable<string>): void {
-  const places = dropParts(tasks);
+export function forgetParts(isOver: (taskId: string) => boolean): void {
+  const places = dropParts(isOver);
   if (places.size === 0) return;
   if (places.has(THIS_MACHINE)) void tidyHere();
   for (const connection of openConnections()) if (places.has(connection.place)) void connection.tidy();

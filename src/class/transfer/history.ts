@@ -311,9 +311,19 @@ export class SftpTransferHistory {
       this.ended.delete(taskId);
     }
     for (const task of changed) this.keep(task);
-    const over = changed.filter(({ state }) => state === 'completed' || state === 'canceled');
-    const gone = [...change.removed, ...over].map(({ taskId }) => taskId);
-    if (gone.length > 0) forgetParts(gone);
+    const completed = changed.filter(({ state }) => state === 'completed');
+    const isOver = (taskId: string) => {
+      const task = this.tasks.get(taskId);
+      if (!task || task.state === 'completed' || task.state === 'canceled') return true;
+      // The person has sent it anew.
+      return !isActive(task) && completed.some((other) => hasSameTarget(other, task));
+    };
+    if (
+      completed.length > 0 ||
+      change.removed.length > 0 ||
+      changed.some(({ state }) => state === 'canceled')
+    )
+      forgetParts(isOver);
   }
 
   private keep(task: Stored): void {
@@ -354,6 +364,9 @@ export class SftpTransferHistory {
       .sort((a, b) => b.createdAt - a.createdAt);
   }
 }
+
+const hasSameTarget = (one: Stored, other: Stored): boolean =>
+  one.sourceId === other.sourceId && one.direction === other.direction && one.targetPath === other.targetPath;
 
 function keepIfEnded(ended: Map<string, Stored>, task: Stored): void {
   if (isTransferHistory(task)) ended.set(task.taskId, task);
