@@ -2,7 +2,7 @@ import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
-/** The queue of changes that wait for the cloud; sent rows stay. */
+/** The queue of changes that wait for the cloud; sent rows stay, emptied. */
 export const CloudSync = sqliteTable(
   'cloud_sync',
   {
@@ -10,7 +10,7 @@ export const CloudSync = sqliteTable(
     tableName: text('table_name').notNull().default(''),
     extId: text('ext_id').notNull().default(''),
     action: text('action').notNull().default(''),
-    /** Holds passwords and private keys of hosts, also long after sending. */
+    /** Holds passwords and private keys of hosts; empty once it has been sent. */
     value: encryptedText('value').notNull().default(''),
     synced: integer('synced').notNull().default(0),
     /** Whose change it is, once another account has been signed in; empty for the account of now. */

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -13,6 +14,7 @@ import { addGroup } from '../hosts/groups';
 import { addHost, getHost, updateHost } from '../hosts/hosts';
 import { sharedCipher } from '../secrets/cipher';
 import { writeSetting } from '../settings/app_settings';
+import { tidySecrets } from '../settings/data_patch';
 import { DEFAULT_SETTINGS } from '../settings/defaults';
 import { requestCloud } from './request';
 import { restoreChange } from './restore';
@@ -419,6 +421,26 @@ test('a password that can’t be read outlasts a rename, and no device takes it 
   await office.push();
   await laptop.pull();
   expect(there()).toBe('new typed again');
+});
+
+test('nothing that was sent stays in the file, nor what earlier releases have left of it', async () => {
+  const [office] = await twoSignedIn();
+  office.do(() => addHost(SERVER, 'h'));
+  await office.push();
+  const { $client } = office.do(() => requireHandle('dataSource'));
+  const sent = () => $client.prepare('SELECT synced, value FROM cloud_sync').raw().all();
+  expect(sent()).toEqual([[1, '']]);
+
+  const old = 'abadcafe'.repeat(1000);
+  $client.pragma('secure_delete = OFF');
+  $client.prepare('UPDATE cloud_sync SET value = ?').run(old);
+  $client.prepare(`INSERT INTO cloud_sync (id, value) VALUES ('deleted', ?)`).run(old);
+  $client.exec(`DELETE FROM cloud_sync WHERE id = 'deleted'`);
+  $client.pragma('user_version = 18');
+  expect(readFileSync($client.name).includes(old.slice(0, 2000))).toBe(true);
+  await office.do(tidySecrets);
+  expect(sent()).toEqual([[1, '']]);
+  expect(readFileSync($client.name).includes(old.slice(0, 64))).toBe(false);
 });
 
 test('settings travel by their own names', async () => {

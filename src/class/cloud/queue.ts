@@ -166,11 +166,19 @@ export function namedRecords(value: object): string[] {
   return Object.values(value).filter((member) => typeof member === 'string' && member !== '');
 }
 
-/** By its id: a newer change of a record that came meanwhile may have taken the number of the older one. */
+/**
+ * By its id: a newer change of a record that came meanwhile may have taken the number of the older one. The row stays,
+ * since new ones are numbered after it, and its passwords go.
+ */
 export function markSent({ id }: QueuedChange): void {
   requireHandle('dataSource')
     .update(CloudSync)
-    .set({ synced: SyncState.Synced })
+    .set({ synced: SyncState.Synced, value: '' })
     .where(eq(CloudSync.id, id))
     .run();
+}
+
+/** Earlier releases have kept them whole. */
+export function emptySentChanges(tx: Transaction): void {
+  tx.update(CloudSync).set({ value: '' }).where(eq(CloudSync.synced, SyncState.Synced)).run();
 }

@@ -1,14 +1,18 @@
 import { newId, requireHandle } from '../../common/common';
 import { localTime } from '../../common/local_time';
 import { APP_ENTITIES } from '../../entity';
+import { emptySentChanges } from '../cloud/queue';
 import { raiseVersion } from '../database/data_version';
 import type { AppDatabase } from '../database/open';
 import { renewColumns } from '../secrets/columns';
 
-/** Secrets that were saved in clear. */
+/** Secrets that were saved in clear, or stand in changes that the cloud has long got. */
 export function tidySecrets(): Promise<void> {
   const database = requireHandle('dataSource');
-  return raiseVersion(database.$client, () => renewColumns(database.$client, APP_ENTITIES));
+  return raiseVersion(database.$client, () => {
+    renewColumns(database.$client, APP_ENTITIES);
+    emptySentChanges(database);
+  });
 }
 
 /** The repairs of saved data that a release needs, each once. A failure leaves the data as it was. */
