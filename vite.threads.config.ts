@@ -12,7 +12,7 @@ export default defineConfig({
         agent_text_thread: 'src/class/agent/records/text_thread.ts',
         certificate_thread: 'src/shell/browser/certificate_thread.ts',
         file_thread: 'src/class/server/thread/main.ts',
-        hashed_names_thread: 'src/class/host_key/hashed_names_thread.ts',
+        hashed_names_thread: 'src/class/trust/hashed_names_thread.ts',
         key_thread: 'src/class/ssh/key_thread.ts',
         page_thread: 'src/class/agent/web/page_thread.ts',
         small_files_thread: 'src/class/ftp/small_files_thread.ts',
