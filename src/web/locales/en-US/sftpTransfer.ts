@@ -5,7 +5,7 @@ export default {
   noSources: 'No upload or download history yet',
   chooseSource: 'Choose a history source',
   sourceUnavailable: 'This history source is unavailable. Refresh the source list.',
-  unknownNote: 'Nobody could confirm how this ended. Retry it: what had begun is sent anew.',
+  unknownNote: 'Nobody knows how this has ended. Try again: it goes on where it stopped.',
   unfinished: '{count} transfer is unfinished | {count} transfers are unfinished',
   unfinishedTitle: 'Transfers (unfinished: {count})',
   retryAll: 'Retry all',

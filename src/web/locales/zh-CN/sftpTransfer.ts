@@ -5,7 +5,7 @@ export default {
   noSources: '暂无上传下载历史来源',
   chooseSource: '选择历史来源',
   sourceUnavailable: '当前历史来源不可用，请刷新来源列表。',
-  unknownNote: '实际传输结果尚未确认，可以直接重试；已开始的文件会重新传输。',
+  unknownNote: '实际传输结果尚未确认，可以直接重试，会从中断处继续。',
   unfinished: '{count} 个传输未完成',
   unfinishedTitle: '传输任务（未完成 {count}）',
   retryAll: '全部重试',

@@ -5,7 +5,7 @@ export default {
   noSources: '暫無上載下載歷史來源',
   chooseSource: '選擇歷史來源',
   sourceUnavailable: '目前歷史來源不可用，請重新整理來源列表。',
-  unknownNote: '實際傳輸結果尚未確認，可以直接重試；已開始的檔案會重新傳輸。',
+  unknownNote: '實際傳輸結果尚未確認，可以直接重試，會從中斷處繼續。',
   unfinished: '{count} 個傳輸未完成',
   unfinishedTitle: '傳輸任務（未完成 {count}）',
   retryAll: '全部重試',
