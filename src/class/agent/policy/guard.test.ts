@@ -52,6 +52,7 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_rename', { oldPath: '/home/me/keys', newPath: '/home/me/.ssh' }, 'ask'],
   ['file_chmod', { path: '/home/me', mode: '000' }, 'ask'],
   ['file_chmod', { path: '/etc', mode: '777' }, 'ask'],
+  ['file_chmod', { path: '/srv/people/me', mode: '0000' }, 'ask'],
   ['file_chmod', { path: '/srv/shop/uploads', mode: '755' }, undefined],
   ['file_write_atomic', { path: '/etc/logrotate.d/nginx' }, undefined],
   ['file_write_atomic', { path: '/etc/php/8.2/fpm/pool.d/www.conf' }, undefined],

@@ -25,7 +25,11 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
   if (closedPathOf(call) !== undefined) return 'deny';
   const isGrave = uses.some(
     ({ path, use }) =>
-      losesFile(call, use) || showsSecrets(path, use) || changesPower(path, use) || holdsOwnFolder(path, use),
+      losesFile(call, use) ||
+      locksOut(call, use) ||
+      showsSecrets(path, use) ||
+      changesPower(path, use) ||
+      holdsOwnFolder(path, use),
   );
   return isGrave || mayLeak(call) ? 'ask' : undefined;
 }
@@ -75,6 +79,10 @@ const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
 const changesPower = (path: string, use: PathUse): boolean =>
   (CHANGES.has(use) && runsOrLetsIn(path)) || (ON_THE_WHOLE.has(use) && holdsPowerfulFiles(path));
+
+/** Homes lie anywhere, and nobody gets into one that its owner can't read. */
+const locksOut = ({ arguments: { mode } }: GuardedCall, use: PathUse): boolean =>
+  use === 'entry' && typeof mode === 'string' && /^0?[0-3]..$/.test(mode);
 
 /** Under another name nobody would know them again. This machine's are never read at all. */
 const showsSecrets = (path: string, use: PathUse): boolean =>
