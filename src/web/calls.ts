@@ -34,6 +34,9 @@ export async function whileServerWorks<T>(work: Promise<T>, onLate = () => {}): 
   return work.finally(() => clearTimeout(timer));
 }
 
+/** A far server's answers take their time, so that many calls go to it together. */
+export const CALLS_TO_SERVER = 8;
+
 /** Does the same to many things, one after the other or several at once, and says what became of each. */
 export async function callEach<T>(
   items: readonly T[],

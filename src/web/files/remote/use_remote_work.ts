@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue';
 import type { ServiceResult } from '../../../types/service_result';
-import { callEach } from '../../calls';
+import { CALLS_TO_SERVER, callEach } from '../../calls';
 import { t } from '../../locales';
 import type { OperationResult } from '../../widgets/dialogs/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -23,9 +23,6 @@ interface Batch<Item> {
 }
 
 export type RemoteWork = ReturnType<typeof useRemoteWork>;
-
-/** So many calls are on their way together: a far server's answers take their time. */
-const AT_ONCE = 8;
 
 /** What a pane's server is doing with files, while the person goes on with others. */
 export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
@@ -60,7 +57,7 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
         const answer = stop.aborted ? stopped : await call(item, id);
         return answer.ok || !stop.aborted ? answer : stopped;
       };
-      return callEach(items, nameOf, callUnlessStopped, AT_ONCE);
+      return callEach(items, nameOf, callUnlessStopped, CALLS_TO_SERVER);
     });
     const failed = all.filter(({ result }) => result === 0);
     const [count, done] = [all.length, all.length - failed.length];
