@@ -243,7 +243,9 @@ export class FtpCommands {
     try {
       const { message } = await this.within(path, () => this.send('PWD'));
       const [, told] = /"((?:[^"]|"")+)"/.exec(message) ?? [];
-      return told?.replaceAll('""', '"') ?? path;
+      // Some servers tell a drive of theirs, or nothing.
+      if (!told?.startsWith('/')) return path;
+      return told.replaceAll('""', '"').replace(/(?<=.)\/+$/, '');
     } catch (error) {
       if (error instanceof FTPError) return undefined;
       throw error;

@@ -24,8 +24,8 @@ export function ownFolders(): string[] {
 }
 
 /** A host can lead back to this machine, so the same paths are closed everywhere. */
-export const isOwnPath = (path: string): boolean =>
-  ownFolders().some((folder) => isWithin(pathKey(path), folder));
+export const isOwnPath = (path: string, folders = ownFolders()): boolean =>
+  folders.some((folder) => isWithin(pathKey(path), folder));
 
 function realPathOf(folder: string): string {
   try {

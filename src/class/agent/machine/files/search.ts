@@ -8,7 +8,7 @@ import type {
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalError } from '../../../local/local_error';
 import { localFileErrorCode } from '../../../local/path';
-import { isOwnPath } from '../../policy/own_folders';
+import { isOwnPath, ownFolders } from '../../policy/own_folders';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
@@ -79,6 +79,8 @@ export class FolderSearch {
   truncated = false;
   private readonly folders: Folder[] = [];
   private bytesRead = 0;
+  /** This program's, which no search looks into. */
+  private readonly own = ownFolders();
 
   constructor(
     private readonly request: SearchRequest,
@@ -121,7 +123,7 @@ export class FolderSearch {
   ): Promise<void> {
     const info = await unlessGone(access.lstat(name));
     if (!info) return;
-    const isSecret = isSensitiveNativeFilePath(path, process.platform) || isOwnPath(path);
+    const isSecret = isSensitiveNativeFilePath(path, process.platform) || isOwnPath(path, this.own);
     if (info.isSymbolicLink() || isSecret || SKIPPED_NAMES.includes(name)) {
       this.skipped++;
       return;
