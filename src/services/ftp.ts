@@ -69,8 +69,8 @@ export class Ftp extends ServiceBase {
   }
 
   /** Asks for a file and writes all connections into it, with all that they use. */
-  static exportFile() {
-    return answer(exportFtp);
+  static exportFile(passphrase = '') {
+    return answer(() => exportFtp(passphrase));
   }
 }
 

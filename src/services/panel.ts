@@ -69,8 +69,8 @@ export class Panel extends ServiceBase {
   }
 
   /** Asks for a file and writes all panels into it, with all that they use. */
-  static exportFile() {
-    return answer(exportPanels);
+  static exportFile(passphrase = '') {
+    return answer(() => exportPanels(passphrase));
   }
 
   /** Asks for a file and adds its panels. */

@@ -59,8 +59,8 @@ export class Terminal extends ServiceBase {
   }
 
   /** Asks for a file and writes all hosts into it, with all that they use. */
-  static exportFile() {
-    return answer(exportHosts);
+  static exportFile(passphrase = '') {
+    return answer(() => exportHosts(passphrase));
   }
 
   /** The person's own key of this machine, or null. */

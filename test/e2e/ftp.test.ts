@@ -138,6 +138,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       writeFileSync(join(folder, 'answer'), answer);
       await page.locator('.saved-list:visible').getByRole('button', { name: '操作' }).click();
       await page.getByRole('menuitem', { name: '导出' }).click();
+      await page.getByRole('dialog').getByRole('button', { name: '导出' }).click();
       await until(() => expect(existsSync(join(folder, 'answer'))).toBe(false));
     }
     await page.getByText('导出失败: 文件或目录不存在').waitFor();

@@ -214,6 +214,7 @@ test('servers are imported from an OpenSSH configuration, and exported', async (
 
   await page.getByRole('button', { name: '操作' }).first().click();
   await page.getByRole('menuitem', { name: '导出' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '导出' }).click();
   // The import's own message may still stand there, so only the file tells.
   await until(() =>
     expect(JSON.parse(readFileSync(join(folder, 'config'), 'utf8')).terminals).toHaveLength(2),

@@ -418,6 +418,7 @@ test('panels move to another installation by a file, which tells of each that co
   await save('失联', lost);
   await button('操作').click();
   await page.getByRole('menuitem', { name: '导出' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '导出' }).click();
   // The message of something else may still stand there, so only the file tells.
   await until(() =>
     expect(JSON.parse(readFileSync(join(folder, 'panels.json'), 'utf8')).panels).toHaveLength(2),

@@ -10,8 +10,8 @@ import { addEach, addReported, exportRecords, type FileRecord, importRecords } f
 import { ftpTree } from './connection_tree';
 import { addFtpConnection } from './connections';
 
-export function exportFtp(): Promise<void> {
-  return exportRecords('ftp', () => ({
+export function exportFtp(passphrase: string): Promise<void> {
+  return exportRecords('ftp', passphrase, () => ({
     proxies: listProxies(),
     groups: ftpTree.listGroups(),
     connections: ftpTree.listRecords(),

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
@@ -10,6 +10,7 @@ import { TerminalCredential } from '../../services/term_credential';
 import { TermGroup } from '../../services/term_group';
 import { Terminal } from '../../services/terminal';
 import type { HostFields } from '../../types/saved_host';
+import { getLockAccount, setLockPassword, setLockStatus } from '../lock_screen/lock_screen';
 
 let data: Handles;
 let shell: RecordingShell;
@@ -185,6 +186,20 @@ test('dialogs that are closed, and files that cannot be written', async () => {
   expect(await Terminal.exportFile()).toMatchObject({
     error: expect.stringMatching(/^导出失败: 文件或目录不存在/),
   });
+});
+
+test('a program that is locked at its start gives out no passwords without its passphrase', async () => {
+  await Terminal.add(host('web'), 'web');
+  getLockAccount();
+  await setLockPassword('passphrase');
+  await setLockStatus(1, 'passphrase');
+  shell.answers.savePath = join(data.userData, 'export.json');
+  expect(await Terminal.exportFile()).toMatchObject({ ok: false });
+  expect(await Terminal.exportFile('other')).toEqual({ ok: false, error: '密码错误' });
+  expect(existsSync(shell.answers.savePath)).toBe(false);
+  expect(await Terminal.exportFile('passphrase')).toMatchObject({ ok: true });
+  expect(readFileSync(shell.answers.savePath, 'utf8')).toContain('"pass": "secret"');
+  await setLockStatus(0, 'passphrase');
 });
 
 const CONFIG = `

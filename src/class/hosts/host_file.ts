@@ -14,8 +14,8 @@ import { addGroup } from './groups';
 import { addHost } from './hosts';
 import { listGroupRows, listHostRows } from './list';
 
-export function exportHosts(): Promise<void> {
-  return exportRecords('terminal', () => ({
+export function exportHosts(passphrase: string): Promise<void> {
+  return exportRecords('terminal', passphrase, () => ({
     commandGroups: commandTree.listGroups(),
     commands: commandTree.listRecords(),
     proxies: listProxies(),

@@ -13,8 +13,8 @@ import { bindNewPanel, listAllPanels } from './panels';
 /** Each is bound before it is saved, and a dead one takes its time. */
 const PANELS_AT_ONCE = 5;
 
-export function exportPanels(): Promise<void> {
-  return exportRecords('panel', () => ({
+export function exportPanels(passphrase: string): Promise<void> {
+  return exportRecords('panel', passphrase, () => ({
     proxies: listProxies(),
     groups: listPanelGroups(),
     panels: listAllPanels(),

@@ -9,6 +9,7 @@ import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
 import { EXPORT_CANCELED } from '../../types/record_export';
+import { readLock, unlock } from '../lock_screen/lock_screen';
 import { writeWholeFile } from './whole_file';
 
 const jsonFiles = (): FileFilter => ({ name: say('JSON_FILE'), extensions: ['json'] });
@@ -17,8 +18,16 @@ const OWN_FIELDS = new Set(['createdTime', 'updatedTime', 'created_time', 'updat
 /** So many records share one write to the disk, which takes longer than all of them together. */
 const RECORDS_AT_ONCE = 50;
 
-/** Asks where to, then writes the lists. They hold passwords in plain text, so the file is its owner's alone. */
-export async function exportRecords(kind: string, readLists: () => Record<string, object[]>): Promise<void> {
+/**
+ * Asks where to, then writes the lists. They hold passwords in plain text, so the file is its owner's alone, and where the
+ * program can be locked it takes the passphrase to make one.
+ */
+export async function exportRecords(
+  kind: string,
+  passphrase: string,
+  readLists: () => Record<string, object[]>,
+): Promise<void> {
+  if (readLock().isOn) await unlock(passphrase);
   const time = localTime().replace(' ', '_').replaceAll(':', '-');
   const file = await requireHandle('shell').saveFile({
     title: say('EXPORT_JSON'),

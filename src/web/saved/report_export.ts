@@ -1,9 +1,37 @@
+import { h, ref } from 'vue';
 import { EXPORT_CANCELED } from '../../types/record_export';
 import type { ServiceResult } from '../../types/service_result';
-import { reportOutcome } from '../calls';
+import { answerOf, reportOutcome } from '../calls';
+import { t } from '../locales';
+import { askToConfirm } from '../widgets/dialogs/confirm_dialog';
+import PassphraseField from './PassphraseField.vue';
 
-/** Whoever has closed the file dialog needs no message. */
-export async function reportExport(call: Promise<ServiceResult<unknown>>): Promise<void> {
-  const result = await call;
+/**
+ * Exports records once the person has read that their passwords will stand in the file for everybody, and has given the
+ * passphrase where there is a lock. `holds` names what the file is going to hold.
+ */
+export async function exportSaved(
+  holds: string,
+  write: (passphrase: string) => Promise<ServiceResult<unknown>>,
+): Promise<void> {
+  const account = await answerOf(window.account.get());
+  if (!account) return;
+  const passphrase = ref('');
+  const question = {
+    title: t('exporting.title'),
+    txt: t('exporting.warning', { holds }),
+    okText: t('exporting.write'),
+  };
+  const field = (confirm: () => void) =>
+    h(PassphraseField, {
+      modelValue: passphrase.value,
+      'onUpdate:modelValue': (typed: string) => {
+        passphrase.value = typed;
+      },
+      onEnter: confirm,
+    });
+  if (!(await askToConfirm(question, account.status === 1 ? field : undefined))) return;
+  const result = await write(passphrase.value);
+  // Whoever has closed the file dialog needs no message.
   if (result.ok || result.error !== EXPORT_CANCELED) await reportOutcome(Promise.resolve(result));
 }

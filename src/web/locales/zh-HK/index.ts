@@ -9,6 +9,7 @@ import dialog from './dialog';
 import downloadUpload from './downloadUpload';
 import editor from './editor';
 import exitTips from './exitTips';
+import exporting from './exporting';
 import extra from './extra';
 import fileToolbar from './fileToolbar';
 import ftp from './ftp';
@@ -50,6 +51,7 @@ export default {
   btnList,
   dialog,
   exitTips,
+  exporting,
   global,
   header,
   toolbox,
