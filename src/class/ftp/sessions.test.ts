@@ -529,6 +529,20 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readFileSync(kept, 'utf8')).toBe('kept');
   });
 
+  test('a folder that is being deleted keeps what is left when that is stopped', async () => {
+    const server = await start();
+    const { access } = await throughSlowProxy(server, 20_000);
+    const id = await open(access);
+    for (let file = 0; file < 300; file++) server.write(`folder/${file}`, '');
+    const folder = join(server.home, 'folder');
+    const deletion = told(FtpOperator.delete(id, folder, true, 'work'));
+    await until(() => expect(readdirSync(folder).length).toBeLessThan(300));
+    await FtpOperator.stop('work');
+    expect(await deletion).toBe('目录删除失败: 已停止');
+    expect(await names(id, folder)).toEqual(expect.arrayContaining(readdirSync(folder)));
+    expect(readdirSync(folder).length).toBeGreaterThan(0);
+  });
+
   test('of many small files each arrives with its own content', async () => {
     const server = await start();
     const folder = join(data.userData, 'many');
