@@ -71,7 +71,7 @@ test('what is missing is said in this order', () => {
   const id = add();
   selectModels(id, [{ model: 'claude-sonnet-4-5' }]);
   const provider = (fields: object) => updateRow(requireHandle('dataSource'), AiProviderEntity, id, fields);
-  provider({ apiKey: 'damaged', proxyType: 1, proxyId: 'gone' });
+  provider({ apiKey: '', proxyType: 1, proxyId: 'gone' });
   vi.setSystemTime(new Date('2026-11-30'));
   expect(() => factory.create()).toThrow(/^模型 claude-sonnet-4-5 已于 2026-11-30 在官方 API 下线/);
   vi.setSystemTime(new Date('2026-11-29'));

@@ -18,6 +18,11 @@ export default {
     terminalDescription: '執行命令與管理會話',
     sftpDescription: '瀏覽和傳輸伺服器檔案',
   },
+  paste: {
+    title: '貼上 {lines} 行文字？',
+    warning: '正在執行的程式分不清貼上和鍵入：每到行尾就相當於按下 Enter 鍵。',
+    confirm: '貼上',
+  },
   side: {
     localResources: '本機資源',
     localDevice: '本機',

@@ -113,7 +113,7 @@ test('a terminal that goes away takes its shell along, even one that is still st
   expect(await client.destroy()).toBe(true);
   const { requestId } = localTerminal.start.mock.lastCall?.[0] ?? {};
   expect(localTerminal.disconnect).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ target: { requestId }, force: true }),
+    expect.objectContaining({ target: { requestId }, force: false }),
   );
 });
 
