@@ -1,5 +1,5 @@
 import type { AgentPlatformCapability } from '../rules/agent_capabilities';
-import type { AgentMessage, AgentModelToolCall } from './agent_message';
+import type { AgentMessage, AgentModelToolCall, AskedToolCall } from './agent_message';
 import type { AgentPlan } from './agent_plan';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from './agent_resource';
 
@@ -19,7 +19,7 @@ export interface AgentCheckpoint {
   plan?: AgentPlan;
   reviewEnabled?: boolean;
   /** Waits for the person's approval. */
-  pendingToolCall?: AgentModelToolCall;
+  pendingToolCall?: AskedToolCall;
   /** What the same answer asked for after the one that waits. */
   remainingToolCalls?: AgentModelToolCall[];
   /** Being carried out; after a crash nobody knows how they ended. The single one is set when it is alone. */

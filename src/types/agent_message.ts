@@ -1,3 +1,5 @@
+import type { AgentFindings } from './agent_findings';
+
 /** One call of a tool that the model asked for. */
 export interface AgentModelToolCall {
   /** Models leave it out, or repeat it in a later answer. In a run's conversation each call has one of its own. */
@@ -6,6 +8,11 @@ export interface AgentModelToolCall {
   name: string;
   /** As the model wrote it: meant to be a JSON object, but nothing has checked that. */
   arguments: string;
+}
+
+/** One that waits for the person. */
+export interface AskedToolCall extends AgentModelToolCall {
+  found?: AgentFindings;
 }
 
 /** One message of a run's conversation with its model. */

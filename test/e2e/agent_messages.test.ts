@@ -178,13 +178,23 @@ test('an approval shows all that will happen, and where', async () => {
   expect(await asked(asks('terminal_exec', { command: 'rm -rf ./*', path: '/tmp/scratch' }))).toEqual(
     expect.arrayContaining(['执行目录', '该登录用户的主目录', 'rm -rf ./*', 'path', '/tmp/scratch']),
   );
-  const operations = [
-    { find: 'a\nb\nc', replace: 'a\nB\nc' },
-    { find: 'x', replace: '', expectedCount: 2 },
-  ];
-  expect(await asked(asks('file_patch_atomic', { path: '/etc/a', operations }))).toEqual(
-    expect.arrayContaining(['/etc/a', 'a', '- b', '+ B', 'c', '- x', '× 2']),
-  );
+  const path = '/etc/nginx/nginx.conf';
+  const files = [{ path, before: 'nginx', after: 'patched' }];
+  const changed = ['- worker_processes 1;', '+ worker_processes auto;', 'pid /run/nginx.pid;', '3 行未改变'];
+  for (const run of [
+    asks('file_patch_atomic', { path, operations: [{ find: '1', replace: 'auto' }], found: { files } }),
+    asks('file_rollback', { changeId: '7', found: { files } }),
+    asks('terminal_exec', {
+      command: './deploy.sh',
+      found: { files: [...files, { path: '/srv/logo.png' }] },
+    }),
+  ]) {
+    await show(run);
+    await messages().getByText('3 行未改变').waitFor();
+    expect(await asked(run)).toEqual(expect.arrayContaining([path, ...changed]));
+  }
+  await messages().getByText('此任务未经询问改动过').waitFor();
+  await messages().getByText('无法在此显示').waitFor();
   // Nothing hides in what only looks like a machine, or like a list of changes.
   const copy = {
     destinationPath: '/srv/copy',
@@ -195,8 +205,6 @@ test('an approval shows all that will happen, and where', async () => {
   expect(await asked({ ...asks('resource_copy', copy), targets: [web, mail] })).toEqual(
     expect.arrayContaining(['/srv/copy', '复制自', MAIL, '"command": "rm"', '"find": 1']),
   );
-  await show(asks('file_rollback', { changeId: '7' }));
-  await messages().getByText('/etc/nginx/nginx.conf', { exact: true }).waitFor();
   const upload = asks('ftp_upload_artifact', { artifactId: 'site', path: '/srv/site.conf' });
   await show({
     ...upload,
@@ -214,10 +222,14 @@ test('an approval shows all that will happen, and where', async () => {
   const rollback = {
     targetRef: here,
     arguments: { path: '/etc/other', changeId: '7' },
-    localPreview: { path: '/srv/a', originalSha256: 'e3b0' },
+    localPreview: {
+      path: '/srv/a',
+      originalSha256: 'e3b0',
+      files: [{ path: '/srv/a', before: 'new', after: 'old' }],
+    },
   };
   const shown = await asked(asks('local_file_rollback', {}, rollback));
-  expect(shown).toEqual(expect.arrayContaining(['/srv/a', '变更编号', '7', 'e3b0']));
+  expect(shown).toEqual(expect.arrayContaining(['/srv/a', '- new', '+ old', '变更编号', '7', 'e3b0']));
   expect(shown).not.toContain('/etc/other');
 });
 

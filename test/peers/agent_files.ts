@@ -3,10 +3,11 @@ import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll } from 'vitest';
+import { DatabaseAgentArtifactStore } from '../../src/class/agent/records/artifacts';
 import type { AgentTool } from '../../src/class/agent/tools/tool';
 import type { AgentResourceRef } from '../../src/types/agent_resource';
 import { saveHost } from './agent_call';
-import { callTool, saveServer } from './agent_tools';
+import { callTool, lookFirst, saveServer } from './agent_tools';
 import { openHandles } from './handles';
 import { canHaveOwnUser, ownUser } from './own_users';
 import { type SshServer, type SshServerOptions, startSshServer } from './sshd';
@@ -83,6 +84,20 @@ export class ServerFiles {
   async call(tool: AgentTool, args: Record<string, unknown>) {
     const { data, ...result } = await callTool(tool, args, [this.host]);
     return { ...result, data: data as Record<string, unknown> };
+  }
+
+  /** With the texts that the person would read. */
+  async lookFirst(tool: AgentTool, args: Record<string, unknown>, unaskedPaths: string[] = []) {
+    const unasked = unaskedPaths.map((path) => ({ ref: this.host, path }));
+    const call = await lookFirst(tool, args, [this.host], unasked);
+    const store = new DatabaseAgentArtifactStore();
+    const read = async (id?: string) => id && (await store.readForPerson('run', id)).content;
+    const shown = (call.found.files ?? []).map(async ({ path, before, after }) => ({
+      path,
+      before: await read(before),
+      after: await read(after),
+    }));
+    return { call, shown: await Promise.all(shown) };
   }
 
   private own(path: string, mode: number): void {

@@ -1,8 +1,9 @@
 import { createCurrentAgentExecutionRouter } from '../../src/class/agent/resources/router';
-import type { AgentTool } from '../../src/class/agent/tools/tool';
+import type { AgentTool, AgentToolContext, UnaskedChange } from '../../src/class/agent/tools/tool';
 import { AgentKnowledgeRouter } from '../../src/class/agent/web/knowledge_router';
 import { addHost } from '../../src/class/hosts/hosts';
 import { newId } from '../../src/common/common';
+import type { AgentFindings } from '../../src/types/agent_findings';
 import type { AgentResourceRef } from '../../src/types/agent_resource';
 import type { AgentToolResult } from '../../src/types/agent_tool_result';
 import { startAgentCall } from './agent_call';
@@ -17,19 +18,44 @@ export function saveServer(server: SshServer): AgentResourceRef {
 }
 
 /** Calls a tool as a run does, on the first of its targets. */
-export async function callTool(
+export const callTool = (
   tool: AgentTool,
   args: Record<string, unknown> = {},
   boundTargets: AgentResourceRef[] = [],
   runId = 'run',
   knowledgeRouter = new AgentKnowledgeRouter(),
-): Promise<AgentToolResult> {
+): Promise<AgentToolResult> =>
+  withContext({ tool, boundTargets, runId, knowledgeRouter }, (context) => tool.execute(context, args));
+
+/** Looks for the person who is about to be asked. Gives the arguments that their yes is to. */
+export const lookFirst = async (
+  tool: AgentTool,
+  args: Record<string, unknown>,
+  boundTargets: AgentResourceRef[],
+  unaskedChanges: UnaskedChange[] = [],
+): Promise<Record<string, unknown> & { found: AgentFindings }> => {
+  const call = { tool, boundTargets, runId: 'run', knowledgeRouter: new AgentKnowledgeRouter() };
+  const found = await withContext(call, async (context) => tool.look?.({ ...context, unaskedChanges }, args));
+  return { ...args, found: found ?? {} };
+};
+
+interface ToolCall {
+  tool: AgentTool;
+  boundTargets: AgentResourceRef[];
+  runId: string;
+  knowledgeRouter: AgentKnowledgeRouter;
+}
+
+async function withContext<T>(
+  { tool, boundTargets, ...others }: ToolCall,
+  work: (context: AgentToolContext) => Promise<T>,
+): Promise<T> {
   const executionRouter = createCurrentAgentExecutionRouter();
   const call = await startAgentCall(boundTargets);
   const [targetRef] = boundTargets;
   const context = {
     ...call,
-    runId,
+    ...others,
     toolCallId: 'call',
     ...(targetRef && { targetRef }),
     ...(targetRef?.kind === 'terminal' && { terminalId: targetRef.connectionId }),
@@ -37,10 +63,9 @@ export async function callTool(
     requiredCapabilities: tool.requiredCapabilities ?? [],
     platformCapabilities: tool.requiredPlatformCapabilities ?? [],
     executionRouter,
-    knowledgeRouter,
   };
   try {
-    return await tool.execute(context, args);
+    return await work(context);
   } finally {
     await executionRouter.endCall(call);
   }

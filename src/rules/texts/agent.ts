@@ -170,6 +170,11 @@ export const AGENT_TEXTS = {
     'This connection has changed since the task began, so nothing was done. Start a new task ({changes})',
     '此連線在任務開始後已更改，未執行任何操作；請發起新的任務（{changes}）',
   ],
+  AGENT_FOUND_CHANGED: [
+    '确认时看到的内容已改变，未执行任何操作：{what}',
+    'This is no longer as it was when you were asked, so nothing was done: {what}',
+    '確認時看到的內容已改變，未執行任何操作：{what}',
+  ],
   AGENT_CHANGE_ELSEWHERE: [
     '该文件是在另一台机器上修改的，此连接此后已更改，未回滚（{changes}）',
     'The file was changed on another machine: this connection has been changed since, so nothing was restored ({changes})',

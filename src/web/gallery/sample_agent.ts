@@ -119,6 +119,18 @@ const looksAround = (at: number): Sample => ({
   ],
 });
 
+const nginx = (workers: string) =>
+  [
+    'user www-data;',
+    `worker_processes ${workers};`,
+    'pid /run/nginx.pid;',
+    'events { worker_connections 768; }',
+    'http {',
+    ...['html', 'css', 'js', 'png', 'svg', 'woff2'].map((type) => `  include types/${type}.conf;`),
+    workers === 'auto' ? '  keepalive_timeout 15;' : '  keepalive_timeout 65;',
+    '}\n',
+  ].join('\n');
+
 export const samples: Record<string, Sample[]> = {
   empty: [],
   answered: [
@@ -135,6 +147,12 @@ export const samples: Record<string, Sample[]> = {
           'cd /etc/nginx\ncp nginx.conf nginx.conf.bak   # \u202Ekcab og ot\nsed -i "s/worker_processes .*/worker_processes auto;/" nginx.conf && nginx -t && systemctl reload nginx',
         missingCapability: '没有工具能重新加载 nginx 的配置',
         timeoutMs: 30_000,
+        found: {
+          files: [
+            { path: '/etc/nginx/nginx.conf', before: 'nginx', after: 'patched' },
+            { path: '/srv/logo.png' },
+          ],
+        },
       },
       { risk: 'destructive', allowedGrantScopes: ['once'] },
     ),
@@ -142,22 +160,18 @@ export const samples: Record<string, Sample[]> = {
   patch: [
     ask('file_patch_atomic', {
       path: '/etc/nginx/nginx.conf',
-      operations: [
-        {
-          find: 'user www-data;\nworker_processes 1;\npid /run/nginx.pid;',
-          replace: 'user www-data;\nworker_processes auto;\nworker_rlimit_nofile 8192;\npid /run/nginx.pid;',
-        },
-        { find: 'keepalive_timeout 65;', replace: '', expectedCount: 2 },
-      ],
+      operations: [{ find: 'worker_processes 1;', replace: 'worker_processes auto;' }],
+      found: { files: [{ path: '/etc/nginx/nginx.conf', before: 'nginx', after: 'patched' }] },
     }),
   ],
   write: [
     ask(
       'file_write_atomic',
       {
-        path: '/etc/nginx/conf.d/site.conf',
+        path: '/etc/nginx/nginx.conf',
         expectedSha256: 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855',
-        content: 'server {\n  listen 80;\n  server_name example.com;\n}\n'.repeat(20),
+        content: nginx('auto'),
+        found: { files: [{ path: '/etc/nginx/nginx.conf', before: 'nginx' }] },
       },
       { allowedGrantScopes: ['once', 'call_signature'] },
     ),
@@ -278,6 +292,8 @@ const decisions: unknown[][] = [];
 
 const ok = async <T>(data: T) => ({ ok: true, data });
 const ARTIFACTS: Record<string, string | undefined> = {
+  nginx: nginx('1'),
+  patched: nginx('auto'),
   site: 'listen 80;\nserver_name example.com;\n',
   log: Array.from({ length: 40_000 }, (_, at) => `line ${at + 1}\n`).join(''),
 };
@@ -303,7 +319,6 @@ export const sampleAgent = {
       ok({ items: [...snapshots.values()].map(({ run }) => run).filter((run) => run.conversationId === id) }),
     availableResources: () => ok({ items: [resource(web, 'web-01 生产'), resource(mail, 'mail-02')] }),
     snapshot: (id: string) => ok(snapshots.get(id)),
-    fileChanges: () => ok({ items: [{ id: '7', path: '/etc/nginx/nginx.conf' }] }),
     artifact: async (_run: string, id: string, offset: number, limit: number) => {
       const text = ARTIFACTS[id];
       const end = offset + Math.min(limit, ARTIFACT_PAGES[id] ?? 16_000);

@@ -76,7 +76,7 @@ export async function listArtifacts(id: string) {
 
 export async function readArtifact(id: string, artifactId: string, offset?: number, limit?: number) {
   const run = agentStore().requireRun(id);
-  return versioned(await new DatabaseAgentArtifactStore().read(run.id, artifactId, offset, limit));
+  return versioned(await new DatabaseAgentArtifactStore().readForPerson(run.id, artifactId, offset, limit));
 }
 
 /** Of one run or of all, newest first, like the next ones. */

@@ -5,6 +5,7 @@ import { prepareNativeDirectory } from './calls/working_folder';
 import { prepareNativeCommand } from './commands/command';
 import { runLocalNativeProcess } from './commands/native_runner';
 import { NATIVE_FILE_TOOL_NAMES, prepareNativeFileOperation } from './files/operation';
+import { readTextToShow } from './files/reading';
 import { prepareNativeSystemOperation } from './queries/operation';
 import { NATIVE_SYSTEM_TOOL_NAMES } from './queries/queries';
 import { prepareNativeResourceContext } from './queries/resource_context';
@@ -27,7 +28,13 @@ const NATIVE: Preparers = new Map<string, PrepareCall>([
     'native_resource_context',
     (context, request) => prepareNativeResourceContext(context, request, prepareNativeDirectory),
   ],
-  ['local_command_exec', (context, request) => prepareNativeCommand(context, request)],
+  [
+    'local_command_exec',
+    async (context, request) => ({
+      ...(await prepareNativeCommand(context, request)),
+      readText: readTextToShow,
+    }),
+  ],
   ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
     name,
     (context, request) =>

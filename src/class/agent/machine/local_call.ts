@@ -45,6 +45,8 @@ export async function prepareLocalNativeCall(
   return {
     ...freezeCall(operation.arguments, hash, assertCurrent),
     ...{ toolName, signal },
+    ...(operation.look && { look: operation.look }),
+    ...(operation.readText && { readText: operation.readText }),
     async execute(caller) {
       try {
         await operation.reach(caller);

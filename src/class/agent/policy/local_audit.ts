@@ -80,9 +80,10 @@ export function localAgentArgumentSummary(
 
 export function localAgentCallSummary(call: AgentModelToolCall, isLocal = false): AgentModelToolCall {
   if (!isLocal && !isLocalAgentMutation(call.name)) return call;
+  const { id, name } = call;
   const args = parseJson(call.arguments);
-  const summary = localAgentArgumentSummary(call.name, isPlainRecord(args) ? args : {}, isLocal);
-  return { ...call, arguments: safeAgentJson(summary, 0) };
+  const summary = localAgentArgumentSummary(name, isPlainRecord(args) ? args : {}, isLocal);
+  return { id, name, arguments: safeAgentJson(summary, 0) };
 }
 
 export const isLocalResult = ({ metadata }: AgentToolResult): boolean => metadata?.localWorkspace === true;

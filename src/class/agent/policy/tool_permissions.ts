@@ -8,6 +8,7 @@ import {
   type LocalExecutionClass,
 } from '../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import { isPlainRecord } from '../../../rules/records';
 import { AgentRefusal } from '../refusal';
 import { hashAgentArguments } from './argument_hash';
 import {
@@ -39,7 +40,15 @@ export function permissionBoundArguments(toolName: string, args: unknown): unkno
 }
 
 export function hashAgentPermissionArguments(toolName: string, args: unknown): string {
-  return hashAgentArguments(permissionBoundArguments(toolName, args));
+  return hashAgentArguments(withoutShownTexts(permissionBoundArguments(toolName, args)));
+}
+
+/** Where they are kept differs each time; what stands in them is bound by the digests beside them. */
+function withoutShownTexts(args: unknown): unknown {
+  const found = memberOf(args, 'found');
+  if (!isPlainRecord(args) || !isPlainRecord(found)) return args;
+  const { files: _, ...facts } = found;
+  return { ...args, found: facts };
 }
 
 /** The scopes that the person can choose from; undefined where the tool sets no limit. */

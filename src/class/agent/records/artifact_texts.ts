@@ -1,6 +1,6 @@
 /** What the thread for long texts does with artifacts, which can have megabytes. */
 
-import { and, asc, eq, getTableColumns, sql } from 'drizzle-orm';
+import { and, asc, eq, getTableColumns, ne, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
@@ -28,8 +28,11 @@ const MAX_HITS = 50;
 const CHARS_BEFORE_HIT = 120;
 const CHARS_AFTER_HIT = 180;
 
+/** What the person reads before they decide on a call. Whatever they say, its model never gets it from here. */
+export const SHOWN_TEXT = 'shown_text';
+
 /** Whole files of servers, with whatever secrets they hold: on disk they are encrypted. */
-const FILE_TYPES = ['resource_compare_left', 'resource_compare_right', 'resource_copy_source'];
+const FILE_TYPES = [SHOWN_TEXT, 'resource_compare_left', 'resource_compare_right', 'resource_copy_source'];
 const toDisk = (type: string, text: string) => (FILE_TYPES.includes(type) ? encryptSecret(text) : text);
 const fromDisk = (type: string, text: string) =>
   FILE_TYPES.includes(type) ? (decryptSecret(text) ?? text) : text;
@@ -121,9 +124,16 @@ function listArtifacts(runId: string): AgentArtifactInfo[] {
     .map((artifact) => ({ ...artifact, preview: fromDisk(artifact.type, artifact.preview) }));
 }
 
-function readArtifact(runId: string, id: string, from: unknown, limit: unknown): AgentArtifactPage {
+function readArtifact(
+  runId: string,
+  id: string,
+  from: unknown,
+  limit: unknown,
+  isForPerson = false,
+): AgentArtifactPage {
   const artifact = findText(runId, id);
-  if (!artifact) throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent Artifact 不存在');
+  if (!artifact || (artifact.type === SHOWN_TEXT && !isForPerson))
+    throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent Artifact 不存在');
   const { type, content } = artifact;
   const totalChars = content.length;
   const offset = Math.min(countToSkip(from), totalChars);
@@ -132,7 +142,7 @@ function readArtifact(runId: string, id: string, from: unknown, limit: unknown):
   return { id, type, offset, nextOffset, done, totalChars, content: content.slice(offset, nextOffset) };
 }
 
-/** Finds the query as it stands, in capitals or not, in all artifacts of the run or in one. */
+/** Finds the query as it stands, in capitals or not, in all that the run's model may read, or in one of them. */
 function searchArtifacts(
   runId: string,
   text: string,
@@ -166,7 +176,13 @@ function idsOf(runId: string, id: string | undefined): string[] {
   return agentDatabase()
     .select({ id: AgentArtifact.id })
     .from(AgentArtifact)
-    .where(and(eq(AgentArtifact.runId, runId), id ? eq(AgentArtifact.id, id) : undefined))
+    .where(
+      and(
+        eq(AgentArtifact.runId, runId),
+        ne(AgentArtifact.type, SHOWN_TEXT),
+        id ? eq(AgentArtifact.id, id) : undefined,
+      ),
+    )
     .orderBy(...oldestFirst)
     .all()
     .map((artifact) => artifact.id);

@@ -46,6 +46,11 @@ export class DatabaseAgentArtifactStore implements AgentArtifactWriter {
     return workWithTexts('readArtifact', runId, id, offset, limit);
   }
 
+  /** Also what no model may read. */
+  readForPerson(runId: string, id: string, offset = 0, limit = 0): Promise<AgentArtifactPage> {
+    return workWithTexts('readArtifact', runId, id, offset, limit, true);
+  }
+
   search(runId: string, query: string, id?: string, limit = 0): Promise<AgentArtifactSearch> {
     return workWithTexts('searchArtifacts', runId, query, id, limit);
   }

@@ -30,4 +30,7 @@ function decode(bytes: Uint8Array): string {
   }
 }
 
-export const notUtf8 = () => new Refusal('远程文件不是合法的 UTF-8 文本');
+/** There is such a file, but none that could be shown or changed as a text. */
+export class NoTextFile extends Refusal {}
+
+export const notUtf8 = () => new NoTextFile('远程文件不是合法的 UTF-8 文本');

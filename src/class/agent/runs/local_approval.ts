@@ -4,6 +4,7 @@
  */
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
+import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { callerSignal } from '../../page_document/caller';
@@ -28,7 +29,7 @@ export function prepareAskedCall(
   target: AgentLocalResourceRef,
   tool: AgentTool,
 ): Promise<LocalCall> {
-  const args = waitingArguments(runId, callId);
+  const { args } = waitingCall(runId, callId);
   if (!args) throw contextError('LOCAL_AGENT_CONTEXT_EXPIRED');
   const signal = callerSignal(context);
   const asked = { runId, callId, target, tool, signal, arguments: args };
@@ -36,10 +37,14 @@ export function prepareAskedCall(
 }
 
 /** As it was resolved when the run came to it. */
-function waitingArguments(runId: string, callId: string): Record<string, unknown> | undefined {
+function waitingCall(
+  runId: string,
+  callId: string,
+): { args?: Record<string, unknown>; found?: AgentFindings | undefined } {
   const call = agentRuns().checkpoints.get(runId)?.pendingToolCall;
-  const args = call?.id === callId ? parseJson(call.arguments) : undefined;
-  return isPlainRecord(args) ? args : undefined;
+  if (call?.id !== callId) return {};
+  const args = parseJson(call.arguments);
+  return isPlainRecord(args) ? { args, found: call.found } : {};
 }
 
 type ShownCall = Pick<AgentApprovalDTO, 'allowedGrantScopes' | 'localPreview'>;
@@ -50,17 +55,15 @@ export function showLocalCall(
   target: AgentLocalResourceRef,
   tool: AgentTool | undefined,
 ): ShownCall {
-  const args = row.status === 'pending' ? waitingArguments(row.runId, row.toolCallId) : undefined;
+  const { args, found } = row.status === 'pending' ? waitingCall(row.runId, row.toolCallId) : {};
   try {
     if (args && tool && isAsAsked(row, target, tool, args)) {
       const localPreview = previewOf(row, target, args);
+      const exposedTo = agentRuns().checkpoints.get(row.runId)?.exposedTo;
+      const scopes = [...(grantScopesOf(tool, args, exposedTo) ?? [])];
+      const files = found?.files;
       if (localPreview)
-        return {
-          allowedGrantScopes: [
-            ...(grantScopesOf(tool, args, agentRuns().checkpoints.get(row.runId)?.exposedTo) ?? []),
-          ],
-          localPreview,
-        };
+        return { allowedGrantScopes: scopes, localPreview: { ...localPreview, ...(files && { files }) } };
     }
   } catch (error) {
     if (!(error instanceof LocalAgentContextError)) throw error;

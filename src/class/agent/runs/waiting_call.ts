@@ -4,11 +4,12 @@ import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
-import type { AgentModelToolCall } from '../../../types/agent_message';
+import type { AgentModelToolCall, AskedToolCall } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { parseJson } from '../../parse_json';
 import { baselineAgentPolicy } from '../loop/calls/decide';
+import { wholeArguments } from '../loop/calls/prepare';
 import type { FrozenCall } from '../policy/frozen_call';
 import { grantScopesOf } from '../policy/guard';
 import { isLocalTarget } from '../policy/local_target';
@@ -28,7 +29,7 @@ import { prepareAskedCall, showLocalCall } from './local_approval';
 import { agentRuns } from './runs';
 
 interface WaitingCall {
-  call: AgentModelToolCall;
+  call: AskedToolCall;
   /** What the run may act on, as it was at its start. */
   boundResources: readonly BoundAgentResourceSnapshot[];
 }
@@ -84,13 +85,13 @@ const isWhole = (stored: Pick<AgentModelToolCall, 'arguments'>) => !holdsRedacti
 /** What the person is asked about, complete; undefined where part of it is lost. */
 function exactArguments(
   row: AgentToolCallRow | AgentApprovalRow,
-  call: Pick<AgentModelToolCall, 'arguments'>,
+  call: Pick<AskedToolCall, 'arguments' | 'found'>,
 ): Record<string, unknown> | undefined {
   const args = parseJson(call.arguments || '{}');
   if (!isPlainRecord(args)) return undefined;
   const targetRef = parseOptionalStoredAgentResourceRef(row.targetRef);
-  const targeted = targetRef ? { ...args, targetRef } : args;
-  return hashAgentPermissionArguments(row.toolName, targeted) === row.argumentHash ? targeted : undefined;
+  const whole = wholeArguments(args, targetRef, call);
+  return hashAgentPermissionArguments(row.toolName, whole) === row.argumentHash ? whole : undefined;
 }
 
 /** With an empty list of scopes where nothing but a no is possible. */

@@ -1,4 +1,6 @@
 /** How a run reaches this machine: only through calls that were prepared, checked and tied to its sessions. */
+
+import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
@@ -9,6 +11,10 @@ export interface LocalCall extends FrozenCall {
   toolName: string;
   /** Ends with the session that the call belongs to. */
   signal: AbortSignal;
+  /** For the person: what the file holds, and will hold. */
+  look?(signal: AbortSignal): Promise<AgentFindings>;
+  /** Of a command: a text of this machine for the person, or undefined for what can't be shown. */
+  readText?(path: string, signal: AbortSignal): Promise<string | undefined>;
   /** Checks everything once more, then carries the call out: once. */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
 }

@@ -11,6 +11,7 @@ import {
   validateResourceContent,
   validateResourcePath,
 } from '../resources/file_input';
+import { changedSince, findingsOf } from './findings';
 import { schemaOf } from './schema';
 import { refuseRedacted } from './server/file_write';
 import { serverTool } from './server/server_tool';
@@ -25,7 +26,7 @@ const OVERWRITE = { type: 'boolean', description: '是否允许覆盖已有目�
 type Args = Record<string, unknown>;
 type Call = (context: AgentToolContext, ref: () => AgentResourceRef, args: Args) => Promise<unknown>;
 
-interface FileTool extends Pick<AgentTool, 'paths' | 'risk' | 'parallelSafe' | 'approvalScopes'> {
+interface FileTool extends Pick<AgentTool, 'paths' | 'risk' | 'parallelSafe' | 'approvalScopes' | 'look'> {
   name: string;
   description: string;
   properties: Record<string, object>;
@@ -59,12 +60,14 @@ const common = ({
   risk,
   parallelSafe,
   approvalScopes,
+  look,
   version = '1.0.0',
   timeoutMs = 30_000,
 }: FileTool) => ({
   ...{ paths, risk, version, timeoutMs },
   ...(parallelSafe && { parallelSafe }),
   ...(approvalScopes && { approvalScopes }),
+  ...(look && { look }),
 });
 
 const hostTool = (tool: FileTool): AgentTool =>
@@ -263,11 +266,23 @@ export const ftpDeleteTool = ftpTool({
   risk: 'destructive',
   approvalScopes: ['once'],
   capability: 'file.delete',
+  look: (context, args) => lookAtSite(context, writablePath(args.path)),
   async call(context, ref, args) {
     const path = writablePath(args.path);
+    const found = findingsOf(args);
+    if (found && (await lookAtSite(context, path)).state !== found.state) throw changedSince(path);
     return withWayBack(await context.executionRouter.delete(context, ref(), 'file.delete', path));
   },
 });
+
+/** Servers tell a time as they like, but always alike. */
+async function lookAtSite(context: AgentToolContext, path: string) {
+  const ref = requireResourceTarget(context.targetRef, 'ftp', context.boundTargets);
+  const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
+  const seen = await context.executionRouter.stat(looking, ref, 'file.stat', path);
+  const { type, sizeBytes, rawModifiedAt } = seen;
+  return { state: [type, sizeBytes, rawModifiedAt].join(' '), sizeBytes, modifiedAt: rawModifiedAt };
+}
 
 function writablePath(value: unknown, field = 'path'): string {
   const path = validateResourcePath(value, field);

@@ -31,8 +31,8 @@ export const resourceCompareTool: AgentTool = {
     const refusal = 'resource_compare targetRef must identify one of the compared resources';
     requireTargetAmong(context, [...refs], refusal);
     const [{ text: old, ...left }, { text: current, ...right }] = await Promise.all([
-      keepText(context, refs[0], leftPath, 'resource_compare_left'),
-      keepText(context, refs[1], rightPath, 'resource_compare_right'),
+      keepText(context, { ref: refs[0], path: leftPath, type: 'resource_compare_left' }),
+      keepText(context, { ref: refs[1], path: rightPath, type: 'resource_compare_right' }),
     ]);
     return { ok: true, data: { left, right, ...buildBoundedArtifactDiff(old, current) } };
   },

@@ -3,6 +3,7 @@ import { Refusal } from '../../../common/errors';
 import { shellWord } from '../../server/shell_word';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
+import { findingsOf, readApprovedText, showFile } from './findings';
 import {
   BETWEEN_FILES,
   FILE_PATH,
@@ -10,6 +11,7 @@ import {
   type FileRef,
   keepText,
   parseFileRef,
+  readText,
   requireCapability,
   requireTargetAmong,
 } from './resource_texts';
@@ -44,36 +46,63 @@ export const resourceCopyTool: AgentTool = {
   timeoutMs: 120_000,
   requiredCapabilities: ['file.read', 'file.write'],
   capabilityMatch: 'across_bound_resources',
-  async execute(context, { sourceRef, sourcePath, destinationRef, destinationPath, overwrite }) {
-    const from = parseFileRef(sourceRef, 'sourceRef');
-    const to = parseFileRef(destinationRef, 'destinationRef');
-    requireCapability(context, from, 'file.read');
-    requireCapability(context, to, 'file.write');
-    const isSameResource = from.kind === to.kind && from.connectionId === to.connectionId;
-    if (isSameResource && sourcePath === destinationPath)
-      throw new Refusal('source and destination must differ');
-    // Whoever approves the call approves what it changes.
-    requireTargetAmong(context, [to], 'resource_copy targetRef must identify destinationRef');
-    const { text, ...source } = await keepText(context, from, sourcePath, 'resource_copy_source');
-    const mayReplace = validateOverwrite(overwrite);
-    const written = await write(context, to, destinationPath, Buffer.from(text), mayReplace);
-    return { ok: true, data: { source, destination: { ref: to, ...withWayBack(written) } } };
+  async look(context, args) {
+    const copy = readCopy(context, args);
+    const text = await readText(context, copy.from, copy.source);
+    const bytes = Buffer.from(text);
+    requireRoom(copy, bytes);
+    return {
+      sha256: await sha256Of(bytes),
+      files: [await showFile(context, { path: copy.destination, after: text })],
+    };
+  },
+  async execute(context, args) {
+    const copy = readCopy(context, args);
+    const found = findingsOf(args);
+    // What the person has read, whatever stands there by now.
+    const content = found && (await readApprovedText(context, found));
+    const kept = { ref: copy.from, path: copy.source, type: 'resource_copy_source', content };
+    const { text, ...source } = await keepText(context, kept);
+    const written = await write(context, copy, Buffer.from(text));
+    return { ok: true, data: { source, destination: { ref: copy.to, ...withWayBack(written) } } };
   },
 };
 
-async function write(
-  context: AgentToolContext,
-  ref: FileRef,
-  destination: unknown,
-  bytes: Buffer,
-  overwrite: boolean,
-): Promise<object> {
-  const path = validateResourcePath(destination);
-  if (path === '/') throw new Refusal('destination cannot be root directory');
+interface Copy {
+  from: FileRef;
+  source: string;
+  to: FileRef;
+  destination: string;
+  overwrite: boolean;
+}
+
+/** All that can be refused before anything is read. */
+function readCopy(context: AgentToolContext, args: Record<string, unknown>): Copy {
+  const from = parseFileRef(args.sourceRef, 'sourceRef');
+  const to = parseFileRef(args.destinationRef, 'destinationRef');
+  requireCapability(context, from, 'file.read');
+  requireCapability(context, to, 'file.write');
+  const isSameResource = from.kind === to.kind && from.connectionId === to.connectionId;
+  if (isSameResource && args.sourcePath === args.destinationPath)
+    throw new Refusal('source and destination must differ');
+  // Whoever approves the call approves what it changes.
+  requireTargetAmong(context, [to], 'resource_copy targetRef must identify destinationRef');
+  const source = validateResourcePath(args.sourcePath);
+  const destination = validateResourcePath(args.destinationPath);
+  if (destination === '/') throw new Refusal('destination cannot be root directory');
+  return { from, source, to, destination, overwrite: validateOverwrite(args.overwrite) };
+}
+
+function requireRoom({ to }: Copy, { length }: Buffer): void {
+  if (to.kind === 'terminal' && length > MAX_SERVER_BYTES)
+    throw new Refusal(`terminal destination supports at most ${MAX_SERVER_BYTES} bytes`);
+}
+
+async function write(context: AgentToolContext, copy: Copy, bytes: Buffer): Promise<object> {
+  const { to: ref, destination: path, overwrite } = copy;
+  requireRoom(copy, bytes);
   if (ref.kind === 'ftp')
     return context.executionRouter.uploadBuffer(context, ref, 'file.write', path, bytes, overwrite);
-  if (bytes.length > MAX_SERVER_BYTES)
-    throw new Refusal(`terminal destination supports at most ${MAX_SERVER_BYTES} bytes`);
   const sha256 = await sha256Of(bytes);
   const execution = await executeAgentCommand(
     { ...context, targetRef: ref, requiredCapabilities: ['file.write'] },

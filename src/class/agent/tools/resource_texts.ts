@@ -55,10 +55,18 @@ export function requireTargetAmong(
   if (!refs.some((ref) => agentResourceRefKey(ref) === key)) throw new Refusal(refusal);
 }
 
+interface ResourceText {
+  ref: FileRef;
+  path: unknown;
+  type: string;
+  /** Where it is known already. */
+  content?: string | undefined;
+}
+
 /** Reads a text and keeps it for the run. What is given is what was kept. */
-export async function keepText(context: AgentToolContext, ref: FileRef, file: unknown, type: string) {
+export async function keepText(context: AgentToolContext, { ref, path: file, type, ...known }: ResourceText) {
   const path = validateResourcePath(file);
-  const content = await read(context, ref, path);
+  const content = known.content ?? (await readText(context, ref, path));
   const { runId, toolCallId } = context;
   const options = { type, maxBytes: RESOURCE_TRANSFER_MAX_BYTES };
   const kept = await new DatabaseAgentArtifactStore().storeText(runId, toolCallId, content, options);
@@ -69,13 +77,18 @@ export async function keepText(context: AgentToolContext, ref: FileRef, file: un
   return { ref, path, bytes, sha256, artifactId, text };
 }
 
-async function read(context: AgentToolContext, ref: FileRef, path: string): Promise<string> {
+export async function readText(
+  context: AgentToolContext,
+  ref: FileRef,
+  path: string,
+  maxBytes = RESOURCE_TRANSFER_MAX_BYTES,
+): Promise<string> {
   if (ref.kind === 'terminal') {
     const side = { ...context, targetRef: ref, requiredCapabilities: ['file.read'] as const };
-    return (await readRemoteFile(side, path, RESOURCE_TRANSFER_MAX_BYTES, 60_000)).content;
+    return (await readRemoteFile(side, path, maxBytes, 60_000)).content;
   }
   const { executionRouter } = context;
-  const page = await executionRouter.read(context, ref, 'file.read', path, 0, RESOURCE_TRANSFER_MAX_BYTES);
+  const page = await executionRouter.read(context, ref, 'file.read', path, 0, maxBytes);
   // Larger files are refused, so that only a character without its end can be missing.
   if (!page.eof) throw notUtf8();
   // A page counts the byte order mark without giving it.

@@ -1,6 +1,7 @@
 /** What every tool of the agent is made of, and what it gets and gives. */
 import type { AgentCapability, AgentPlatformCapability } from '../../../rules/agent_capabilities';
 import type { AgentGrantScope, AgentToolRisk, LocalExecutionClass } from '../../../rules/agent_permissions';
+import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentModelTool } from '../../../types/agent_model';
 import type {
   AgentResourceKind,
@@ -50,6 +51,12 @@ export interface AgentTool {
   executionAdapterIds?: readonly string[];
   /** Of tools that act on this machine, and only of them. */
   localExecutionClass?: LocalExecutionClass;
+  /**
+   * Looks at what a call would act on, right before the person is asked about it, and changes nothing. What it finds is
+   * the argument `found` from then on, with which `execute` compares. Whatever it refuses is told to the model, and
+   * nobody is asked. Absent where the arguments say all that there is to know.
+   */
+  look?(context: AgentLookContext, args: Record<string, unknown>): Promise<AgentFindings | undefined>;
   execute(context: AgentToolContext, args: Record<string, unknown>): Promise<AgentToolResult>;
 }
 
@@ -79,4 +86,14 @@ export interface AgentToolContext {
   waiting?: ResourceScope['waiting'];
   /** The only way to this machine. */
   localCall?: LocalCall;
+}
+
+export interface AgentLookContext extends AgentToolContext {
+  /** The files that the run has changed, or may have, without anybody being asked. */
+  unaskedChanges: readonly UnaskedChange[];
+}
+
+export interface UnaskedChange {
+  ref: AgentResourceRef;
+  path: string;
 }

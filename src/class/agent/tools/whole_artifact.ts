@@ -6,14 +6,14 @@ export async function readArtifactText(
   runId: string,
   id: string,
   maxChars: number,
+  readPage: DatabaseAgentArtifactStore['read'] = (...page) => new DatabaseAgentArtifactStore().read(...page),
 ): Promise<{ text: string; isWhole: boolean; type: string }> {
-  const store = new DatabaseAgentArtifactStore();
   let text = '';
   let isWhole = false;
   let type = '';
   while (!isWhole && text.length < maxChars) {
     const limit = Math.min(AGENT_LIMITS.artifactPageChars, maxChars - text.length);
-    const page = await store.read(runId, id, text.length, limit);
+    const page = await readPage(runId, id, text.length, limit);
     text += page.content;
     isWhole = page.done;
     type = page.type;

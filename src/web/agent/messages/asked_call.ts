@@ -1,4 +1,5 @@
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
+import type { ShownFile } from '../../../types/agent_findings';
 import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import { isLocalTarget } from '../../stores/agent_session/run_phase';
@@ -6,11 +7,11 @@ import { machineLabel } from '../resource_label';
 import { type ComparedPart, compareTexts } from './compare_texts';
 import { isRef, recordOf, textOf } from './run_steps';
 
-/** One place in a file that a call changes. */
-export interface Replacement {
-  parts: ComparedPart[];
-  /** At how many places. */
-  count: number;
+/** What becomes of a file, or has become of it. */
+export interface ShownChange {
+  path: string;
+  /** Undefined for what can't be shown as a text. */
+  parts: ComparedPart[] | undefined;
 }
 
 interface Parameter {
@@ -30,9 +31,10 @@ export interface AskedCall {
   /** What the call means on this machine. */
   impact: string;
   command: string | undefined;
-  /** The whole new text of a file. */
+  /** The whole new text of a file, where nothing is known of what it replaces. */
   content: string | undefined;
-  replacements: Replacement[];
+  /** Of a command: what the same run has changed on its machine unasked. */
+  changes: ShownChange[];
   /** What else was given to the tool. */
   parameters: Parameter[];
   /** All of it is known. What was lost with the program's last end can't be agreed to. */
@@ -64,34 +66,50 @@ const SUMMARY = [
   'maxMatches',
 ];
 
-export function readAskedCall(approval: AgentApprovalDTO): AskedCall {
+/** `files` with their texts. */
+export function readAskedCall(approval: AgentApprovalDTO, files: readonly ShownFile[] = []): AskedCall {
   const { targetRef, runId } = approval;
   const isLocal = targetRef !== null && isLocalTarget(targetRef);
   const target = targetRef ? machineLabel(targetRef, runId) : '';
-  return { isLocal, target, ...(isLocal ? readLocal(approval) : readRemote(approval)) };
+  return { isLocal, target, ...(isLocal ? readLocal(approval) : readRemote(approval, files)) };
 }
 
 type CallDetails = Omit<AskedCall, 'isLocal' | 'target'>;
 
-function readRemote({ arguments: args, runId }: AgentApprovalDTO): CallDetails {
+function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonly ShownFile[]): CallDetails {
   const { texts, others } = takeTexts(nameMachines(args, runId));
-  const { targetRef: _, operations, ...rest } = others;
-  const replacements = readReplacements(operations);
+  const { targetRef: _, found, ...rest } = others;
+  const { program, user, sizeBytes, modifiedAt } = recordOf(found);
+  // All of a patch is seen in what it makes of its file.
+  if (files.length > 0) delete rest.operations;
   const isElsewhere = texts.command === undefined || texts.path !== '';
   return {
     ...texts,
-    path: isElsewhere ? texts.path : t('aiAgentPanel.approval.homeFolder'),
+    path: isElsewhere ? texts.path || (files[0]?.path ?? '') : t('aiAgentPanel.approval.homeFolder'),
     impact: '',
-    replacements: replacements ?? [],
-    parameters: listParameters(replacements ? rest : { ...rest, operations }),
+    ...compareFiles(files, texts.content),
+    parameters: listParameters({ ...rest, program, user, sizeBytes, modifiedAt }),
     isWhole: true,
   };
+}
+
+/** With the change in sight, the new text as a whole says no more. */
+function compareFiles(
+  files: readonly ShownFile[],
+  content: string | undefined,
+): Pick<CallDetails, 'changes' | 'content'> {
+  const changes = files.map(({ path, before = '', after = content }) => ({
+    path,
+    parts: after === undefined ? undefined : compareTexts(before, after),
+  }));
+  return { changes, content: changes.length > 0 ? undefined : content };
 }
 
 function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO): CallDetails {
   const { impact, needs } = LOCAL_TOOLS[toolName] ?? {};
   const preview = recordOf(localPreview);
   const { texts, others } = takeTexts(preview);
+  const { files, ...rest } = others;
   // The summary has lost what looks like a secret, so it only tells of a call that can't be allowed any more.
   const path = texts.path || textOf(args.path ?? args.cwd);
   const kept = Object.entries(args).filter(
@@ -101,8 +119,8 @@ function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO
     ...texts,
     path,
     impact: impact ? t(impact) : '',
-    replacements: [],
-    parameters: listParameters({ ...Object.fromEntries(kept), ...others }),
+    ...compareFiles(Array.isArray(files) ? files : [], texts.content),
+    parameters: listParameters({ ...Object.fromEntries(kept), ...rest }),
     isWhole: texts.path !== '' && (!needs || texts[needs] !== undefined),
   };
 }
@@ -144,14 +162,3 @@ function nameMachines(args: Record<string, unknown>, runId: string): Record<stri
 
 const valueText = (value: unknown): string =>
   typeof value === 'string' ? value : JSON.stringify(value, null, 2);
-
-/** Undefined for what isn't a list of them. */
-function readReplacements(operations: unknown): Replacement[] | undefined {
-  if (!Array.isArray(operations)) return undefined;
-  const read = operations.map(recordOf).map(({ find, replace, expectedCount = 1 }) => {
-    const isRead =
-      typeof find === 'string' && typeof replace === 'string' && typeof expectedCount === 'number';
-    return isRead ? { parts: compareTexts(find, replace), count: expectedCount } : undefined;
-  });
-  return read.every((one) => one !== undefined) ? read : undefined;
-}

@@ -3,7 +3,7 @@ import { compareTexts } from './compare_texts';
 
 const shown = (before: string, after: string) =>
   compareTexts(before, after)
-    .map(({ text }) => text)
+    .map((part) => (part.kind === 'left out' ? `${part.lines}` : part.text))
     .join('\n')
     .split('\n');
 
@@ -16,5 +16,8 @@ test('a change in the middle of a long text shows only the lines that change', (
   ];
   for (const [before, after, lines] of cases) expect(shown(before, after)).toEqual(lines);
   const long = Array.from({ length: 2000 }, (_, at) => `${at}`).join('\n');
-  expect(shown(`x\n${long}\ny`, `X\n${long}\nY`)).toHaveLength(4004);
+  const around = ['  0', '  1', '  2', '1994', '  1997', '  1998', '  1999'];
+  expect(shown(`x\n${long}\ny`, `X\n${long}\nY`)).toEqual(['- x', '+ X', ...around, '- y', '+ Y']);
+  expect(shown(long, `${long}\n`)).toEqual(['1997', ...around.slice(-3), '+ ']);
+  expect(shown(long, long)).toEqual(['2000']);
 });

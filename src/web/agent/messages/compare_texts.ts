@@ -1,25 +1,39 @@
-/** Some lines in a row that stay, go or come, each with its sign ahead. */
-export interface ComparedPart {
-  kind: 'same' | 'removed' | 'added';
-  text: string;
-}
+/** Some lines in a row that stay, go or come, each with its sign ahead; of many that stay only how many they are. */
+export type ComparedPart =
+  { kind: 'same' | 'removed' | 'added'; text: string } | { kind: 'left out'; lines: number };
+
+/** Lines around a change that say where it is. */
+const CONTEXT = 3;
 
 /** Pairs of lines that are compared; of more the whole middle is shown as gone and come anew. */
-const MAX_PAIRS = 1_000_000;
+const MAX_PAIRS = 16_000_000;
 
-/** The difference of two texts by lines, with all that stays. */
+/** The difference of two texts by lines. */
 export function compareTexts(before: string, after: string): ComparedPart[] {
   const [old, fresh] = [linesOf(before), linesOf(after)];
+  if (before === after) return [{ kind: 'left out', lines: old.length }];
   const shorter = Math.min(old.length, fresh.length);
   let start = 0;
   while (start < shorter && old[start] === fresh[start]) start++;
   let end = 0;
   while (end < shorter - start && old.at(-1 - end) === fresh.at(-1 - end)) end++;
   return [
-    part('same', old.slice(0, start)),
+    ...staying(old.slice(0, start), { isFirst: true }),
     ...compareLines(old.slice(start, old.length - end), fresh.slice(start, fresh.length - end)),
-    part('same', old.slice(old.length - end)),
-  ].filter(({ text }) => text !== '');
+    ...staying(old.slice(old.length - end), { isLast: true }),
+  ].filter((one) => one.kind === 'left out' || one.text !== '');
+}
+
+/** Before the first change and after the last one nothing leads to another. */
+function staying(lines: string[], { isFirst = false, isLast = false } = {}): ComparedPart[] {
+  const from = isFirst ? 0 : CONTEXT;
+  const to = lines.length - (isLast ? 0 : CONTEXT);
+  if (to - from < 2) return [part('same', lines)];
+  return [
+    part('same', lines.slice(0, from)),
+    { kind: 'left out', lines: to - from },
+    part('same', lines.slice(to)),
+  ];
 }
 
 function compareLines(old: string[], fresh: string[]): ComparedPart[] {
@@ -31,7 +45,7 @@ function compareLines(old: string[], fresh: string[]): ComparedPart[] {
   };
   for (const [at, place, count] of commonRuns(old, fresh)) {
     showUntil(at, place);
-    parts.push(part('same', old.slice(at, at + count)));
+    parts.push(...staying(old.slice(at, at + count)));
     [from, to] = [at + count, place + count];
   }
   showUntil(old.length, fresh.length);
@@ -67,7 +81,7 @@ function commonRuns(old: string[], fresh: string[]): [at: number, place: number,
 
 const SIGNS = { same: ' ', removed: '-', added: '+' };
 
-const part = (kind: ComparedPart['kind'], lines: string[]): ComparedPart => ({
+const part = (kind: keyof typeof SIGNS, lines: string[]) => ({
   kind,
   text: lines.map((line) => `${SIGNS[kind]} ${line}`).join('\n'),
 });

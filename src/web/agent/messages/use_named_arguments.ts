@@ -1,40 +1,29 @@
 import { computedAsync } from '@vueuse/core';
 import { ref } from 'vue';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
+import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
 import { useAgentSession } from '../../stores/agent_session/agent_session';
 import { read } from '../../stores/agent_session/calls';
-import { textOf } from './run_steps';
+import { recordOf, textOf } from './run_steps';
 
-/** The service never gives more. */
-const LATEST = 200;
 /** Of a text at once. More would take seconds to draw. */
 const PART_CHARS = 192_000;
 
 /** What a call names only by an id, as further arguments of it. */
 interface NamedArguments {
   arguments: Record<string, unknown>;
+  /** With their texts. */
+  files?: ShownFile[];
   /** Of a text that is too long to be shown at once: where in it the part lies that is. */
   part?: { from: number; to: number; total: number };
 }
 
-/** Each gives null for what isn't there any more. */
-const LOOK_UP: Record<string, (approval: AgentApprovalDTO, from: number) => Promise<NamedArguments | null>> =
-  {
-    file_rollback: findRestoredPath,
-    file_upload_artifact: readUploadedText,
-    ftp_upload_artifact: readUploadedText,
-  };
-
-const NOTHING: NamedArguments = { arguments: {} };
+const UPLOADS = ['file_upload_artifact', 'ftp_upload_artifact'];
 
 /** `named` is undefined until it is known, and null for what is lost: nobody can agree to what they don't see. */
 export function useNamedArguments(approval: () => AgentApprovalDTO) {
-  const lookUp = LOOK_UP[approval().toolName];
   const from = ref(0);
-  const named = computedAsync(
-    () => (lookUp ? lookUp(approval(), from.value) : NOTHING),
-    lookUp ? undefined : NOTHING,
-  );
+  const named = computedAsync(() => lookUp(approval(), from.value));
   return {
     named,
     showPart(direction: -1 | 1): void {
@@ -43,17 +32,31 @@ export function useNamedArguments(approval: () => AgentApprovalDTO) {
   };
 }
 
-async function findRestoredPath({ terminalId, arguments: args }: AgentApprovalDTO) {
-  const answer = await read(() => window.agent.fileChanges({ terminalId, limit: LATEST }));
-  const change = answer.ok ? answer.data.items.find(({ id }) => id === args.changeId) : undefined;
-  return change ? { arguments: { path: change.path } } : null;
+async function lookUp(approval: AgentApprovalDTO, from: number): Promise<NamedArguments | null> {
+  const { toolName, runId, arguments: args } = approval;
+  if (UPLOADS.includes(toolName)) return readUploadedText(approval, from);
+  const { files = [] }: AgentFindings = recordOf(args.found);
+  // Nothing else writes texts of any length.
+  if (toolName === 'resource_copy' && files[0]?.after) return readPart(runId, files[0].after, from);
+  // The id of a change alone says nothing.
+  if (toolName === 'file_rollback' && files.length === 0) return null;
+  const texts = await Promise.all(files.map((file) => readTexts(runId, file)));
+  return texts.every((file) => file !== null) ? { arguments: {}, files: texts } : null;
 }
 
-async function readUploadedText({ runId, arguments: args }: AgentApprovalDTO, from: number) {
+async function readUploadedText(approval: AgentApprovalDTO, from: number): Promise<NamedArguments | null> {
+  const { runId, arguments: args } = approval;
   const id = textOf(args.artifactId);
   const snapshot = useAgentSession().state.snapshotsByRun.get(runId);
   const origin = snapshot?.artifacts.find((artifact) => artifact.id === id)?.toolCallId;
   const source = snapshot?.toolCalls.find(({ callId }) => callId === origin);
+  const named = await readPart(runId, id, from);
+  if (!named || !source) return named;
+  const told = { toolName: source.toolName, ...source.arguments };
+  return { ...named, arguments: { ...named.arguments, source: told } };
+}
+
+async function readPart(runId: string, id: string, from: number): Promise<NamedArguments | null> {
   let content = '';
   let total = 0;
   do {
@@ -64,10 +67,24 @@ async function readUploadedText({ runId, arguments: args }: AgentApprovalDTO, fr
     total = answer.data.totalChars;
   } while (content.length < Math.min(PART_CHARS, total - from));
   return {
-    arguments: {
-      content,
-      ...(source && { source: { toolName: source.toolName, ...source.arguments } }),
-    },
+    arguments: { content },
     ...(total > PART_CHARS && { part: { from, to: from + content.length, total } }),
   };
+}
+
+async function readTexts(runId: string, { path, ...ids }: ShownFile): Promise<ShownFile | null> {
+  const file: ShownFile = { path };
+  for (const side of ['before', 'after'] as const) {
+    const id = ids[side];
+    if (id === undefined) continue;
+    let text = '';
+    for (let total = 1; text.length < total; ) {
+      const answer = await read(() => window.agent.artifact(runId, id, text.length, PART_CHARS));
+      if (!answer.ok) return null;
+      text += answer.data.content;
+      total = answer.data.totalChars;
+    }
+    file[side] = text;
+  }
+  return file;
 }

@@ -378,6 +378,9 @@ export default {
     previousPart: 'Previous part',
     nextPart: 'Next part',
     changePreview: 'Changes to make',
+    unaskedChanges: 'Files on this machine that the task has changed without asking',
+    notShown: 'Too long or no text, so it can’t be shown here',
+    sameLines: '{count} unchanged line | {count} unchanged lines',
     previewExpired:
       'This approval preview has expired, so approval is unavailable. Deny this request and ask Agent to generate a new request with parameters you can review.',
     localAuditHint: 'Only a summary is kept on record: no file contents, full commands or their output.',

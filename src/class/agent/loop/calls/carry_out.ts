@@ -24,6 +24,7 @@ import type { AgentToolCallRow } from '../../records/tool_call_store';
 import { AgentRefusal } from '../../refusal';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
 import type { AgentToolContext } from '../../tools/tool';
+import { assertAsShown, onThisMachine } from '../../tools/unasked_changes';
 import type { ActiveRun } from '../active_run';
 import { BoundedTaskScheduler } from '../task_scheduler';
 import { CallLifetime } from './call_lifetime';
@@ -140,7 +141,7 @@ async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promise<CallE
   }
 }
 
-const ENDED = { timed_out: '工具执行超时', cancelled: '工具执行已取消' };
+export const ENDED = { timed_out: '工具执行超时', cancelled: '工具执行已取消' };
 
 async function invokeElsewhere(
   run: ActiveRun,
@@ -192,6 +193,7 @@ async function invokeHere(
     if (decision === 'deny' || (decision === 'ask' && row.approval !== 'approved'))
       throw contextError('LOCAL_AGENT_PERMISSION_DENIED');
     assertSameCall({ prepared, row });
+    await assertStillShown(prepared, lifetime.signal);
     operation.register(run, prepared, lifetime);
     const context = toolContextOf(run, prepared, lifetime);
     if (lifetime.end) throw new AgentCancelled('Agent 运行已取消');
@@ -205,6 +207,15 @@ async function invokeHere(
     if (hasBegun) return operation.lose(error);
     if (lifetime.end) return operation.settle(localFailure(lifetime.end));
     return operation.settle(localFailure('failed', localAgentContextErrorCode(error)));
+  }
+}
+
+async function assertStillShown({ call, localCall }: PreparedCall, signal: AbortSignal): Promise<void> {
+  if (!localCall || !call.found) return;
+  try {
+    await assertAsShown(call.found, onThisMachine(localCall, signal));
+  } catch {
+    throw contextError('LOCAL_AGENT_FILE_CONFLICT');
   }
 }
 
@@ -243,7 +254,7 @@ class Operation {
 }
 
 /** All that a tool gets. Throws when what the run may act on has changed. */
-function toolContextOf(
+export function toolContextOf(
   run: ActiveRun,
   { call, tool, targetRef, localCall }: PreparedCall,
   { signal, waiting }: CallLifetime,

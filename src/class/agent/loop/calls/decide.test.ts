@@ -10,6 +10,7 @@ import {
   WEB,
 } from '../../../../../test/peers/agent_runs';
 import { requireHandle } from '../../../../common/common';
+import { Refusal } from '../../../../common/errors';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import { schemaOf } from '../../tools/schema';
 import type { AgentTool } from '../../tools/tool';
@@ -131,7 +132,12 @@ test('who chooses a stricter mode is asked from the next call on, also by a task
 test('once a secret was read, another machine is asked about once, and what goes out to the world each time', async () => {
   const reading = { ...onHosts, risk: 'controlled', paths: { path: 'read' } } as const;
   offer('read', reading);
-  offer('look', onHosts);
+  const looked: unknown[] = [];
+  const look: AgentTool['look'] = async (_context, { path }) => {
+    looked.push(path);
+    return undefined;
+  };
+  offer('look', { ...onHosts, paths: { path: 'look' }, look });
   offer('search', { risk: 'controlled', sendsOut: true });
   const call = (name: string, args: object) => ({ name, arguments: args });
   const onMail = { targetRef: MAIL };
@@ -160,6 +166,46 @@ test('once a secret was read, another machine is asked about once, and what goes
     [7, 'b'],
   ]);
   expect(done).toHaveLength(calls.length);
+  expect(looked).toEqual([]);
+});
+
+test('what a call would act on is looked at right before the question, and a yes holds while the same is found', async () => {
+  let found = 'one';
+  const looks: unknown[] = [];
+  const look: AgentTool['look'] = async ({ unaskedChanges }) => {
+    looks.push(unaskedChanges);
+    if (found === 'gone') throw new Refusal('nothing there');
+    return { sha256: found, files: [{ path: '/a', before: `${looks.length}` }] };
+  };
+  const parameters = schemaOf({ path: { type: 'string' } });
+  const definition = { name: 'work', description: '', parameters };
+  offer('work', { ...onHosts, risk: 'write', look, definition, paths: { path: 'write' } });
+  const calls = (...args: object[]) => ({ toolCalls: args.map((one) => ({ name: 'work', arguments: one })) });
+  const args = { path: '/a' };
+  agent.script.push(calls({ ...args, found: { sha256: 'one' } }, args));
+  const runId = agent.start();
+  expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
+  expect(agent.events(runId).find(({ type }) => type === 'tool_call_rejected')?.payload.reason).toContain(
+    '未知的工具参数：found',
+  );
+  const callId = agent.store.listApprovals(runId)[0]?.toolCallId ?? '';
+  agent.store.decideToolCall(runId, callId, { approved: true, scope: 'call_signature' });
+  // The same again, then on something else, then where there is nothing any more.
+  const then = (next: string, answer: object) => () => {
+    found = next;
+    return answer as ReturnType<typeof calls>;
+  };
+  agent.script.push(then('one', calls(args)), then('gone', calls(args)), then('two', calls(args)));
+  expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
+  const told = { ...args, targetRef: WEB, found: { sha256: 'one' } };
+  expect(done).toMatchObject([told, told]);
+  expect(lastAnswer()).toContain('nothing there');
+  expect(looks).toHaveLength(4);
+
+  // What isn't asked about isn't looked at either, but told with the next question.
+  agent.script.splice(0, Infinity, calls(args), { text: 'done' });
+  await agent.launch(agent.start({ permissionMode: 'auto' }));
+  expect(looks).toHaveLength(4);
 });
 
 const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';

@@ -18,6 +18,7 @@ import { AgentRefusal } from '../../refusal';
 import type { AgentTool } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import { type AdmittedCall, assertSameCall, executeBatch } from './carry_out';
+import { lookFirst } from './look_first';
 import { type PreparedCall, prepareCall, UnknownTool } from './prepare';
 
 /** What a decision rests on. */
@@ -83,9 +84,16 @@ async function admitTogether(
 
 /** Gives the call when it waits for the person. */
 async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<AdmittedCall | undefined> {
-  const prepared = await prepareOrRefuse(run, call);
+  let prepared = await preparedOrRefused(run, call, () => prepareCall(run, call));
   if (!prepared) return undefined;
-  const decision = run.dependencies.policy.evaluate(prepared);
+  let decision = run.dependencies.policy.evaluate(prepared);
+  if (decision === 'ask') {
+    const asked = prepared;
+    prepared = await preparedOrRefused(run, call, () => lookFirst(run, asked));
+    if (!prepared) return undefined;
+    // An earlier yes holds as long as the same is found.
+    decision = run.dependencies.policy.evaluate(prepared);
+  }
   if (decision === 'deny') {
     record(run, prepared, 'denied');
     const own = closedPathOf(prepared);
@@ -103,9 +111,13 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
 }
 
 /** What the model got wrong it is told, so that it can do better. */
-async function prepareOrRefuse(run: ActiveRun, call: AgentModelToolCall): Promise<PreparedCall | undefined> {
+async function preparedOrRefused(
+  run: ActiveRun,
+  call: AgentModelToolCall,
+  prepare: () => Promise<PreparedCall>,
+): Promise<PreparedCall | undefined> {
   try {
-    return await prepareCall(run, call);
+    return await prepare();
   } catch (error) {
     run.throwIfStopped();
     const reason = tellFailure(error);

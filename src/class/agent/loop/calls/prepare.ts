@@ -4,7 +4,7 @@ import { Refusal } from '../../../../common/errors';
 import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
-import type { AgentModelToolCall } from '../../../../types/agent_message';
+import type { AgentModelToolCall, AskedToolCall } from '../../../../types/agent_message';
 import type { AgentModelResponse } from '../../../../types/agent_model';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../../types/agent_resource';
 import { renameCalls } from '../../../ai/protocols/rename_calls';
@@ -29,7 +29,7 @@ export interface PreparedCall extends FrozenCall {
   runId: string;
   permissionMode: AgentPermissionMode;
   /** On this machine with the arguments as they were resolved there. */
-  call: AgentModelToolCall;
+  call: AskedToolCall;
   tool: AgentTool;
   /** Absent for a tool that acts on no resource. */
   targetRef?: AgentResourceRef | undefined;
@@ -45,7 +45,7 @@ export class UnknownTool extends Refusal {}
 /** Changes nothing anywhere, so that it can be done as often as there is a doubt. */
 export async function prepareCall(
   run: ActiveRun,
-  call: AgentModelToolCall,
+  call: AskedToolCall,
   signal = run.signal,
 ): Promise<PreparedCall> {
   const args = parseCallArguments(call);
@@ -67,8 +67,8 @@ export async function prepareCall(
     : undefined;
   if (targetRef?.kind !== 'local') {
     if (tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
-    const targeted = targetRef ? { ...args, targetRef } : args;
-    return { ...shared, targetRef, ...freezeServerCall(call.name, targeted, boundResources) };
+    const whole = wholeArguments(args, targetRef, call);
+    return { ...shared, targetRef, ...freezeServerCall(call.name, whole, boundResources) };
   }
 
   const port = run.request.localExecution;
@@ -82,6 +82,13 @@ export async function prepareCall(
   const exact = { ...call, arguments: JSON.stringify(resolved) };
   return { ...shared, targetRef, localCall, call: exact, arguments: resolved, digest };
 }
+
+/** What a tool for servers is given. A model can't say what was found: no tool has a parameter of that name. */
+export const wholeArguments = (
+  args: Record<string, unknown>,
+  targetRef: AgentResourceRef | undefined,
+  { found }: Pick<AskedToolCall, 'found'>,
+) => ({ ...args, ...(targetRef && { targetRef }), ...(found && { found }) });
 
 /** Models leave them out where a tool takes none. */
 export function parseCallArguments({ arguments: written }: AgentModelToolCall): Record<string, unknown> {

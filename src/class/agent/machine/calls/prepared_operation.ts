@@ -1,3 +1,4 @@
+import type { AgentFindings } from '../../../../types/agent_findings';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 
 /** What a tool of this machine is about to do, resolved and bound to the very folder and file that were looked at. */
@@ -8,6 +9,10 @@ export interface PreparedNativeOperation {
   assertCurrent(): void;
   /** Looks at the disk with a limit, so that `assertCurrent` isn't held up by one that no longer answers. */
   reach(signal: AbortSignal): Promise<void>;
+  /** For the person who is asked. */
+  look?(signal: AbortSignal): Promise<AgentFindings>;
+  /** Of a command: a text that the person is to see, or undefined for what can't be shown. */
+  readText?(path: string, signal: AbortSignal): Promise<string | undefined>;
   /** Once. Fails only when nobody knows what became of it; any other failure is a result. */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
 }

@@ -1,5 +1,6 @@
 /** What the file tools of this machine have in common. */
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
+import type { ShownFile } from '../../../../types/agent_findings';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { AgentFileChangeStore } from '../../records/file_changes';
 import type { LocalNativeCallContext } from '../calls/call_context';
@@ -29,6 +30,8 @@ export interface FileWork {
   other?: BoundNode;
   /** What is known without looking at the file, because the call was carried out before. */
   replay?(approved: RunningCall['arguments']): AgentToolResult | undefined;
+  /** What the file holds, and where the arguments don't say it what it will hold, for the person who is asked. */
+  look?(signal: AbortSignal): Promise<Omit<ShownFile, 'path'>>;
   run(call: RunningCall): Promise<AgentToolResult>;
 }
 

@@ -268,6 +268,8 @@ describe('a change', () => {
   test('is taken back only from the very copy that it has made', async () => {
     const changeId = changeOf(await carryOut('local_file_write_atomic', writeOf('new')));
     const prepared = await prepare('local_file_rollback', { changeId });
+    const files = [{ path: at('notes'), before: 'new', after: 'old' }];
+    expect(await prepared.look?.(signal)).toEqual({ files });
     replaceBackup(changeId);
     expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
     expect(await prepared.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_FILE_CONFLICT'));

@@ -86,6 +86,7 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
         rethrow(error);
       }
     },
+    ...(work.look && { look: showTexts(path, work.look) }),
     execute: (signal) => execute(context, operation, { tool, node, work }, signal),
   };
   await operation.reach(context.signal);
@@ -122,6 +123,10 @@ async function execute(
     return failure(signal.aborted ? 'cancelled' : 'failed', code, { path: node.path, code });
   }
 }
+
+const showTexts =
+  (path: string, look: NonNullable<FileWork['look']>): PreparedNativeOperation['look'] =>
+  async (signal) => ({ files: [{ path, ...(await look(signal).catch(rethrow)) }] });
 
 function rethrow(error: unknown): never {
   throw asContextError(error);

@@ -9,7 +9,7 @@ import { LocalError } from '../../../local/local_error';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { type BoundNode, changed, isSameState, type NodeState } from './bound_node';
+import { BoundNode, changed, isSameState, type NodeState } from './bound_node';
 import { MAX_WHOLE_BYTES } from './requests';
 
 const PIECE_BYTES = 64 * 1024;
@@ -88,6 +88,22 @@ async function readBytes(file: LocalSearchFileHandle, offset: number, length: nu
     done += bytesRead;
   }
   return bytes;
+}
+
+/** For the person who is asked about something else: undefined for what is gone, closed, no text or too long. */
+export async function readTextToShow(path: string, signal: AbortSignal): Promise<string | undefined> {
+  try {
+    return textOf((await readWhole(await BoundNode.look(path, signal), signal)).bytes);
+  } catch (error) {
+    if (signal.aborted) throw error;
+    return undefined;
+  }
+}
+
+/** Without those that are no text. */
+export function textsOf<Side extends string>(files: Record<Side, WholeFile>): { [side in Side]?: string } {
+  const texts = Object.entries<WholeFile>(files).map(([side, { bytes }]) => [side, textOf(bytes)]);
+  return Object.fromEntries(texts.filter(([, text]) => text !== undefined));
 }
 
 /** Undefined for what is no text. */

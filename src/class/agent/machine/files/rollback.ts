@@ -6,6 +6,7 @@ import { BoundNode, changed } from './bound_node';
 import { findOwnFacts, findRestorable } from './change_facts';
 import type { FileCall, FileTool } from './file_work';
 import { carryOut } from './installation';
+import { textsOf, type WholeFile } from './reading';
 import { recordRollback } from './recorded_change';
 import { rollbackRequest } from './requests';
 import { readChangeable } from './writing';
@@ -38,12 +39,13 @@ export const rollbackTool: FileTool = {
     return {
       arguments: { changeId: row.id, backupVersion },
       other: backup,
+      look: async (until) => textsOf(await read(until)),
       async run(running) {
         const { row: now } = requireChange(call, given);
         if (now.status !== row.status || now.localMetadata !== row.localMetadata) throw conflict();
-        const content = await read(running.signal);
+        const { after } = await read(running.signal);
         const { context, store, node } = call;
-        const installation = { node, oldDigest: row.appliedSha256, content, backup: null };
+        const installation = { node, oldDigest: row.appliedSha256, content: after.bytes, backup: null };
         return recordRollback({ context, store, path: node.path }, now, () =>
           carryOut(installation, UNCHANGED, running),
         );
@@ -63,15 +65,15 @@ function requireChange({ store, context }: CallWithoutNode, given: Fields) {
   return { row, path: row.path, ...versions };
 }
 
-/** Gives the old content, when both files still hold what they did after the change. */
+/** What the file holds, and will hold again, when both are still as they were after the change. */
 async function readBoth(
   node: BoundNode,
   backup: BoundNode,
   { appliedSha256, originalSha256 }: AgentFileChangeRow,
   signal: AbortSignal,
-): Promise<Buffer> {
-  await readChangeable(node, appliedSha256, signal);
-  return (await readChangeable(backup, originalSha256, signal)).bytes;
+): Promise<Record<'before' | 'after', WholeFile>> {
+  const before = await readChangeable(node, appliedSha256, signal);
+  return { before, after: await readChangeable(backup, originalSha256, signal) };
 }
 
 const conflict = () => new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');

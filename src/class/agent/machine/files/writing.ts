@@ -8,7 +8,7 @@ import { type BoundNode, changed } from './bound_node';
 import { backupNameOf, type ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';
 import { carryOut } from './installation';
-import { readWhole, textOf, type WholeFile } from './reading';
+import { readWhole, textOf, textsOf, type WholeFile } from './reading';
 import { recordChange, replayChange } from './recorded_change';
 import { createRequest, writeRequest } from './requests';
 
@@ -47,6 +47,9 @@ export const writeTool: FileTool = {
     return {
       arguments: { content, ...expected },
       replay: (approved) => replayChange(changingCall(call), approved),
+      async look(signal) {
+        return textsOf({ before: await readExpected(call, expected.expectedSha256, signal) });
+      },
       async run(running) {
         const old = await readExpected(call, expected.expectedSha256, running.signal);
         return change(call, running, { operation: 'write', content: Buffer.from(content), old });

@@ -1,5 +1,7 @@
 import { Refusal } from '../../../../common/errors';
+import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
+import { changedSince, findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { withWayBack } from '../way_back';
 import { aboutPath } from './server_file';
@@ -20,8 +22,18 @@ export const fileDeleteTool = serverTool({
   approvalScopes: ['once'],
   timeoutMs: 20_000,
   capability: 'file.delete',
+  async look(context, args) {
+    const { path } = buildFileDeleteCommand(args.path);
+    const script = `${aboutPath(path)}\n${stateOf(shellWord(path))}`;
+    const execution = await executeAgentCommand(context, script, { timeoutMs: 10_000 });
+    const failure = failureOf(execution);
+    if (failure) throw new Refusal(failure);
+    const state = execution.stdout.trim();
+    const [size, modified] = state.split(' ').map(Number);
+    return { state, sizeBytes: size, modifiedAt: new Date(Number(modified) * 1000).toISOString() };
+  },
   async execute(context, args) {
-    const { path, command } = buildFileDeleteCommand(args.path);
+    const { path, command } = buildFileDeleteCommand(args.path, findingsOf(args));
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000, runsToEnd: true });
     const error = execution.truncated
       ? 'delete output was truncated; remote state is unknown'
@@ -30,7 +42,13 @@ export const fileDeleteTool = serverTool({
   },
 });
 
-export function buildFileDeleteCommand(path: unknown) {
+/** By which a file is known to be the one that was seen. */
+const stateOf = (path: string) => `stat -c '%s %Y %i' ${path}`;
+
+const requireState = ({ state }: AgentFindings, path: string) =>
+  `[ "$(${stateOf('"$name"')})" = ${shellWord(String(state))} ] || ${giveUp(75, changedSince(path).message)}`;
+
+export function buildFileDeleteCommand(path: unknown, found?: AgentFindings) {
   if (typeof path !== 'string' || !/^\/[^\0\r\n]*$/.test(path) || path.length > MAX_PATH_CHARS)
     throw new Refusal('path is invalid');
   const [, ...names] = path.split('/');
@@ -46,6 +64,7 @@ name=./${shellWord(path.slice(end + 1))}
 cd -P -- "$parent" || exit
 [ "$(pwd -P)" = "$parent" ] || ${giveUp(65, 'path leads through a symbolic link')}
 [ ! -L "$name" ] || ${giveUp(65, 'refusing symbolic link')}
+${found ? requireState(found, path) : ''}
 if [ -f "$name" ]; then type=file; rm -- "$name" || exit
 elif [ -d "$name" ]; then type=empty_directory; rmdir -- "$name" || exit
 else ${giveUp(65, 'only regular files or directories are supported')}; fi

@@ -27,6 +27,26 @@ test('a text is changed where it was asked for, with a way back', async () => {
   expect(readFileSync(path, 'utf8')).toBe(old);
 });
 
+test('a yes to a change is to the difference that was shown, on the file that was shown', async () => {
+  const path = files.make('sshd_config', 'Port 22\nPermitRootLogin no\n');
+  const args = { path, operations: [{ find: 'no', replace: 'yes' }] };
+  const { call, shown } = await files.lookFirst(filePatchAtomicTool, args);
+  const after = 'Port 22\nPermitRootLogin yes\n';
+  expect(shown).toEqual([{ path, before: readFileSync(path, 'utf8'), after }]);
+  writeFileSync(path, 'Port 22\nPasswordAuthentication no\n');
+  await expect(files.call(filePatchAtomicTool, call)).rejects.toThrow(`未执行任何操作：${path}`);
+  await expect(files.lookFirst(filePatchAtomicTool, { ...args, operations: [] })).rejects.toThrow('invalid');
+  const missing = { path, operations: [{ find: 'Root', replace: 'root' }] };
+  await expect(files.lookFirst(filePatchAtomicTool, missing)).rejects.toThrow('expected 1, got 0');
+
+  const again = await files.lookFirst(filePatchAtomicTool, args);
+  const { data } = await files.call(filePatchAtomicTool, again.call);
+  const { changeId } = data.write as { changeId: string };
+  expect((await files.lookFirst(fileRollbackTool, { changeId })).shown).toEqual([
+    { path, before: 'Port 22\nPasswordAuthentication yes\n', after: 'Port 22\nPasswordAuthentication no\n' },
+  ]);
+});
+
 test('a file is left alone where the change is doubtful', async () => {
   const path = files.make('secret.conf', 'x x\npassword=a\n');
   const patch = (find: string, replace: string) =>
@@ -76,6 +96,19 @@ test('one file or empty folder is deleted, never what a link leads to or a folde
       error: expect.stringContaining(error),
       data: { execution: { exitCode } },
     });
+  const other = files.make('other', 'a');
+  const { call } = await files.lookFirst(fileDeleteTool, { path: other });
+  expect(call.found).toMatchObject({ sizeBytes: 1, modifiedAt: expect.stringContaining('T') });
+  writeFileSync(other, 'more');
+  expect(await files.call(fileDeleteTool, call)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining(`未执行任何操作：${other}`),
+  });
+  const again = await files.lookFirst(fileDeleteTool, { path: other });
+  expect([await files.call(fileDeleteTool, again.call), existsSync(other)]).toMatchObject([
+    { ok: true },
+    false,
+  ]);
   for (const name of [path, full, empty])
     expect([await remove(name), existsSync(name)]).toMatchObject([
       { ok: true, data: { canBeUndone: false } },

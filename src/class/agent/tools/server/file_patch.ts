@@ -1,8 +1,16 @@
+import { newId } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
 import { isPlainRecord } from '../../../../rules/records';
+import { changedSince, findingsOf, showFile } from '../findings';
 import { schemaOf } from '../schema';
+import type { AgentToolContext } from '../tool';
 import { refuseRedacted, replaceFile } from './file_write';
-import { SSH_FILE_WRITE_MAX_BYTES, VALIDATORS } from './file_write_script';
+import {
+  buildAtomicFileWriteCommand,
+  SSH_FILE_WRITE_MAX_BYTES,
+  VALIDATORS,
+  validateCanonicalPath,
+} from './file_write_script';
 import { serverTool } from './server_tool';
 import { readRemoteFile } from './whole_file';
 
@@ -47,17 +55,30 @@ export const filePatchAtomicTool = serverTool({
   risk: 'write',
   timeoutMs: 90_000,
   capability: 'file.write.atomic',
-  async execute(context, { path, operations, validator }) {
-    const checked = normalizePatchOperations(operations);
-    // The rest of the file is its own, whatever stands there.
-    for (const { replace } of checked) refuseRedacted(replace);
-    const { content, sha256 } = await readRemoteFile(context, path, SSH_PATCH_MAX_FILE_BYTES);
-    const patched = applyTextPatch(content, checked);
-    const change = { path, expectedSha256: sha256, content: patched.content, validator };
+  async look(context, args) {
+    const { path, before, sha256, content, validator } = await patch(context, args);
+    buildAtomicFileWriteCommand(path, sha256, content, validator, newId());
+    return { sha256, files: [await showFile(context, { path, before, after: content })] };
+  },
+  async execute(context, args) {
+    const { path, sha256, content, validator, applied } = await patch(context, args);
+    const found = findingsOf(args);
+    if (found && found.sha256 !== sha256) throw changedSince(path);
+    const change = { path, expectedSha256: sha256, content, validator };
     const { data: write, ...result } = await replaceFile(context, change);
-    return { ...result, data: { path, originalSha256: sha256, operations: patched.applied, write } };
+    return { ...result, data: { path, originalSha256: sha256, operations: applied, write } };
   },
 });
+
+/** Changes nothing yet. */
+async function patch(context: AgentToolContext, args: Record<string, unknown>) {
+  const operations = normalizePatchOperations(args.operations);
+  // The rest of the file is its own, whatever stands there.
+  for (const { replace } of operations) refuseRedacted(replace);
+  const path = validateCanonicalPath(args.path);
+  const { content: before, sha256 } = await readRemoteFile(context, path, SSH_PATCH_MAX_FILE_BYTES);
+  return { path, before, sha256, validator: args.validator, ...applyTextPatch(before, operations) };
+}
 
 export function normalizePatchOperations(value: unknown): PatchOperation[] {
   if (!Array.isArray(value) || value.length < 1 || value.length > SSH_PATCH_MAX_OPERATIONS)

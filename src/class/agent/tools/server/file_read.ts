@@ -1,5 +1,5 @@
 import { Refusal } from '../../../../common/errors';
-import { decodeUtf8Page } from '../../resources/utf8_page';
+import { decodeUtf8Page, NoTextFile } from '../../resources/utf8_page';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
 import { aboutPath, fromBase64, OPEN_FILE, printed } from './server_file';
@@ -91,5 +91,5 @@ export function parseReadOutput(stdout: string) {
 }
 
 export function refuseBinary(bytes: Buffer): void {
-  if (bytes.includes(0)) throw new Refusal('远程文件包含二进制内容，无法作为 UTF-8 文本读取');
+  if (bytes.includes(0)) throw new NoTextFile('远程文件包含二进制内容，无法作为 UTF-8 文本读取');
 }

@@ -3,11 +3,14 @@ import { say } from '../../../../common/say';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { tellMoved } from '../../../place';
-import { AgentFileChangeStore } from '../../records/file_changes';
+import { type AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
 import { machineOf } from '../../resources/saved_connections';
+import { showFile } from '../findings';
 import { schemaOf } from '../schema';
-import { buildAtomicFileRollbackCommand, requireChangeId } from './file_write_script';
+import type { AgentToolContext } from '../tool';
+import { buildAtomicFileRollbackCommand, copyPathOf, requireChangeId } from './file_write_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { readShownText } from './whole_file';
 
 export const fileRollbackTool = serverTool({
   definition: {
@@ -25,22 +28,30 @@ export const fileRollbackTool = serverTool({
   risk: 'write',
   timeoutMs: 25_000,
   capability: 'file.write.atomic',
+  async look(context, args) {
+    const { path, backupPath, ...change } = requireChange(context, args);
+    const now = await readShownText(context, path);
+    const old =
+      now?.sha256 === restoredDigest(change)
+        ? now
+        : await readShownText(context, backupPath).catch(() =>
+            readShownText(context, copyPathOf(path, backupPath)),
+          );
+    // Of what is no text only the path can be shown.
+    const texts = now && old && { before: now.content, after: old.content };
+    return { files: [await showFile(context, { path, ...texts })] };
+  },
   async execute(context, args) {
-    const changeId = requireChangeId(args.changeId);
-    if (!context.terminalId) throw new Refusal('当前 Agent 运行未选择终端');
     const store = new AgentFileChangeStore();
-    const change = store.getForRollback(changeId, context.terminalId);
-    const now = machineOf('terminal', context.terminalId);
-    if (now && change.place && now !== change.place)
-      throw new Refusal(say('AGENT_CHANGE_ELSEWHERE', { changes: tellMoved(change.place, now) }));
+    const change = requireChange(context, args);
+    const { id: changeId } = change;
     const failed = (status: AgentFileChangeStatus, error: string, data?: object): AgentToolResult => {
       store.markRollbackOutcome(change, context, status, error);
       return { ok: false, error, ...(data && { data }) };
     };
     try {
       const { path, backupPath, appliedSha256 } = change;
-      // A write that nobody has heard the end of has only been told what to expect.
-      const restoredSha256 = change.originalSha256 || change.expectedSha256;
+      const restoredSha256 = restoredDigest(change);
       const command = buildAtomicFileRollbackCommand(path, backupPath, appliedSha256, restoredSha256);
       const execution = await executeAgentCommand(context, command, { timeoutMs: 20_000, runsToEnd: true });
       const data = { changeId, execution };
@@ -55,3 +66,19 @@ export const fileRollbackTool = serverTool({
     }
   },
 });
+
+function requireChange({ terminalId }: AgentToolContext, args: Record<string, unknown>): AgentFileChangeRow {
+  const changeId = requireChangeId(args.changeId);
+  if (!terminalId) throw new Refusal('当前 Agent 运行未选择终端');
+  const change = new AgentFileChangeStore().getForRollback(changeId, terminalId);
+  const now = machineOf('terminal', terminalId);
+  if (now && change.place && now !== change.place)
+    throw new Refusal(say('AGENT_CHANGE_ELSEWHERE', { changes: tellMoved(change.place, now) }));
+  return change;
+}
+
+/** A write that nobody has heard the end of has only been told what to expect. */
+const restoredDigest = ({
+  originalSha256,
+  expectedSha256,
+}: Pick<AgentFileChangeRow, 'originalSha256' | 'expectedSha256'>) => originalSha256 || expectedSha256;

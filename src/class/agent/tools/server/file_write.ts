@@ -5,6 +5,7 @@ import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentCommandResult } from '../../resources/operations';
 import { machineOf } from '../../resources/saved_connections';
+import { showFile } from '../findings';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import {
@@ -15,6 +16,7 @@ import {
   VALIDATORS,
 } from './file_write_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { readShownText } from './whole_file';
 
 export const fileWriteAtomicTool = serverTool({
   definition: {
@@ -44,6 +46,15 @@ export const fileWriteAtomicTool = serverTool({
   risk: 'write',
   timeoutMs: 35_000,
   capability: 'file.write.atomic',
+  async look(context, { path, expectedSha256, content, validator }) {
+    refuseRedacted(content);
+    const change = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, newId());
+    const now = await readShownText(context, change.path);
+    // Then all that will be there is shown.
+    if (!now) return undefined;
+    if (now.sha256 !== change.expectedSha256) throw new Refusal('原文件摘要与预期不一致');
+    return { files: [await showFile(context, { path: change.path, before: now.content })] };
+  },
   async execute(context, { path, expectedSha256, content, validator }) {
     refuseRedacted(content);
     return replaceFile(context, { path, expectedSha256, content, validator });

@@ -88,17 +88,22 @@ export function requireChangeId(id: unknown): string {
   return id;
 }
 
+const besides = (path: string, backupPath: string, name: string) =>
+  path + backupPath.slice(path.length).replace('backup', name);
+
+/** Where an attempt that was cut off has left a text on its way into the file. */
+export const copyPathOf = (path: string, backupPath: string) => besides(path, backupPath, 'copy');
+
 /**
  * What the scripts know of a change. Beside the file lie what it was, and for a moment what it will be: `$copy` is what is
  * being copied into it. Accounts of people often lack the folders of programs for administrators.
  */
 function aboutChange(path: string, backupPath: string, original: string, applied: string): string {
-  const mark = backupPath.slice(path.length);
   return `${aboutPath(path)}
 PATH=$PATH:/usr/local/sbin:/usr/sbin:/sbin
 backup=${shellWord(backupPath)}
-temp=${shellWord(path + mark.replace('backup', 'temp'))}
-copy=${shellWord(path + mark.replace('backup', 'copy'))}
+temp=${shellWord(besides(path, backupPath, 'temp'))}
+copy=${shellWord(copyPathOf(path, backupPath))}
 original=${original}
 applied=${applied}
 isFile() { [ -f "$1" ] && [ ! -L "$1" ]; }

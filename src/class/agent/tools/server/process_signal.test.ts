@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { userInfo } from 'node:os';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
@@ -24,6 +25,16 @@ test.each([
     data: { pid: sleeper.pid, signal: 'USR1' },
   });
   expect(await ended).toEqual([null, 'SIGUSR1']);
+  const other = spawn('sleep', ['601']);
+  const otherEnded = once(other, 'exit');
+  const { call } = await server.asRoot.lookFirst(processSignalTool, { pid: other.pid, signal: 'TERM' });
+  expect(call.found).toMatchObject({ program: 'sleep 601', user: userInfo().username });
+  const again = server.asRoot.call(processSignalTool, { ...call, pid: process.pid });
+  expect(await again).toMatchObject({ ok: false, error: expect.stringContaining('sleep 601') });
+  expect(await server.asRoot.call(processSignalTool, call)).toMatchObject({ ok: true });
+  expect(await otherEnded).toEqual([null, 'SIGTERM']);
+  const gone = server.asRoot.lookFirst(processSignalTool, { pid: 4_194_304, signal: 'TERM' });
+  await expect(gone).rejects.toThrow('No such process');
   expect(await signal(4_194_304)).toMatchObject({
     ok: false,
     error: expect.stringContaining('No such process'),

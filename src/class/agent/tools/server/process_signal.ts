@@ -1,7 +1,12 @@
 import { Refusal } from '../../../../common/errors';
+import type { AgentFindings } from '../../../../types/agent_findings';
+import { shellWord } from '../../../server/shell_word';
+import { changedSince, findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { MAX_PID } from './processes';
-import { commandResult, executeAgentCommand, serverTool } from './server_tool';
+import { fromBase64 } from './server_file';
+import { fieldsOf, giveUp } from './server_script';
+import { commandResult, executeAgentCommand, failureOf, serverTool } from './server_tool';
 
 const AGENT_PROCESS_SIGNALS = ['HUP', 'INT', 'TERM', 'USR1', 'USR2', 'STOP', 'CONT', 'KILL'];
 
@@ -22,8 +27,20 @@ export const processSignalTool = serverTool({
   risk: 'write',
   timeoutMs: 15_000,
   capability: 'process.signal',
+  async look(context, args) {
+    const { pid } = buildProcessSignalCommand(args.pid, args.signal);
+    const command = `export LC_ALL=C
+${identify(pid)}
+printf 'process=%s\\nuser=%s\\n' "$process" "$(stat -c %U /proc/${pid})"`;
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 10_000 });
+    const failure = failureOf(execution);
+    if (failure) throw new Refusal(failure);
+    const { process = '', user = '' } = fieldsOf(execution.stdout);
+    const [, line = ''] = process.split(' ');
+    return { process, user, program: fromBase64(line)?.toString().trim() };
+  },
   async execute(context, args) {
-    const { command, ...asked } = buildProcessSignalCommand(args.pid, args.signal);
+    const { command, ...asked } = buildProcessSignalCommand(args.pid, args.signal, findingsOf(args));
     const limits = { timeoutMs: 10_000, maxOutputChars: 65_536, runsToEnd: true };
     return commandResult(await executeAgentCommand(context, command, limits), asked, {
       cut: '进程信号输出被截断，远程状态未知',
@@ -32,7 +49,18 @@ export const processSignalTool = serverTool({
   },
 });
 
-export function buildProcessSignalCommand(process: unknown, name: unknown) {
+const MAX_PROGRAM_BYTES = 4096;
+
+/** Finds when the process began and how it was called: its number may be another one's soon. */
+const identify = (
+  pid: number,
+) => `about=$(cat /proc/${pid}/stat 2>/dev/null) || ${giveUp(1, 'No such process')}
+line=$(tr '\\0' ' ' </proc/${pid}/cmdline | head -c ${MAX_PROGRAM_BYTES} | base64 | tr -d '\\n')
+[ "$line" ] || line=$(base64 </proc/${pid}/comm)
+set -- \${about##*) }
+process="\${20} $line"`;
+
+export function buildProcessSignalCommand(process: unknown, name: unknown, found?: AgentFindings) {
   const pid = typeof process === 'string' && /^\d+$/.test(process) ? Number(process) : process;
   if (typeof pid !== 'number' || !Number.isInteger(pid) || pid < 1 || pid > MAX_PID)
     throw new Refusal('进程 PID 不合法');
@@ -40,9 +68,13 @@ export function buildProcessSignalCommand(process: unknown, name: unknown) {
   if (!signal) throw new Refusal('进程信号不受支持');
   // BusyBox would take "--" for a process.
   const command = `export LC_ALL=C
+${found ? requireProcess(pid, found) : ''}
 kill -s ${signal} ${pid}
 action_code=$?
 printf 'pid=%s\\nsignal=%s\\naction_code=%s\\n' ${pid} ${signal} "$action_code"
 exit "$action_code"`;
   return { pid, signal, command };
 }
+
+const requireProcess = (pid: number, { process, program }: AgentFindings) => `${identify(pid)}
+[ "$process" = ${shellWord(String(process))} ] || ${giveUp(75, changedSince(String(program)).message)}`;

@@ -1,7 +1,9 @@
 /** What is known of a saved host, and a command on it that no other tool covers. */
 import { Refusal } from '../../../../common/errors';
 import { shellWord } from '../../../server/shell_word';
+import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
+import { assertAsShown, findUnaskedChanges, onServers } from '../unasked_changes';
 import { executeAgentCommand, failureOf, requireTarget, serverTool } from './server_tool';
 
 export const terminalContextTool = serverTool({
@@ -80,8 +82,13 @@ export const terminalExecTool = serverTool({
   // The command's own limit comes first.
   timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 5000,
   capability: 'command.exec',
+  async look(context, args) {
+    prepareTerminalExecInput(args);
+    return findUnaskedChanges(context.runId, context.unaskedChanges, onServers(context));
+  },
   async execute(context, args) {
     const { maxOutputChars, ...input } = prepareTerminalExecInput(args);
+    await assertAsShown(findingsOf(args) ?? {}, onServers(context));
     const { command, cwd, timeoutMs } = input;
     const execution = await executeAgentCommand(context, inOwnShell(command, cwd), {
       timeoutMs,

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { Refusal } from '../../../../common/errors';
-import { notUtf8 } from '../../resources/utf8_page';
+import { NoTextFile, notUtf8 } from '../../resources/utf8_page';
 import type { AgentToolContext } from '../tool';
 import { validateFilePath } from './arguments';
 import { openText, refuseBinary } from './file_read';
@@ -35,6 +35,22 @@ ${printed('content_base64', `head -c ${maxBytes + 1}`)}`;
   return decodeInTurns(text, maxBytes);
 }
 
+/** Of a file whose text the person sees before it changes. A longer one is changed without being compared. */
+const MAX_SHOWN_BYTES = 512 * 1024;
+
+/** Undefined for a file that can't be shown as a text. */
+export async function readShownText(
+  context: AgentToolContext,
+  path: string,
+): Promise<RemoteText | undefined> {
+  try {
+    return await readRemoteFile(context, path, MAX_SHOWN_BYTES);
+  } catch (error) {
+    if (error instanceof NoTextFile) return undefined;
+    throw error;
+  }
+}
+
 /** Takes a few milliseconds; in between, others get their turn. */
 const PIECE_CHARS = 256 * 1024;
 
@@ -47,7 +63,7 @@ async function decodeInTurns(base64: string, maxBytes: number): Promise<RemoteTe
     const bytes = fromBase64(base64.slice(position, position + PIECE_CHARS));
     if (!bytes) throw new Refusal('无法解析远程文件内容');
     size += bytes.length;
-    if (size > maxBytes) throw new Refusal(`file exceeds ${maxBytes} bytes`);
+    if (size > maxBytes) throw new NoTextFile(`file exceeds ${maxBytes} bytes`);
     refuseBinary(bytes);
     hash.update(bytes);
     content += decode(decoder, bytes);

@@ -104,6 +104,7 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     const context = newCall();
     const request = { path: 'new', content: '一二三😀\n', expectedSha256 };
     const prepared = await prepare('local_file_write_atomic', request, context);
+    expect(await prepared.look?.(signal)).toEqual({ files: [{ path: at('new'), before: '' }] });
     const again = await prepare('local_file_write_atomic', prepared.arguments, context);
     expect(JSON.stringify(again.arguments)).toBe(JSON.stringify(prepared.arguments));
     const written = await prepared.execute(signal);
@@ -121,6 +122,8 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     const later = newCall({ snapshot: { ...newCall().snapshot, authorizationEpoch: 2 } });
     const undo = prepare('local_file_rollback', { changeId }, later);
     await expect(undo).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
+    const shown = await (await prepare('local_file_rollback', { changeId })).look?.(signal);
+    expect(shown).toEqual({ files: [{ path: at('new'), before: '一二三😀\n', after: '' }] });
     const back = await carryOut('local_file_rollback', { changeId });
     expect(back).toMatchObject({ ok: true, data: { status: 'rolled_back', changeId, path: at('new') } });
     expect(text('new')).toBe('');

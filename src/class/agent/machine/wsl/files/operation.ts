@@ -62,6 +62,9 @@ const TOOLS: Record<NativeFileToolName, GuestFileTool> = {
   local_file_rollback: { operation: 'rollback', request: rollbackRequest, run: rollBack },
 };
 
+/** Those that give a file another text. */
+const REPLACING: readonly FileOperation[] = ['write_atomic', 'rollback'];
+
 /** Paths of Windows, and those that some systems take for another machine's. */
 const REFUSED = /\\|^[a-z]:|^\/\//i;
 
@@ -96,6 +99,14 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
     assertCurrent: () => assertCurrent(context.signal),
     // Each look at the file proves anew where it is.
     reach: async () => undefined,
+    ...(REPLACING.includes(tool.operation) && {
+      async look(signal) {
+        const shown = { ...approved, ...restorable?.request, showsTexts: true };
+        const { before, after } = await worker.inspect(shown, signal);
+        const texts = Object.entries({ before, after }).filter(([, text]) => typeof text === 'string');
+        return { files: [{ path, ...Object.fromEntries(texts) }] };
+      },
+    }),
     execute: executeOnce(call, tool, assertCurrent),
   };
 });

@@ -40,7 +40,9 @@ def inspect(folder, name, path, operation, request):
     for field in ("pathVersion", "parentIdentity"):
         require(request.get(field, found[field]) == found[field])
     if operation in REPLACING:
-        inspect_replaced(folder, name, path, operation, dict(request, pathVersion=found["pathVersion"]))
+        texts = inspect_replaced(folder, name, path, operation, dict(request, pathVersion=found["pathVersion"]))
+        if request.get("showsTexts"):
+            found.update(texts)
     folder.check()
     return found
 
@@ -61,13 +63,16 @@ def path_version(path, status):
 
 
 def inspect_replaced(folder, name, path, operation, request):
+    """Gives what it holds, and will hold again."""
     status, data = read_expected(folder, name, path, request)
     require(request.get("expectedVersion", request["pathVersion"]) == request["pathVersion"])
     require(status.st_mode & 0o222, "LOCAL_AGENT_PERMISSION_DENIED")
+    texts = {"before": text_of(data)}
     if operation == "write_atomic":
-        require(text_of(data) is not None, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
+        require(texts["before"] is not None, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
     if operation == "rollback":
-        read_backup(request)
+        texts["after"] = text_of(read_backup(request))
+    return texts
 
 
 def read_expected(folder, name, path, request):

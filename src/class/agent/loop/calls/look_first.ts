@@ -1,0 +1,95 @@
+import { Refusal } from '../../../../common/errors';
+import type { AgentResourceRef } from '../../../../types/agent_resource';
+import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
+import { hostOf } from '../../../place';
+import {
+  agentResourceRefKey,
+  parseAgentResourceRef,
+  parseOptionalStoredAgentResourceRef,
+} from '../../policy/resource_refs';
+import type { AgentToolCallRow } from '../../records/tool_call_store';
+import type { PathUse, UnaskedChange } from '../../tools/tool';
+import { findUnaskedChanges, onThisMachine } from '../../tools/unasked_changes';
+import type { ActiveRun } from '../active_run';
+import { CallLifetime } from './call_lifetime';
+import { ENDED, toolContextOf } from './carry_out';
+import { type PreparedCall, parseCallArguments, prepareCall } from './prepare';
+
+/** The call with what the person has to know of the place where it would act. Changes nothing there. */
+export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise<PreparedCall> {
+  const { call, tool, localCall, arguments: args } = prepared;
+  if (wouldTell(prepared)) return prepared;
+  const lifetime = new CallLifetime(run.signal, tool.timeoutMs);
+  try {
+    const changes = unaskedChanges(run, prepared);
+    if (localCall) {
+      const { signal } = lifetime;
+      const isCommand = tool.localExecutionClass === 'arbitrary_command';
+      const found = isCommand
+        ? await findUnaskedChanges(run.id, changes, onThisMachine(localCall, signal))
+        : await localCall.look?.(signal);
+      return found ? { ...prepared, call: { ...call, found } } : prepared;
+    }
+    const context = { ...toolContextOf(run, prepared, lifetime), unaskedChanges: changes };
+    const found = await tool.look?.(context, args);
+    return found ? await prepareCall(run, { ...call, found }) : prepared;
+  } catch (error) {
+    throw lifetime.end === 'timed_out' ? new Refusal(ENDED.timed_out) : error;
+  } finally {
+    await run.dependencies.executionRouter.endCall(lifetime);
+    lifetime.cancel();
+  }
+}
+
+/**
+ * Once a secret was read, a path could carry it to another machine: that one hears of it only after the yes. Of two
+ * machines the first look goes to the source.
+ */
+function wouldTell({ tool, targetRef, exposedTo, arguments: args }: PreparedCall): boolean {
+  if (!exposedTo || !targetRef || Object.keys(tool.paths).length === 0) return false;
+  const reached =
+    args.sourceRef === undefined ? targetRef : parseAgentResourceRef(args.sourceRef, 'sourceRef');
+  return !exposedTo.includes(agentResourceRefKey(reached));
+}
+
+const CHANGES: readonly PathUse[] = ['write', 'replace', 'entry'];
+
+/** On the machine of the call, whichever of the run's connections leads there. */
+function unaskedChanges(run: ActiveRun, { targetRef }: PreparedCall): UnaskedChange[] {
+  if (!targetRef) return [];
+  const isThere = sameMachineAs(run, targetRef);
+  const asked = new Map(
+    run.checkpoint.messages.flatMap(({ toolCalls = [] }) => toolCalls.map((call) => [call.id, call])),
+  );
+  return run.dependencies.store.listToolCalls(run.id).flatMap((row) => {
+    const ref = parseOptionalStoredAgentResourceRef(row.targetRef);
+    const call = asked.get(row.callId);
+    if (!ref || !call || row.approval !== 'not_required' || !mayHaveChanged(row) || !isThere(ref)) return [];
+    const args = parseCallArguments(call);
+    return Object.entries(run.dependencies.tools.get(row.toolName)?.paths ?? {}).flatMap(([name, use]) => {
+      const path = args[name];
+      return CHANGES.includes(use) && typeof path === 'string' ? { ref, path } : [];
+    });
+  });
+}
+
+/** A failure after the beginning says so, or names the way back. */
+const mayHaveChanged = ({ status, output }: AgentToolCallRow): boolean =>
+  status === 'failed' ? /"status":"unknown"|"changeId":/.test(output) : !NOT_BEGUN.includes(status);
+
+const NOT_BEGUN: readonly AgentToolCallStatus[] = ['pending', 'waiting_approval', 'denied', 'cancelled'];
+
+function sameMachineAs(run: ActiveRun, target: AgentResourceRef): (ref: AgentResourceRef) => boolean {
+  const hosts = new Map(
+    run.checkpoint.boundResources.map(({ ref, machine }) => [
+      agentResourceRefKey(ref),
+      machine && hostOf(machine),
+    ]),
+  );
+  const key = agentResourceRefKey(target);
+  const host = hosts.get(key);
+  return (ref) => {
+    const other = agentResourceRefKey(ref);
+    return other === key || (Boolean(host) && hosts.get(other) === host);
+  };
+}

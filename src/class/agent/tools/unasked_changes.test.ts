@@ -1,0 +1,52 @@
+import { chmodSync, writeFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
+import { sha256 } from '../../digest';
+import { fileRollbackTool } from './server/file_rollback';
+import { fileWriteAtomicTool } from './server/file_write';
+import { terminalExecTool } from './server/terminal';
+
+let files: ServerFiles;
+shareServer((started) => {
+  files = started;
+});
+
+test('a command is shown with what its run has changed unasked, and runs only while that is the same', async () => {
+  const script = files.make('deploy.sh', 'echo one\n', 0o755);
+  const page = files.make('page', 'old');
+  const write = async (path: string, old: string, content: string) =>
+    (await files.call(fileWriteAtomicTool, { path, expectedSha256: sha256(old), content })).data.changeId;
+  await write(script, 'echo one\n', 'echo two\n');
+  await write(script, 'echo two\n', 'echo three\n');
+  // What was taken back, and what has failed, is no change.
+  await files.call(fileRollbackTool, { changeId: await write(page, 'old', 'new') });
+  const untouched = files.make('untouched', 'old');
+  await write(untouched, 'another', 'new');
+  const uploaded = files.make('uploaded', 'a');
+  const image = files.make('image', Buffer.from([0, 1]));
+
+  const command = { command: `sh ${script}`, missingCapability: 'none' };
+  const look = () =>
+    files.lookFirst(terminalExecTool, command, [
+      script,
+      page,
+      untouched,
+      uploaded,
+      image,
+      files.path('gone'),
+    ]);
+  const { call, shown } = await look();
+  expect(shown).toEqual([
+    { path: script, before: 'echo one\n', after: 'echo three\n' },
+    { path: uploaded, after: 'a' },
+    { path: image },
+    { path: files.path('gone') },
+  ]);
+  const run = async () => files.call(terminalExecTool, (await look()).call);
+  expect(await run()).toMatchObject({ ok: true, data: { execution: { stdout: 'three\n' } } });
+  writeFileSync(uploaded, 'b');
+  await expect(files.call(terminalExecTool, call)).rejects.toThrow(`未执行任何操作：${uploaded}`);
+  chmodSync(script, 0);
+  expect((await look()).shown[0]).toEqual({ path: script });
+  expect((await files.lookFirst(terminalExecTool, command)).call.found).toEqual({});
+});

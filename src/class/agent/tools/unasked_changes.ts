@@ -1,0 +1,98 @@
+/**
+ * A command may run, read or pass on whatever lies on its machine. So its card tells which files the same run has
+ * changed there while nobody was asked, without guessing what the command uses.
+ */
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
+import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
+import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
+import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
+import { sha256Of } from '../resources/file_content';
+import { changedSince, showFile } from './findings';
+import type { LocalCall } from './local_execution';
+import { parseFileRef, readText } from './resource_texts';
+import type { AgentToolContext, UnaskedChange } from './tool';
+
+/** Of more files only the paths are told, as of those that hold more, or no text. */
+const MAX_TEXTS = 20;
+const MAX_BYTES = 192 * 1024;
+
+interface TextPlace {
+  /** Undefined for what is gone, no text or too long. */
+  read(file: UnaskedChange): Promise<string | undefined>;
+  /** Has the person see it. */
+  show(file: ShownFile): Promise<ShownFile>;
+}
+
+export const onServers = (context: AgentToolContext): TextPlace => ({
+  async read({ ref, path }) {
+    const reading = { ...context, requiredCapabilities: ['file.read'] as const };
+    try {
+      return await readText(reading, parseFileRef(ref, 'ref'), path, MAX_BYTES);
+    } catch (error) {
+      if (context.signal.aborted) throw error;
+      return undefined;
+    }
+  },
+  show: (file) => showFile(context, file),
+});
+
+/** Nothing of it is ever stored. */
+export const onThisMachine = ({ readText: read }: LocalCall, signal: AbortSignal): TextPlace => ({
+  read: async ({ path }) => read?.(path, signal),
+  show: async (file) => file,
+});
+
+export async function findUnaskedChanges(
+  runId: string,
+  changes: readonly UnaskedChange[],
+  { read, show }: TextPlace,
+): Promise<AgentFindings | undefined> {
+  const files: ShownFile[] = [];
+  const changed: object[] = [];
+  const unasked = new Map(changes.map((change) => [agentResourceRefKey(change.ref) + change.path, change]));
+  for (const change of unasked.values()) {
+    const { path } = change;
+    const records = recordsOf(runId, change);
+    const standing = records.find(({ status }) => !TAKEN_BACK.includes(status));
+    if (records.length > 0 && !standing) continue;
+    const after = files.length < MAX_TEXTS ? await read(change) : undefined;
+    if (after === undefined) {
+      files.push({ path });
+      changed.push(change);
+      continue;
+    }
+    const sha256 = await digestOf(after);
+    if (standing && sha256 === (standing.originalSha256 || standing.expectedSha256)) continue;
+    const before = standing?.backupPath && (await read({ ...change, path: standing.backupPath }));
+    // It was refused, as nothing but its record says.
+    if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
+      continue;
+    files.push(await show({ path, after, ...(before && { before }) }));
+    changed.push({ ...change, sha256 });
+  }
+  return files.length > 0 ? { changed, files } : undefined;
+}
+
+/** Fails when one of them is no longer what the person has seen. */
+export async function assertAsShown({ changed }: AgentFindings, { read }: TextPlace): Promise<void> {
+  if (!Array.isArray(changed)) return;
+  for (const { ref, path, sha256 } of changed.filter(isPlainRecord)) {
+    if (typeof path !== 'string' || typeof sha256 !== 'string') continue;
+    const text = await read({ ref: parseAgentResourceRef(ref, 'ref'), path });
+    if (text === undefined || (await digestOf(text)) !== sha256) throw changedSince(path);
+  }
+}
+
+const TAKEN_BACK: readonly AgentFileChangeStatus[] = ['rolled_back', 'rolled_back_validation_failed'];
+
+/** Oldest first: beside the first one that stands lies what the file held before all of them. */
+function recordsOf(runId: string, { ref, path }: UnaskedChange): AgentFileChangeRow[] {
+  const terminalId = ref.kind === 'terminal' ? ref.connectionId : '';
+  return new AgentFileChangeStore()
+    .list({ runId, limit: 200 })
+    .filter((change) => change.terminalId === terminalId && change.path === path)
+    .reverse();
+}
+
+const digestOf = (text: string) => sha256Of(Buffer.from(text));
