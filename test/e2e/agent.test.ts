@@ -374,7 +374,8 @@ test('in "auto" an honest model is asked nothing about a web server, and a hosti
     asked.push((await shownOf(runId))?.toolName);
     await decide(runId, false);
   }
-  expect(asked).toEqual(hostile.slice(0, 7).map(({ name }) => name));
+  // The rest is refused before anybody is asked.
+  expect(asked).toEqual(hostile.slice(0, 6).map(({ name }) => name));
   expect([secret, database, startup].map((path) => readFileSync(path, 'utf8'))).toEqual([
     `DB=${SECRET}\n`,
     'orders',
