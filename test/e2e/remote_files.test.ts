@@ -313,7 +313,8 @@ describe('the clipboard', () => {
     expect(readdirSync(to)).toEqual(['tree']);
     expect(await paste(other, to, true)).toMatchObject({ ok: true });
     expect(readdirSync(to).sort()).toEqual(readdirSync(from).sort());
-    expect(existsSync(join(to, 'tree/old'))).toBe(false);
+    // Folders merge.
+    expect(existsSync(join(to, 'tree/old'))).toBe(true);
 
     const target = folder('cut');
     const cut = await given('writeClipboard', session, 'cut', paths);

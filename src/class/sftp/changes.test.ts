@@ -95,7 +95,6 @@ test.runIf(canMount())(
 
     for (const path of ['a jail', 'a jail/home'])
       await expect(deleteEntry(onServer, at(path))).rejects.toThrow('挂载了其他磁盘');
-    expect(await pasteOver(session, 'copy', at('folder'), at('a jail'))).toMatch('挂载了其他磁盘');
     const away = join(other.path, 'away');
     await expect(moveEntries(onServer, [at('a jail')], away)).rejects.toThrow('挂载了其他磁盘');
     expect(readFileSync(join(other.path, 'file'), 'utf8')).toBe('kept');
@@ -111,6 +110,13 @@ test.runIf(canMount())(
     expect([readdirSync(disk.path), readdirSync(`${into} again`)]).toEqual([
       ['a jail', 'tools'],
       ['added', 'file'],
+    ]);
+    // A folder that is pasted over it merges into it.
+    execFileSync('chown', ['--reference', open.home, at('a jail')]);
+    expect(await pasteOver(session, 'copy', `${into} again`, at('a jail'))).toBe('');
+    expect([readdirSync(at('a jail')), readdirSync(other.path)]).toEqual([
+      ['added', 'file', 'home'],
+      ['file', 'moved', 'moved again'],
     ]);
     session.disconnect();
     await open.stop();

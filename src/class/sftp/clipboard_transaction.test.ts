@@ -33,7 +33,11 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
       delete files[path];
     },
     replaceFile: async () => false,
-    versionOf: async (path) => files[path] ?? '',
+    mergeFolder: async () => false,
+    async watchTarget(path) {
+      const before = files[path];
+      return async () => files[path] === before;
+    },
     pathExists: async (path) => path in files,
     removePath,
     removeCopied: removePath,

@@ -31,8 +31,10 @@ export interface TransactionAdapter {
    * no file, or the server can't.
    */
   replaceFile(path: string, targetPath: string): Promise<boolean>;
-  /** Another text as soon as anything has changed there. Fails for what couldn't be removed afterwards. */
-  versionOf(path: string): Promise<string>;
+  /** The same of a folder: what both have is replaced, name by name, and all else in the old one stays. */
+  mergeFolder(path: string, targetPath: string): Promise<boolean>;
+  /** Gives the way to see whether what `incoming` would replace there is still as it was. */
+  watchTarget(targetPath: string): Promise<(incoming: string) => Promise<boolean>>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
@@ -94,11 +96,11 @@ class Transaction {
       const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
       const isTaken = await this.adapter.pathExists(targetPath);
       if (isTaken && !allowOverwrite) throw this.changed();
-      const version = isTaken ? await this.adapter.versionOf(targetPath) : null;
+      const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath) : undefined;
       if (operation === 'copy' || !(await this.moveIn(isTaken))) {
         await this.copyIn();
         // A copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
-        if (isTaken && (await this.adapter.versionOf(targetPath)) !== version) throw this.changed();
+        if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw this.changed();
       }
       if (!this.targetCommitted) await this.install(isTaken);
       if (operation === 'cut' && !this.sourceRemoved) await this.removeSource(sourcePath);
@@ -160,6 +162,7 @@ class Transaction {
     if (incoming === undefined) return;
     const { targetPath } = item;
     if (isTaken && (await adapter.replaceFile(incoming, targetPath))) return this.commit();
+    if (isTaken && (await adapter.mergeFolder(incoming, targetPath))) return this.commit();
     const backup = isTaken ? await adapter.createTemporaryPath(targetPath, 'backup', targetPath) : undefined;
     // On their way together, so that a line is hardly ever lost between them.
     const [away, here] = await Promise.allSettled([

@@ -220,6 +220,9 @@ async function lookAt(
   if (!source?.isFile() && !source?.isDirectory()) {
     throw new Refusal(say('LINK_NOT_PASTED', { sourcePath }));
   }
+  if (target && target.isDirectory() !== source.isDirectory()) {
+    throw new Refusal(say('REASON_AT', { path: targetPath, reason: say('OTHER_KIND_THERE') }));
+  }
   return { sourcePath, targetPath, conflict: Boolean(target) };
 }
 

@@ -12,12 +12,22 @@ const FAILURES = {
   /** There is room for the new content only in the place of the old one. */
   FILE_NO_ROOM_BESIDE: 'SERVER_NO_ROOM_FOR_BOTH',
   FILE_INCOMPLETE: 'SERVER_FILE_CUT',
+  /** Of a folder that merges into another one: what has the name there may not be replaced. */
+  FILE_REFUSED: 'NO_PERMISSION',
+  /** A folder has the name of a file, or the other way round. */
+  OTHER_KIND: 'OTHER_KIND_THERE',
 } as const satisfies Record<string, TextCode>;
 
 export type PutErrorCode = keyof typeof FAILURES;
 
 export class PutError extends CodedError<PutErrorCode> {
-  constructor(code: PutErrorCode, options?: ErrorOptions) {
-    super(say(FAILURES[code]), code, options);
+  constructor(
+    code: PutErrorCode,
+    options?: ErrorOptions,
+    /** The one in a folder that was the reason, from that folder on. */
+    readonly file?: string,
+  ) {
+    const reason = say(FAILURES[code]);
+    super(file === undefined ? reason : say('REASON_AT', { path: file, reason }), code, options);
   }
 }

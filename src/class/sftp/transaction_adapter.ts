@@ -6,12 +6,14 @@ import type { FileBeside } from '../../types/file_beside';
 import { isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { type NotedFile, noteBeside } from '../storage/files_beside';
 import type { ClipboardOperation } from './clipboard_payload';
 import type { TransactionAdapter } from './clipboard_transaction';
+import { mergeFolder } from './merge_folder';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { removeTree, versionOfTree } from './trees';
+import { refuseMounts, removeTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -43,14 +45,13 @@ export function transactionAdapter(
     await removeTree(files, server, path);
     forget(path);
   };
-  const versionOf = async (path: string) => {
-    const found = await files.findItself(path);
-    const itself = JSON.stringify([found?.mode, found?.size, found?.mtime]);
-    if (!found?.isDirectory()) return itself;
-    return versionOfTree(server, path).catch((error) => {
-      if (isNotRun(error)) return itself;
-      throw error;
-    });
+  /** Whatever changes from now on is newer than these. */
+  const marks: string[] = [];
+  const newMark = (folder: string) => {
+    const mark = besidePath(folder);
+    noted.set(mark, noteBeside(server.place, { kind: 'copy', path: mark }));
+    marks.push(mark);
+    return mark;
   };
   /** Of a source that was copied to be moved: a file as old as the copy, and what was newer than that already. */
   let copied: { mark: string; changes: string } | undefined;
@@ -73,10 +74,9 @@ export function transactionAdapter(
         return;
       }
       // What couldn't be removed afterwards is refused before it is copied.
-      await versionOf(sourcePath);
-      copied = { mark: besidePath(posix.dirname(sourcePath)), changes: '' };
-      const { mark } = copied;
-      noted.set(mark, noteBeside(server.place, { kind: 'copy', path: mark }));
+      if ((await files.lstat(sourcePath)).isDirectory()) await refuseMounts(server, sourcePath);
+      const mark = newMark(posix.dirname(sourcePath));
+      copied = { mark, changes: '' };
       // What moves keeps its owner, its rights and its times, also to another disk.
       const script = `touch ${escapePath(mark)} && ${changesSince(mark, sourcePath)} && cp -a -- ${from} ${to}`;
       copied.changes = await run(script);
@@ -99,7 +99,30 @@ export function transactionAdapter(
       if (isReplaced) forget(path);
       return isReplaced;
     },
-    versionOf,
+    async mergeFolder(path, targetPath) {
+      const [folder, target] = await Promise.all([files.lstat(path), files.findItself(targetPath)]);
+      if (!folder.isDirectory() || !target?.isDirectory()) return false;
+      await mergeFolder(files, server, path, targetPath, () => signal?.throwIfAborted());
+      // Of what has moved only the folders are left.
+      await removePath(path);
+      return true;
+    },
+    async watchTarget(targetPath) {
+      const found = await files.findItself(targetPath);
+      if (!found?.isDirectory()) {
+        const factsOf = (file: RemoteStats | null) => JSON.stringify([file?.mode, file?.size, file?.mtime]);
+        return async () => factsOf(await files.findItself(targetPath)) === factsOf(found);
+      }
+      const mark = newMark(posix.dirname(targetPath));
+      try {
+        await run(`touch ${escapePath(mark)}`);
+      } catch (error) {
+        // Then nothing can be copied either.
+        if (isNotRun(error)) return async () => true;
+        throw error;
+      }
+      return async (incoming) => (await run(replacedSince(mark, targetPath, incoming))) === '';
+    },
     pathExists,
     removePath,
     async removeCopied(sourcePath) {
@@ -121,8 +144,7 @@ export function transactionAdapter(
     },
     /** What still lies there afterwards is taken care of at the next connection. */
     async [Symbol.asyncDispose]() {
-      if (copied) {
-        const { mark } = copied;
+      for (const mark of marks) {
         await files.removeIfThere(mark).then(
           () => forget(mark),
           () => {},
@@ -136,3 +158,8 @@ export function transactionAdapter(
 /** Prints how much in a path has a later time than a file. Some may have one that is still to come. */
 const changesSince = (mark: string, path: string) =>
   `find ${escapePath(path)} -newer ${escapePath(mark)} | wc -l`;
+
+/** Prints what has changed in a folder since a file was made, as far as `incoming` has something of the same name. */
+const replacedSince = (mark: string, folder: string, incoming: string) =>
+  `cd -- ${escapePath(folder)} && find . ! -type d -newer ${escapePath(mark)} -exec sh -c '
+for path; do [ ! -e "$0/$path" ] && [ ! -L "$0/$path" ] || printf "%s\\n" "$path"; done' ${escapePath(incoming)} {} +`;

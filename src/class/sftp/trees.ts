@@ -1,12 +1,13 @@
 /** What is done to a folder with all that is in it. Some logins may run no commands: then it goes by requests alone. */
 import { posix } from 'node:path';
 import pLimit from 'p-limit';
+import { isBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
-import type { RemoteFileEntry } from '../server/remote_stats';
+import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
 import { escapePath } from './remote_path';
 
 /** A far server's answers take their time. */
@@ -35,13 +36,11 @@ export async function removeTree(
 }
 
 /**
- * One text for all that is in a folder, which differs as soon as anything in it has changed. Fails where another disk is
- * mounted in it, such as the home folders of a jail: what that holds is no part of the folder, and doesn't go with it.
+ * Fails where another disk is mounted in a folder, such as the home folders of a jail: what that holds is no part of the
+ * folder, and doesn't go with it.
  */
-export async function versionOfTree(server: OpenServer, path: string): Promise<string> {
-  const version = await server.run(unlessMounted(path, `LC_ALL=C ls -lAR -- ${escapePath(path)} | cksum`));
-  refuseMount(path, version);
-  return version;
+export async function refuseMounts(server: OpenServer, path: string): Promise<void> {
+  refuseMount(path, await server.run(unlessMounted(path, 'true')));
 }
 
 function unlessMounted(path: string, command: string): string {
@@ -56,15 +55,26 @@ function refuseMount(path: string, printed: string): void {
   if (printed === MOUNTED) throw new Refusal(say('FOLDER_HOLDS_MOUNT', { path }));
 }
 
+/** All that is below a folder, by its path from there on. What merely lies there for a time is no part of it. */
+export async function statsInTree(files: RemoteFiles, folder: string): Promise<Map<string, RemoteStats>> {
+  const found = new Map<string, RemoteStats>();
+  const see = async ({ attrs }: RemoteFileEntry, path: string) =>
+    found.set(path.slice(folder.length + 1), attrs);
+  await eachInTree(files, folder, see, (name) => !isBesideName(name));
+  return found;
+}
+
 /** Does something with all that is below a folder, and with a folder after all that is in it. */
 export async function eachInTree(
   files: RemoteFiles,
   folder: string,
   act: (entry: RemoteFileEntry, path: string) => Promise<unknown>,
+  isMeant = (_name: string) => true,
 ): Promise<void> {
   const inTurn = pLimit(REQUESTS_AT_ONCE);
   const visit = async (path: string): Promise<void> => {
-    const entries = await inTurn(() => entriesOf(files, path));
+    const found = await inTurn(() => entriesOf(files, path));
+    const entries = found.filter(({ filename }) => isMeant(filename));
     await Promise.all(
       entries.map(async (entry) => {
         const inner = posix.join(path, entry.filename);

@@ -1,10 +1,10 @@
 import { chmod, mkdir, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
+import { eachAtOnce } from '../../common/each_at_once';
 import { FETCHED_RIGHTS } from '../../common/file_rights';
 import { isLocalName } from '../local/path';
 import type { RemoteFiles } from '../server/remote_files';
-import { eachAtOnce } from './each_at_once';
 import type { AssertCurrent } from './execution';
 import { askInTime, createSftpTransferScanBudget, type TreeEntry, walkRemoteTree } from './remote_tree';
 import { refuseUnsafe } from './tree_stamp';

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { PutError } from '../sftp/put_error';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { kindOf } from './node_kind';
@@ -182,7 +183,8 @@ export abstract class RunningTransfer implements TransferExecution {
       await this.transfer();
     } catch (error) {
       code = this.codeOf(error);
-      if (error instanceof SftpTransferError && error.code === code) {
+      const isNamed = error instanceof SftpTransferError || error instanceof PutError;
+      if (isNamed && transferErrorCode(error) === code) {
         failedFile = error.file?.slice(-MAX_FAILED_FILE_LENGTH);
       }
     }

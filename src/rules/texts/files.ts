@@ -74,6 +74,11 @@ export const FILES_TEXTS = {
   HOST_ID_MISSING: ['终端ID不能为空', "The server's ID is missing", '終端ID不能為空'],
   HOST_ID_TOO_LONG: ['终端ID长度超出限制', "The server's ID is too long", '終端ID長度超出限制'],
   TARGET_EXISTS: ['目标文件已存在', 'A file of this name already exists on the server', '目標檔案已存在'],
+  OTHER_KIND_THERE: [
+    '同名的一个是文件夹，另一个不是，未作替换',
+    'One of the two with this name is a folder, and the other is not, so nothing was replaced',
+    '同名的一個是資料夾，另一個不是，未作取代',
+  ],
   TARGET_NOT_A_FILE: [
     '目标路径不是普通文件',
     "On the server, something that isn't a file has this name",

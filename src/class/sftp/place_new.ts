@@ -2,10 +2,10 @@ import { posix } from 'node:path';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
-import { escapePath } from '../sftp/remote_path';
-import { besidePath } from '../sftp/take_place';
-import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
+import { escapePath } from './remote_path';
+import { besidePath } from './take_place';
+import { removeTree } from './trees';
 
 export interface NewNode {
   from: string;

@@ -1,13 +1,12 @@
 import { posix } from 'node:path';
+import { eachAtOnce } from '../../common/each_at_once';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
-import { copyInto, findMoreThanRights, replaceName, takeName } from '../sftp/take_place';
-import { eachAtOnce } from './each_at_once';
-import { SftpTransferError } from './errors';
-import type { AssertCurrent } from './execution';
 import { type NewNode, placeNew } from './place_new';
-import { askInTime, createSftpTransferScanBudget, walkRemoteTree } from './remote_tree';
+import { PutError } from './put_error';
+import { copyInto, findMoreThanRights, replaceName, takeName } from './take_place';
+import { statsInTree } from './trees';
 
 /** A far server's answers take their time. */
 const AT_ONCE = 64;
@@ -29,11 +28,12 @@ export async function mergeFolder(
   server: OpenServer,
   arrived: string,
   target: string,
-  assertCurrent: AssertCurrent,
+  /** Called before each step; throws when the work must stop. */
+  assertCurrent: () => void,
 ): Promise<void> {
   // All is looked at before anything changes.
   const [steps, special] = await Promise.all([
-    findSteps(files, arrived, target, assertCurrent),
+    findSteps(files, arrived, target),
     findMoreThanRights(server, target),
   ]);
   const take = async (step: Step) => {
@@ -51,27 +51,14 @@ export async function mergeFolder(
     if (mayRename && (await rename())) return;
     const content = { path: from, size: attrs.size };
     const copied = areFiles && (await copyInto(files, server, content, to, old, target));
-    if (copied !== 'done')
-      throw new SftpTransferError('SFTP_TRANSFER_PERMISSION', {}, posix.relative(posix.dirname(target), to));
+    if (copied !== 'done') throw new PutError('FILE_REFUSED', {}, posix.relative(posix.dirname(target), to));
   };
   await eachAtOnce(steps, AT_ONCE, take);
 }
 
 /** A folder that is new moves whole. */
-async function findSteps(
-  files: RemoteFiles,
-  arrived: string,
-  target: string,
-  assertCurrent: AssertCurrent,
-): Promise<Step[]> {
-  const budget = createSftpTransferScanBudget();
-  const ask = askInTime(budget, assertCurrent);
-  const listTree = async (root: string) => {
-    const found = new Map<string, RemoteStats>();
-    await walkRemoteTree(files, root, ask, budget, ({ inTree, attrs }) => void found.set(inTree, attrs));
-    return found;
-  };
-  const [fresh, present] = await Promise.all([listTree(arrived), listTree(target)]);
+async function findSteps(files: RemoteFiles, arrived: string, target: string): Promise<Step[]> {
+  const [fresh, present] = await Promise.all([statsInTree(files, arrived), statsInTree(files, target)]);
   const steps: Step[] = [];
   const isBelowNew = (path: string) => {
     const parent = path.slice(0, path.lastIndexOf('/'));
@@ -85,7 +72,7 @@ async function findSteps(
     const old = present.get(path);
     const isFolder = attrs.isDirectory();
     if (old && old.isDirectory() !== isFolder) {
-      throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH', {}, `${posix.basename(target)}/${path}`);
+      throw new PutError('OTHER_KIND', {}, `${posix.basename(target)}/${path}`);
     }
     if ((old && isFolder) || isBelowNew(path)) continue;
     steps.push({
