@@ -53,6 +53,7 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   isShown = false;
   /** The site has answered. */
   private hasPage = false;
+  private isEmptyPageForgotten = false;
   /** A dialog of the site's, or the browser's own question whether to leave it, is open. */
   private isAsking = false;
 
@@ -145,15 +146,21 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
 
   private noteAddress({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {
     if (parentId || url.startsWith('data:')) return;
-    // Back from its first one lies only the empty page that it has waited on.
-    if (!this.hasPage) void this.page.attempt('Page.resetNavigationHistory');
     this.hasPage = true;
+    void this.forgetEmptyPage();
     this.emit('moved', unreachableUrl ?? url + urlFragment);
+  }
+
+  /** Back from the first page lies only the one that has waited for it. A page that just begins can't do this yet. */
+  private async forgetEmptyPage(): Promise<void> {
+    if (!this.hasPage || this.isEmptyPageForgotten) return;
+    this.isEmptyPageForgotten = (await this.page.attempt('Page.resetNavigationHistory')) !== null;
   }
 
   private receive({ method, params }: DevToolsEvent): void {
     if (method === 'Page.javascriptDialogOpening') this.isAsking = true;
     else if (method === 'Page.javascriptDialogClosed') this.isAsking = false;
+    else if (method === 'Page.loadEventFired') void this.forgetEmptyPage();
     else if (method === 'Page.frameNavigated') this.noteAddress(params.frame as FrameInfo);
     else if (method === 'Page.navigatedWithinDocument') {
       if (params.frameId === this.page.targetId) this.emit('moved', String(params.url));
