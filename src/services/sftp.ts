@@ -115,15 +115,17 @@ export class Sftp extends ServiceBase {
     return answer(() => listUsers(inSession(termId)));
   }
 
+  /** What is null stays as it is, and below a folder each file's own. */
   static updateFilePermissions(
     termId: string,
     path: string,
-    modeStr: string,
-    uid: number,
-    gid: number,
+    modeStr: string | null,
+    uid: number | null,
+    gid: number | null,
     recursive: boolean,
   ) {
-    return answer(() => changePermissions(inSession(termId), path, modeStr, uid, gid, recursive));
+    const chosen = { mode: modeStr, uid, gid };
+    return answer(() => changePermissions(inSession(termId), path, chosen, recursive));
   }
 
   /** These three take the id of a saved host, not of a session. */

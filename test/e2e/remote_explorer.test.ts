@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -313,6 +314,34 @@ test('a view that is chosen elsewhere holds at once for the files that are open'
   await pane().getByRole('listbox').waitFor();
   await page.evaluate(() => window.settings.setViewMode(0));
   await pane().getByRole('grid').waitFor();
+});
+
+test('what goes down a folder is what was chosen, and a key in it stays closed', async () => {
+  const keys = join(folder, 'docs/keys');
+  mkdirSync(keys);
+  writeFileSync(join(keys, 'id'), '', { mode: 0o600 });
+  execFileSync('chown', ['-R', '--reference', server.home, keys]);
+  await pane().getByRole('button', { name: '刷新' }).click();
+  const dialog = page.getByRole('dialog', { name: '设置权限' });
+  const change = async (choose: () => Promise<unknown>) => {
+    await row('keys').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '权限' }).click();
+    await dialog.getByText('应用到子目录').click();
+    await choose();
+    await dialog.getByRole('button', { name: '确认' }).click();
+    await page.getByText('成功').first().waitFor();
+    await press('Escape');
+    return statSync(join(keys, 'id')).mode & 0o777;
+  };
+  const owner = dialog.getByRole('combobox').first();
+  const chooseSame = async () => {
+    await owner.fill('test');
+    await page.getByRole('option', { name: 'tester' }).click();
+  };
+  expect(await change(chooseSame)).toBe(0o600);
+  expect(await change(() => dialog.getByPlaceholder('000').fill('755'))).toBe(0o644);
+  rmSync(keys, { recursive: true });
+  await pane().getByRole('button', { name: '刷新' }).click();
 });
 
 test('names with a dot show until they are hidden, and one that is made shows all again', async () => {

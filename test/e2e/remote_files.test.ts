@@ -260,10 +260,10 @@ test.runIf(process.getuid?.() === 0)('rights and owners are shown whole and chan
   chownSync(file, own.uid, own.gid);
   expect(await change(path, '0750')).toBeNull();
   const modeOf = (...below: string[]) => lstatSync(join(path, ...below)).mode & 0o7777;
-  expect(modeOf('tree/below')).toBe(0o750);
+  expect(modeOf('tree/below')).toBe(0o640);
   // Special bits are the directory's own, and go when the mode says so.
   expect(await change(path, '2770')).toBeNull();
-  expect([modeOf(), modeOf('tree'), modeOf('tree/below')]).toEqual([0o2770, 0o770, 0o770]);
+  expect([modeOf(), modeOf('tree'), modeOf('tree/below')]).toEqual([0o2770, 0o770, 0o660]);
   expect(await change(path, '0750')).toBeNull();
   expect(modeOf()).toBe(0o750);
   symlinkSync('/', join(path, 'root'));

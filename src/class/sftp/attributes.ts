@@ -78,53 +78,68 @@ export async function listUsers(onServer: OnServer): Promise<RemoteUser[]> {
     });
 }
 
+/** What the person has chosen. What is null was left alone, and stays each file's own. */
+export interface NewPermissions {
+  /** Three or four octal digits. */
+  mode: string | null;
+  uid: number | null;
+  gid: number | null;
+}
+
+/** With `recursive`, all below a folder gets what was chosen, also where the folder itself has it already. */
 export async function changePermissions(
   onServer: OnServer,
   path: string,
-  mode: string,
-  uid: number,
-  gid: number,
+  chosen: NewPermissions,
   recursive: boolean,
 ): Promise<void> {
   requirePath(path, say('FILE_PATH_MISSING'));
   refuseRoot(path);
-  if (!/^[0-7]{3,4}$/.test(mode)) throw new Refusal(say('RIGHTS_INVALID', { mode }));
-  if (![uid, gid].every((id) => Number.isSafeInteger(id) && id >= 0)) throw new Refusal(say('OWNER_INVALID'));
+  const { mode, uid, gid } = chosen;
+  if (mode !== null && !/^[0-7]{3,4}$/.test(mode)) throw new Refusal(say('RIGHTS_INVALID', { mode }));
+  if (![uid, gid].every((id) => id === null || (Number.isSafeInteger(id) && id >= 0)))
+    throw new Refusal(say('OWNER_INVALID'));
   await onServer(async (files, server) => {
     if (!(await files.find(path))) throw new Refusal(say('FILE_OR_FOLDER_GONE'));
     const target = await files.realPath(path);
     refuseRoot(target);
     const owned = await files.stat(target);
+    // A new owner takes special bits away. They come back with the mode.
+    const keepsBits = isOwnedByOthers(owned, chosen) && (owned.mode & SPECIAL_BITS) !== 0;
+    const own = { ...chosen, mode: mode ?? (keepsBits ? (owned.mode & 0o7777).toString(8) : null) };
+    const below = recursive && owned.isDirectory() ? chosen : undefined;
     try {
-      await changeByCommands(server, target, owned, { mode, uid, gid }, recursive);
+      await changeByCommands(server, target, own, below);
     } catch (error) {
       if (!isNotRun(error)) throw error;
-      await changeByRequests(files, target, owned, { mode, uid, gid }, recursive);
+      await changeByRequests(files, target, owned, own, below);
     }
   });
 }
 
-interface Permissions {
-  /** Three or four octal digits. */
-  mode: string;
-  uid: number;
-  gid: number;
-}
+const isOwnedByOthers = (own: Pick<RemoteStats, 'uid' | 'gid'>, { uid, gid }: NewPermissions): boolean =>
+  own.uid !== (uid ?? own.uid) || own.gid !== (gid ?? own.gid);
 
 async function changeByCommands(
   server: OpenServer,
   target: string,
-  owned: RemoteStats,
-  { mode, uid, gid }: Permissions,
-  recursive: boolean,
+  { mode, uid, gid }: NewPermissions,
+  below: NewPermissions | undefined,
 ): Promise<void> {
-  const change = (program: string, value: string, all = recursive) =>
-    server.run([program, ...(all ? ['-R'] : []), '--', value, escapePath(target)].join(' '));
-  // It also takes special bits away, which the mode then brings back.
-  if (owned.uid !== uid || owned.gid !== gid) await change('chown', `${uid}:${gid}`);
-  if (recursive) await change('chmod', rightsChange(mode));
+  const path = escapePath(target);
+  if (uid !== null || gid !== null) {
+    const owner = `${uid ?? ''}${gid === null ? '' : `:${gid}`}`;
+    const differs = [
+      ...(uid === null ? [] : [`! -user ${uid}`]),
+      ...(gid === null ? [] : [`! -group ${gid}`]),
+    ];
+    // Only where it is another one: a program that changes hands loses its special bits.
+    const others = `\\( ${differs.join(' -o ')} \\) -exec chown -h ${owner} {} +`;
+    await server.run(`find ${path} ${below ? '' : '-prune '}${others}`);
+  }
+  if (below && below.mode !== null) await server.run(`chmod -R -- ${rightsChange(below.mode)} ${path}`);
   // A directory keeps its special bits unless the mode has five digits.
-  await change('chmod', mode.length === 4 ? `0${mode}` : mode, false);
+  if (mode !== null) await server.run(`chmod -- ${mode.length === 4 ? `0${mode}` : mode} ${path}`);
 }
 
 /** The same for a login that may run no commands. */
@@ -132,33 +147,42 @@ async function changeByRequests(
   files: RemoteFiles,
   target: string,
   owned: RemoteStats,
-  { mode, uid, gid }: Permissions,
-  recursive: boolean,
+  own: NewPermissions,
+  below: NewPermissions | undefined,
 ): Promise<void> {
-  const isOther = owned.uid !== uid || owned.gid !== gid;
-  const rights = Number.parseInt(mode, 8);
-  const change = async (path: string, newRights: number) => {
-    if (isOther) await files.setOwner(path, uid, gid);
-    await files.setRights(path, newRights);
+  const change = async (path: string, attrs: RemoteStats, chosen: NewPermissions, rights: number | null) => {
+    const { uid, gid } = attrs;
+    if (isOwnedByOthers(attrs, chosen)) await files.setOwner(path, chosen.uid ?? uid, chosen.gid ?? gid);
+    if (rights !== null) await files.setRights(path, rights);
   };
-  if (recursive) {
+  if (below) {
     await eachInTree(files, target, async ({ attrs }, path) => {
-      if (!attrs.isSymbolicLink())
-        await change(path, (attrs.mode & SPECIAL_BITS) | (rights & ORDINARY_RIGHTS));
+      if (attrs.isSymbolicLink()) return;
+      const { mode } = below;
+      await change(path, attrs, below, mode === null ? null : rightsBelow(attrs, Number.parseInt(mode, 8)));
     });
   }
-  const kept = mode.length === 3 && owned.isDirectory() ? owned.mode & SPECIAL_BITS : 0;
-  await change(target, kept | rights);
+  const { mode } = own;
+  const kept = mode?.length === 3 && owned.isDirectory() ? owned.mode & SPECIAL_BITS : 0;
+  await change(target, owned, own, mode === null ? null : kept | Number.parseInt(mode, 8));
+}
+
+const MAY_RUN = 0o111;
+
+/** What `rightsChange` makes of them. */
+function rightsBelow(attrs: RemoteStats, rights: number): number {
+  const mayRun = attrs.isDirectory() || (attrs.mode & MAY_RUN) !== 0;
+  return (attrs.mode & SPECIAL_BITS) | (rights & ORDINARY_RIGHTS & (mayRun ? ORDINARY_RIGHTS : ~MAY_RUN));
 }
 
 /**
- * "750" as "u+rwx,g+rx-w,o-rwx", which leaves special bits alone: meant for one directory, they would make
- * every program below it run as its owner.
+ * "750" as "u+rwX,g+rX-w,o-rwx", which leaves special bits alone: meant for one directory, they would make every
+ * program below it run as its owner. Only folders, and files that could be run before, can be run.
  */
 function rightsChange(mode: string): string {
   const changes = [...mode.slice(-3)].map((digit, place) => {
-    const given = ['r', 'w', 'x'].filter((_, bit) => Number(digit) & (4 >> bit)).join('');
-    const taken = ['r', 'w', 'x'].filter((right) => !given.includes(right)).join('');
+    const given = ['r', 'w', 'X'].filter((_, bit) => Number(digit) & (4 >> bit)).join('');
+    const taken = ['r', 'w', 'x'].filter((_, bit) => !(Number(digit) & (4 >> bit))).join('');
     return `${'ugo'[place]}${given && `+${given}`}${taken && `-${taken}`}`;
   });
   return changes.join(',');

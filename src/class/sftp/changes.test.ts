@@ -58,15 +58,16 @@ test('a login that may run no commands moves and deletes folders, and changes ri
   writeFileSync(at('outside/file'), '');
   symlinkSync('../outside', at('folder/link'));
   chmodSync(at('folder/inner'), 0o2755);
+  chmodSync(at('folder/inner/file'), 0o604);
 
   await moveEntries(onServer, [at('folder')], at('into'));
   const { place } = session;
   expect(handles.events('moved_files')).toEqual([{ place, from: at('folder'), to: at('into/folder') }]);
   const { uid, gid, mode, user } = await readAttributes(onServer, at('into/folder'));
   expect([mode, user]).toEqual(['0755', `${uid}`]);
-  await changePermissions(onServer, at('into/folder'), '750', uid, gid, true);
+  await changePermissions(onServer, at('into/folder'), { mode: '750', uid, gid }, true);
   const rights = ['', 'inner', 'inner/file'].map((path) => statSync(at(`into/folder/${path}`)).mode & 0o7777);
-  expect(rights).toEqual([0o750, 0o2750, 0o750]);
+  expect(rights).toEqual([0o750, 0o2750, 0o640]);
   expect(statSync(at('outside')).mode & 0o777).toBe(0o755);
 
   await deleteEntry(onServer, at('into/folder'));
@@ -123,6 +124,39 @@ test.runIf(canMount())(
     execFileSync('umount', [at('a jail/home')]);
     disk.end();
     other.end();
+  },
+);
+
+test.runIf(canHaveOwnUser).each([[[]], [['ForceCommand internal-sftp']]])(
+  'owner and rights go down a folder each for itself, and open nothing that was closed: %j',
+  async (config) => {
+    const open = await startSshServer({ config });
+    const session = await openFileSession(open, open.port, { username: 'root' });
+    const site = join(open.home, 'site');
+    mkdirSync(join(site, 'ssh'), { recursive: true });
+    const modes = { ssh: 0o700, 'ssh/id': 0o600, 'run.sh': 0o700, sudo: 0o4755 };
+    for (const [path, mode] of Object.entries(modes)) {
+      if (path !== 'ssh') writeFileSync(join(site, path), '');
+      chmodSync(join(site, path), mode);
+    }
+    chownSync(site, 54_321, 0);
+    const change = async (mode: string | null, uid: number | null, gid: number | null = null) => {
+      await changePermissions(through(session), site, { mode, uid, gid }, true);
+      return ['', ...Object.keys(modes)].map((path) => {
+        const found = statSync(join(site, path));
+        return `${found.uid}:${found.gid} ${(found.mode & 0o7777).toString(8)}`;
+      });
+    };
+    const own = ['54321:0 755', '0:0 700', '0:0 600', '0:0 700', '0:0 4755'];
+    expect(await change(null, null)).toEqual(own);
+    expect(await change(null, null, 0)).toEqual(own);
+    // The folder itself has this owner already.
+    const given = ['755', '700', '600', '700', '755'];
+    expect(await change(null, 54_321)).toEqual(given.map((mode) => `54321:0 ${mode}`));
+    const opened = ['750', '750', '640', '750', '750'];
+    expect(await change('0750', null, 54_322)).toEqual(opened.map((mode) => `54321:54322 ${mode}`));
+    session.disconnect();
+    await open.stop();
   },
 );
 

@@ -77,9 +77,10 @@ interface WithModes {
 export interface RemoteOwners {
   attributes(path: string): Promise<ServiceResult<RemoteAttributes>>;
   users(): Promise<ServiceResult<RemoteUser[]>>;
+  /** What is null was left alone. */
   change(
     path: string,
-    rights: { mode: string; uid: number; gid: number; isDeep: boolean },
+    rights: { mode: string | null; uid: number | null; gid: number | null; isDeep: boolean },
   ): Promise<ServiceResult<unknown>>;
 }
 
