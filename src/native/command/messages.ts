@@ -3,6 +3,8 @@ import type { NodeIdentity } from '../operations';
 export interface CommandRequest {
   executable: string;
   args: readonly string[];
+  /** What the command finds at descriptor 3. Never on Windows. */
+  script?: string | undefined;
   /** All of it: nothing of the helper's own is added. */
   environment: Record<string, string>;
   /** The command starts in exactly this folder, or not at all. */

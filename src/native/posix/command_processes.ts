@@ -1,7 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
 import { closeSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { Socket } from 'node:net';
-import type { Readable } from 'node:stream';
+import type { Readable, Writable } from 'node:stream';
 import { readProcessStat } from '../../class/process/proc_stat';
 import type { CommandRequest, ListedProcess } from '../command/messages';
 import type { ProcessKeeper, StartedCommand } from '../command/run_command';
@@ -46,14 +46,18 @@ export const sessionKeeper: ProcessKeeper = {
 
 const isRunning = ({ exitCode, signalCode }: ChildProcess) => exitCode === null && signalCode === null;
 
-function start({ executable, args, environment, folder: expected }: CommandRequest): StartedCommand {
+function start({ executable, args, script, environment, folder: expected }: CommandRequest): StartedCommand {
   using folder = PosixFolder.reach(expected.path);
   if (!folder.isIdentity(expected)) throw changed();
   folder.enter();
   const [stdout, stderr] = [new Pipe(), new Pipe()];
   try {
-    const stdio = ['ignore', stdout.writing, stderr.writing] as const;
-    const command = spawn(executable, args, { env: environment, stdio: [...stdio] });
+    const stdio: StdioOptions = ['ignore', stdout.writing, stderr.writing];
+    if (script !== undefined) stdio.push('pipe');
+    const command = spawn(executable, args, { env: environment, stdio });
+    const input = command.stdio[3] as Writable | undefined;
+    // It may end before it has read all.
+    input?.on('error', () => undefined).end(script);
     return { command, stdout: stdout.source, stderr: stderr.source };
   } finally {
     // Ours would keep them open when everybody else has gone.

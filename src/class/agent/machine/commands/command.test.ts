@@ -72,15 +72,23 @@ test('nothing is prepared for another environment', async () => {
   await expect(prepare('true', {}, inWsl)).rejects.toThrow('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
 });
 
-test('each shell gets the command as one argument and reads no settings of the person', () => {
+test('no shell reads settings of the person, nor shows its command to other users', async () => {
   const command = `echo "$HOME"; 'a' 🙂`;
-  expect(nativeCommandArguments('bash', command)).toEqual(['--noprofile', '--norc', '-c', command]);
-  expect(nativeCommandArguments('zsh', command)).toEqual(['-f', '-c', command]);
-  expect(nativeCommandArguments('sh', command)).toEqual(['-c', command]);
-  expect(nativeCommandArguments('cmd', command)).toEqual(['/d', '/s', '/c', command]);
-  const [encoded = '', ...options] = nativeCommandArguments('powershell', command).toReversed();
+  const argumentsOf = (shell: Parameters<typeof nativeCommandArguments>[0]) =>
+    nativeCommandArguments(shell, command).args;
+  expect(argumentsOf('bash').slice(0, 3)).toEqual(['--noprofile', '--norc', '-c']);
+  expect(argumentsOf('zsh')[0]).toBe('-f');
+  expect(argumentsOf('cmd')).toEqual(['/d', '/s', '/c', command]);
+  const [encoded = '', ...options] = argumentsOf('powershell').toReversed();
   expect(options).toEqual(['-EncodedCommand', '-NonInteractive', '-NoProfile', '-NoLogo']);
   expect(Buffer.from(encoded, 'base64').toString('utf16le').endsWith(`\n${command}`)).toBe(true);
+
+  const told = await (await prepare('cat; cat /proc/$$/cmdline; echo; ls /proc/$$/fd # hunter2')).execute(
+    signal,
+  );
+  const { stdout } = told.data as { stdout: string };
+  expect(stdout).toContain('eval');
+  expect(stdout).not.toMatch(/hunter2|^3$/m);
 });
 
 test('a command runs once, without the keys of this program', async () => {

@@ -1,6 +1,7 @@
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
+import { FROM_DESCRIPTOR } from '../../../server/hidden_command';
 import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';
@@ -43,10 +44,10 @@ export function prepareNativeCommand(
     prepareDirectory: prepareNativeDirectory,
     prepareRun({ command, cwd, timeoutMs, maxOutputChars }) {
       const { executable, environment: shell } = context;
-      const args = nativeCommandArguments(shell.shellFamily, command);
+      const { args, script } = nativeCommandArguments(shell.shellFamily, command);
       const environment = buildNativeProcessEnvironment(context);
       return (caller) =>
-        run({ ...caller, ...{ executable, args, cwd, environment, timeoutMs, maxOutputChars } });
+        run({ ...caller, ...{ executable, args, script, cwd, environment, timeoutMs, maxOutputChars } });
     },
     describeFailure: (code) => ({
       status: code === 'LOCAL_AGENT_CANCELLED' ? 'cancelled' : 'failed',
@@ -97,22 +98,22 @@ export async function prepareCommand(
   };
 }
 
-/** What the shell is started with. The command is one of them, as it was written. */
+/** What the shell is started with, and what it reads beside its input: on Windows nobody else sees the arguments. */
 export function nativeCommandArguments(
   shellFamily: LocalExecutionSnapshot['shellFamily'],
   command: string,
-): string[] {
+): Pick<NativeRunOptions, 'args' | 'script'> {
   switch (shellFamily) {
     case 'bash':
-      return ['--noprofile', '--norc', '-c', command];
+      return { args: ['--noprofile', '--norc', '-c', FROM_DESCRIPTOR], script: command };
     case 'zsh':
-      return ['-f', '-c', command];
+      return { args: ['-f', '-c', FROM_DESCRIPTOR], script: command };
     case 'sh':
-      return ['-c', command];
+      return { args: ['-c', FROM_DESCRIPTOR], script: command };
     case 'cmd':
-      return ['/d', '/s', '/c', command];
+      return { args: ['/d', '/s', '/c', command] };
     case 'powershell':
-      return powerShellArguments(command);
+      return { args: powerShellArguments(command) };
   }
 }
 

@@ -6,6 +6,8 @@ export interface NativeRunOptions {
   /** The program's absolute path. */
   executable: string;
   args: readonly string[];
+  /** What the program finds at descriptor 3. */
+  script?: string | undefined;
   cwd: string;
   environment: ProcessEnvironment;
   signal: AbortSignal;

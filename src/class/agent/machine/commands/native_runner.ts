@@ -124,13 +124,13 @@ class NativeRun {
 
   private async prepare(helper: NativeProcess): Promise<CommandRequest> {
     const { signal } = this.stopping;
-    const { executable, args, environment, cwd, assertCurrent } = this.options;
+    const { executable, args, script, environment, cwd, assertCurrent } = this.options;
     if (!(await untilAborted(signal, helper.loaded))) throw unavailable();
     const folder = await findFolder(cwd, signal);
     // It may look at the same folder, which has just answered.
     assertCurrent();
     signal.throwIfAborted();
-    return { executable, args, environment, folder, supervision: this.host.supervision };
+    return { executable, args, script, environment, folder, supervision: this.host.supervision };
   }
 
   private keep(take: () => void): void {

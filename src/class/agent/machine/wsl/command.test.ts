@@ -41,6 +41,13 @@ describe.skipIf(!canBeGuest)('in a distribution', () => {
     expect(await prepared.execute(signal)).toEqual(failed('LOCAL_AGENT_REQUEST_CONFLICT'));
   });
 
+  test('nobody else in the distribution reads the command in a list of processes', async () => {
+    const { data } = await run('cat /proc/$$/cmdline; ls /proc/$$/fd # hunter2');
+    const { stdout } = data as { stdout: string };
+    expect(stdout).toContain('eval');
+    expect(stdout).not.toContain('hunter2');
+  });
+
   test.each<[string, object, string, object]>([
     ['echo a; exit 17', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: 17, stdout: 'a\n' }],
     ['kill -9 $$', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],

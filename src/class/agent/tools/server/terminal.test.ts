@@ -42,6 +42,14 @@ describe.each([
     });
   });
 
+  test('nobody else on the server reads the command in a list of processes', async () => {
+    const command = 'cat; cat /proc/$$/cmdline; : # hunter2';
+    const { data } = await exec(command);
+    const { stdout } = (data as { execution: { stdout: string } }).execution;
+    expect(stdout).toContain('eval');
+    expect(stdout).not.toContain('hunter2');
+  });
+
   test('a command that fails, or of which the output was cut, is never told as done', async () => {
     expect(await exec('exit 3')).toMatchObject({ ok: false, error: '命令退出码：3' });
     expect((await exec('if true; then')).ok).toBe(false);

@@ -1,5 +1,7 @@
 /** What is known of a saved host, and a command on it that no other tool covers. */
+import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../../../common/errors';
+import { FROM_DESCRIPTOR } from '../../../server/hidden_command';
 import { shellWord } from '../../../server/shell_word';
 import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
@@ -140,11 +142,14 @@ function requireFolder(cwd: unknown): string {
  * models write, another does: fish even reports a command that it can't read as done.
  */
 function inOwnShell(command: string, cwd: string | undefined): string {
+  const end = `end-${randomUUID()}`;
   return `shell=$SHELL
 case \${shell##*/} in
 sh | ash | dash | *bash | *ksh* | zsh) ;;
 *) shell=$(command -v bash || command -v sh) ;;
 esac
 ${cwd === undefined ? '' : `cd -- ${shellWord(cwd)} || exit`}
-exec "$shell" -c ${shellWord(command)}`;
+exec "$shell" -c ${shellWord(FROM_DESCRIPTOR)} 3<<'${end}'
+${command}
+${end}`;
 }

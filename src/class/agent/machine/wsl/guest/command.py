@@ -37,17 +37,24 @@ class Stream:
 
 
 def start_shell():
+    """The shell reads its command from a pipe: as an argument, whoever lists the processes would read it, too."""
     folder, _, _ = pin_directory(input["cwd"], input["cwdIdentity"])
+    # The lowest free ones, as the shell's syntax wants them; and a command is shorter than what a pipe holds.
+    reading, writing = os.pipe()
     try:
+        os.write(writing, input["command"].encode())
+        os.close(writing)
         os.fchdir(folder)
         return subprocess.Popen(
-            ["/bin/sh", "-c", input["command"]],
+            ["/bin/sh", "-c", f'eval "exec {reading}<&-; $(cat <&{reading})"'],
+            pass_fds=(reading,),
             stdin=subprocess.DEVNULL,
             stdout=subprocess.PIPE,
             stderr=subprocess.PIPE,
             env=safe_environment,
         )
     finally:
+        os.close(reading)
         os.close(folder)
 
 
