@@ -339,7 +339,10 @@ test('what goes down a folder is what was chosen, and a key in it stays closed',
     await page.getByRole('option', { name: 'tester' }).click();
   };
   expect(await change(chooseSame)).toBe(0o600);
-  expect(await change(() => dialog.getByPlaceholder('000').fill('755'))).toBe(0o644);
+  const typeSame = async () => {
+    for (const mode of ['75', '755']) await dialog.getByPlaceholder('000').fill(mode);
+  };
+  expect(await change(typeSame)).toBe(0o644);
   rmSync(keys, { recursive: true });
   await pane().getByRole('button', { name: '刷新' }).click();
 });

@@ -256,7 +256,7 @@ test.runIf(process.getuid?.() === 0)('rights and owners are shown whole and chan
   );
   const change = (target: string, mode: string, uid = own.uid) =>
     told('updateFilePermissions', session, target, mode, uid, own.gid, true);
-  expect(await change(path, '0750')).toMatch(/^没有权限（chmod: /);
+  expect(await change(path, '0750')).toMatch(/^没有权限（chown: /);
   chownSync(file, own.uid, own.gid);
   expect(await change(path, '0750')).toBeNull();
   const modeOf = (...below: string[]) => lstatSync(join(path, ...below)).mode & 0o7777;
