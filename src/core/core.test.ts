@@ -8,6 +8,7 @@ import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
 import { noteQuit, onQuit } from '../common/quit';
+import { NoDisplayError } from '../shell/types';
 import { Core } from './core';
 import { MainWindow } from './main_window';
 
@@ -83,6 +84,30 @@ test('the sync of a new installation begins while its report still waits for an 
   void start();
   await until(() => expect(cloud.start).toHaveBeenCalled());
   expect(fetch).toHaveBeenCalled();
+});
+
+test('a browser that ends by itself brings the window again as it was, and without a screen the program ends', async () => {
+  await start();
+  const crash = () => {
+    shell.windows.at(-1)?.contents.destroy();
+    shell.windows.at(-1)?.emit('closed');
+  };
+  const createWindow = shell.createWindow.bind(shell);
+  let load = () => Promise.resolve();
+  vi.spyOn(shell, 'createWindow').mockImplementation((options) => {
+    const window = createWindow(options);
+    vi.spyOn(window.contents, 'load').mockImplementation(() => load());
+    return window;
+  });
+  shell.windows[0]?.minimize();
+  crash();
+  await until(() => expect(shell.windows[1]?.state).toMatchObject({ minimized: true, visible: true }));
+  expect(common.mainWindow).toBe(shell.windows[1]);
+  expect(shell.calls).not.toContainEqual(['end']);
+
+  load = () => Promise.reject(new NoDisplayError('no screen'));
+  crash();
+  await until(() => expect(shell.calls).toContainEqual(['end']));
 });
 
 test('a quit lets every domain save, whatever becomes of the others', async () => {

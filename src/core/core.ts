@@ -144,9 +144,8 @@ export class Core {
       void (address ? openAddress(address) : window.show());
     });
     shell.on('open-url', (address) => void openAddress(address));
-    shell.on('window-all-closed', () => {
-      if (shell.facts.platform !== 'darwin') window.exit();
-    });
+    // No close button gets this far but in a quit: the browser has crashed.
+    shell.on('window-all-closed', () => setImmediate(() => void window.reopen()));
   }
 
   /** Every window has agreed to close: the domains let go first, then the quit goes through. */

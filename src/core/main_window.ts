@@ -1,8 +1,17 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { noteCrash } from '../class/page_document/workspace';
 import { readFixedLook } from '../class/settings/fixed_look';
 import { common, requireHandle, sendToPage } from '../common/common';
 import { isQuitting, noteQuit } from '../common/quit';
-import type { CancelableEvent, Shell, ShellFacts, ShellWindow, WindowOptions } from '../shell/types';
+import {
+  type CancelableEvent,
+  NoDisplayError,
+  type Shell,
+  type ShellFacts,
+  type ShellWindow,
+  type WindowOptions,
+} from '../shell/types';
 import type { RuntimeInfo, WindowControl } from '../types/window_control';
 import { prepareLocalIpcContext } from './local_ipc_context';
 
@@ -10,6 +19,12 @@ import { prepareLocalIpcContext } from './local_ipc_context';
 type CloseAction = 0 | 1;
 const QUIT = 0;
 const BACKGROUND = 1;
+
+/** A browser that is being replaced by a newer one can't be started for some seconds. */
+const MOST_REOPENINGS = 10;
+const REOPENING_PAUSE_MS = 2000;
+/** A window that has stood for so long has not failed at its start. */
+const STEADY_MS = 60_000;
 
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
 
@@ -23,6 +38,9 @@ export class MainWindow implements WindowControl {
   private skipClosePromptOnce = false;
   private closePromptReady = false;
   private page: Promise<string> | undefined;
+  private lost: ShellWindow | undefined;
+  private reopenings = 0;
+  private reopenedAt = 0;
 
   constructor(
     private readonly shell: Shell,
@@ -42,11 +60,38 @@ export class MainWindow implements WindowControl {
     const present = currentWindow();
     if (present) return present;
     const window = this.create();
-    common.mainWindow = window;
-    const page = await this.findPage();
-    prepareLocalIpcContext(window.contents, page);
-    await window.contents.load(page);
+    await this.load(window);
     return window;
+  }
+
+  /**
+   * The browser has ended by itself, and with it the window, which comes again as it was. Without a window nobody
+   * could use the program: where it can't come, the program ends.
+   */
+  async reopen(): Promise<void> {
+    const { lost } = this;
+    if (isQuitting() || !lost) return;
+    noteCrash();
+    if (performance.now() - this.reopenedAt > STEADY_MS) this.reopenings = 0;
+    this.reopenedAt = performance.now();
+    const window = this.create();
+    if (!lost.isVisible()) window.hide();
+    while (this.reopenings < MOST_REOPENINGS) {
+      this.reopenings += 1;
+      try {
+        await this.load(window);
+        if (lost.isMinimized()) window.minimize();
+        else if (lost.isMaximized()) window.maximize();
+        return;
+      } catch (error) {
+        // It had opened, and its own end leads here again.
+        if (window.isDestroyed()) return;
+        console.error('窗口无法重新打开：', error);
+        if (error instanceof NoDisplayError) break;
+        await wait(REOPENING_PAUSE_MS);
+      }
+    }
+    this.exit();
   }
 
   /** Brings the window before the user, whatever has become of it. */
@@ -120,19 +165,30 @@ export class MainWindow implements WindowControl {
     return this.page;
   }
 
+  private async load({ contents }: ShellWindow): Promise<void> {
+    const page = await this.findPage();
+    prepareLocalIpcContext(contents, page);
+    await contents.load(page);
+  }
+
   private create(): ShellWindow {
     const { shell } = this;
     const window = shell.createWindow(windowOptions(shell.facts));
+    common.mainWindow = window;
     if (shell.facts.platform === 'darwin') shell.setDockIcon(join(shell.facts.resourcesPath, 'logo.png'));
     window.on('close', (event) => this.onClose(window, event));
     window.on('closed', () => {
       if (this.pendingUnload?.window === window) this.pendingUnload = null;
       if (common.mainWindow === window) common.mainWindow = null;
+      this.lost = window;
     });
     window.on('maximize', () => sendToPage('window_event', { type: 'maximize' }));
     window.on('unmaximize', () => sendToPage('window_event', { type: 'unmaximize' }));
     window.contents.on('unload-vetoed', () => this.onUnloadVetoed(window));
-    window.contents.on('renderer-gone', () => this.setClosePromptReady(false));
+    window.contents.on('renderer-gone', () => {
+      noteCrash();
+      this.setClosePromptReady(false);
+    });
     window.contents.on('navigation-started', ({ mainFrame, sameDocument }) => {
       // The next document has to say for itself that it can ask; until then the button acts at once.
       if (mainFrame && !sameDocument) this.setClosePromptReady(false);

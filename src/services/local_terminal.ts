@@ -82,6 +82,11 @@ export class LocalTerminal extends ServiceBase {
     return run(context, surplus, '读取终端会话', () => localTerminalSessions().listSessions(context));
   }
 
+  /** Takes over a terminal that an earlier page has left. */
+  static resume(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
+    return run(context, surplus, '接回终端', () => localTerminalSessions().resume(context, sessionId));
+  }
+
   static getSessionContext(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
     return run(context, surplus, '读取会话状态', () =>
       localTerminalSessions().getSessionContext(context, sessionId),

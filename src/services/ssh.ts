@@ -28,6 +28,11 @@ export class Ssh extends ServiceBase {
     return Ssh.ok();
   }
 
+  /** Takes over a terminal that an earlier page has left. What it has shown last, and how it stands, arrive as events. */
+  static resume(termId: string): ServiceResult {
+    return sshSessions().show(termId) ? Ssh.ok() : Ssh.err(say('NOT_CONNECTED'));
+  }
+
   /** Without this for each piece of output, a session rests after the first mebibyte. */
   static acknowledgeOutput(termId: string, characters: number): ServiceResult {
     sshSessions().get(termId)?.acknowledgeOutput(characters);
@@ -46,7 +51,7 @@ export class Ssh extends ServiceBase {
   }
 
   static disconnect(termId: string): ServiceResult {
-    sshSessions().get(termId)?.disconnect();
+    sshSessions().close(termId);
     return Ssh.ok();
   }
 }

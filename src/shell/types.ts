@@ -89,6 +89,9 @@ export interface ShellCapabilities {
   readonly frameless: boolean;
 }
 
+/** There is no screen, or none any more, that a window could open on. */
+export class NoDisplayError extends Error {}
+
 export class CancelableEvent {
   defaultPrevented = false;
   preventDefault(): void {
@@ -196,7 +199,7 @@ export interface ShellContents extends EventEmitter<ContentsEvents> {
   /** A new object for each document, kept across navigations within it. */
   readonly mainFrame: ShellFrame;
   isDestroyed(): boolean;
-  /** Completes when the page has loaded. */
+  /** Completes when the page has loaded; where the window could not open, it can be tried again. */
   load(address: string): Promise<void>;
   reload(): void;
   toggleDeveloperTools(): void;

@@ -32,5 +32,7 @@ export type SshEvent =
   | SshStatusEvent
   /** Output of the shell; whoever shows it tells `ssh.acknowledgeOutput` how much it has taken. */
   | { termId: string; type: 'data'; message: string }
+  /** What the terminal has shown last, at that size, for a page that takes the session over. */
+  | { termId: string; type: 'replay'; message: string; rows: number; cols: number }
   /** A step of the handshake. */
   | { termId: string; type: 'debug'; message: string };

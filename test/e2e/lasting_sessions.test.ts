@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type SshServer, startSshServer } from '../peers/sshd';
-import { type Program, startProgram } from './program';
+import { makePlainShellDefault } from './plain_shell';
+import { nextPage, type Program, startProgram } from './program';
 
 let program: Program;
 let page: Page;
@@ -11,6 +12,7 @@ beforeAll(async () => {
   [server, program] = await Promise.all([startSshServer(), startProgram()]);
   page = program.page;
   server.trustIn(program.dataDir);
+  await makePlainShellDefault(page);
   const { host, port, user, privateKey } = server;
   await page.evaluate(
     async (key) => {
@@ -19,12 +21,17 @@ beforeAll(async () => {
     },
     { host, port, user, privateKey },
   );
+  await page.getByRole('treeitem', { name: '工作机' }).dblclick();
+  await paneWith('tester$').waitFor();
+  await run('A=here; echo $A-$((6*7))', 'here-42');
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.stop()]);
 });
 
-const paneWith = (text: string) => page.locator('.pane:visible').filter({ hasText: text });
+const paneWith = (text: string | RegExp) => page.locator('.pane:visible').filter({ hasText: text });
+
+const show = (name: string) => page.locator('.tab-card', { hasText: name }).click();
 
 /** Types into whatever has the focus, and waits until some terminal on screen shows the answer. */
 async function run(command: string, answer: string): Promise<void> {
@@ -33,9 +40,6 @@ async function run(command: string, answer: string): Promise<void> {
 }
 
 test('keys for a server that answers nothing are held back, and the session goes on once it does', async () => {
-  await page.getByRole('treeitem', { name: '工作机' }).dblclick();
-  await paneWith('tester$').waitFor();
-  await run('A=here; echo $A-$((6*7))', 'here-42');
   server.freeze();
   await page.keyboard.type('#');
   const notice = page.getByText('线路没有回应');
@@ -45,4 +49,79 @@ test('keys for a server that answers nothing are held back, and the session goes
   await notice.waitFor({ state: 'hidden' });
   await run('\b\becho $A-$((7*7))', 'here-49');
   expect(await paneWith('never').count()).toBe(0);
+});
+
+/** A command on the server and one here, in a window that has lost its page since. */
+async function expectSameSessions(): Promise<void> {
+  await paneWith('here-42').waitFor();
+  await run('echo $A-$((8*8))', 'here-64');
+  await show('本机终端');
+  await paneWith('local-42').waitFor();
+  await run('echo $A-$((9*9))', 'local-81');
+  await show('工作机');
+}
+
+async function killBrowser(): Promise<void> {
+  const { display, process: main } = program;
+  const browser = await display.run('pgrep', '-o', '-g', String(main.pid), '-f', 'remote-debugging-pipe');
+  process.kill(Number(browser), 'SIGKILL');
+}
+
+const crashNotice = () => page.getByText('窗口意外关闭，已重新打开');
+
+test('a page that is reloaded, one that crashes and a browser that does leave the sessions as they are', async () => {
+  await page.getByRole('button', { name: '本机终端' }).first().dblclick();
+  await paneWith(/[#$] /).waitFor();
+  await run('A=local; echo $A-$((6*7))', 'local-42');
+  await show('工作机');
+
+  await page.evaluate(() => location.reload());
+  await expectSameSessions();
+  expect(await crashNotice().count()).toBe(0);
+
+  const devtools = await page.context().newCDPSession(page);
+  const crashed = page.waitForEvent('crash');
+  void devtools.send('Page.crash').catch(() => {});
+  await crashed;
+  page = await nextPage(program);
+  await crashNotice().waitFor();
+  await expectSameSessions();
+
+  await killBrowser();
+  page = await nextPage(program);
+  await crashNotice().waitFor();
+  await expectSameSessions();
+});
+
+test('after a crash the lock comes first, and then every pane as it was, without old questions answered anew', async () => {
+  await run("printf '\\e[c'; read -rsd c -t 5; echo asked-$((6*7))", 'asked-42');
+  await page.keyboard.press('Control+Shift+D');
+  await expect.poll(() => page.locator('.pane:visible').count()).toBe(2);
+  await page.locator('.pane:visible').last().filter({ hasText: 'tester$' }).waitFor();
+  await run('vim -u NONE -i NONE', 'VIM - Vi IMproved');
+  await page.keyboard.type('ieditor-text');
+  await paneWith('editor-text').waitFor();
+  const isLocked = await page.evaluate(async () => {
+    await window.account.get();
+    await window.account.setPassword('secret');
+    await window.account.login('secret');
+    return (await window.account.setStatus(1)).ok;
+  });
+  expect(isLocked).toBe(true);
+
+  await killBrowser();
+  page = await nextPage(program);
+  const field = page.locator('input[type=password]');
+  await field.waitFor();
+  expect(await page.locator('.pane').count()).toBe(0);
+  expect(await page.evaluate(() => window.workspace.takeOver())).toMatchObject({ code: 'APP_LOCKED' });
+  await field.fill('secret');
+  await field.press('Enter');
+  await paneWith('editor-text').waitFor();
+  await page.keyboard.type('-goes-on');
+  await paneWith('editor-text-goes-on').waitFor();
+  await page.keyboard.press('Escape');
+  await run(':q!', 'tester$');
+  await page.keyboard.press('Alt+ArrowLeft');
+  await run('echo $A-$((5*5))', 'here-25');
 });

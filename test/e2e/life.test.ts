@@ -84,8 +84,9 @@ test('whatever is killed, nothing stays behind and the next start works', async 
   first.process.kill('SIGKILL');
   await expect.poll(() => processes()).toEqual([]);
 
-  const second = await startProgram({ home, display });
-  process.kill(browserProcess(), 'SIGKILL');
+  const screen = await openDisplay();
+  const second = await startProgram({ home, display: screen });
+  screen.close();
   expect(await second.ended).toBe(0);
   await expect.poll(() => processes()).toEqual([]);
 

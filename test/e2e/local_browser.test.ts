@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
 import { makePlainShellDefault } from './plain_shell';
-import { type Program, startProgram } from './program';
+import { beginAnew, type Program, startProgram } from './program';
 
 let program: Program;
 let page: Page;
@@ -22,7 +22,7 @@ beforeAll(async () => {
     (path) => window.localFile.list({ path, requestId: crypto.randomUUID(), filter: '' }),
     folder,
   );
-  await page.evaluate(() => location.reload());
+  await beginAnew(page);
   await page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
   await page.getByRole('button', { name: '文件', exact: true }).click();
 });

@@ -158,18 +158,18 @@ test('closing a tab ends its jobs and nothing of another', async () => {
   expect((await closed.state()).exit).toMatchObject({ state: 'stopped', outputComplete: true });
 });
 
-test('a reload leaves nothing behind', async () => {
+test('a reload ends no terminal', async () => {
   await start();
   const tabs = [await openBusyTab(), await openBusyTab()];
-  const ended = await Promise.all(tabs.map(async (tab) => (await tab.state()).sessionId));
+  const left = await Promise.all(tabs.map(async (tab) => (await tab.state()).sessionId));
   await program.page.evaluate(() => location.reload());
   await program.page.waitForFunction(() => !window.tabs && window.localTerminal);
-  await noneLeft(tabs.flatMap(({ pids }) => pids));
   await followTerminals();
-  // The new page opens a terminal of its own.
   const list = await program.page.evaluate(() => window.localTerminal.listSessions());
   if (!list.ok) throw new Error(String(list.code));
-  expect(list.data.filter(({ sessionId }) => ended.includes(sessionId))).toEqual([]);
+  const running = list.data.filter(({ state }) => state === 'running').map(({ sessionId }) => sessionId);
+  expect(running).toEqual(expect.arrayContaining(left));
+  expect(alive(tabs.flatMap(({ pids }) => pids))).toHaveLength(4);
 });
 
 test('a quit with many terminals leaves nothing behind but what is meant to go on', async () => {

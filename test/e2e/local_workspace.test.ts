@@ -3,13 +3,13 @@ import { alive } from '../peers/processes';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { makePlainShellDefault } from './plain_shell';
-import { letTimePass, type Program, startProgram } from './program';
+import { beginAnew, letTimePass, type Program, startProgram } from './program';
 
 let program: Program;
 beforeAll(async () => {
   program = await startProgram();
   await makePlainShellDefault(program.page);
-  await program.page.evaluate(() => location.reload());
+  await beginAnew(program.page);
   await program.page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
 });
 afterAll(() => program.stop());
@@ -184,7 +184,7 @@ test('the keys stay where the person is when a terminal opens by itself, and whe
     });
     reach.observe(document, { childList: true, subtree: true });
   });
-  await page.evaluate(() => location.reload());
+  await beginAnew(page);
   await read(/\$ |# /);
   await button.and(page.locator(':focus')).waitFor();
 

@@ -179,6 +179,13 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   }
 }
 
+/** Loads the page as after a start, with nothing open. */
+export const beginAnew = (page: Page) =>
+  page.evaluate(async () => {
+    await window.workspace.keep('');
+    location.reload();
+  });
+
 /** For the page a while goes by at once: whoever types next has looked at the screen. */
 export const letTimePass = (page: Page) =>
   page.evaluate(() => {
@@ -217,6 +224,10 @@ async function connect(port: number): Promise<Browser> {
   });
   return chromium.connectOverCDP(address);
 }
+
+/** The page that has come in place of one that crashed, which no test can use any more. */
+export const nextPage = async ({ inspectPort, refused }: Program) =>
+  programPage(await connect(inspectPort), refused);
 
 /** The window's page, once it has its objects. */
 async function programPage(browser: Browser, refused: string[]): Promise<Page> {

@@ -8,6 +8,7 @@ import type {
 } from '../../types/local_terminal';
 import { localTerminalErrorLog } from '../local/error_log';
 import { LocalError, localProfileErrorCode } from '../local/local_error';
+import { RecentOutput } from '../page_document/recent_output';
 import type { TerminalClock } from './clock';
 import { defaultClock } from './clock';
 import { CloseAttempts } from './close_attempts';
@@ -62,10 +63,13 @@ export class LocalTerminalSession {
   private forced = false;
   private discardOutput = false;
   private suppressEvents = false;
+  private readonly recent = new RecentOutput();
+  /** The newest event of each kind but output: together they say how the terminal stands. */
+  private readonly standing = new Map<string, LocalTerminalEventDetail>();
+  /** No page shows the terminal for now. */
+  private isLeft = false;
 
   constructor(
-    /** Aborted when the page that started the terminal has gone. */
-    private readonly caller: AbortSignal,
     params: LocalTerminalStartParams,
     private readonly lease: LocalTerminalProfileLease,
     private readonly launch: LocalTerminalLaunch,
@@ -161,14 +165,30 @@ export class LocalTerminalSession {
     if (this.paused && this.receipts.pendingBytes < LOW_WATER) this.holdOutput(false);
   }
 
+  /** The page has gone. The shell goes on, and its output waits for nobody. */
+  leave(): void {
+    this.isLeft = true;
+    this.receipts.close();
+    if (this.paused && !this.ended) this.holdOutput(false);
+  }
+
+  /** Another page shows the terminal, also one that has ended meanwhile. */
+  show(): LocalTerminalSnapshot {
+    this.isLeft = false;
+    const { rows, cols } = this.state;
+    this.send({ type: 'replay', data: this.recent.read(), rows, cols });
+    for (const detail of [...this.standing.values()]) this.send(detail);
+    return this.snapshot();
+  }
+
   /** Types a command into the shell; whether it went there shows when its folder is next read. */
-  async changeDirectory(directory: unknown): Promise<void> {
+  async changeDirectory(caller: AbortSignal, directory: unknown): Promise<void> {
     this.requireRunning();
     const prepare = this.dependencies.prepareDirectory ?? prepareLocalDirectoryCommand;
     const { platform, executable } = this.launch;
     const { shell } = this.state;
     return this.directoryChange.run(
-      this.caller,
+      caller,
       (signal) => prepare({ platform, shell, executable }, directory, signal),
       (command) => this.input(command),
     );
@@ -188,6 +208,7 @@ export class LocalTerminalSession {
    */
   close(force: boolean, suppressEvents = false, discardOutput = false): Promise<void> {
     this.suppressEvents ||= suppressEvents;
+    if (discardOutput) this.recent.clear();
     if (this.ended && !this.pty) return Promise.resolve();
     const startsDiscarding = discardOutput && !this.discardOutput;
     this.discardOutput ||= discardOutput;
@@ -259,7 +280,8 @@ export class LocalTerminalSession {
     for (const packet of packets) {
       // Sending the last one may have closed the terminal.
       if (this.ended || this.suppressEvents || this.discardOutput) break;
-      this.receipts.add(this.state.sequence + 1, packet.bytes);
+      if (!this.isLeft) this.receipts.add(this.state.sequence + 1, packet.bytes);
+      this.recent.add(packet.data);
       this.send({ type: 'data', data: packet.data });
     }
     if (!this.closing && !this.paused && this.receipts.pendingBytes >= HIGH_WATER) this.holdOutput(true);
@@ -337,24 +359,13 @@ export class LocalTerminalSession {
 
   private send(detail: LocalTerminalEventDetail): void {
     if (this.suppressEvents) return;
+    if (detail.type !== 'data' && detail.type !== 'replay') this.standing.set(detail.type, detail);
+    if (this.isLeft) return;
     const { deviceId, sessionId, requestId } = this.state;
-    try {
-      this.caller.throwIfAborted();
-      this.state.sequence += 1;
-      const { sequence } = this.state;
-      const timestamp = this.clock.now();
-      this.dependencies.emit({
-        ...detail,
-        deviceId,
-        sessionId,
-        requestId,
-        sequence,
-        timestamp,
-      });
-    } catch {
-      // The document has gone, and with it everybody who could use this terminal.
-      this.close(true, true).catch(leaveToRetry);
-    }
+    this.state.sequence += 1;
+    const { sequence } = this.state;
+    const timestamp = this.clock.now();
+    this.dependencies.emit({ ...detail, deviceId, sessionId, requestId, sequence, timestamp });
   }
 }
 

@@ -143,6 +143,7 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
     told: () =>
       events.map((event) => {
         if (event.type === 'data') return event.data;
+        if (event.type === 'replay') return `replay ${event.data}`;
         if (event.type === 'error') return event.code;
         if (event.type === 'cwd') return `cwd ${event.cwd}`;
         if (event.type === 'status') return event.state;
@@ -331,32 +332,45 @@ test('a start that hangs fails at its deadline, a cancelled one at once, and nei
   expect(() => sessions.start(OWNER, later)).toThrow('LOCAL_OPERATION_CANCELED');
 });
 
-test('a document that has gone hears nothing more, and its terminals end with it', async () => {
-  const { open, sessions, events, leave, release, clock } = setUp();
-  const { pty, sessionId } = await open();
-  const other = { ...OWNER, rendererGenerationId: 'b' };
-  expect(() => sessions.getSessionContext(other, sessionId)).toThrow('LOCAL_CALLER_FORBIDDEN');
-
+test('a document that goes leaves its terminals running, and the next one shows them as they stand', async () => {
+  const { open, sessions, told, leave, events } = setUp();
+  const [one, two] = [await open(), await open()];
+  const next = { ...OWNER, rendererGenerationId: 'b' };
+  one.pty.print('x'.repeat(256 * KIB));
+  expect(one.pty.calls).toEqual(['pause']);
+  events.length = 0;
   leave();
-  const first = sessions.cleanupOwner(OWNER);
-  const failed = expect(first).rejects.toEqual(code('LOCAL_OPERATION_TIMEOUT'));
+  sessions.leave(OWNER);
+  expect(one.pty.calls).toEqual(['pause', 'resume']);
+  for (let count = 0; count < 40; count++) two.pty.print('y'.repeat(64 * KIB));
+  two.pty.print('last');
+  one.pty.exit(3);
+  expect(told()).toEqual([]);
+
+  expect(sessions.resume(next, two.sessionId)).toMatchObject({ state: 'running' });
+  sessions.input(next, { sessionId: two.sessionId, data: 'a' });
+  two.pty.print('more');
+  expect(told()).toEqual([expect.stringMatching(/^replay .*ylast$/), 'running', 'more']);
+  events.length = 0;
+  sessions.resume(next, one.sessionId);
+  expect(told()).toEqual([expect.stringMatching(/^replay x+$/), 'running', 'exited']);
+});
+
+test('the end of the program ends all terminals, and answers nobody any more', async () => {
+  const { open, sessions, events, release, clock, leave } = setUp();
+  const { pty } = await open();
+  leave();
+  sessions.leave(OWNER);
+  const failed = expect(sessions.shutdown()).rejects.toEqual(code('LOCAL_OPERATION_TIMEOUT'));
   await clock.pass(2000);
   await failed;
   expect(release).not.toHaveBeenCalled();
-
   pty.onKill = () => pty.exit();
   await sessions.shutdown();
   expect(events).toEqual([]);
   expect(release).toHaveBeenCalledTimes(1);
-  expect(() => sessions.listSessions(other)).toThrow('LOCAL_CALLER_FORBIDDEN');
-});
-
-test('a terminal whose events reach nobody ends itself', async () => {
-  const { open, leave } = setUp();
-  const { pty } = await open();
-  leave();
-  pty.print('hello?');
-  expect(pty.calls).toEqual(['resume', 'kill forced']);
+  const next = { ...OWNER, rendererGenerationId: 'b' };
+  expect(() => sessions.listSessions(next)).toThrow('LOCAL_CALLER_FORBIDDEN');
 });
 
 test('the folder is read a second after something was typed or printed, and a hanging read makes it unknown', async () => {

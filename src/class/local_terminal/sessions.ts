@@ -33,25 +33,24 @@ const INTENT_LIMIT = 4096;
 /** A request that was cancelled before it came. */
 const CANCELLED = 'cancelled';
 
-/** One life of a page document, with the terminals that it started. */
-interface Owner {
-  context: LocalIpcContext;
+/** One life of a page document, with the starts that it asked for. */
+interface Asker {
   /** Aborted when the document goes. */
   signal: AbortSignal;
   intents: Map<string, StartIntent | typeof CANCELLED>;
-  /** The document has gone; what is left of it is being closed. */
-  invalidated: boolean;
 }
 
 interface Entry {
-  owner: Owner;
   intent: StartIntent;
   session: LocalTerminalSession;
 }
 
-/** All local terminals of the program. Each belongs to the page document that started it, and ends with it. */
+/**
+ * All local terminals. They belong to the program: a page that goes leaves them running, and the next one shows them
+ * again.
+ */
 export class LocalTerminalSessions {
-  private readonly owners = new Map<string, Owner>();
+  private readonly askers = new Map<string, Asker>();
   private readonly sessions = new Map<string, Entry>();
   private shuttingDown = false;
 
@@ -61,25 +60,23 @@ export class LocalTerminalSessions {
   start(context: LocalIpcContext, value: unknown, fromHostDirectory = false): Promise<LocalTerminalSnapshot> {
     const params = parseStartParams(value);
     if (fromHostDirectory && params.workingDirectory === null) throw new LocalError('LOCAL_REQUEST_INVALID');
-    const owner = this.owner(context);
+    const asker = this.asker(context);
     const fingerprint = JSON.stringify([params, fromHostDirectory]);
-    const present = owner.intents.get(params.requestId);
+    const present = asker.intents.get(params.requestId);
     if (present === CANCELLED) throw new LocalError('LOCAL_OPERATION_CANCELED');
     if (present && present.fingerprint !== fingerprint) throw new LocalError('LOCAL_REQUEST_CONFLICT');
     if (present) return present.result;
-    requireRoom(owner);
-    const intent = new StartIntent(fingerprint, owner.signal, this.dependencies.clock ?? defaultClock);
-    owner.intents.set(params.requestId, intent);
-    void this.launch(owner, intent, params, fromHostDirectory);
+    requireRoom(asker);
+    const intent = new StartIntent(fingerprint, asker.signal, this.dependencies.clock ?? defaultClock);
+    asker.intents.set(params.requestId, intent);
+    void this.launch(intent, params, fromHostDirectory);
     return intent.result;
   }
 
   /** In the order in which they were started, ended ones too. */
   listSessions(context: LocalIpcContext): LocalTerminalSnapshot[] {
-    const owner = this.owner(context);
-    return [...this.sessions.values()]
-      .filter((entry) => entry.owner === owner)
-      .map(({ session }) => session.snapshot());
+    this.asker(context);
+    return [...this.sessions.values()].map(({ session }) => session.snapshot());
   }
 
   getSessionContext(context: LocalIpcContext, sessionId: unknown): LocalTerminalSnapshot {
@@ -109,7 +106,7 @@ export class LocalTerminalSessions {
 
   changeDirectory(context: LocalIpcContext, value: unknown): Promise<void> {
     const { sessionId, path } = requireFields(value, ['sessionId', 'path']);
-    return this.find(context, sessionId).session.changeDirectory(path);
+    return this.find(context, sessionId).session.changeDirectory(this.asker(context).signal, path);
   }
 
   /** Completes when the terminal has ended, or its start is off. */
@@ -118,39 +115,38 @@ export class LocalTerminalSessions {
     const intent =
       'sessionId' in target
         ? this.find(context, target.sessionId).intent
-        : this.findOrRefuse(this.owner(context), target.requestId);
+        : this.findOrRefuse(this.asker(context), target.requestId);
     if (!intent) return;
     intent.cancel('LOCAL_OPERATION_CANCELED');
     await intent.session?.close(force, false, discardOutput);
   }
 
-  /**
-   * Ends all that a document has left behind, and forgets it. Whatever can't be ended is kept, so that a
-   * later call can try again.
-   */
-  async cleanupOwner(context: LocalIpcContext): Promise<void> {
-    const owner = this.owners.get(ownerKey(context));
-    if (!owner) return;
-    owner.invalidated = true;
-    const sessions: LocalTerminalSession[] = [];
-    for (const intent of owner.intents.values()) {
-      if (intent === CANCELLED) continue;
-      intent.cancel('LOCAL_OPERATION_CANCELED');
-      if (intent.session) sessions.push(intent.session);
-    }
-    await allClosed(sessions.map((session) => session.close(false, true)));
-    for (const [id, entry] of this.sessions) if (entry.owner === owner) this.sessions.delete(id);
-    this.owners.delete(ownerKey(context));
+  /** The document has gone. What it has asked for and nobody has seen yet never starts. */
+  leave(context: LocalIpcContext): void {
+    const key = keyOf(context);
+    for (const intent of this.askers.get(key)?.intents.values() ?? [])
+      if (intent !== CANCELLED && !intent.session) intent.cancel('LOCAL_OPERATION_CANCELED');
+    this.askers.delete(key);
+    for (const { session } of this.sessions.values()) session.leave();
+  }
+
+  /** For another page: what the terminal has shown last, and how it stands, arrive as events. */
+  resume(context: LocalIpcContext, sessionId: unknown): LocalTerminalSnapshot {
+    return this.find(context, sessionId).session.show();
   }
 
   /** The program ends: no call is answered any more, and no terminal is left. */
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    await allClosed([...this.owners.values()].map(({ context }) => this.cleanupOwner(context)));
+    for (const { intents } of this.askers.values())
+      for (const intent of intents.values())
+        if (intent !== CANCELLED) intent.cancel('LOCAL_OPERATION_CANCELED');
+    const closes = [...this.sessions.values()].map(({ session }) => session.close(false, true));
+    const results = await Promise.allSettled(closes);
+    if (results.some(({ status }) => status === 'rejected')) throw new LocalError('LOCAL_OPERATION_TIMEOUT');
   }
 
   private async launch(
-    owner: Owner,
     intent: StartIntent,
     params: LocalTerminalStartParams,
     fromHostDirectory: boolean,
@@ -167,14 +163,13 @@ export class LocalTerminalSessions {
       const launch = await prepare(lease.profile, params.workingDirectory, signal);
       signal.throwIfAborted();
       const session = new LocalTerminalSession(
-        owner.signal,
         params,
         lease,
         launch,
         this.dependencies,
         intent.cancelDeadline,
       );
-      this.sessions.set(session.id, { owner, intent, session });
+      this.sessions.set(session.id, { intent, session });
       intent.accept(session);
       await session.open(signal);
     } catch (error) {
@@ -183,32 +178,29 @@ export class LocalTerminalSessions {
   }
 
   /** A request that hasn't come yet is remembered as cancelled, and never starts anything. */
-  private findOrRefuse(owner: Owner, requestId: string): StartIntent | null {
-    const intent = owner.intents.get(requestId);
+  private findOrRefuse(asker: Asker, requestId: string): StartIntent | null {
+    const intent = asker.intents.get(requestId);
     if (!intent) {
-      requireRoom(owner);
-      owner.intents.set(requestId, CANCELLED);
+      requireRoom(asker);
+      asker.intents.set(requestId, CANCELLED);
     }
     return intent === CANCELLED ? null : (intent ?? null);
   }
 
   /** Every call of the page comes through here ahead of all else. */
-  private owner(context: LocalIpcContext): Owner {
+  private asker(context: LocalIpcContext): Asker {
     const signal = this.dependencies.callerSignal(context);
-    const key = ownerKey(context);
-    const present = this.owners.get(key);
-    if (this.shuttingDown || present?.invalidated) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
-    if (present) return present;
-    const owner: Owner = { context: { ...context }, signal, intents: new Map(), invalidated: false };
-    this.owners.set(key, owner);
-    return owner;
+    if (this.shuttingDown) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
+    const key = keyOf(context);
+    const asker = this.askers.get(key) ?? { signal, intents: new Map() };
+    this.askers.set(key, asker);
+    return asker;
   }
 
   private find(context: LocalIpcContext, sessionId: unknown): Entry {
-    const owner = this.owner(context);
+    this.asker(context);
     const entry = this.sessions.get(requireUuid(sessionId));
     if (!entry) throw new LocalError('LOCAL_SESSION_NOT_FOUND');
-    if (entry.owner !== owner) throw new LocalError('LOCAL_CALLER_FORBIDDEN');
     return entry;
   }
 }
@@ -219,19 +211,14 @@ export const localTerminalSessions = lazy(() => {
     callerSignal,
     emit: (event) => sendToPage('local_terminal', event),
   });
-  onLocalIpcInvalidated((ended) => sessions.cleanupOwner(ended));
+  onLocalIpcInvalidated((ended) => sessions.leave(ended));
   onQuit('local terminals', () => sessions.shutdown());
   return sessions;
 });
 
-function requireRoom({ intents }: Owner): void {
+function requireRoom({ intents }: Asker): void {
   if (intents.size >= INTENT_LIMIT) throw new LocalError('LOCAL_REQUEST_INVALID');
 }
 
-const ownerKey = ({ webContentsId, rendererGenerationId }: LocalIpcContext) =>
+const keyOf = ({ webContentsId, rendererGenerationId }: LocalIpcContext) =>
   `${webContentsId}:${rendererGenerationId}`;
-
-async function allClosed(closes: Promise<void>[]): Promise<void> {
-  const results = await Promise.allSettled(closes);
-  if (results.some(({ status }) => status === 'rejected')) throw new LocalError('LOCAL_OPERATION_TIMEOUT');
-}

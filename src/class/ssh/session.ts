@@ -73,6 +73,10 @@ export abstract class ServerSession<C extends { end(): void }> {
     if (this.ended.aborted) return;
     const event: SshStatusEvent = { termId: this.id, type: 'status', status, message: `${message}\r\n` };
     if (level !== undefined) event.level = level;
+    this.tell(event);
+  }
+
+  protected tell(event: SshStatusEvent): void {
     sendToPage(this.channel, event);
   }
 }

@@ -10,11 +10,46 @@ import { PERSON, prepareConnection, requireAddress, TERMINAL } from './prepare';
 import { SessionList } from './session_list';
 import { TerminalSession } from './terminal_session';
 
+/** They belong to the program: a page that goes leaves them running, and the next one shows them again. */
+class TerminalSessions extends SessionList<TerminalSession> {
+  /** With those that have ended by themselves, whose last words are still to be read. */
+  private readonly terminals = new Map<string, TerminalSession>();
+
+  constructor() {
+    super(TerminalSession, TERMINAL);
+  }
+
+  override async open(fields: HostAccess): Promise<TerminalSession> {
+    const session = await super.open(fields);
+    this.terminals.set(session.id, session);
+    return session;
+  }
+
+  close(id: string): void {
+    this.terminals.get(id)?.disconnect();
+    this.terminals.delete(id);
+  }
+
+  /** False when there is no such terminal any more. */
+  show(id: string): boolean {
+    this.terminals.get(id)?.show();
+    return this.terminals.has(id);
+  }
+
+  /** The page has gone. Nobody has typed yet where there is no shell. */
+  leaveAll(): void {
+    this.cancelPreparing();
+    for (const [id, session] of this.terminals) {
+      if (session.isConnecting) this.close(id);
+      else session.leave();
+    }
+  }
+}
+
 /** The interactive terminal sessions. */
 export const sshSessions = lazy(() => {
-  const sessions = new SessionList(TerminalSession, TERMINAL);
-  // No page is left that could show them.
-  onLocalIpcInvalidated(() => sessions.closeAll());
+  const sessions = new TerminalSessions();
+  onLocalIpcInvalidated(() => sessions.leaveAll());
   onQuit('SSH sessions', () => sessions.closeAll());
   return sessions;
 });

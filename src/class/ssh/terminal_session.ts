@@ -1,7 +1,8 @@
 import type { Client, ClientChannel } from 'ssh2';
 import { sendToPage } from '../../common/common';
 import { say } from '../../common/say';
-import { type SshEvent, sshStatus } from '../../types/ssh_event';
+import { type SshEvent, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
+import { RecentOutput } from '../page_document/recent_output';
 import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
 import { Heartbeat } from './heartbeat';
@@ -19,6 +20,11 @@ export class TerminalSession extends ServerSession<Client> {
   private request: ShellRequest | undefined;
   private heartbeat: Heartbeat | undefined;
   private heartbeatMs = 0;
+  private readonly recent = new RecentOutput();
+  private size = { rows: 24, cols: 80 };
+  private status: SshStatusEvent | undefined;
+  /** No page shows the terminal for now. */
+  private isLeft = false;
 
   constructor(id: string) {
     super(id, 'ssh', SshConnection);
@@ -49,7 +55,27 @@ export class TerminalSession extends ServerSession<Client> {
   resize(rows: number, cols: number, width: number, height: number): boolean {
     // The library takes the height first.
     this.shell?.setWindow(rows, cols, height, width);
+    this.size = { rows, cols };
     return this.shell !== null;
+  }
+
+  /** The page has gone. The shell goes on, and its output waits for nobody. */
+  leave(): void {
+    this.isLeft = true;
+    this.output?.acknowledge(Number.POSITIVE_INFINITY);
+  }
+
+  /** Another page shows the terminal, also one that has ended meanwhile. */
+  show(): void {
+    this.isLeft = false;
+    const { id, recent, size, status } = this;
+    sendToPage('ssh', { termId: id, type: 'replay', message: recent.read(), ...size });
+    if (status) sendToPage('ssh', status);
+  }
+
+  /** Its handshake has neither failed nor led to a shell yet. */
+  get isConnecting(): boolean {
+    return this.shell === null && !this.ended.aborted;
   }
 
   /** The page has shown so many more characters of the shell's output. */
@@ -68,7 +94,7 @@ export class TerminalSession extends ServerSession<Client> {
       if (this.ended.aborted) return;
       if (error) return this.finish(sshStatus.ERROR, error.message);
       this.shell = shell;
-      this.output = new ShellOutput(shell, (text) => this.send('data', text));
+      this.output = new ShellOutput(shell, (text) => this.print(text));
       // A key pressed while the server closes the channel fails, and says so by the close that follows.
       shell.on('error', () => {});
       shell.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
@@ -76,7 +102,7 @@ export class TerminalSession extends ServerSession<Client> {
         isSilent ? this.sendStatus(sshStatus.SILENT, 'No answer') : this.opened(),
       );
       this.opened();
-      if (warning) this.send('data', `${warning}\r\n`);
+      if (warning) this.print(`${warning}\r\n`);
     });
   }
 
@@ -84,6 +110,17 @@ export class TerminalSession extends ServerSession<Client> {
   protected override lose(error: ConnectionError | null): void {
     if (this.output) this.output.whenDrained(() => super.lose(error));
     else super.lose(error);
+  }
+
+  protected override tell(event: SshStatusEvent): void {
+    this.status = event;
+    if (!this.isLeft) super.tell(event);
+  }
+
+  private print(text: string): void {
+    this.recent.add(text);
+    if (this.isLeft) this.output?.acknowledge(text.length);
+    else this.send('data', text);
   }
 
   private send(type: 'data' | 'debug', message: string): void {

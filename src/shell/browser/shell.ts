@@ -14,23 +14,24 @@ import { moveToRecycleBin } from '../system/recycle_bin';
 import { runTool } from '../system/tools';
 import type { SystemWindow } from '../system/window';
 import type { X11Desktop } from '../system/x11_desktop';
-import type {
-  InvokeHandler,
-  MenuItem,
-  OpenDialog,
-  SaveDialog,
-  SchemeHooks,
-  Shell,
-  ShellCapabilities,
-  ShellClipboard,
-  ShellEvents,
-  ShellFacts,
-  ShellTray,
-  ShellView,
-  ShellWindow,
-  TrayOptions,
-  ViewOptions,
-  WindowOptions,
+import {
+  type InvokeHandler,
+  type MenuItem,
+  NoDisplayError,
+  type OpenDialog,
+  type SaveDialog,
+  type SchemeHooks,
+  type Shell,
+  type ShellCapabilities,
+  type ShellClipboard,
+  type ShellEvents,
+  type ShellFacts,
+  type ShellTray,
+  type ShellView,
+  type ShellWindow,
+  type TrayOptions,
+  type ViewOptions,
+  type WindowOptions,
 } from '../types';
 import type { PageHost } from './contents';
 import { dressWindow } from './dress_window';
@@ -130,7 +131,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   async whenReady(): Promise<void> {
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-    if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) throw new Error(NO_DISPLAY);
+    if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) throw new NoDisplayError(NO_DISPLAY);
     // Started from its desktop, macOS names no language, and tools would write file names as question marks.
     if (process.platform === 'darwin') process.env.LANG ??= systemLanguage();
   }
@@ -270,7 +271,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     options: WindowOptions,
   ): Promise<DevToolsSession> {
     this.browser ??= this.startBrowser(address, options);
-    const { page, frame } = await this.browser;
+    const { page, frame } = await this.browser.catch((error) => {
+      this.browser = undefined;
+      throw error;
+    });
     void frame.then((system) => {
       window.appear(system);
       if (this.startsHidden) window.minimize();
@@ -342,6 +346,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     );
     // While the browser starts, there is time for what the page will need.
     void this.socket.open();
+    // Of a browser that has crashed.
+    this.desktop?.close();
     this.desktop = await openDesktop();
     if (this.desktop) this.clipboard = this.desktop.clipboard;
     const frame = this.desktop?.takeWindow(browser.pid, options) ?? page.then((one) => new PlainWindow(one));
@@ -361,7 +367,7 @@ async function openDesktop(): Promise<X11Desktop | null> {
   if (process.platform !== 'linux' || !process.env.DISPLAY) return null;
   const { openX11Desktop } = await import('../system/x11_desktop');
   return openX11Desktop().catch(() => {
-    throw new Error(NO_DISPLAY);
+    throw new NoDisplayError(NO_DISPLAY);
   });
 }
 

@@ -9,6 +9,7 @@ export interface X11Desktop {
   clipboard: ShellClipboard;
   /** Waits for the first window of a process, and takes its frame away unless it is to stay. */
   takeWindow(pid: number, options: { frame: boolean }): Promise<SystemWindow>;
+  close(): void;
 }
 
 export async function openX11Desktop(): Promise<X11Desktop> {
@@ -16,5 +17,6 @@ export async function openX11Desktop(): Promise<X11Desktop> {
   return {
     clipboard: new X11Clipboard(display),
     takeWindow: (pid, { frame }) => X11Window.find(display, pid, { frameless: !frame }),
+    close: () => display.client.terminate(),
   };
 }

@@ -9,6 +9,7 @@ import { useTerminalThemeStore } from '../stores/terminal_theme';
 import { showErrorToast } from '../widgets/toasts';
 import { useStartupPage } from './use_startup_page';
 import { useVersionCheck } from './use_version_check';
+import { takeOverWorkspace } from './workspace';
 
 /**
  * Brings the page from nothing to the working layout: settings first, since they decide on lock, look and
@@ -26,6 +27,7 @@ export function useStartup() {
   const failed = ref(false);
   const started = ref(false);
   const locked = ref(false);
+  const hasCrashed = ref(false);
   const startupPage = useStartupPage(signal);
   const versions = useVersionCheck(signal);
 
@@ -66,6 +68,7 @@ export function useStartup() {
       repairTheme(),
     ]);
     if (signal.aborted) return;
+    hasCrashed.value = await takeOverWorkspace();
     if (!hasTerminalTheme) showErrorToast(t('terminalTheme.loadFailedStartup'));
     started.value = true;
     startupPage.open();
@@ -98,5 +101,5 @@ export function useStartup() {
     return failed.value ? 'failed' : 'loading';
   });
   const { currentVersion, newestCreatedAt } = versions;
-  return { state, start, unlock, currentVersion, newestCreatedAt };
+  return { state, start, unlock, hasCrashed, currentVersion, newestCreatedAt };
 }

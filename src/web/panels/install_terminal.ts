@@ -38,6 +38,7 @@ export class PanelInstallTerminal {
       write: (text: string, taken?: () => void) => this.receive(text, taken),
       say: (lines: string) => this.receive(lines),
       leave() {},
+      replay() {},
       open: () => this.terminal.resizeTerminal(),
       retryLine: () => '',
     };
@@ -58,7 +59,7 @@ export class PanelInstallTerminal {
     if (status === sshStatus.CONNECTED && !this.connected) {
       this.connected = true;
       setTimeout(() => void this.link.input(this.command), GREETING_MS);
-    } else if (status > sshStatus.CONNECTED) this.end();
+    } else if (status > sshStatus.CONNECTED && status !== sshStatus.SILENT) this.end();
   }
 
   private receive(text: string, taken?: () => void): void {

@@ -68,15 +68,22 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
   }
 
   /** Comes with every piece of output, and mostly says nothing new. */
-  function setPaneStatus(tabId: string, paneId: string, status: number): void {
-    const layout = layouts.get(tabId);
-    if (!layout || findPane(layout.root, paneId)?.leaf.status === status) return;
+  function setPaneStatus(tabId: string, paneId: string, status: number, sessionId = ''): void {
+    const known = leafOf(tabId, paneId);
+    if (!known || (known.status === status && known.sessionId === sessionId)) return;
     change(tabId, ({ root }) => {
       const leaf = findPane(root, paneId)?.leaf;
-      if (leaf) leaf.status = status;
-      return leaf !== undefined;
+      return leaf !== undefined && Object.assign(leaf, { status, sessionId }) === leaf;
     });
   }
+
+  function leafOf(tabId: string, paneId: string): PaneLeaf | undefined {
+    const layout = layouts.get(tabId);
+    return layout && findPane(layout.root, paneId)?.leaf;
+  }
+
+  /** Of the terminal that stands or stood in the pane; empty when there has been none. */
+  const getPaneSession = (tabId: string, paneId: string) => leafOf(tabId, paneId)?.sessionId ?? '';
 
   /** 2 as soon as one pane has failed, 1 when all are connected, otherwise 0. */
   function getTabStatus(tabId: string): 0 | 1 | 2 {
@@ -229,7 +236,16 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     return layout ? adjacentPane(layout, paneId, side) : '';
   }
 
+  const readAll = () => [...layouts];
+
+  function restoreAll(entries: ReturnType<typeof readAll>): void {
+    for (const [tabId, layout] of entries) layouts.set(tabId, layout);
+  }
+
   return {
+    readAll,
+    restoreAll,
+    getPaneSession,
     ensureLayout,
     getLayout,
     removeLayout,

@@ -1,4 +1,6 @@
 export default {
+  crashed: '窗口意外关闭，已重新打开',
+  crashedDetail: '终端里的命令没有中断。这里显示的是它们最近的输出。',
   navigation: '主导航',
   foldPane: '隐藏侧边栏',
   unfoldPane: '显示侧边栏',

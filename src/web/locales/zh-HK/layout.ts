@@ -1,4 +1,6 @@
 export default {
+  crashed: '視窗意外關閉，已重新開啟',
+  crashedDetail: '終端裡的命令沒有中斷。這裡顯示的是它們最近的輸出。',
   navigation: '主導覽',
   foldPane: '隱藏側邊欄',
   unfoldPane: '顯示側邊欄',

@@ -9,6 +9,8 @@ export interface PaneLeaf {
   /** The share of the room, beside the weights of the siblings. */
   weight: number;
   status: number;
+  /** Of the terminal in it; a later page takes that over. */
+  sessionId?: string;
 }
 
 /** Panes side by side ("row") or stacked ("column"); always two at least. */

@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue';
 import type { LocalTerminalEvent, LocalTerminalState } from '../../../types/local_terminal';
 import type { ServiceResult } from '../../../types/service_result';
 import { codeOf } from '../../failure';
-import type { TerminalSize } from '../session/transport';
+import type { LastOutput, TerminalSize } from '../session/transport';
 import { inputPackets } from './input_packets';
 
 /** What the service takes as a number of rows or columns. */
@@ -62,8 +62,11 @@ export class LocalTerminalSessionClient {
   private destroyed = false;
   private readonly unsubscribe = window.local_terminal_callbacks.on((event) => this.receive(event));
 
-  /** `draw` is done when the terminal has taken the text. */
-  constructor(private readonly draw: (text: string) => Promise<void>) {}
+  constructor(
+    /** Done when the terminal has taken the text. */
+    private readonly draw: (text: string) => Promise<void>,
+    private readonly replay: (output: LastOutput) => void = () => {},
+  ) {}
 
   get id(): string {
     return this.run?.sessionId ?? '';
@@ -89,14 +92,7 @@ export class LocalTerminalSessionClient {
     if (this.destroyed || this.active || this.state.stopping) return;
     const requestId = crypto.randomUUID();
     const [rows, cols] = [clampCells(size.rows), clampCells(size.cols)];
-    const run: Run = {
-      requestId,
-      sessionId: '',
-      size: sizeText(rows, cols),
-      discardOutput: false,
-      drawn: Promise.resolve(),
-      ended: false,
-    };
+    const run = newRun({ requestId, size: sizeText(rows, cols) });
     this.run = run;
     Object.assign(this.state, initialState('opening'));
     const params = { requestId, profileId, workingDirectory, rows, cols };
@@ -113,6 +109,19 @@ export class LocalTerminalSessionClient {
     const error = codeOf(answer);
     const status = error === 'LOCAL_OPERATION_CANCELED' ? 'stopped' : 'error';
     Object.assign(this.state, { status, error, closeFailed: false });
+  }
+
+  /** Takes over a shell that an earlier page has left; false when it is gone for good. */
+  async resume(sessionId: string): Promise<boolean> {
+    const run = newRun({ sessionId });
+    this.run = run;
+    Object.assign(this.state, initialState('opening'));
+    const { ok } = await window.localTerminal.resume(sessionId);
+    if (!ok && run === this.run) {
+      this.run = undefined;
+      Object.assign(this.state, initialState('idle'));
+    }
+    return ok;
   }
 
   /** True when the shell took all of the text. */
@@ -178,7 +187,10 @@ export class LocalTerminalSessionClient {
     this.destroyed = true;
     const { run } = this;
     this.run = undefined;
-    return !run || run.ended || (await this.close(run, false)).ok;
+    if (!run) return true;
+    const isOver = run.ended;
+    const { ok } = await this.close({ ...run, discardOutput: true }, false);
+    return isOver || ok;
   }
 
   private close(
@@ -191,10 +203,11 @@ export class LocalTerminalSessionClient {
 
   private receive(event: LocalTerminalEvent): void {
     const { run, state } = this;
-    if (!run || run.ended || event.requestId !== run.requestId) return;
+    if (!run || run.ended || (event.requestId !== run.requestId && event.sessionId !== run.sessionId)) return;
     // The start's answer may come later.
     run.sessionId = event.sessionId;
-    if (event.type === 'data') this.receiveOutput(run, event);
+    if (event.type === 'replay') this.replay(event);
+    else if (event.type === 'data') this.receiveOutput(run, event);
     else if (event.type === 'status') state.status = event.state;
     // The folder is told at the prompt, and taken back while a program runs.
     else if (event.type === 'cwd') Object.assign(state, { cwd: event.cwd, busy: event.cwd === null });
@@ -244,6 +257,16 @@ export class LocalTerminalSessionClient {
     return failure === undefined;
   }
 }
+
+const newRun = (known: Partial<Run>): Run => ({
+  requestId: '',
+  sessionId: '',
+  size: '',
+  discardOutput: false,
+  drawn: Promise.resolve(),
+  ended: false,
+  ...known,
+});
 
 const sizeText = (rows: number, cols: number) => `${rows}x${cols}`;
 const clampCells = (cells: number) => Math.min(MAX_CELLS, Math.max(1, cells));

@@ -1,6 +1,8 @@
-import { computed, onUnmounted, ref, shallowReactive } from 'vue';
+import { storeToRefs } from 'pinia';
+import { computed, onUnmounted } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../../types/local_terminal';
 import { t } from '../../locales';
+import { type TabFiles, useLocalWorkspaceStore } from '../../stores/local_workspace';
 import { nextInFront } from '../../stores/next_in_front';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { SplitDirection } from '../../stores/panes/pane_tree';
@@ -9,33 +11,10 @@ import type { TabView } from '../tabs/tab_view';
 import { requestLocalWorkspaceClose } from './close_workspace';
 import { profileLabel } from './use_local_profiles';
 
-/** What a pane was opened with. */
-interface LocalPane {
-  profile: LocalTerminalProfileEntry;
-  workingDirectory: string | null;
-}
-
 /** What a pane's component offers. */
 interface PaneView {
   directory(): string | null;
   changeDirectory(path: string): Promise<string | undefined>;
-}
-
-/** The files of a tab. */
-export interface TabFiles {
-  /** The tab shows nothing else. */
-  alone: boolean;
-  /** Where they begin, in place of the folder that was open last. */
-  initialPath?: string | undefined;
-  open: boolean;
-  /** There is no room for the terminals beside them. */
-  covering: boolean;
-}
-
-interface LocalTab {
-  id: string;
-  name: string;
-  files: TabFiles;
 }
 
 const CLOSED_FILES: TabFiles = { alone: false, open: false, covering: false };
@@ -43,9 +22,7 @@ const CLOSED_FILES: TabFiles = { alone: false, open: false, covering: false };
 /** The tabs of this machine, with files or with terminals, and what runs in their panes. */
 export function useLocalTabs() {
   const layouts = usePaneLayoutTree();
-  const tabs = ref<LocalTab[]>([]);
-  const activeTabId = ref('');
-  const panes = shallowReactive<Partial<Record<string, LocalPane>>>({});
+  const { tabs, activeTabId, panes } = storeToRefs(useLocalWorkspaceStore());
   const views = new Map<string, PaneView>();
 
   const tabViews = computed(() =>
@@ -67,7 +44,7 @@ export function useLocalTabs() {
 
   function open(profile: LocalTerminalProfileEntry, workingDirectory: string | null = null): void {
     const id = crypto.randomUUID();
-    panes[layouts.ensureLayout(id).focusedPaneId] = { profile, workingDirectory };
+    panes.value[layouts.ensureLayout(id).focusedPaneId] = { profile, workingDirectory };
     add(id, profileLabel(profile));
   }
 
@@ -86,7 +63,10 @@ export function useLocalTabs() {
     if (!added) return;
     // A folder inside a distribution means nothing to this machine.
     const directory = profile.shell === 'wsl' ? null : views.get(paneId)?.directory();
-    panes[added] = { profile, workingDirectory: directory ?? panes[paneId]?.workingDirectory ?? null };
+    panes.value[added] = {
+      profile,
+      workingDirectory: directory ?? panes.value[paneId]?.workingDirectory ?? null,
+    };
   }
 
   function rename(tabId: string, name: string): void {
@@ -97,12 +77,12 @@ export function useLocalTabs() {
   /** A tab with several panes can't speak for one of them. */
   function nameOf(tabId: string, paneId: string): string {
     const tab = layouts.listPaneIds(tabId).length === 1 && findTab(tabId);
-    return (tab ? tab.name : panes[paneId]?.profile.name) ?? '';
+    return (tab ? tab.name : panes.value[paneId]?.profile.name) ?? '';
   }
 
   async function close(tabIds: string[]): Promise<void> {
     if (!(await requestLocalWorkspaceClose({ tabIds }))) return;
-    for (const paneId of tabIds.flatMap(layouts.listPaneIds)) delete panes[paneId];
+    for (const paneId of tabIds.flatMap(layouts.listPaneIds)) delete panes.value[paneId];
     drop(tabIds);
   }
 
@@ -115,13 +95,13 @@ export function useLocalTabs() {
   async function closePane(tabId: string, paneId: string): Promise<void> {
     if (layouts.listPaneIds(tabId).length < 2) await close([tabId]);
     else if ((await requestLocalWorkspaceClose({ paneId })) && layouts.removePane(tabId, paneId)) {
-      delete panes[paneId];
+      delete panes.value[paneId];
     }
   }
 
   /** Turns a pane into a tab of its own. */
   function detach(tabId: string, paneId: string): void {
-    const pane = panes[paneId];
+    const pane = panes.value[paneId];
     const leaf = pane && layouts.detachLeaf(tabId, paneId);
     if (!leaf) return;
     const id = crypto.randomUUID();

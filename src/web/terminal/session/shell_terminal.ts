@@ -17,7 +17,7 @@ import { freshStart } from './fresh_start';
 import { OutputFeed } from './output_feed';
 import { mayBeTyped } from './paste_question';
 import { TerminalInput } from './terminal_input';
-import type { TerminalTransport } from './transport';
+import type { LastOutput, TerminalTransport } from './transport';
 import { joinWrappedWords } from './wrapped_words';
 
 /** A dragged border asks for many sizes; the one that stays counts. */
@@ -90,6 +90,21 @@ export class ShellTerminal {
     const newLine = buffer.normal.cursorX > 0 ? '\r\n' : '';
     const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : newLine;
     this.writeTerminal(`\x1b[!p\x1b[?1000l${place}${lines}`);
+  }
+
+  /** What the emulator answers to it was answered long ago, and would be typed into the shell. */
+  replay({ data, rows, cols }: LastOutput): void {
+    if (this.destroyed) return;
+    this.input.ignoresAnswers = true;
+    this.emulator.resize(cols, rows);
+    this.emulator.write(data, () => {
+      this.input.ignoresAnswers = false;
+      this.input.see(() => this.textBeforeCursor());
+      // A program with a screen of its own draws it anew when that changes its size.
+      if (this.emulator.buffer.active.type === 'alternate')
+        void this.transport.resize({ rows: rows - 1, cols, width: 0, height: 0 });
+      this.resizeTerminal();
+    });
   }
 
   /** The session takes a size now, and soon keys. */

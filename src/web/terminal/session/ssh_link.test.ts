@@ -48,6 +48,7 @@ beforeEach(() => {
       say: (lines) => (screen += lines),
       leave: () => (screen = ''),
       open() {},
+      replay: () => {},
       retryLine: () => 'retry\r\n',
     },
     params,

@@ -7,13 +7,15 @@ import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 import { showErrorToast } from '../../widgets/toasts';
 import { isAuthFailurePayload } from './auth_failure';
-import type { TerminalSize, TerminalTransport } from './transport';
+import type { LastOutput, TerminalSize, TerminalTransport } from './transport';
 
 /** What the link needs of its terminal. */
 export interface LinkScreen {
   write(text: string, taken?: () => void): void;
   /** Writes whole lines that are not the session's, which has lost the terminal. */
   say(lines: string): void;
+  /** Draws what the session has shown to an earlier page. */
+  replay(output: LastOutput): void;
   /** Makes way for another session, below what this one has left to read. */
   leave(): void;
   /** The session takes a size and keys. */
@@ -99,6 +101,22 @@ export class SshLink implements TerminalTransport {
     return true;
   }
 
+  /** Takes over a session that an earlier page has left; false when it is gone for good. */
+  async resume(id: string): Promise<boolean> {
+    this.attempt += 1;
+    const { attempt } = this;
+    this.id = id;
+    this.setConnecting(true);
+    this.stopListening = window.ssh_callbacks.on((event) => this.receive(event));
+    const { ok } = await window.ssh.resume(id);
+    if (attempt !== this.attempt) return true;
+    this.setConnecting(false);
+    if (ok) return true;
+    this.id = '';
+    this.stopListening();
+    return false;
+  }
+
   async reconnect(): Promise<void> {
     const store = useTerminalStore();
     const server = store.serverList.find(({ key }) => key === this.serverKey);
@@ -160,6 +178,7 @@ export class SshLink implements TerminalTransport {
     } else if (event.termId === this.id) {
       if (event.type === 'data') this.receiveOutput(event.message);
       else if (event.type === 'status') this.receiveStatus(event);
+      else if (event.type === 'replay') this.screen.replay({ ...event, data: event.message });
       else this.receiveTrace(event.message);
     }
   }

@@ -33,6 +33,8 @@ export class TerminalInput {
   private typedAt = Number.NEGATIVE_INFINITY;
   /** When a paste has failed whose place in the line is empty now, or a question has come in place of a shell. */
   private gapSince: number | undefined;
+  /** The emulator draws what a program has asked long ago. */
+  ignoresAnswers = false;
   private readonly gate: PasteGate;
   /** What is to be pasted, unless it is the clipboard's text. */
   private given: string | undefined;
@@ -52,7 +54,7 @@ export class TerminalInput {
   /** Takes everything that the emulator sends: keys, and answers to a program's queries. */
   type(text: string): void {
     if (text.startsWith(ESCAPE) && ANSWER.test(text.slice(1))) {
-      this.post(text);
+      if (!this.ignoresAnswers) this.post(text);
       return;
     }
     const now = performance.now();

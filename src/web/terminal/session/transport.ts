@@ -16,6 +16,13 @@ export interface TerminalTransport {
   disconnect(): Promise<unknown>;
 }
 
+/** What a terminal that outlived its page has shown last, at that size. */
+export interface LastOutput {
+  data: string;
+  rows: number;
+  cols: number;
+}
+
 export interface TerminalSize {
   rows: number;
   cols: number;

@@ -1,0 +1,20 @@
+/** In the page's own words, and in memory alone: it holds logins. */
+let state: string | null = null;
+let hasCrashed = false;
+
+/** Whatever becomes of the page, the next one begins with what this one had open. */
+export function keepWorkspace(text: string): void {
+  state = text;
+}
+
+/** The page, or the browser with it, has ended by itself. */
+export function noteCrash(): void {
+  hasCrashed = true;
+}
+
+/** For a page that has just begun, which tells of a crash once. Without a page before it there is no state. */
+export function takeOverWorkspace(): { state: string | null; hasCrashed: boolean } {
+  const left = { state, hasCrashed };
+  hasCrashed = false;
+  return left;
+}
