@@ -4,11 +4,11 @@ import { isPlainRecord } from '../../../../rules/records';
 import { changedSince, findingsOf, showFile } from '../findings';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
+import { VALIDATORS } from './config_checks';
 import { refuseRedacted, replaceFile } from './file_write';
 import {
   buildAtomicFileWriteCommand,
   SSH_FILE_WRITE_MAX_BYTES,
-  VALIDATORS,
   validateCanonicalPath,
 } from './file_write_script';
 import { serverTool } from './server_tool';

@@ -154,6 +154,27 @@ test('a file that nobody may write into is replaced by one with its label, or st
   expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual([NEW, 0o440]);
 });
 
+test('a file that a program reads with its settings is checked unasked, and one that was refused before can be mended', async () => {
+  const path = server.make('included.conf', OLD);
+  const mends = [
+    server.replaceCommand('find', `case "$*" in *sshd_config*) echo '${server.path('*.conf')}' ;; esac`),
+    server.replaceCommand('sshd', `! grep -n mistake '${path}'`),
+  ];
+  const write = async (before: string, content: string) =>
+    server.call(fileWriteAtomicTool, { path, expectedSha256: sha256(before), content });
+  expect(await write(OLD, 'mistake\n')).toMatchObject({
+    error: '配置验证失败，文件已自动回滚：1:mistake',
+    data: { validator: 'sshd', status: 'rolled_back' },
+  });
+  server.make('included.conf', 'mistake\nmistake\n');
+  expect(await write('mistake\nmistake\n', 'right\nmistake\n')).toMatchObject({
+    ok: true,
+    data: { validationOutput: '2:mistake', warning: expect.stringContaining('新内容已保留') },
+  });
+  expect(readFileSync(path, 'utf8')).toBe('right\nmistake\n');
+  for (const mend of mends) mend();
+});
+
 test('a write of which nobody hears any more comes to its end, and is unknown until somebody looks', async () => {
   const path = server.make('cut.conf', OLD);
   const endConnection = `pid=$$

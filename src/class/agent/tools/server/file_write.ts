@@ -8,12 +8,12 @@ import { machineOf } from '../../resources/saved_connections';
 import { showFile } from '../findings';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
+import { VALIDATORS } from './config_checks';
 import {
   buildAtomicFileWriteCommand,
   parseAtomicWriteOutput,
   SECRET_REFUSAL,
   SSH_FILE_WRITE_MAX_BYTES,
-  VALIDATORS,
 } from './file_write_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
 import { readShownText } from './whole_file';
@@ -35,7 +35,8 @@ export const fileWriteAtomicTool = serverTool({
         validator: {
           type: 'string',
           enum: VALIDATORS,
-          description: '写入后执行的固定验证器，默认 none',
+          description:
+            'nginx、Apache、sshd、sudoers 和 fstab 的配置文件总会自动检查；此参数只用于路径无法识别的配置文件',
         },
       },
       ['path', 'expectedSha256', 'content'],
@@ -95,7 +96,8 @@ export async function replaceFile(
     const data = { changeId, path: change.path, ...result };
     if (result.status === 'applied') {
       store.markApplied(record, originalSha256);
-      return { ok: true, data: { ...data, backupPath: change.backupPath } };
+      const warning = result.validationCode !== 0 && { warning: STILL_REFUSED };
+      return { ok: true, data: { ...data, backupPath: change.backupPath, ...warning } };
     }
     const isRolledBack = result.status === 'rolled_back';
     const reason = isRolledBack ? '配置验证失败，文件已自动回滚' : '配置验证失败且自动回滚失败';
@@ -107,6 +109,8 @@ export async function replaceFile(
     return unknown(messageOf(error), { status: 'unknown' });
   }
 }
+
+const STILL_REFUSED = '配置检查在修改前后都未通过，新内容已保留；请继续修正，此时重启服务会使其停止';
 
 /** Undefined when the script has ended before it had anything to tell. */
 function readResult({ stdout }: AgentCommandResult) {

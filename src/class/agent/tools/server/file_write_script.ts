@@ -8,34 +8,19 @@ import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
 import { redactAgentText } from '../../policy/redaction';
 import { validateFilePath } from './arguments';
+import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, fromBase64, REAL_PATH, TAKE_PLACE } from './server_file';
-import { fieldsOf, filtered, giveUp, requireCommands } from './server_script';
+import { fieldsOf, giveUp, requireCommands } from './server_script';
 
 export const SSH_FILE_WRITE_MAX_BYTES = 65_536;
 /** With the longest path there is still room for the names beside it. */
 const MAX_PATH_CHARS = 900;
 const MAX_BACKUP_PATH_CHARS = 1024;
-const MAX_VALIDATOR_OUTPUT_BYTES = 12_000;
-
-export const VALIDATORS = ['none', 'nginx', 'apache', 'sshd'] as const;
 
 export const SECRET_REFUSAL = '写入内容包含敏感信息，当前版本必须通过后续 Secret Reference 机制处理';
 
 export const validateCanonicalPath = (value: unknown, label?: string) =>
   validateFilePath(value, label, MAX_PATH_CHARS);
-
-export function validatorScript(validator: (typeof VALIDATORS)[number]): string {
-  const checks = {
-    none: 'true',
-    nginx: 'nginx -t',
-    apache: `if command -v apachectl >/dev/null; then apachectl configtest
-elif command -v apache2ctl >/dev/null; then apache2ctl configtest
-else ${giveUp(127, 'apachectl 不存在')}; fi`,
-    // Under its mere name it refuses to run.
-    sshd: '"$(command -v sshd || echo sshd)" -t',
-  };
-  return checks[validator];
-}
 
 export function buildAtomicFileWriteCommand(
   path: unknown,
@@ -61,9 +46,10 @@ export function buildAtomicFileWriteCommand(
     command: [
       aboutChange(target, backupPath, original, applied),
       `content=${bytes.toString('base64')}`,
+      `named=${check}`,
       WRITE_BESIDE,
       WRITE,
-      checked(validatorScript(check)),
+      CHECKED,
     ].join('\n'),
   };
 }
@@ -96,11 +82,11 @@ export const copyPathOf = (path: string, backupPath: string) => besides(path, ba
 
 /**
  * What the scripts know of a change. Beside the file lie what it was, and for a moment what it will be: `$copy` is what is
- * being copied into it. Accounts of people often lack the folders of programs for administrators.
+ * being copied into it.
  */
 function aboutChange(path: string, backupPath: string, original: string, applied: string): string {
   return `${aboutPath(path)}
-PATH=$PATH:/usr/local/sbin:/usr/sbin:/sbin
+${WITH_ADMIN_COMMANDS}
 backup=${shellWord(backupPath)}
 temp=${shellWord(besides(path, backupPath, 'temp'))}
 copy=${shellWord(copyPathOf(path, backupPath))}
@@ -143,7 +129,12 @@ umask 077
 dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, '无法在同目录创建备份')}
 [ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
 printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, '写入内容解码失败')}
-[ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}`;
+[ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}
+${CONFIG_CHECKS}
+checker=$(reader_of "$path")
+refused=
+if [ "$checker" ]; then check "$checker" >/dev/null || refused=before
+else checker=$named; fi`;
 
 const WRITE = `[ ! -L "$path" ] && [ "$(place "$path")" = "$old" ] || ${giveUp(75, '写入前原文件发生变化')}
 [ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '写入前原文件内容发生变化')}
@@ -155,20 +146,18 @@ code=$?
 written=whole
 trap 'exit 130' INT TERM`;
 
-/** What says no is heard to its end: only then is its exit code its verdict. */
-const checked = (validator: string) => `output=写入后摘要校验失败
+/** Settings that were refused before, too, may need more than one change until they are right. */
+const CHECKED = `output=写入后摘要校验失败
 code=74
 if [ "$(digest <"$path")" = "$applied" ]; then
-output=$(
-${filtered(`exec 2>&1\n${validator}`, `head -c ${MAX_VALIDATOR_OUTPUT_BYTES}; cat >/dev/null`)}
-)
+output=$(check "$checker")
 code=$?
-fi
-if [ $code = 0 ]; then status=applied; end=0
+else refused=; fi
+if [ $code = 0 ] || [ "$refused" ]; then status=applied; end=0
 elif put_back; then status=rolled_back; end=78
 else status=rollback_failed; end=79; fi
 trap - EXIT
-printf 'status=%s\\noriginal_sha256=%s\\napplied_sha256=%s\\n' $status "$original" "$applied"
+printf 'status=%s\\noriginal_sha256=%s\\napplied_sha256=%s\\nvalidator=%s\\n' $status "$original" "$applied" "$checker"
 printf 'validation_code=%s\\nvalidation_output_base64=%s\\n' $code "$(printf %s "$output" | base64 | tr -d '\\n')"
 exit $end`;
 
@@ -185,7 +174,9 @@ export function parseAtomicWriteOutput(stdout: string) {
     throw new Refusal('远程验证状态不合法');
   const output = fromBase64(fields.validation_output_base64 ?? '');
   if (!output) throw new Refusal('远程验证输出不合法');
-  return { status, originalSha256, appliedSha256, validationCode, validationOutput: output.toString() };
+  const validator = fields.validator ?? 'none';
+  const validationOutput = output.toString();
+  return { status, originalSha256, appliedSha256, validator, validationCode, validationOutput };
 }
 
 /** Who changes the file later than that after the beginning of a copy is somebody else. */

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
 import { buildServiceActionCommand, parseServiceActionOutput, serviceActionTool } from './service_action';
@@ -40,6 +41,20 @@ esac`,
     ok: false,
     error: 'systemd 动作输出被截断，服务状态未知',
   });
+});
+
+test('a service that would refuse its settings is left alone', async () => {
+  const mends = [
+    server.replaceCommand('systemctl', `echo "$1" >>'${server.path('asked')}'`),
+    server.replaceCommand('nginx', 'echo "unknown directive" >&2; exit 1'),
+  ];
+  for (const action of ['restart', 'reload'])
+    expect(await server.call(serviceActionTool, { service: 'nginx.service', action })).toMatchObject({
+      ok: false,
+      error: '配置检查未通过，服务保持原状：\nunknown directive\n',
+    });
+  expect(readFileSync(server.path('asked'), 'utf8')).toBe('show\nshow\n');
+  for (const mend of mends) mend();
 });
 
 test('a server without systemd says so', async () => {

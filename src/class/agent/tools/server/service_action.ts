@@ -1,6 +1,7 @@
 import { Refusal } from '../../../../common/errors';
 import { shellWord } from '../../../server/shell_word';
 import { schemaOf } from '../schema';
+import { CONFIG_CHECKS, programOf, WITH_ADMIN_COMMANDS } from './config_checks';
 import { fieldsOf } from './server_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
 import { NO_SYSTEMD, requireSystemd, serviceName } from './services';
@@ -18,7 +19,7 @@ export const serviceActionTool = serverTool({
   definition: {
     name: 'ssh_service_action',
     description:
-      '对经过校验的 systemd unit 执行 reload 或 restart，并返回动作前后的 active 状态。操作需要精确参数审批。',
+      '对 systemd 服务执行 reload 或 restart，返回动作前后的 active 状态。nginx、Apache 和 sshd 会先检查配置，未通过则不执行。',
     parameters: schemaOf(
       {
         service: { type: 'string', description: 'systemd unit 名称，例如 nginx.service' },
@@ -38,8 +39,8 @@ export const serviceActionTool = serverTool({
     const limits = { timeoutMs: 30_000, maxOutputChars: 65_536, runsToEnd: true };
     const execution = await executeAgentCommand(context, command, limits);
     if (execution.truncated) return { ok: false, error: 'systemd 动作输出被截断，服务状态未知' };
-    if (execution.exitCode === NO_SYSTEMD)
-      return { ok: false, data: { ...asked, execution }, error: complaintOf(execution) };
+    const isNotBegun = execution.exitCode === NO_SYSTEMD || execution.stderr.startsWith(REFUSED);
+    if (isNotBegun) return { ok: false, data: { ...asked, execution }, error: complaintOf(execution) };
 
     const result = parseServiceActionOutput(execution.stdout);
     const data = { ...asked, ...result, execution };
@@ -51,6 +52,18 @@ export const serviceActionTool = serverTool({
   },
 });
 
+const REFUSED = '配置检查未通过，服务保持原状：';
+
+/** A program that won't start with its settings goes on with the old ones. */
+function checkFirst(service: string): string {
+  const program = programOf(service);
+  if (!program) return '';
+  return `${WITH_ADMIN_COMMANDS}
+${CONFIG_CHECKS}
+said=$(check ${program}) || { printf '%s\\n%s\\n' '${REFUSED}' "$said" >&2; exit 78; }
+`;
+}
+
 export function buildServiceActionCommand(unit: unknown, asked: unknown) {
   const service = serviceName(unit);
   const action = SERVICE_ACTIONS.find((one) => one === asked);
@@ -58,7 +71,7 @@ export function buildServiceActionCommand(unit: unknown, asked: unknown) {
   if (WHOLE_STATE.test(service)) throw new Refusal('此 systemd 单元会影响整台主机，不能由服务工具操作');
   const command = `${requireSystemd}
 unit=${shellWord(service)}
-before=$(systemctl is-active -- "$unit" 2>&1)
+${checkFirst(service)}before=$(systemctl is-active -- "$unit" 2>&1)
 systemctl ${action} -- "$unit"
 action_code=$?
 after=$(systemctl is-active -- "$unit" 2>&1)

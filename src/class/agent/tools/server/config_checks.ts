@@ -1,0 +1,95 @@
+/**
+ * Programs that can say whether they would start with their settings. Nobody gets into a server any more whose `sshd` has
+ * refused to, so whoever changes a file of theirs or restarts them asks them first.
+ */
+import { shellWord } from '../../../server/shell_word';
+import { filtered, giveUp } from './server_script';
+
+interface CheckedProgram {
+  /** Where its settings lie, as patterns of the shell. */
+  places: string;
+  services: RegExp;
+  check: string;
+}
+
+/** Under its mere name `sshd` refuses to run, and without its folder, which a server that is at rest lacks. */
+const CHECK_SSHD = `[ -d /run/sshd ] || mkdir -m 755 /run/sshd
+"$(command -v sshd || echo sshd)" -t`;
+
+const CHECK_APACHE = `if command -v apachectl >/dev/null; then apachectl configtest
+elif command -v apache2ctl >/dev/null; then apache2ctl configtest
+else ${giveUp(127, 'apachectl 不存在')}; fi`;
+
+const PROGRAMS = {
+  nginx: {
+    places: '/etc/nginx /usr/local/nginx/conf /usr/local/openresty/nginx/conf /opt/nginx/conf',
+    services: /^(nginx|openresty)$/,
+    check: '"$(command -v nginx || command -v openresty || echo nginx)" -t',
+  },
+  apache: {
+    places: '/etc/apache2 /etc/httpd /usr/local/apache2/conf',
+    services: /^(apache2|httpd)(@.+)?$/,
+    check: CHECK_APACHE,
+  },
+  sshd: {
+    places: '/etc/ssh/sshd_config /etc/ssh/sshd_config.d',
+    services: /^sshd?(@.*)?$/,
+    check: CHECK_SSHD,
+  },
+  sudoers: { places: '/etc/sudoers /etc/sudoers.d', services: /^$/, check: 'visudo -c' },
+  fstab: { places: '/etc/fstab', services: /^$/, check: 'findmnt --verify' },
+} satisfies Record<string, CheckedProgram>;
+
+/** Those that a model can name for a file that no program is known to read. */
+export const VALIDATORS = ['none', 'nginx', 'apache', 'sshd'] as const;
+
+const MAX_OUTPUT_BYTES = 12_000;
+
+/** Accounts of people often lack the folders of programs for administrators. */
+export const WITH_ADMIN_COMMANDS = 'PATH=$PATH:/usr/local/sbin:/usr/sbin:/sbin';
+
+/** What says no is heard to its end: only then is its exit code its verdict. */
+const checkOf = (name: string, { check }: CheckedProgram) =>
+  `${name}) ${filtered(`exec 2>&1\n${check}`, `head -c ${MAX_OUTPUT_BYTES}; cat >/dev/null`)} ;;`;
+
+/** What an included file is called in the settings: with any of the words for it, and perhaps in quotes. */
+const INCLUDED = String.raw`s/^[[:space:]]*[@#]\{0,1\}[Ii]nclude[A-Za-z]*[[:space:]]\{1,\}["']\{0,1\}\(\/[^"';]*\).*/\1/p`;
+
+/**
+ * Two functions. `check` asks the program $1. `reader_of` prints which of them reads the file $1, also where its settings
+ * include that from elsewhere or have a link to it.
+ */
+export const CONFIG_CHECKS = `check() (
+case $1 in
+${Object.entries(PROGRAMS)
+  .map(([name, program]) => checkOf(name, program))
+  .join('\n')}
+esac
+)
+settings() {
+printf '%s\\n' "$@"
+for place in "$@"; do
+[ -e "$place" ] || continue
+find -L "$place" -type f
+find -L "$place" -type f -exec sed -n "$included" {} +
+done 2>/dev/null
+}
+reader_of() (
+included=${shellWord(INCLUDED)}
+while read -r name places; do
+settings $places | { while read -r known; do
+case $1 in $known | $known/*) exit 1 ;; esac
+[ "$known" -ef "$1" ] && exit 1
+done; exit 0; } || { echo "$name"; break; }
+done <<'END'
+${Object.entries(PROGRAMS)
+  .map(([name, { places }]) => `${name} ${places}`)
+  .join('\n')}
+END
+)`;
+
+/** The program that a service runs, if it is one of these. */
+export function programOf(service: string): string | undefined {
+  const name = service.replace(/\.(service|socket)$/, '');
+  return Object.entries(PROGRAMS).find(([, { services }]) => services.test(name))?.[0];
+}
