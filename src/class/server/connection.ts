@@ -35,6 +35,8 @@ export class FileClient {
   private readonly thread = fileThread();
   private readonly id: number;
   private onFilesClosed = () => {};
+  /** Is there while the server's disk stores a file: until then it answers nothing that was asked later. */
+  storing: Promise<unknown> | undefined;
 
   constructor(start: ThreadClientStart, events: ClientEvents) {
     this.id = this.thread.connect(start, (event) => {
@@ -49,7 +51,16 @@ export class FileClient {
   }
 
   call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {
-    return this.thread.call(this.id, method, args, limits);
+    const asked = this.thread.call(this.id, method, args, limits);
+    if (method === 'ask' && args[0] === 'ext_openssh_fsync') this.waitForDisk(asked);
+    return asked;
+  }
+
+  private waitForDisk(asked: Promise<unknown>): void {
+    const storing = Promise.allSettled([this.storing, asked]).then(() => {
+      if (this.storing === storing) this.storing = undefined;
+    });
+    this.storing = storing;
   }
 
   async openFiles(onClosed: () => void): Promise<void> {

@@ -6,7 +6,7 @@ import { FETCHED_RIGHTS } from '../../common/file_rights';
 import { isLocalName } from '../local/path';
 import type { RemoteFiles } from '../server/remote_files';
 import type { AssertCurrent } from './execution';
-import { askInTime, createSftpTransferScanBudget, type TreeEntry, walkRemoteTree } from './remote_tree';
+import { type TreeEntry, walkRemoteTree } from './remote_tree';
 import { refuseUnsafe } from './tree_stamp';
 
 /** Each waits for several answers, and holds a file open here. */
@@ -18,9 +18,8 @@ export async function listRemoteTree(
   root: string,
   assertCurrent: AssertCurrent,
 ): Promise<TreeEntry[]> {
-  const budget = createSftpTransferScanBudget();
   const entries: TreeEntry[] = [];
-  await walkRemoteTree(files, root, askInTime(budget, assertCurrent), budget, (entry) => {
+  await walkRemoteTree(files, root, assertCurrent, (entry) => {
     if (!entry.inTree.split('/').every((name) => isLocalName(name, process.platform))) refuseUnsafe();
     entries.push(entry);
   });

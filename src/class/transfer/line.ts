@@ -27,6 +27,9 @@ export class Line {
   private answers = 0;
   private readonly waiting: (() => void)[] = [];
 
+  /** Whether the server's disk is busy with what it was told to store, and answers nothing else. */
+  constructor(private readonly isStoring = () => false) {}
+
   /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
   async take(wanted: number): Promise<number> {
     if (this.waiting.length > 0 || !this.hasRoom()) await new Promise<void>((go) => this.waiting.push(go));
@@ -48,7 +51,10 @@ export class Line {
     try {
       await unlessSilent(
         move(),
-        () => this.answers,
+        () => {
+          if (this.isStoring()) this.heard();
+          return this.answers;
+        },
         () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT'),
       );
       this.learn(bytes, together, performance.now() - start);
@@ -90,7 +96,7 @@ const lines = new WeakMap<SftpSession, Line>();
 export function lineOf(session: SftpSession): Line {
   let line = lines.get(session);
   if (!line) {
-    line = new Line();
+    line = new Line(() => session.client?.storing !== undefined);
     lines.set(session, line);
   }
   return line;

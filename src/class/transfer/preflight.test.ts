@@ -144,7 +144,6 @@ test('a scan that is called off, or goes too deep, ends as such', async () => {
   const item = { sourcePath: join(remote, 'tree'), targetPath: join(local, 'tree') };
   const scan = inspectSftpTransferTarget('download', item, sftpConnection(session), stopAfter(20));
   await expect(scan).rejects.toThrow('SFTP_TRANSFER_CANCELED');
-  const budget = { ioTimeoutMs: 10_000, maxOpenDirectories: 0 };
-  const side = new SftpSide(session.files as RemoteFiles, () => {}, budget);
+  const side = new SftpSide(session.files as RemoteFiles, () => {}, 0);
   await expect(side.checkTree(item.sourcePath)).rejects.toThrow('SFTP_TRANSFER_LIMIT');
 });

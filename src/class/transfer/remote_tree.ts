@@ -2,7 +2,6 @@ import { posix } from 'node:path';
 import { isBesideName } from '../../common/beside_name';
 import type { RemoteFiles } from '../server/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
-import { openTransferDirectory, transferTimeout } from './bounded_wait';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
 import {
@@ -14,37 +13,21 @@ import {
   refuseUnsafe,
 } from './tree_stamp';
 
-export interface ScanBudget {
-  /** Of each single request; a whole scan takes as long as it takes. */
-  ioTimeoutMs: number;
-  /** Also how deep a tree may be. */
-  maxOpenDirectories: number;
-}
-
-export const createSftpTransferScanBudget = (): ScanBudget => ({
-  ioTimeoutMs: 10_000,
-  maxOpenDirectories: MOST_LEVELS,
-});
-
 /** A far server's answers take their time, so some directories are read side by side. */
 const DIRECTORIES_AT_ONCE = 8;
 /** Servers give a hundred entries at a time; most directories have no more. */
 const PAGES_AT_ONCE = 8;
 const MOST_EMPTY_PAGES = 8;
 
-/** Asks for one thing, in time, and only while the answer is wanted. */
-export type Ask = <T>(request: () => Promise<T>) => Promise<T>;
-
-export function askInTime({ ioTimeoutMs }: ScanBudget, assertCurrent: AssertCurrent): Ask {
-  return async (request) => {
+/** Asks for one thing, and only while the answer is wanted. */
+async function ask<T>(assertCurrent: AssertCurrent, request: () => Promise<T>): Promise<T> {
+  assertCurrent();
+  try {
+    return await request();
+  } finally {
+    // A session that has gone is the reason of whatever else went wrong.
     assertCurrent();
-    try {
-      return await transferTimeout(request(), ioTimeoutMs);
-    } finally {
-      // A session that has gone is the reason of whatever else went wrong.
-      assertCurrent();
-    }
-  };
+  }
 }
 
 /** Seconds are all that the protocol tells of times. */
@@ -55,11 +38,12 @@ export async function checkRemoteTree(
   files: RemoteFiles,
   root: string,
   assertCurrent: AssertCurrent,
-  budget: ScanBudget,
+  mostLevels?: number,
 ): Promise<void> {
-  await walkRemoteTree(files, root, askInTime(budget, assertCurrent), budget, ({ attrs }) => {
+  const check = ({ attrs }: TreeEntry) => {
     if (!attrs.isSymbolicLink() && !attrs.isFile() && !attrs.isDirectory()) refuseUnsafe();
-  });
+  };
+  await walkRemoteTree(files, root, assertCurrent, check, mostLevels);
 }
 
 export interface TreeEntry {
@@ -73,13 +57,13 @@ export interface TreeEntry {
 export async function walkRemoteTree(
   files: RemoteFiles,
   root: string,
-  ask: Ask,
-  budget: ScanBudget,
+  assertCurrent: AssertCurrent,
   see: (entry: TreeEntry) => Promise<unknown> | unknown,
+  mostLevels = MOST_LEVELS,
 ): Promise<void> {
   await inParallel([{ path: root, inTree: '', level: 0 }], async ({ path, inTree, level }, found) => {
-    if (level >= budget.maxOpenDirectories) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
-    for await (const page of readRemoteDirectory(files, path, ask, budget)) {
+    if (level >= mostLevels) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    for await (const page of readRemoteDirectory(files, path, assertCurrent)) {
       const visit = async ({ filename, attrs }: RemoteFileEntry) => {
         if (isBesideName(filename)) return;
         const inner = {
@@ -117,14 +101,15 @@ export async function inParallel<T>(
 export async function* readRemoteDirectory(
   files: RemoteFiles,
   path: string,
-  ask: Ask,
-  { ioTimeoutMs }: ScanBudget,
+  assertCurrent: AssertCurrent,
 ): AsyncGenerator<RemoteFileEntry[]> {
-  const directory = await openTransferDirectory(files, path, ioTimeoutMs);
+  const directory = await files.openDirectory(path);
   try {
     let emptyPages = 0;
     for (let requests = 1; ; requests = PAGES_AT_ONCE) {
-      const asked = Array.from({ length: requests }, () => ask(() => files.readDirectory(directory)));
+      const asked = Array.from({ length: requests }, () =>
+        ask(assertCurrent, () => files.readDirectory(directory)),
+      );
       for (const page of await Promise.all(asked)) {
         if (!page) return;
         emptyPages = page.length === 0 ? emptyPages + 1 : 0;
@@ -133,7 +118,7 @@ export async function* readRemoteDirectory(
       }
     }
   } finally {
-    await transferTimeout(files.close(directory)).catch(() => {
+    await files.close(directory).catch(() => {
       throw new SftpTransferError('SFTP_TRANSFER_UNKNOWN');
     });
   }

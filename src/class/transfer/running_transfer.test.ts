@@ -549,6 +549,18 @@ test('a file that the server opens too late is closed again', async () => {
   call.mockRestore();
 });
 
+test('what is asked while a slow disk stores a file has its time afterwards', async () => {
+  if (!session.client) throw new Error('The session has ended.');
+  const files = filesInTime(session.client, 100);
+  const file = await files.open(join(remote, 'file'), 'create');
+  server.freeze();
+  const asked = Promise.all([files.sync(file), files.lstat(remote), files.close(file)]);
+  asked.catch(() => {});
+  await wait(300);
+  server.thaw();
+  expect(await asked).toHaveLength(3);
+});
+
 test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut is told', async () => {
   const line = await startSlowLine(server.port, 100_000);
   const far = await openFileSession(server, line.port);

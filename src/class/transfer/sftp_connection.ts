@@ -1,5 +1,6 @@
 import type { SftpSession } from '../sftp/session';
 import { tidyServer } from '../sftp/tidy_server';
+import { filesInTime } from './bounded_wait';
 import type { TransferConnection } from './connection';
 import { SftpTransferError } from './errors';
 import { SftpDownload } from './sftp_download';
@@ -30,8 +31,8 @@ export function sftpConnection(session: SftpSession): TransferConnection {
     startWork: (stop) => session.startWork(stop),
     abandon: () => session.abandon(),
     side(assertCurrent) {
-      if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-      return new SftpSide(session.files, assertCurrent);
+      if (!session.files || !session.client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+      return new SftpSide(filesInTime(session.client), assertCurrent);
     },
     send: (order) => new SftpUpload(order, session),
     fetch: (order) => new SftpDownload(order, session),

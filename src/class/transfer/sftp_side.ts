@@ -1,15 +1,7 @@
 import type { RemoteFiles } from '../server/remote_files';
-import { transferStat, transferTimeout } from './bounded_wait';
 import type { AssertCurrent } from './execution';
 import { kindOf } from './node_kind';
-import {
-  askInTime,
-  checkRemoteTree,
-  createSftpTransferScanBudget,
-  remoteMetadata,
-  type ScanBudget,
-  walkRemoteTree,
-} from './remote_tree';
+import { checkRemoteTree, remoteMetadata, walkRemoteTree } from './remote_tree';
 import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from './side';
 import { type ReadPiece, remotePieces } from './watch_source';
 
@@ -22,13 +14,13 @@ export class SftpSide extends Side implements RemoteSide {
   constructor(
     private readonly files: RemoteFiles,
     assertCurrent: AssertCurrent,
-    private readonly budget: ScanBudget = createSftpTransferScanBudget(),
+    private readonly mostLevels?: number,
   ) {
     super(assertCurrent);
   }
 
   realPath(path: string): Promise<string> {
-    return this.step(() => transferTimeout(this.files.realPath(path), this.budget.ioTimeoutMs));
+    return this.step(() => this.files.realPath(path));
   }
 
   piecesOf(path: string): ReadPiece {
@@ -36,24 +28,22 @@ export class SftpSide extends Side implements RemoteSide {
   }
 
   readLink(path: string): Promise<string> {
-    return this.step(() => transferTimeout(this.files.readLink(path), this.budget.ioTimeoutMs));
+    return this.step(() => this.files.readLink(path));
   }
 
   checkTree(root: string): Promise<void> {
-    return checkRemoteTree(this.files, root, this.assertCurrent, this.budget);
+    return checkRemoteTree(this.files, root, this.assertCurrent, this.mostLevels);
   }
 
   walk(root: string, see: (node: NodeInTree) => Promise<boolean>): Promise<void> {
-    const { files, assertCurrent, budget } = this;
-    return walkRemoteTree(files, root, askInTime(budget, assertCurrent), budget, ({ inTree, path, attrs }) =>
+    const { files, assertCurrent } = this;
+    return walkRemoteTree(files, root, assertCurrent, ({ inTree, path, attrs }) =>
       see({ inTree, path, metadata: remoteMetadata(attrs), isLink: attrs.isSymbolicLink() }),
     );
   }
 
   protected async look(path: string, how: Look): Promise<Node> {
-    const found = await (how === 'itself'
-      ? transferStat(this.files, path)
-      : transferTimeout(this.files.stat(path), this.budget.ioTimeoutMs));
+    const found = await (how === 'itself' ? this.files.lstat(path) : this.files.stat(path));
     return {
       kind: kindOf(found),
       metadata: remoteMetadata(found),

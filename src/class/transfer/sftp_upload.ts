@@ -18,7 +18,7 @@ import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import type { KeptPart } from '../storage/kept_part';
 import { SftpTransferError } from './errors';
-import { askInTime, createSftpTransferScanBudget, walkRemoteTree } from './remote_tree';
+import { walkRemoteTree } from './remote_tree';
 import { giveName, type LocalNode, listLocalTree, sendTree, type TreeTarget } from './send_tree';
 import { ARCHIVE, isSameFile, type MovePiece, SftpTransfer } from './sftp_transfer';
 import { tarFailure } from './tar_warnings';
@@ -149,9 +149,8 @@ export class SftpUpload extends SftpTransfer {
     const useless: string[] = [];
     if (!(await files.findItself(arrived))) return left;
     left.add('');
-    const budget = createSftpTransferScanBudget();
-    const ask = askInTime(budget, () => this.checkCanceled());
-    await walkRemoteTree(files, arrived, ask, budget, ({ path, inTree, attrs }) => {
+    const assertCurrent = () => this.checkCanceled();
+    await walkRemoteTree(files, arrived, assertCurrent, ({ path, inTree, attrs }) => {
       const ours = here.get(inTree);
       const isFolder = attrs.isDirectory() && ours?.isDirectory() === true;
       if (isFolder || (ours && isSameFile(ours, attrs))) left.add(inTree);
