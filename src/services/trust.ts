@@ -1,4 +1,4 @@
-import { dismiss, forgetKnownKeys, openNotices, trust } from '../class/trust/notices';
+import { dismiss, forgetKnown, openNotices, trust } from '../class/trust/notices';
 import type { ServiceResult } from '../types/service_result';
 import type { TrustNotice } from '../types/trust';
 import { answer, ServiceBase } from './base';
@@ -21,6 +21,6 @@ export class Trust extends ServiceBase {
 
   /** Removes the known keys of a server that now shows another one, so that it can be met anew. */
   static forget(id: string): Promise<ServiceResult> {
-    return answer(() => forgetKnownKeys(id));
+    return answer(() => forgetKnown(id));
   }
 }

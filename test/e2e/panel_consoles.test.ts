@@ -26,7 +26,7 @@ beforeAll(async () => {
     }),
     startProgram(),
   ]);
-  await program.page.evaluate(
+  const adding = program.page.evaluate(
     async ([plainKey, secureKey, port]) => {
       await window.proxy.add('proxy', '127.0.0.1', port, 2, 'me', 'secret', 'proxy');
       await window.panel.add({ title: 'plain', secretKey: plainKey, groupId: '', proxyId: '' }, 'plain');
@@ -37,6 +37,10 @@ beforeAll(async () => {
     },
     [plain.key, secure.key, proxy.port] as const,
   );
+  const question = program.page.getByRole('button', { name: '信任并连接' });
+  await question.click();
+  await adding;
+  await question.waitFor({ state: 'hidden' });
 });
 afterAll(async () => {
   await program.stop();

@@ -51,8 +51,16 @@ async function start(options?: PanelOptions): Promise<TestPanel> {
 /** Saves a panel behind the page's back. */
 async function save(title: string, server: TestPanel, groupId = ''): Promise<void> {
   const fields = { title, secretKey: server.key, groupId, proxyId: '' };
-  const saved = await page.evaluate((panel) => window.panel.add(panel), fields);
+  const saving = page.evaluate((panel) => window.panel.add(panel), fields);
+  if (server.certificate) await trustCertificate(server);
+  const saved = await saving;
   expect(saved).toMatchObject({ ok: true });
+}
+
+async function trustCertificate({ certificate }: TestPanel): Promise<void> {
+  const question = page.getByRole('dialog', { name: '请确认服务器的证书' });
+  await question.getByText(certificate).waitFor();
+  await question.getByRole('button', { name: '信任并连接' }).click();
 }
 
 const screen = (name: string) => page.locator('#kv-side').getByRole('button', { name, exact: true });
@@ -357,7 +365,7 @@ test('a console leaves the edges to the window, and follows its size, also after
 });
 
 test('a panel that has forgotten this machine is bound again, one with another certificate only when asked', async () => {
-  const [forgetful, renewed] = [await start(), await start({ secure: true })];
+  const [forgetful, renewed] = [await start({ secure: true }), await start({ secure: true })];
   await save('健忘', forgetful);
   await save('换证', renewed);
   forgetful.isBound = false;
@@ -373,9 +381,10 @@ test('a panel that has forgotten this machine is bound again, one with another c
   await renewed.close();
   const { port } = new URL(renewed.url);
   const { token } = renewed;
-  servers[1] = await startPanel({ secure: true, port: Number(port), token });
+  const other = await startPanel({ secure: true, port: Number(port), token });
+  servers[1] = other;
   await card('换证').getByRole('button', { name: '信任新证书' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: '信任新证书' }).click();
+  await trustCertificate(other);
   await card('换证').getByText('负载').waitFor();
 });
 

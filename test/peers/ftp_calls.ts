@@ -3,6 +3,7 @@ import { afterEach, beforeEach } from 'vitest';
 import { FtpOperator } from '../../src/services/ftp';
 import type { ServiceResult } from '../../src/types/service_result';
 import { type Handles, openHandles } from './handles';
+import { agreeing } from './person';
 
 export function useFtp() {
   let data: Handles;
@@ -32,7 +33,7 @@ export function useFtp() {
       return answer.ok ? answer.data : answer.error;
     },
     async open(access: Parameters<typeof FtpOperator.connect>[0]): Promise<string> {
-      const id = await given(FtpOperator.connect(access));
+      const id = await given(agreeing(FtpOperator.connect(access)));
       ends.unshift(() => FtpOperator.disconnect(id));
       return id;
     },

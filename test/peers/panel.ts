@@ -1,5 +1,5 @@
 /** A panel server: it checks who asks, lets in only whom it knows, and has a web console behind a login. */
-import { createDecipheriv, createHash, randomBytes } from 'node:crypto';
+import { createDecipheriv, createHash, randomBytes, X509Certificate } from 'node:crypto';
 import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo, Socket } from 'node:net';
@@ -22,6 +22,8 @@ export interface TestPanel {
   /** What a person enters. */
   key: string;
   token: string;
+  /** The fingerprint of its certificate; empty without TLS. */
+  certificate: string;
   /** Whether it knows the address that requests come from. */
   isBound: boolean;
   /** Every request of the program: its endpoint and body. */
@@ -123,6 +125,7 @@ export async function startPanel({
     url,
     key: Buffer.from(`${url}|${token}`).toString('base64'),
     token,
+    certificate: certificate && new X509Certificate(certificate).fingerprint256,
     isBound: false,
     asked: [],
     visited: [],

@@ -25,6 +25,8 @@ export interface FtpServer {
 export async function startFtpServer(
   config: string[] = [],
   tls?: { key: string; certificate: string },
+  /** One that listened before, to stand in its place. */
+  earlierPort?: number,
 ): Promise<FtpServer> {
   const folder = mkdtempSync(join(tmpdir(), 'kv-vsftpd-'));
   chmodSync(folder, 0o755);
@@ -34,7 +36,7 @@ export async function startFtpServer(
   mkdirSync(open);
   chownSync(home, ownUser.id, ownUser.id);
   writeAccount(folder, home, 'vsftpd');
-  const port = await freePort();
+  const port = earlierPort ?? (await freePort());
   const [file, log, pem] = ['vsftpd.conf', 'log', 'server.pem'].map((name) => join(folder, name)) as [
     string,
     string,

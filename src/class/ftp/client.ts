@@ -1,3 +1,4 @@
+import { TLSSocket } from 'node:tls';
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
 import { requireHandle } from '../../common/common';
@@ -11,6 +12,15 @@ import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '.
 import { serverPlace } from '../place';
 import { addressOf, type ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
+import {
+  knownCertificate,
+  noteAuthority,
+  requireCertificate,
+  requireTrust,
+  UnknownCertificate,
+  VOUCHED_FOR,
+} from '../trust/certificate';
+import { requirePlainPassword } from '../trust/plain_passwords';
 import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
@@ -31,6 +41,8 @@ const SECURITY = {
 const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.ipv6]: 6 };
 
 interface FtpLoginOptions extends FtpServer {
+  /** The certificate that the server is known by; empty for one never met. */
+  certificate: string;
   place: string;
   user: string;
   password: string;
@@ -51,20 +63,37 @@ export class FtpRefusal extends Refusal {
   }
 }
 
-/** As a connection says, saved or not. The signal ends the session at any time, and whatever is running over it. */
-export async function logInToFtp(access: FtpAccess, signal?: AbortSignal): Promise<FtpClient> {
+/**
+ * As a connection says, saved or not. The signal ends the session at any time, and whatever is running over it.
+ * `waiting` hears when the person is being asked about the server, before anything secret leaves.
+ */
+export async function logInToFtp(
+  access: FtpAccess,
+  signal = new AbortController().signal,
+  waiting: (begun: boolean) => void = () => {},
+): Promise<FtpClient> {
   checkAccess(access);
   const { host, port, anonymous, secure, keepAlive, keepAliveInterval, ipProtocol } = access;
   const login =
     anonymous === FtpLogin.anonymous
       ? { user: 'anonymous', password: COURTESY_PASSWORD }
       : { user: access.user, password: access.pass };
+  const proxy = proxyOf(access);
+  const address = { host, port, road: proxy && addressOf(proxy.host, proxy.port) };
+  const question = async (asked: Promise<void>) => {
+    waiting(true);
+    await asked.finally(() => waiting(false));
+  };
+  if (secure === FtpSecurity.plain && anonymous !== FtpLogin.anonymous) {
+    await question(requirePlainPassword(address, signal));
+  }
   const options: FtpLoginOptions = {
+    certificate: secure === FtpSecurity.plain ? '' : knownCertificate(address),
     ...{
       host,
       port,
       ...login,
-      proxy: proxyOf(access),
+      proxy,
       family: FAMILIES[ipProtocol],
       place: placeOfSite(access),
     },
@@ -72,7 +101,13 @@ export async function logInToFtp(access: FtpAccess, signal?: AbortSignal): Promi
     timeoutMs: (access.timeout || USUAL_TIMEOUT_S) * 1000,
     keepAliveMs: keepAlive === 1 ? keepAliveInterval * 1000 : undefined,
   };
-  const client = await FtpClient.open(options, signal);
+  const client = await FtpClient.open(options, signal).catch(async (error) => {
+    if (!(error instanceof UnknownCertificate)) throw error;
+    await question(requireTrust(address, error, signal));
+    // By now the server may have hung up on a person who reads carefully.
+    return FtpClient.open({ ...options, certificate: error.fingerprint }, signal);
+  });
+  if (client.isVouchedFor) noteAuthority(address);
   void tidyServer(client);
   return client;
 }
@@ -94,6 +129,8 @@ function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
 export class FtpClient {
   private readonly commands: FtpCommands;
   private lastTurn: Promise<unknown> = Promise.resolve();
+  /** An authority has signed the server's certificate. */
+  isVouchedFor = false;
   /** The directory in which the login has landed; whatever comes after it may lead away from there. */
   home = Promise.resolve('/');
 
@@ -105,7 +142,7 @@ export class FtpClient {
     this.commands = new FtpCommands(control, place);
   }
 
-  static async open(options: FtpLoginOptions, signal = new AbortController().signal): Promise<FtpClient> {
+  static async open(options: FtpLoginOptions, signal: AbortSignal): Promise<FtpClient> {
     signal.throwIfAborted();
     const client = new FtpClient(new ControlConnection(options, options.timeoutMs), options.place);
     signal.addEventListener('abort', () => client.close());
@@ -154,7 +191,8 @@ export class FtpClient {
     const { control } = this;
     // Nobody closes what a line gets after its end.
     if (control.hasEnded) stream.destroy();
-    const proof = proofOf(host);
+    // Looked at below: the strict way would refuse every server that signs for itself.
+    const proof = { ...proofOf(host), rejectUnauthorized: false };
     if (security === 'implicit TLS') {
       control.socket = await upgradeSocket(stream, proof, timeoutMs);
       control.tlsOptions = proof;
@@ -167,6 +205,9 @@ export class FtpClient {
     await greeting;
     if (security === 'explicit TLS') await this.commands.startTls(proof);
     control.isSecure = security !== 'none';
+    if (control.socket instanceof TLSSocket) {
+      this.isVouchedFor = requireCertificate(control.socket, options.certificate) === VOUCHED_FOR;
+    }
   }
 
   private greeting(): Promise<FTPResponse> {

@@ -4,6 +4,7 @@ import { connect as connectTcp, type Socket } from 'node:net';
 import tls, { type TLSSocket } from 'node:tls';
 import type { FTPResponse } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
 import type { ControlConnection, FtpServer } from './control_connection';
@@ -53,11 +54,22 @@ async function reachDataPort({ server, socket, timeout }: ControlConnection, por
   return openStream({ host, port, family: server.family }, timeout, 'data');
 }
 
-/** Servers demand that it continues the TLS session of the control connection, which nobody else can. */
+/**
+ * Servers demand that it continues the TLS session of the control connection, which nobody else can. Where it doesn't,
+ * the server has to show the same certificate.
+ */
 function secure(control: ControlConnection, socket: Socket): TLSSocket {
   const known = control.socket instanceof tls.TLSSocket ? control.socket.getSession() : undefined;
   const session = control.tlsSessionStore ?? known;
+  const shown = control.socket instanceof tls.TLSSocket ? control.socket.getPeerCertificate().raw : undefined;
   const secured = tls.connect({ ...control.tlsOptions, socket, ...(session && { session }) });
+  // The first to hear of it, before anybody sends or reads.
+  secured.once('secureConnect', () => {
+    const isSame = secured.authorized || secured.isSessionReused();
+    if (!isSame && !shown?.equals(secured.getPeerCertificate().raw)) {
+      secured.destroy(new Refusal(say('CERTIFICATE_UNTRUSTED')));
+    }
+  });
   // Each ticket is good for one connection.
   secured.on('session', (next) => {
     control.tlsSessionStore = next;

@@ -35,6 +35,7 @@ import { TEXT_CHANGED, TEXT_GONE } from '../../types/remote_text';
 import type { ServiceResult } from '../../types/service_result';
 import { localIpcAuthority } from '../page_document/caller';
 import { isTidy, noteBeside } from '../storage/files_beside';
+import { dismiss, openNotices } from '../trust/notices';
 
 const { ends, told, given, open, names, handles } = useFtp();
 let data: Handles;
@@ -76,8 +77,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const pair = makeCertificate();
     const server = await start(config, secure ? pair : undefined);
     if (secure) {
-      const refused = await told(FtpOperator.connect(accessToFtp(server, { secure })));
-      expect(refused).toContain('self-signed certificate');
+      const refused = told(FtpOperator.connect(accessToFtp(server, { secure })));
+      await until(() => expect(openNotices()).toMatchObject([{ kind: 'unknown', host: 'localhost' }]));
+      dismiss(openNotices()[0]?.id ?? '');
+      expect(await refused).toContain('证书不受信任');
+      expect(server.log()).not.toContain('"USER');
     }
 
     const login = { username: 'user', password: 'pass' };
@@ -90,7 +94,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     ends.push(...proxies.map((proxy) => () => proxy.close()));
     const connect = tls.connect;
     vi.spyOn(tls, 'connect').mockImplementation(((options: tls.ConnectionOptions, ready: () => void) =>
-      connect({ ...options, ca: [pair.certificate, secureProxy.certificate] }, ready)) as typeof connect);
+      connect({ ...options, ca: secureProxy.certificate }, ready)) as typeof connect);
     for (const [protocol, { host, port }] of proxies.entries()) {
       await Proxies.add('p', host, port, protocol, login.username, login.password, `proxy${protocol}`);
     }
@@ -106,7 +110,10 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       if (protocol === null) continue;
       const connections = server.log().slice(before).split('FTP command: Client "127.0.0.1", "EPSV"').length;
       const { targets = [] } = proxies[protocol] ?? {};
-      expect(targets.filter((target) => target.startsWith('localhost:'))).toHaveLength(connections);
+      expect(targets.filter((target) => target.startsWith('localhost:'))).toHaveLength(
+        // Once more after the question about the certificate.
+        connections + Number(secure > 0),
+      );
     }
   });
 

@@ -20,8 +20,8 @@ const clientFor = (changes = {}) =>
 const endpoints = () => panel.asked.map(([endpoint]) => endpoint);
 
 beforeEach(async () => {
-  certificate = '';
-  panel = await startPanel();
+  panel = await startPanel({ secure: true });
+  certificate = panel.certificate;
   client = clientFor();
 });
 afterEach(() => panel.close());
@@ -98,7 +98,7 @@ test('every other failure has its code, and neither binds nor tells a secret', a
 
 test('what could not be sent safely is not sent', async () => {
   const port = new URL(panel.url).port;
-  for (const url of ['', 'file:///x', `http://a:b@127.0.0.1:${port}`, `${panel.url}/?a=1`])
+  for (const url of ['', 'file:///x', `https://a:b@127.0.0.1:${port}`, `${panel.url}/?a=1`])
     await expect(clientFor({ url }).request('sysloads')).rejects.toMatchObject({ code: 'PANEL_INVALID_URL' });
   for (const token of ['short', `密${panel.token}`])
     await expect(clientFor({ token }).request('sysloads')).rejects.toMatchObject({
@@ -137,8 +137,8 @@ test('another server in the place of the panel gets nothing', async () => {
   const port = Number(new URL(own.url).port);
   const { url, key: secretKey, token } = own;
   const secure = clientFor({ url, secretKey, token });
+  certificate = own.certificate;
   await secure.rebind();
-  expect(certificate).not.toBe('');
   await own.close();
   const other = await startPanel({ secure: true, port });
   try {
@@ -147,4 +147,16 @@ test('another server in the place of the panel gets nothing', async () => {
   } finally {
     await other.close();
   }
+});
+
+test('without TLS the key leaves only when a person binds', async () => {
+  const open = await startPanel();
+  const { url, key: secretKey, token } = open;
+  const plain = clientFor({ url, secretKey, token });
+  const unbound = { code: 'PANEL_IP_NOT_BOUND' };
+  await expect(plain.request('sysloads')).rejects.toMatchObject(unbound);
+  expect(JSON.stringify(open.asked)).not.toContain(secretKey);
+  await plain.rebind();
+  expect(await plain.request('sysloads')).toMatchObject({ cpu: {} });
+  await open.close();
 });

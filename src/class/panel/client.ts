@@ -1,13 +1,13 @@
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
-import type { CertificateMemory } from '../trust/certificate';
 import { PanelRequestError } from './errors';
-import { askPanel, type Endpoint, type PanelCredentials } from './request';
+import { askPanel, type CertificateMemory, type Endpoint, type PanelCredentials } from './request';
 
 /**
  * Talks to one panel. A panel lets in only the addresses that it knows; when it no longer knows ours, the client
- * binds it once by itself, for everybody who is asking, and asks again.
+ * binds it once by itself, for everybody who is asking, and asks again. Binding hands over the panel's whole key, so
+ * that without TLS, where anybody may answer, a person has to want it.
  */
 export class PanelClient {
   private readonly credentials: PanelCredentials;
@@ -17,6 +17,8 @@ export class PanelClient {
   private bindingVersion = 0;
   /** The one binding that the client may try by itself, until the panel has let us in again. */
   private recoveryAttempted = false;
+  /** The person has just had it installed, and waits for it to let us in. */
+  private isAwaited = false;
 
   constructor(
     { url, secretKey, token, proxyId }: PanelCredentials,
@@ -36,6 +38,11 @@ export class PanelClient {
     this.lifetime.abort(new Refusal(say('PANEL_CHANGED')));
   }
 
+  /** The first refusal binds, whatever the line is. */
+  awaitBinding(): void {
+    this.isAwaited = true;
+  }
+
   /** Everybody who wants to bind shares one request. */
   rebind(): Promise<void> {
     if (this.lifetime.signal.aborted) return Promise.reject(this.lifetime.signal.reason);
@@ -44,6 +51,7 @@ export class PanelClient {
     this.binding = this.post('bind')
       .then(() => {
         this.bindingVersion += 1;
+        this.isAwaited = false;
       })
       .finally(() => {
         this.binding = undefined;
@@ -59,11 +67,15 @@ export class PanelClient {
       this.throwIfCanceled(signal);
       if (!isUnbound(error)) throw error;
       if (this.binding || version === this.bindingVersion) {
-        if (!this.binding && this.recoveryAttempted) throw error;
+        if (!this.binding && (this.recoveryAttempted || !this.mayBind)) throw error;
         await this.recover(signal);
       }
     }
     return this.ask(endpoint, signal);
+  }
+
+  private get mayBind(): boolean {
+    return this.isAwaited || /^https:/i.test(this.credentials.url);
   }
 
   /** An answer shows that the panel knows us, unless a binding has come between. */

@@ -2,9 +2,8 @@
 import { eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { Panel } from '../../entity/panel';
-import type { CertificateMemory } from '../trust/certificate';
 import { PanelClient } from './client';
-import type { PanelCredentials } from './request';
+import type { CertificateMemory, PanelCredentials } from './request';
 
 const clients = new Map<string, PanelClient>();
 
@@ -25,7 +24,7 @@ export function forgetClients(ids: string[]): void {
   }
 }
 
-/** Asks a panel to let this machine in, and gives the certificate that it showed; whichever that is, it is taken. */
+/** Asks a panel to let this machine in, and gives the certificate that it showed. The person is asked about one that nobody vouches for. */
 export async function bindAnew(credentials: PanelCredentials): Promise<string> {
   let certificate = '';
   const client = new PanelClient(credentials, {

@@ -4,7 +4,7 @@ import { hostOf, portOf } from '../../common/url_target';
 import type { Dial } from '../../shell/types';
 import type { ProxyRecord } from '../../types/saved_proxy';
 import { toServer } from '../proxy/saved_proxies';
-import { openSecurely, VOUCHED_FOR } from '../trust/certificate';
+import { ANY_CERTIFICATE, openSecurely, VOUCHED_FOR } from '../trust/certificate';
 import { connectTo } from './connect';
 import { addressForProxy, isOwnMachine } from './own_machine';
 
@@ -37,7 +37,7 @@ export function consoleRoad(
     }
     if (!isSecure) return socket;
     // A panel without TLS has shown none; where it leads to one of its own, that is as good as the panel itself.
-    const known = certificate() || (host === panelHost ? '' : VOUCHED_FOR);
+    const known = certificate() || (host === panelHost ? ANY_CERTIFICATE : VOUCHED_FOR);
     return (await openSecurely({ host, port, socket }, known)).socket;
   };
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { PageDocument } from '../../../test/peers/page_document';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
+import { agreeing } from '../../../test/peers/person';
 import { startHttpProxy, startSocksProxy } from '../../../test/peers/proxies';
 import { Panel, PanelWindow } from '../../services/panel';
 import { Proxy as Proxies } from '../../services/proxy';
@@ -31,6 +32,9 @@ const open = async () => {
 };
 
 test('a panel that has forgotten this machine is opened all the same, one without a login path is not', async () => {
+  await panel.close();
+  panel = await startPanel({ secure: true });
+  await agreeing(Panel.update('one', { title: 'one', secretKey: panel.key, groupId: '', proxyId: '' }));
   panel.isBound = false;
   panel.asked.length = 0;
   const { url } = await open();
@@ -66,14 +70,14 @@ test('one console is on screen at a time, where the page last said', async () =>
 
 test('an open console refuses another certificate until the person trusts it', async () => {
   const secure = await startPanel({ secure: true });
-  await Panel.add({ title: 'two', secretKey: secure.key, groupId: '', proxyId: '' }, 'two');
+  await agreeing(Panel.add({ title: 'two', secretKey: secure.key, groupId: '', proxyId: '' }, 'two'));
   await Panel.open('two');
   await secure.close();
   const target = { host: '127.0.0.1', port: Number(new URL(secure.url).port), isSecure: true };
   const renewed = await startPanel({ secure: true, port: target.port, token: secure.token });
   const dial = () => views()[0]?.options.dial(target);
   await expect(dial()).rejects.toThrow('证书不受信任');
-  await Panel.rebind('two', true);
+  await agreeing(Panel.rebind('two', true));
   (await dial())?.destroy();
   await Panel.delete('two');
   await renewed.close();

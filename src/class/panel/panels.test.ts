@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startPanel, type TestPanel } from '../../../test/peers/panel';
+import { agreeing } from '../../../test/peers/person';
 import { startSocksProxy } from '../../../test/peers/proxies';
 import { RecordingShell } from '../../../test/peers/recording_shell';
 import { until } from '../../../test/peers/until';
@@ -12,6 +13,7 @@ import { Panel, PanelGroup } from '../../services/panel';
 import { Proxy as Proxies } from '../../services/proxy';
 import type { PanelFields } from '../../types/panel';
 import { insertRow } from '../database/rows';
+import { dismiss, openNotices, trust } from '../trust/notices';
 
 let data: Handles;
 let shell: RecordingShell;
@@ -171,14 +173,22 @@ test('a file carries panels with all that they use to another installation, whic
 
 test('a certificate that has changed takes a person to accept it', async () => {
   const own = await startPanel({ secure: true });
-  await Panel.add(fields({ secretKey: own.key }), 'one');
+  const adding = Panel.add(fields({ secretKey: own.key }), 'one');
+  await until(() => expect(openNotices()).toMatchObject([{ offered: { fingerprint: own.certificate } }]));
+  expect(own.asked).toEqual([]);
+  trust(openNotices()[0]?.id ?? '');
+  expect(await adding).toMatchObject({ ok: true });
   await own.close();
   const other = await startPanel({ secure: true, port: Number(new URL(own.url).port), token: own.token });
   const changed = { code: 'PANEL_CERTIFICATE_CHANGED' };
   expect(await Panel.rebind('one')).toMatchObject(changed);
   expect(await Panel.open('one')).toMatchObject(changed);
   expect(other.asked).toEqual([]);
-  expect(await Panel.rebind('one', true)).toMatchObject({ ok: true });
+  const refused = Panel.rebind('one', true);
+  await until(() => dismiss(openNotices()[0]?.id ?? expect.fail()));
+  expect(await refused).toMatchObject(changed);
+  expect(other.asked).toEqual([]);
+  expect(await agreeing(Panel.rebind('one', true))).toMatchObject({ ok: true });
   expect(await Panel.rebind('one')).toMatchObject({ ok: true });
   await other.close();
 });

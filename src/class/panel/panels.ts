@@ -8,11 +8,12 @@ import type { PanelFields, PanelList, SavedPanel } from '../../types/panel';
 import type { Transaction } from '../database/open';
 import { saveRow, updateRow } from '../database/rows';
 import { readProxy } from '../proxy/saved_proxies';
+import { forgetCertificate } from '../trust/certificate';
 import { bindAnew, clientOf, forgetClients, savedCertificate } from './clients';
 import { readConnectionKey } from './connection_key';
 import { PanelRequestError } from './errors';
 import { readPanelGroup } from './groups';
-import type { PanelCredentials } from './request';
+import { type PanelCredentials, readServer, trustAddress } from './request';
 
 /** Of a panel, everybody but its client may see all but the certificate. */
 const { certificate: _, ...visible } = getTableColumns(Panel);
@@ -57,7 +58,7 @@ export function addInstalledPanel(fields: PanelFields): void {
     saveRow(tx, Panel, { id, ...ownFields(fields), ...credentials, certificate: '', sort });
     return id;
   });
-  clientOf({ id, ...credentials });
+  clientOf({ id, ...credentials }).awaitBinding();
 }
 
 /** How the panel is reached follows from its key alone: without a new one its address stays. */
@@ -129,8 +130,10 @@ export function deletePanels(ids: string[]): void {
 export async function rebindPanel(id: string, acceptsNewCertificate: boolean): Promise<void> {
   const panel = getPanel(id);
   try {
-    if (acceptsNewCertificate) savedCertificate(id).remember(await bindAnew(panel));
-    else await clientOf(panel).rebind();
+    if (acceptsNewCertificate) {
+      forgetCertificate(trustAddress(new URL(panel.url), readServer(panel.proxyId)));
+      savedCertificate(id).remember(await bindAnew(panel));
+    } else await clientOf(panel).rebind();
   } catch (error) {
     throw error instanceof PanelRequestError ? error : new PanelRequestError(say('PANEL_REBIND_FAILED'));
   }

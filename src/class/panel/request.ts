@@ -9,9 +9,10 @@ import { untilAborted } from '../../common/until_aborted';
 import { hostOf, portOf } from '../../common/url_target';
 import { isPlainRecord } from '../../rules/records';
 import { parseJson } from '../parse_json';
-import type { ProxyServer } from '../proxy/proxy_socket';
+import { addressOf, type ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
-import { type CertificateMemory, openSecurely, UnknownCertificate } from '../trust/certificate';
+import { knownCertificate, openSecurely, requireTrust, UnknownCertificate } from '../trust/certificate';
+import type { ServerAddress } from '../trust/known_hosts';
 import { connectTo } from './connect';
 import { PanelRequestError } from './errors';
 
@@ -25,12 +26,21 @@ export interface PanelCredentials {
 
 export type Endpoint = 'bind' | 'tmpUrl' | 'sysloads';
 
+/** Most panels sign their certificate themselves, so each is known by the one that it showed when it was bound. */
+export interface CertificateMemory {
+  /** Empty when the panel has not shown one yet. */
+  known(): string;
+  remember(certificate: string): void;
+}
+
 /** For one exchange as a whole. */
 const LIMIT_MS = 15_000;
 /** Far above any answer of a panel; what goes on beyond it is none. */
 const LONGEST_ANSWER = 4 * 1024 * 1024;
 const KEY_LENGTH = 32;
 const VECTOR_BYTES = 12;
+/** Stands in the place of a certificate that the person didn't trust; no panel shows it. */
+const REFUSED_CERTIFICATE = 'refused';
 const LONGEST_MESSAGE = 500;
 
 /** Asks one endpoint of a panel, over a connection of its own, and gives the data of the answer. */
@@ -41,11 +51,18 @@ export async function askPanel(
   canceled: AbortSignal,
 ): Promise<unknown> {
   canceled.throwIfAborted();
-  const address = addressOf(url, endpoint);
+  const address = endpointAddress(url, endpoint);
   const tokenCrypt = createTokenCrypt(token);
   const body = JSON.stringify({ ...(endpoint === 'bind' && { secretKey }), tokenCrypt });
-  const way = { address, proxy: readServer(proxyId), known: certificates.known() };
-  const { status, text, certificate } = await exchange(way, body, canceled);
+  const proxy = readServer(proxyId);
+  const isSecure = address.protocol === 'https:';
+  const known = certificates.known() || (isSecure ? knownCertificate(trustAddress(address, proxy)) : '');
+  const { status, text, certificate } = await exchangeTrusted(
+    { address, proxy, known },
+    body,
+    certificates,
+    canceled,
+  );
   if (status !== 200) throw new PanelRequestError(say('PANEL_HTTP_FAILED', { status }));
   const data = readEnvelope(text, [secretKey, token, tokenCrypt]);
   if (certificate && !certificates.known()) certificates.remember(certificate);
@@ -53,7 +70,7 @@ export async function askPanel(
 }
 
 /** Checked before anything secret is made for it. */
-function addressOf(url: string, endpoint: Endpoint): URL {
+function endpointAddress(url: string, endpoint: Endpoint): URL {
   const address = URL.canParse(url) ? new URL(url) : null;
   const isUsable =
     address !== null &&
@@ -87,8 +104,15 @@ export function createTokenCrypt(token: string): string {
   return Buffer.concat([vector, ...sealed, cipher.getAuthTag()]).toString('base64');
 }
 
+/** By which a panel's certificate is remembered. */
+export const trustAddress = (address: URL, proxy: ProxyServer | undefined): ServerAddress => ({
+  host: hostOf(address),
+  port: portOf(address),
+  road: proxy && addressOf(proxy.host, proxy.port),
+});
+
 /** Read anew each time, so that a change takes effect at once. */
-function readServer(proxyId: string): ProxyServer | undefined {
+export function readServer(proxyId: string): ProxyServer | undefined {
   try {
     return proxyId ? toServer(readProxy(requireHandle('dataSource'), proxyId)) : undefined;
   } catch (error) {
@@ -110,6 +134,32 @@ interface Answer {
   certificate: string | undefined;
 }
 
+/** A certificate that nobody vouches for yet is shown to the person before anything leaves. */
+async function exchangeTrusted(
+  way: Way,
+  body: string,
+  certificates: CertificateMemory,
+  canceled: AbortSignal,
+): Promise<Answer> {
+  try {
+    return await exchange(way, body, canceled);
+  } catch (error) {
+    if (!(error instanceof UnknownCertificate)) throw error;
+    if (way.known) {
+      const isRefused = way.known === REFUSED_CERTIFICATE;
+      const message = isRefused ? error.message : say('PANEL_CERTIFICATE_CHANGED');
+      throw new PanelRequestError(message, 'PANEL_CERTIFICATE_CHANGED');
+    }
+    await requireTrust(trustAddress(way.address, way.proxy), error, canceled).catch((refusal) => {
+      canceled.throwIfAborted();
+      // Whoever asks again and again would have the question open again and again.
+      certificates.remember(REFUSED_CERTIFICATE);
+      throw new PanelRequestError(messageOf(refusal), 'PANEL_CERTIFICATE_CHANGED');
+    });
+    return exchange({ ...way, known: error.fingerprint }, body, canceled);
+  }
+}
+
 async function exchange(way: Way, body: string, canceled: AbortSignal): Promise<Answer> {
   const limit = AbortSignal.timeout(LIMIT_MS);
   const signal = AbortSignal.any([canceled, limit]);
@@ -120,10 +170,7 @@ async function exchange(way: Way, body: string, canceled: AbortSignal): Promise<
     return { ...answer, certificate };
   } catch (error) {
     canceled.throwIfAborted();
-    if (error instanceof UnknownCertificate) {
-      const message = say('PANEL_CERTIFICATE_CHANGED');
-      throw new PanelRequestError(message, 'PANEL_CERTIFICATE_CHANGED');
-    }
+    if (error instanceof UnknownCertificate) throw error;
     if (limit.aborted || isTimeout(error))
       throw new PanelRequestError(say('PANEL_TIMEOUT'), 'PANEL_REQUEST_TIMEOUT');
     // The transport's own words may name what the person should not have to read.

@@ -5,10 +5,12 @@ import { say } from '../../common/say';
 import {
   ChangedHostKeyError,
   hostKeyAlgorithms,
+  hostKeyProof,
   isKnownHostKey,
+  shownKey,
   UntrustedHostKeyError,
 } from '../trust/host_keys';
-import { askToTrust, reportChangedKey } from '../trust/notices';
+import { askToTrust, reportChange } from '../trust/notices';
 import { type ClientEvents, type ConnectionError, isRefusedLogin, openSocket, startClient } from './client';
 import { Countdown } from './countdown';
 import { LoginTurn } from './login_turn';
@@ -170,7 +172,7 @@ export abstract class Connection<C extends { end(): void }> {
       else accept(true);
     } catch (error) {
       if (error instanceof ChangedHostKeyError) {
-        reportChangedKey(this.options, key, error.known);
+        reportChange(this.options, hostKeyProof(key), error.known.map(shownKey));
       }
       this.fail(error as Error);
     }
@@ -195,7 +197,7 @@ export abstract class Connection<C extends { end(): void }> {
     this.question = 'open';
     this.limit?.pause();
     this.tellWaiting(true);
-    const trusted = await askToTrust(this.options, key, this.ended);
+    const trusted = await askToTrust(this.options, hostKeyProof(key), this.ended);
     this.question = trusted ? 'trusted' : 'none';
     if (!trusted) throw new UntrustedHostKeyError(key);
     this.limit?.resume();

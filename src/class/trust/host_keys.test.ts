@@ -17,7 +17,7 @@ import { createJumpStream } from '../ssh/jump';
 import { baseOptions } from '../ssh/options';
 import { TerminalSession } from '../ssh/terminal_session';
 import { fingerprint, knownHosts } from './known_hosts';
-import { dismiss, forgetKnownKeys, openNotices, trust } from './notices';
+import { dismiss, forgetKnown, openNotices, trust } from './notices';
 
 let handles: Handles;
 let server: ScriptedServer;
@@ -100,7 +100,7 @@ test('a changed key is refused until the person forgets the old one, then asked 
   expect(notice).toMatchObject({ kind: 'changed', known: [{ fingerprint: fingerprint(old) }] });
   expect(() => trust(notice?.id ?? '')).toThrow();
 
-  forgetKnownKeys(notice?.id ?? '');
+  forgetKnown(notice?.id ?? '');
   connect();
   await until(() => expect(openNotices()).toMatchObject([{ kind: 'unknown' }]));
 });

@@ -2,7 +2,16 @@ import type { ServerHostKeyAlgorithm } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
-import { fingerprint, isNamedByRoad, type KnownKey, knownHosts, type ServerAddress } from './known_hosts';
+import type { ShownProof } from '../../types/trust';
+import {
+  fingerprint,
+  isNamedByRoad,
+  type KnownKey,
+  keyType,
+  knownHosts,
+  type ServerAddress,
+} from './known_hosts';
+import type { Proof } from './notices';
 
 /** In order of preference; one type of key can sign in several ways. */
 const ALGORITHMS: { type: string; algorithm: ServerHostKeyAlgorithm }[] = [
@@ -41,6 +50,16 @@ export class ChangedHostKeyError extends HostKeyError {
     super(say('HOST_KEY_CHANGED', { before, fingerprint: fingerprint(key) }));
   }
 }
+
+export function hostKeyProof(content: Buffer): Proof {
+  const type = keyType(content);
+  return { type, content, shown: shownKey({ type, key: content }), store: knownHosts() };
+}
+
+export const shownKey = ({ type, key }: Pick<KnownKey, 'type' | 'key'>): ShownProof => ({
+  type,
+  fingerprint: fingerprint(key),
+});
 
 /** Belongs before each connection, which reads the known keys twice and can't wait for them. */
 export async function lookUpHostKeys(address: ServerAddress): Promise<void> {

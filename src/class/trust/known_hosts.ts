@@ -42,8 +42,8 @@ export class KnownHosts {
     await this.lines().lookUp(nameOf(address));
   }
 
-  add(address: ServerAddress, key: Buffer): void {
-    this.write([...this.lines().all, `${nameOf(address)} ${keyType(key)} ${key.toString('base64')}`]);
+  add(address: ServerAddress, key: Buffer, type = keyType(key)): void {
+    this.write([...this.lines().all, `${nameOf(address)} ${type} ${key.toString('base64')}`]);
   }
 
   /** Forgets every trusted key of a server; a revoked one stays revoked. */
@@ -68,13 +68,19 @@ export class KnownHosts {
   }
 }
 
-let latest: KnownHosts | undefined;
+const storeIn = (name: string) => {
+  let latest: KnownHosts | undefined;
+  return () => {
+    const file = join(requireHandle('shell').facts.userData, name);
+    if (latest?.file !== file) latest = new KnownHosts(file);
+    return latest;
+  };
+};
 
-export function knownHosts(): KnownHosts {
-  const file = join(requireHandle('shell').facts.userData, 'known_hosts');
-  if (latest?.file !== file) latest = new KnownHosts(file);
-  return latest;
-}
+export const knownHosts = storeIn('known_hosts');
+
+/** In the same form, what the person trusts of servers without SSH. OpenSSH couldn't read it. */
+export const knownServers = storeIn('known_servers');
 
 /** The form in which `ssh` and `ssh-keygen` show it. */
 export function fingerprint(key: Buffer): string {

@@ -1,12 +1,24 @@
 import { common, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import type { ShownKey, TrustNotice } from '../../types/trust';
-import { fingerprint, type KnownKey, keyType, knownHosts, type ServerAddress } from './known_hosts';
+import type { ShownProof, TrustNotice } from '../../types/trust';
+import type { KnownHosts, ServerAddress } from './known_hosts';
+
+/** What a server proves itself by, and the store that remembers a yes to it. */
+export interface Proof {
+  type: string;
+  /** As servers send it. */
+  content: Buffer;
+  shown: ShownProof;
+  store: KnownHosts;
+}
 
 interface OpenNotice {
   notice: TrustNotice;
-  key: Buffer;
+  /** A yes stands here from then on. */
+  remember?: () => void;
+  /** Lets the server be met anew. */
+  forget?: () => void;
   /** The connections that wait for the answer. */
   waiting: Set<(trusted: boolean) => void>;
 }
@@ -18,17 +30,31 @@ export function openNotices(): TrustNotice[] {
   return [...open.values()].map(({ notice }) => notice);
 }
 
+/** Asks the person about a key or certificate that the server is not known by. */
+export function askToTrust(address: ServerAddress, proof: Proof, signal: AbortSignal): Promise<boolean> {
+  const { type, content, shown, store } = proof;
+  const notice: TrustNotice = { ...noticeFacts('unknown', address, shown), kind: 'unknown', offered: shown };
+  return ask(notice, () => store.add(notice, content, type), signal);
+}
+
+/** Asks whether a password may travel to the server as plain text. */
+export function askToSendPlainly(
+  address: ServerAddress,
+  remember: () => void,
+  signal: AbortSignal,
+): Promise<boolean> {
+  return ask({ ...noticeFacts('unencrypted', address), kind: 'unencrypted' }, remember, signal);
+}
+
 /**
- * Asks the person about a key that the server is not known by. Connections that meet the same key
- * share one question; it is withdrawn when none of them waits any more. Without a window the answer
- * is no.
+ * Connections that meet the same thing share one question; it is withdrawn when none of them waits any more. Without
+ * a window the answer is no.
  */
-export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSignal): Promise<boolean> {
-  if (!common.mainWindow) return Promise.resolve(false);
+function ask(notice: TrustNotice, remember: () => void, signal: AbortSignal): Promise<boolean> {
+  if (!common.mainWindow || signal.aborted) return Promise.resolve(false);
   return new Promise((resolve) => {
-    const notice: TrustNotice = { ...noticeFacts('unknown', address, key), kind: 'unknown' };
     const { id } = notice;
-    const entry = open.get(id) ?? { notice, key, waiting: new Set() };
+    const entry = open.get(id) ?? { notice, remember, waiting: new Set() };
     entry.waiting.add(resolve);
     show(entry);
     signal.addEventListener('abort', () => {
@@ -38,39 +64,36 @@ export function askToTrust(address: ServerAddress, key: Buffer, signal: AbortSig
   });
 }
 
-/** Tells the person that a server shows another key than before. */
-export function reportChangedKey(address: ServerAddress, key: Buffer, known: KnownKey[]): void {
-  const before = known.map((one) => shown(one.type, one.key));
+/** Tells the person that a server shows another key or certificate than before. */
+export function reportChange(address: ServerAddress, { shown, store }: Proof, known: ShownProof[]): void {
   const notice: TrustNotice = {
-    ...noticeFacts('changed', address, key),
+    ...noticeFacts('changed', address, shown),
     kind: 'changed',
-    known: before,
+    offered: shown,
+    known,
   };
-  show({ notice, key, waiting: new Set() });
+  show({ notice, forget: () => store.forget(notice), waiting: new Set() });
 }
 
-/** From now on the server is known by this key. */
+/** Says yes, from now on. */
 export function trust(id: string): void {
-  const { notice, key } = requireNotice(id, 'unknown');
-  knownHosts().add(notice, key);
+  const remember = open.get(id)?.remember;
+  if (!remember) throw new Refusal(say('TRUST_QUESTION_GONE'));
+  remember();
   settle(id, true);
 }
 
-/** Refuses an unknown key this once, or puts the news of a changed one away. */
+/** Refuses this once, or puts the news of a change away. */
 export function dismiss(id: string): void {
   settle(id, false);
 }
 
-/** Forgets the keys that a server used to show, so that the next connection asks about the new one. */
-export function forgetKnownKeys(id: string): void {
-  knownHosts().forget(requireNotice(id, 'changed').notice);
+/** Forgets what a server used to show, so that the next connection asks about the new one. */
+export function forgetKnown(id: string): void {
+  const forget = open.get(id)?.forget;
+  if (!forget) throw new Refusal(say('TRUST_QUESTION_GONE'));
+  forget();
   close(id);
-}
-
-function requireNotice(id: string, kind: TrustNotice['kind']): OpenNotice {
-  const entry = open.get(id);
-  if (entry?.notice.kind !== kind) throw new Refusal(say('HOST_KEY_QUESTION_GONE'));
-  return entry;
 }
 
 function settle(id: string, trusted: boolean): void {
@@ -90,12 +113,7 @@ function close(id: string): void {
 }
 
 /** Named one by one: an address may be part of a record that holds secrets. */
-function noticeFacts(kind: TrustNotice['kind'], { host, port, road }: ServerAddress, key: Buffer) {
-  const offered = shown(keyType(key), key);
-  const id = [kind, host, port, offered.fingerprint, road].join(' ');
-  return { id, host, port, road, offered };
-}
-
-function shown(type: string, key: Buffer): ShownKey {
-  return { type, fingerprint: fingerprint(key) };
+function noticeFacts(kind: TrustNotice['kind'], { host, port, road }: ServerAddress, offered?: ShownProof) {
+  const id = [kind, host, port, offered?.fingerprint, road].join(' ');
+  return { id, host, port, road };
 }

@@ -12,6 +12,7 @@ import { PROGRAM_TEXTS } from './program';
 import { REASONS_TEXTS } from './reasons';
 import { SHELL_KEYS_TEXTS } from './shell_keys';
 import { SSH_TEXTS } from './ssh';
+import { TRUST_TEXTS } from './trust';
 import { UPDATES_AND_SYNC_TEXTS } from './updates_and_sync';
 import type { NamesIn } from './values';
 
@@ -31,6 +32,7 @@ export const TEXTS = {
   ...REASONS_TEXTS,
   ...SHELL_KEYS_TEXTS,
   ...SSH_TEXTS,
+  ...TRUST_TEXTS,
   ...UPDATES_AND_SYNC_TEXTS,
 } as const satisfies Table;
 

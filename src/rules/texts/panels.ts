@@ -1,9 +1,4 @@
 export const PANELS_TEXTS = {
-  PANEL_CERTIFICATE_UNTRUSTED: [
-    '证书不受信任，已停止连接',
-    "The certificate isn't trusted, so nothing was connected",
-    '證書不受信任，已停止連線',
-  ],
   PANEL_CHANGED: [
     '面板已更改或删除，请求已取消',
     'The panel was changed or deleted, so the request was canceled',

@@ -6,31 +6,6 @@ export const SSH_TEXTS = {
     "Typing Chinese isn't safe here: this shell may take parts of it for keys, and a command then means other files. To mend this shell, run: {command}",
     '在此輸入中文不安全：其中的位元組可能被當作按鍵，使命令作用於別的檔案。要修復目前的 Shell，請執行：{command}',
   ],
-  HOST_KEY_QUESTION_GONE: [
-    '该主机密钥请求已失效',
-    'This question about the host key is no longer open',
-    '該主機金鑰請求已失效',
-  ],
-  HOST_KEY_UNTRUSTED: [
-    '服务器的主机密钥未获信任，连接已拒绝。指纹：{fingerprint}',
-    "You haven't trusted the server's host key, so nothing was connected. Fingerprint: {fingerprint}",
-    '伺服器的主機金鑰未獲信任，連線已拒絕。指紋：{fingerprint}',
-  ],
-  HOST_KEY_CHANGED: [
-    '服务器的主机密钥已改变，连接已拒绝。已知指纹：{before}；当前指纹：{fingerprint}',
-    "The server's host key has changed, so nothing was connected. Known fingerprint: {before}; now: {fingerprint}",
-    '伺服器的主機金鑰已改變，連線已拒絕。已知指紋：{before}；目前指紋：{fingerprint}',
-  ],
-  HOST_KEY_REVOKED: [
-    '服务器使用了已吊销的主机密钥，连接已拒绝。',
-    'The server uses a host key that was revoked, so nothing was connected.',
-    '伺服器使用了已吊銷的主機金鑰，連線已拒絕。',
-  ],
-  HOST_KEYS_UNREADABLE: [
-    '无法读取已知主机密钥，连接已拒绝：{reason}',
-    "The known host keys can't be read, so nothing was connected: {reason}",
-    '無法讀取已知主機金鑰，連線已拒絕：{reason}',
-  ],
   RECORD_GONE: ['数据不存在', 'This record no longer exists', '資料不存在'],
   USER_MISSING: ['用户名不能为空', 'Enter the user name', '用戶名不能為空'],
   AUTH_INVALID: ['认证方式错误', 'Choose how to sign in', '認證方式錯誤'],

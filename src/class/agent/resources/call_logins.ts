@@ -31,7 +31,7 @@ export class CallLogins {
   }
 
   site(id: string, access: FtpAccess): Promise<FtpClient> {
-    const login = this.sites.get(id) ?? logInToFtp(access, this.signal);
+    const login = this.sites.get(id) ?? logInToFtp(access, this.signal, this.waiting);
     this.sites.set(id, login);
     return login;
   }

@@ -21,10 +21,6 @@ export default {
     success: 'IP rebound successfully. Reconnecting…',
     failed: 'Could not rebind the IP. Please try again later.',
     trust: 'Trust new certificate',
-    certificate: {
-      title: 'Certificate has changed',
-      text: 'KvPanel shows another certificate than when it was bound. Unless its administrator has replaced it, somebody may be posing as this server. Trust the new certificate and bind again?',
-    },
   },
   console: {
     place: 'Panel page',

@@ -21,10 +21,6 @@ export default {
     success: 'IP 重新绑定成功，正在恢复连接',
     failed: 'IP 重新绑定失败，请稍后重试',
     trust: '信任新证书',
-    certificate: {
-      title: '证书已改变',
-      text: '面板的证书与绑定时不同。如果证书不是由管理员更换的，可能有人在冒充该面板。确定信任新证书并重新绑定吗？',
-    },
   },
   console: {
     place: '面板网页',

@@ -21,10 +21,6 @@ export default {
     success: 'IP 重新綁定成功，正在恢復連線',
     failed: 'IP 重新綁定失敗，請稍後重試',
     trust: '信任新證書',
-    certificate: {
-      title: '證書已改變',
-      text: '面板的證書與綁定時不同。如果證書不是由管理員更換的，可能有人在冒充該面板。確定信任新證書並重新綁定嗎？',
-    },
   },
   console: {
     place: '面板網頁',
