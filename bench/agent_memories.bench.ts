@@ -39,11 +39,6 @@ for (const length of LENGTHS) {
   });
   const store = new DatabaseAgentMemoryStore();
   const delays = monitorEventLoopDelay({ resolution: 1 });
-  const start = performance.now();
-  const { available } = await store.initializeDerivedIndex();
-  const indexing = performance.now() - start;
-  if (!available) throw new Error('There is no index.');
-
   const times: number[] = [];
   delays.enable();
   for (let search = 0; search < SEARCHES; search++) {
@@ -55,7 +50,7 @@ for (const length of LENGTHS) {
   delays.disable();
   console.log(
     `${MEMORIES} memories of ${length} characters: a search ${median(times).toFixed(1)} ms (goal: 30 ms), ` +
-      `99 of 100 times at most ${(delays.percentile(99) / 1e6).toFixed(1)} ms at once here (goal: 10 ms); index made in ${(indexing / 1000).toFixed(1)} s`,
+      `99 of 100 times at most ${(delays.percentile(99) / 1e6).toFixed(1)} ms at once here (goal: 10 ms)`,
   );
   handles.close();
 }

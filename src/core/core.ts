@@ -78,7 +78,7 @@ export class Core {
     // Whatever begins by itself from here on may need a secret.
     await whenUnlocked();
     await startInBackground(tidySecrets);
-    await startInBackground(renewOtherPlaces);
+    void startInBackground(renewOtherPlaces);
     // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
     const firstRun = recordFirstRun(platform);
     this.repairData();

@@ -1,5 +1,6 @@
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
+import { encryptedText } from './encrypted';
 
 /** Long results and texts, which a model is shown in parts. */
 export const AgentArtifact = sqliteTable(
@@ -9,9 +10,9 @@ export const AgentArtifact = sqliteTable(
     runId: text('run_id').notNull(),
     toolCallId: text('tool_call_id').notNull().default(''),
     type: text('type').notNull().default('tool_result'),
-    content: text('content').notNull().default(''),
+    content: encryptedText('content').notNull().default(''),
     /** Its first and last part. */
-    preview: text('preview').notNull().default(''),
+    preview: encryptedText('preview').notNull().default(''),
     /** In UTF-8, while `contentChars` counts as JavaScript does. */
     sizeBytes: integer('size_bytes').notNull().default(0),
     contentChars: integer('content_chars').notNull().default(0),

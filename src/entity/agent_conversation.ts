@@ -3,11 +3,12 @@ import type { AgentEventType } from '../rules/agent_events';
 import type { AgentRunState, AgentRunStatus } from '../rules/agent_run_states';
 import type { AgentPermissionMode } from '../rules/permission_modes';
 import { baseColumns } from './base';
+import { encryptedText } from './encrypted';
 
 /** The runs of one thread of work. */
 export const AgentConversation = sqliteTable('agent_conversations', {
   ...baseColumns,
-  title: text('title').notNull().default(''),
+  title: encryptedText('title').notNull().default(''),
   /** The AI provider and the model of the latest run. */
   profileId: text('profile_id').notNull().default(''),
   modelId: text('model_id').notNull().default(''),
@@ -44,15 +45,15 @@ export const AgentRun = sqliteTable(
     /** JSON lists of a run on this machine, null for every other: its environments and their sessions. */
     localExecutions: text('local_executions'),
     localSessionStates: text('local_session_states'),
-    task: text('task').notNull().default(''),
+    task: encryptedText('task').notNull().default(''),
     profileId: text('profile_id').notNull().default(''),
     modelId: text('model_id').notNull().default(''),
     status: text('status').$type<AgentRunStatus>().notNull().default('created'),
     state: text('state').$type<AgentRunState>().notNull().default('created'),
     /** JSON; empty once the run has ended. */
-    checkpoint: text('checkpoint').notNull().default(''),
-    result: text('result').notNull().default(''),
-    error: text('error').notNull().default(''),
+    checkpoint: encryptedText('checkpoint').notNull().default(''),
+    result: encryptedText('result').notNull().default(''),
+    error: encryptedText('error').notNull().default(''),
     /** Calls of the model so far. */
     iterations: integer('iterations').notNull().default(0),
     maxIterations: integer('max_iterations').notNull().default(32),
@@ -83,7 +84,7 @@ export const AgentRunEvent = sqliteTable(
       .notNull()
       .default('' as AgentRunState),
     /** JSON. */
-    payload: text('payload').notNull().default(''),
+    payload: encryptedText('payload').notNull().default(''),
   },
   (table) => [
     uniqueIndex('agent_run_events_sequence').on(table.runId, table.sequence),

@@ -1,6 +1,7 @@
 import { index, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import type { AgentMemoryKind, AgentMemoryScope, AgentMemoryStatus } from '../rules/agent_memories';
 import { baseColumns } from './base';
+import { encryptedText } from './encrypted';
 
 /** What the agent remembers from one conversation to the next. */
 export const AgentMemory = sqliteTable(
@@ -11,9 +12,9 @@ export const AgentMemory = sqliteTable(
     scope: text('scope').$type<AgentMemoryScope>().notNull().default('global'),
     /** The saved host that it is about; empty for a global one. */
     terminalId: text('terminal_id').notNull().default(''),
-    content: text('content').notNull().default(''),
+    content: encryptedText('content').notNull().default(''),
     /** A JSON list. */
-    tags: text('tags').notNull().default('[]'),
+    tags: encryptedText('tags').notNull().default('[]'),
     sourceRunId: text('source_run_id').notNull().default(''),
     source: text('source').notNull().default('manual'),
     /** From 0 to 1. */

@@ -2,6 +2,7 @@ import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqli
 import type { AgentGrantScope, AgentToolRisk } from '../rules/agent_permissions';
 import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from '../types/agent_tool_call';
 import { baseColumns } from './base';
+import { encryptedText } from './encrypted';
 
 /** Each tool call that a model asked for. Written before the tool begins, so that none is carried out twice. */
 export const AgentToolCall = sqliteTable(
@@ -16,7 +17,7 @@ export const AgentToolCall = sqliteTable(
     /** A resource reference as JSON; empty when it acts on none. */
     targetRef: text('target_ref').notNull().default(''),
     /** JSON without secrets; of changes on this machine a summary. */
-    arguments: text('arguments').notNull().default(''),
+    arguments: encryptedText('arguments').notNull().default(''),
     /** Of the exact arguments, which aren't kept. */
     argumentHash: text('argument_hash').notNull().default(''),
     risk: text('risk').$type<AgentToolRisk>().notNull().default('read'),
@@ -26,8 +27,8 @@ export const AgentToolCall = sqliteTable(
       .notNull()
       .default('not_required'),
     /** JSON. */
-    output: text('output').notNull().default(''),
-    error: text('error').notNull().default(''),
+    output: encryptedText('output').notNull().default(''),
+    error: encryptedText('error').notNull().default(''),
     durationMs: integer('duration_ms').notNull().default(0),
   },
   (table) => [uniqueIndex('agent_tool_calls_call').on(table.runId, table.callId)],
@@ -46,7 +47,7 @@ export const AgentApproval = sqliteTable(
     toolName: text('tool_name').notNull(),
     toolVersion: text('tool_version').notNull().default('1.0.0'),
     risk: text('risk').$type<AgentToolRisk>().notNull().default('controlled'),
-    arguments: text('arguments').notNull().default(''),
+    arguments: encryptedText('arguments').notNull().default(''),
     argumentHash: text('argument_hash').notNull().default(''),
     status: text('status').$type<AgentApprovalStatus>().notNull().default('pending'),
     grantScope: text('grant_scope').$type<AgentGrantScope>().notNull().default('once'),

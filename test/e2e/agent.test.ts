@@ -15,6 +15,7 @@ import { tmpdir, totalmem } from 'node:os';
 import { dirname, join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { readColumn } from '../../src/class/secrets/cipher';
 import type { AgentEventDTO } from '../../src/types/agent_contract';
 import { improvise, ModelService } from '../peers/model_service';
 import { canHaveOwnUser, ownUser } from '../peers/own_users';
@@ -121,7 +122,10 @@ const shownOf = (runId: string) =>
 function stored(query: string, id: string): Record<string, unknown> {
   const database = new Sqlite(join(program.dataDir, 'db/agent.db'), { readonly: true });
   try {
-    return database.prepare(query).get(id) as Record<string, unknown>;
+    const row = Object.entries(database.prepare(query).get(id) as object);
+    return Object.fromEntries(
+      row.map(([name, value]) => [name, typeof value === 'string' ? readColumn(value) : value]),
+    );
   } finally {
     database.close();
   }

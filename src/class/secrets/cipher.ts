@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { type CipherGCMTypes, createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto';
 import { buildSettings } from '../../common/build_settings';
 import { requireKeys } from './keys';
@@ -15,7 +16,6 @@ const VECTOR_HEX = VECTOR_BYTES * 2;
 const MARK_BYTES = 4;
 
 const sharedKey = createHash('sha256').update(buildSettings.cipherText).digest();
-const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 /**
  * The form that every installation reads, for what travels between them and for what is kept without a lock: the vector
@@ -90,6 +90,13 @@ export function renewSecret(stored: string): string {
   return text === null ? stored : encryptSecret(text);
 }
 
+/** Another one for each key; for a database that notes which one all of its texts have. */
+export function keyNumber(): number {
+  const { current } = requireKeys();
+  // SQLite's field has 32 bits with a sign, and 0 for a new file.
+  return current ? (markOf(current).readUInt32BE() >>> 2) + 2 : 1;
+}
+
 function openParts({ vector, ciphertext, tag }: Parts): string | null {
   if (!tag) return open(() => createDecipheriv(SHARED, sharedKey, vector), ciphertext);
   const { current, former } = requireKeys();
@@ -104,7 +111,8 @@ const isMarked = (vector: Buffer, key: Uint8Array): boolean =>
 function open(start: () => ReturnType<typeof createDecipheriv>, ciphertext: Buffer): string | null {
   try {
     const decipher = start();
-    return decoder.decode(Buffer.concat([decipher.update(ciphertext), decipher.final()]));
+    const text = Buffer.concat([decipher.update(ciphertext), decipher.final()]);
+    return isUtf8(text) ? text.toString() : null;
   } catch {
     // Another key or damaged bytes: there is no value to give.
     return null;

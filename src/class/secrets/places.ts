@@ -12,6 +12,7 @@ const PLACES: [name: string, renew: () => unknown][] = [
   ['settings', renewSettings],
   ['texts of servers', async () => (await import('../storage/server_drafts')).renewServerDrafts()],
   ['texts of this machine', async () => (await import('../local_file/texts/texts')).renewLocalDrafts()],
+  ['records of the agent', async () => (await import('../agent/records/renewed_texts')).renewAgentRecords()],
 ];
 
 /** Writes anew what still has another key. Whatever breaks off goes on at the next start. */

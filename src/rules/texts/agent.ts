@@ -1,4 +1,5 @@
 export const AGENT_TEXTS = {
+  AGENT_CONVERSATION_UNREADABLE: ['无法解密的对话', "Conversation that can't be decrypted", '無法解密的對話'],
   AGENT_NO_PROVIDER: [
     '未配置可用的 AI 服务商',
     'No AI provider is enabled. Set one up in the AI settings',

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type ModelQuestion, ModelService, type ScriptedAnswer } from '../../../../test/peers/model_service';
+import { readColumn } from '../../secrets/cipher';
 
 const PROGRAMS = 4;
 const KILLS_EACH = 6;
@@ -83,7 +84,7 @@ test('killed at any moment, the program carries no command out twice, and goes o
       string,
       string
     >[])
-      ends.add(`${run.status} ${run.error}`);
+      ends.add(`${run.status} ${readColumn(run.error ?? '')}`);
     const isOpen = "status IN ('running', 'pending', 'waiting_approval')";
     expect(database.prepare(`SELECT * FROM agent_tool_calls WHERE ${isOpen}`).all()).toEqual([]);
     database.close();

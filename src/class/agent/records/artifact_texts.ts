@@ -7,7 +7,6 @@ import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
 import { sha256 } from '../../digest';
-import { decryptSecret, encryptSecret } from '../../secrets/cipher';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
@@ -30,12 +29,6 @@ const CHARS_AFTER_HIT = 180;
 
 /** What the person reads before they decide on a call. Whatever they say, its model never gets it from here. */
 export const SHOWN_TEXT = 'shown_text';
-
-/** Whole files of servers, with whatever secrets they hold: on disk they are encrypted. */
-const FILE_TYPES = [SHOWN_TEXT, 'resource_compare_left', 'resource_compare_right', 'resource_copy_source'];
-const toDisk = (type: string, text: string) => (FILE_TYPES.includes(type) ? encryptSecret(text) : text);
-const fromDisk = (type: string, text: string) =>
-  FILE_TYPES.includes(type) ? (decryptSecret(text) ?? text) : text;
 
 const { content: _, ...infoColumns } = getTableColumns(AgentArtifact);
 const oldestFirst = [asc(AgentArtifact.createdTime), asc(sql`${AgentArtifact}.rowid`)];
@@ -106,9 +99,8 @@ function store(
     sha256: sha256(bytes),
     preview: createPreview(content),
   };
-  const texts = { content: toDisk(type, content), preview: toDisk(type, descriptor.preview) };
   withAgentTransaction((tx) =>
-    insertRow(tx, AgentArtifact, { ...origin, ...descriptor, ...texts, type, mimeType }),
+    insertRow(tx, AgentArtifact, { ...origin, ...descriptor, content, type, mimeType }),
   );
   return descriptor;
 }
@@ -120,8 +112,7 @@ function listArtifacts(runId: string): AgentArtifactInfo[] {
     .from(AgentArtifact)
     .where(eq(AgentArtifact.runId, runId))
     .orderBy(...oldestFirst)
-    .all()
-    .map((artifact) => ({ ...artifact, preview: fromDisk(artifact.type, artifact.preview) }));
+    .all();
 }
 
 function readArtifact(
@@ -198,7 +189,7 @@ function findText(runId: string, id: string): { type: string; content: string } 
   if (!found) return undefined;
   if (latest.id !== id) {
     const text = agentDatabase().select({ content }).from(AgentArtifact).where(isWanted).get();
-    latest = { id, content: fromDisk(found.type, text?.content ?? '') };
+    latest = { id, content: text?.content ?? '' };
   }
   return { type: found.type, content: latest.content };
 }

@@ -50,6 +50,7 @@ test('a database of an earlier version gets what it lacks, keeps its rows, and i
       ['agent-schema-4', 'agent_run_platform_capabilities'],
       ['agent-schema-5', 'agent_conversations'],
       ['agent-schema-6', 'agent_run_permission_mode'],
+      ['agent-schema-7', 'agent_encrypted_texts'],
     ]);
     // Other programs have stored the same.
     expect(rows[5]?.checksum).toBe('f5b679a4fceb150e9318d7d9375e18bfdb07ada09358d1fd16ed8741daee1a1a');
@@ -64,12 +65,12 @@ test('a database of an earlier version gets what it lacks, keeps its rows, and i
     status: 'created',
     maxIterations: 32,
   });
-  expect(AgentPersistence.state()).toEqual({ status: 'ready', error: '', version: 6 });
+  expect(AgentPersistence.state()).toEqual({ status: 'ready', error: '', version: 7 });
 });
 
-const later = "INSERT INTO agent_schema_migrations (id, version, name) VALUES ('agent-schema-7', 7, 'later')";
+const later = "INSERT INTO agent_schema_migrations (id, version, name) VALUES ('agent-schema-8', 8, 'later')";
 test.each([
-  ['of a later version', later, 'Agent 数据库版本 7 高于当前程序支持范围'],
+  ['of a later version', later, 'Agent 数据库版本 8 高于当前程序支持范围'],
   [
     'whose steps have a gap',
     'DELETE FROM agent_schema_migrations WHERE version < 5',

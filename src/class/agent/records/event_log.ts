@@ -6,6 +6,7 @@ import type { AgentEventType } from '../../../rules/agent_events';
 import type { AgentRunState } from '../../../rules/agent_run_states';
 import { madeOnce } from '../../database/made_once';
 import { findRow, insertRow } from '../../database/rows';
+import { readLater, storedTexts } from '../../secrets/late_texts';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { boundedCount, countToSkip } from './bounded_count';
 import { afterAgentDatabaseAccess, agentDatabase, withAgentTransaction } from './database';
@@ -25,12 +26,13 @@ export class AgentEventLog {
   /** At most `limit` of them, and one more where there are more. */
   listEvents(runId: string, afterSequence = 0, limit = 500): AgentRunEventRow[] {
     return agentDatabase()
-      .select()
+      .select(storedTexts(AgentRunEvent))
       .from(AgentRunEvent)
       .where(and(eq(AgentRunEvent.runId, runId), gt(AgentRunEvent.sequence, countToSkip(afterSequence))))
       .orderBy(asc(AgentRunEvent.sequence))
       .limit(boundedCount(limit, 500, AGENT_LIMITS.eventPageSize) + 1)
-      .all();
+      .all()
+      .map(readLater(AgentRunEvent));
   }
 
   getLatestEvent(runId: string, type: AgentEventType): AgentRunEventRow | undefined {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { expect, test } from 'vitest';
+import { readColumn } from '../../secrets/cipher';
 
 const PROGRAMS = 5;
 const KILLS_EACH = 10;
@@ -30,6 +31,7 @@ async function killWriter(userData: string): Promise<void> {
 
 function assertSound(userData: string): void {
   const database = new Sqlite(join(userData, 'db/agent.db'));
+  database.function('readable', (stored) => readColumn(String(stored)));
   const rows = (query: string) => database.prepare(query).all();
   expect(rows('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
   const withoutStart = `SELECT id FROM agent_runs WHERE id NOT IN
@@ -38,7 +40,9 @@ function assertSound(userData: string): void {
   const withGap = `SELECT run_id FROM agent_run_events WHERE run_id IN (SELECT id FROM agent_runs)
     GROUP BY run_id HAVING MAX(sequence) <> COUNT(*)`;
   expect(rows(withGap)).toEqual([]);
-  expect(rows("SELECT id FROM agent_runs WHERE checkpoint <> '' AND NOT json_valid(checkpoint)")).toEqual([]);
+  expect(
+    rows("SELECT id FROM agent_runs WHERE checkpoint <> '' AND NOT json_valid(readable(checkpoint))"),
+  ).toEqual([]);
   database.close();
   const effects = readFileSync(join(userData, 'effects'), 'utf8').split('\n');
   expect(new Set(effects).size).toBe(effects.length);

@@ -86,6 +86,21 @@ const MIGRATIONS: Migration[] = [
     tables: { agent_runs: ['id', 'permission_mode'] },
     statements: [],
   },
+  {
+    version: 7,
+    // From here on an earlier program would show ciphertext, and send it to models.
+    name: 'agent_encrypted_texts',
+    tables: {
+      agent_conversations: ['title'],
+      agent_runs: ['task', 'checkpoint', 'result', 'error'],
+      agent_run_events: ['payload'],
+      agent_tool_calls: ['arguments', 'output', 'error'],
+      agent_approvals: ['arguments'],
+      agent_artifacts: ['content', 'preview'],
+      agent_memories: ['content', 'tags'],
+    },
+    statements: [],
+  },
 ];
 
 export const AGENT_SCHEMA_VERSION = MIGRATIONS.length;

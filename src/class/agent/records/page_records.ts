@@ -1,5 +1,6 @@
 /** What the page is told of the agent's rows: only the columns that are named here, in this order. */
 import { setImmediate } from 'node:timers/promises';
+import { say } from '../../../common/say';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
 import {
@@ -43,6 +44,8 @@ export const versioned = <Data extends object>(data: Data) => ({
 export function toAgentConversationDTO(row: AgentConversationRow): AgentConversationDTO {
   return {
     ...opening(row, 'title', 'profileId', 'modelId'),
+    // Only the password of a forgotten lock gives it back.
+    title: row.title || say('AGENT_CONVERSATION_UNREADABLE'),
     pinned: row.pinned === 1 ? 1 : 0,
     archived: row.archived === 1 ? 1 : 0,
     lastRunId: row.lastRunId,

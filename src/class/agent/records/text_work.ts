@@ -8,6 +8,7 @@ import { artifactTexts } from './artifact_texts';
 import { agentDatabase, withAgentTransaction } from './database';
 import { memoryWork } from './memory/work';
 import { oldRows } from './old_rows';
+import { textRenewal } from './renewed_texts';
 import { RUN_DEPENDENTS } from './run_dependents';
 
 /**
@@ -19,6 +20,7 @@ export const textWork = {
   ...artifactTexts,
   ...memoryWork,
   ...oldRows,
+  ...textRenewal,
   saveCheckpoint,
   readCheckpoint,
   findDeletedRuns,

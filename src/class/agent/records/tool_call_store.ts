@@ -10,6 +10,7 @@ import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
 import { findRow, insertRow, updateRow } from '../../database/rows';
 import { isSha256 } from '../../digest';
 import { parseJson } from '../../parse_json';
+import { readLater, storedTexts } from '../../secrets/late_texts';
 import { isLocalAgentMutation, localAgentArgumentSummary } from '../policy/local_audit';
 import { redactStoredText, storedAgentJson } from '../policy/stored_redaction';
 import { hashAgentPermissionArguments } from '../policy/tool_permissions';
@@ -94,11 +95,12 @@ export class AgentToolCallStore extends AgentEventLog {
   /** In the order in which they came. */
   listToolCalls(runId: string): AgentToolCallRow[] {
     return agentDatabase()
-      .select()
+      .select(storedTexts(AgentToolCall))
       .from(AgentToolCall)
       .where(eq(AgentToolCall.runId, runId))
       .orderBy(asc(AgentToolCall.createdTime), asc(sql`${AgentToolCall}.rowid`))
-      .all();
+      .all()
+      .map(readLater(AgentToolCall));
   }
 
   /**

@@ -1,7 +1,6 @@
 import { lazy } from '../../../common/lazy';
 import { onSettingChange } from '../../settings/app_settings';
 import { hasAgentDatabase } from '../records/database';
-import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { AGENT_HISTORY_SETTING } from './history_policy';
 import { AgentMaintenance } from './maintenance';
 import { AgentMaintenanceScheduler } from './maintenance_scheduler';
@@ -22,7 +21,7 @@ export function startAgentUpkeep(): void {
     clearTimeout(soon);
     soon = setTimeout(() => void attempt(maintain), QUIET_MS).unref();
   });
-  void attempt(maintain).then(() => attempt(() => new DatabaseAgentMemoryStore().initializeDerivedIndex()));
+  void attempt(maintain);
 }
 
 async function maintain(): Promise<void> {

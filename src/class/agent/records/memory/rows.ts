@@ -1,4 +1,4 @@
-/** The memories, as the thread for long texts keeps them: nobody else writes them, so that their index stays in step. */
+/** The memories, as the thread for long texts keeps them. */
 
 import { and, asc, count, desc, eq, inArray, lte, ne, sql } from 'drizzle-orm';
 import { AgentMemory } from '../../../../entity/agent_memory';
@@ -9,7 +9,6 @@ import { AgentRefusal } from '../../refusal';
 import { boundedCount, countToSkip } from '../bounded_count';
 import { agentDatabase, withAgentTransaction } from '../database';
 import { isUpTo } from '../old_rows';
-import { removeIndexEntry, updateIndexEntry } from './index_table';
 import { type AgentMemoryInput, normalizeMemory, oneOf, requireKind, requireScope } from './input';
 import { normalizeText } from './terms';
 import { type AgentMemoryRow, type AgentMemoryView, memoryView, storedTags } from './view';
@@ -142,12 +141,11 @@ export function expireMemories(): number {
   const due = agentDatabase().select({ id: AgentMemory.id }).from(AgentMemory).where(isDue).all();
   for (const { id } of due) {
     withAgentTransaction((tx) => updateRow(tx, AgentMemory, id, { status: 'expired' }));
-    removeIndexEntry(id);
   }
   return due.length;
 }
 
-/** Takes deleted and expired ones away for good, the oldest first. Their index entries have gone long ago. */
+/** Takes deleted and expired ones away for good, the oldest first. */
 export function purgeMemories(changedUpTo: string, most: number): number {
   const { id, status, updatedTime } = AgentMemory;
   const old = agentDatabase()
@@ -171,7 +169,6 @@ export function detachMemories(runIds: string[]): DetachedMemories {
       .all();
     for (const memory of memories) {
       const isEpisode = memory.kind === 'episodic';
-      if (isEpisode) removeIndexEntry(memory.id);
       withAgentTransaction((tx) => {
         if (isEpisode) tx.delete(AgentMemory).where(eq(id, memory.id)).run();
         else updateRow(tx, AgentMemory, memory.id, { sourceRunId: '' });
@@ -197,6 +194,5 @@ function save({ id, ...fields }: Omit<AgentMemoryRow, 'createdTime' | 'updatedTi
     saveRow(tx, AgentMemory, { id, ...fields });
     return findRow(tx, AgentMemory, id) as AgentMemoryRow;
   });
-  updateIndexEntry(memory);
   return memoryView(memory);
 }

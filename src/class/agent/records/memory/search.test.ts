@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
-import { agentDatabase } from '../database';
 import { formatAgentMemoryContext } from './context';
 import { DatabaseAgentMemoryStore } from './store';
-import { agentMemorySearchTerms, buildAgentMemoryMatchQuery } from './terms';
+import { agentMemorySearchTerms } from './terms';
 import type { AgentMemoryView } from './view';
 
 let handles: Handles;
@@ -17,10 +16,8 @@ const add = (content: string, terminalId = '', kind = 'semantic') =>
   store.add({ kind, content, terminalId, scope: terminalId ? 'terminal' : 'global' });
 const find = async (query: string, options = {}) =>
   (await store.search({ query, ...options })).map(({ content }) => content);
-const indexed = () =>
-  agentDatabase().$client.prepare('SELECT memory_id FROM agent_memories_fts ORDER BY rowid').pluck().all();
 
-test('text without spaces is found by its pairs of characters, and no sign is an operator', () => {
+test('text without spaces is found by its pairs of characters', () => {
   const run = '排查数据库连接超时';
   expect(agentMemorySearchTerms(run)).toEqual([
     run,
@@ -34,7 +31,6 @@ test('text without spaces is found by its pairs of characters, and no sign is an
     '超时',
   ]);
   expect(agentMemorySearchTerms('ＮGINX a 中 nginx')).toEqual(['nginx', '中']);
-  expect(buildAgentMemoryMatchQuery('nginx OR 密码*"')).toBe('"nginx" OR "or" OR "密码"');
 });
 
 test('a host finds what is known of it and of all, best first', async () => {
@@ -60,50 +56,12 @@ test('what a memory said before is forgotten', async () => {
 
 const words = Array.from({ length: 100 }, (_, index) => `word${index}`).join(' ');
 
-test('words beyond the first ones are found by the index', async () => {
+test('words beyond the first ones are found, too', async () => {
   await add(words);
   const [last] = await store.search({ query: 'word99' });
   expect(last?.score).toBeCloseTo(0.2 + 0.15 + 0.08, 3);
   const [first] = await store.search({ query: 'word1 unknown' });
   expect(first?.score).toBeCloseTo(0.55 / 2 + 0.2 + 0.15 + 0.08, 3);
-});
-
-test.each([
-  'DROP TABLE agent_memories_fts',
-  // Found out only when a transaction is to end.
-  "UPDATE agent_memories_fts_data SET block = x'00ff00'",
-])('memories need no index: %s', async (damage) => {
-  await add(words);
-  const { $client } = agentDatabase();
-  $client.unsafeMode();
-  $client.exec(damage);
-  await add('Nginx 配置');
-  expect(await find('Nginx 配置')).toEqual(['Nginx 配置']);
-  expect(await find('word99')).toEqual([]);
-  const { available, error } = await store.initializeDerivedIndex();
-  expect([available, error === '']).toEqual([false, false]);
-  expect(await store.rebuildDerivedIndex()).toEqual({ available: true, error: '' });
-  expect(await find('word99')).toEqual([words]);
-});
-
-test('the check of the index puts right what others have changed', async () => {
-  const ids = [];
-  for (let index = 0; index < 25; index++) ids.push((await add(`memory ${index}`)).id);
-  agentDatabase().$client.exec(`
-    DELETE FROM agent_memories_fts WHERE rowid = 3;
-    UPDATE agent_memories_fts SET search_text = 'old' WHERE rowid = 12;
-    UPDATE agent_memories_fts SET memory_id = 'other' WHERE rowid = 13;
-    INSERT INTO agent_memories_fts (rowid, memory_id, search_text) VALUES (99, 'gone', 'gone');
-    UPDATE agent_memories SET status = 'deleted' WHERE rowid = 25;`);
-  expect(await store.initializeDerivedIndex()).toEqual({ available: true, error: '', expiredMemories: 0 });
-  expect(indexed()).toEqual(ids.slice(0, 24));
-  expect(await find('old')).toEqual([]);
-});
-
-test('an index of another form gives way to ours', async () => {
-  agentDatabase().$client.exec('CREATE TABLE agent_memories_fts (search_text)');
-  const { id } = await add('nginx');
-  expect(indexed()).toEqual([id]);
 });
 
 const view = (content: string, tags: string[] = []) =>

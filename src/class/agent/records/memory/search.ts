@@ -4,10 +4,9 @@ import type { AgentMemoryKind, AgentMemoryScope } from '../../../../rules/agent_
 import { AgentRefusal } from '../../refusal';
 import { boundedCount } from '../bounded_count';
 import { agentDatabase } from '../database';
-import { findInIndex } from './index_table';
 import { requireKind, requireScope } from './input';
 import { expireMemories } from './rows';
-import { agentMemorySearchTerms, firstTerms, normalizeText } from './terms';
+import { agentMemorySearchTerms, firstTerms, holdsAnyTerm, normalizeText } from './terms';
 import { type AgentMemoryRow, type FoundAgentMemory, memoryView, storedTags } from './view';
 
 const MAX_QUERY_CHARS = 20_000;
@@ -17,7 +16,7 @@ const MAX_CANDIDATES = 300;
 const FADES_IN_MS = 90 * 24 * 60 * 60 * 1000;
 
 /** What each sign of a good memory adds to its score; together they make 1. */
-const WEIGHT = { words: 0.55, indexed: 0.2, confidence: 0.15, recency: 0.08, sameHost: 0.02 };
+const WEIGHT = { words: 0.55, anyWord: 0.2, confidence: 0.15, recency: 0.08, sameHost: 0.02 };
 
 export interface AgentMemorySearchOptions {
   query: unknown;
@@ -39,19 +38,18 @@ export function searchMemories(options: AgentMemorySearchOptions): FoundAgentMem
   expireMemories();
 
   const candidates = findCandidates(placeOf(scope, terminalId), kinds);
-  const firstRow = candidates.reduce((first, { row }) => Math.min(first, row), Number.MAX_SAFE_INTEGER);
-  const indexed = findInIndex(query, firstRow);
   const terms = agentMemorySearchTerms(query);
-  const rated = candidates.map(({ row, memory }) => {
-    const words = wordsInCommon(terms, memory);
-    const isIndexed = indexed.has(row);
+  const rated = candidates.map((memory) => {
+    const text = textOf(memory);
+    const words = wordsInCommon(terms, text);
+    const hasAnyWord = words > 0 || holdsAnyTerm(text, terms);
     const score =
       WEIGHT.words * words +
-      (isIndexed ? WEIGHT.indexed : 0) +
+      (hasAnyWord ? WEIGHT.anyWord : 0) +
       WEIGHT.confidence * memory.confidence +
       WEIGHT.recency * recencyOf(memory) +
       (terminalId && memory.scope === 'terminal' ? WEIGHT.sameHost : 0);
-    return { isFound: words > 0 || isIndexed, score, memory };
+    return { isFound: hasAnyWord, score, memory };
   });
   return rated
     .filter(({ isFound }) => isFound)
@@ -72,10 +70,7 @@ function placeOf(scope: AgentMemoryScope | undefined, terminalId: string): SQL |
 }
 
 /** The newest ones. */
-function findCandidates(
-  place: SQL | undefined,
-  kinds: AgentMemoryKind[],
-): { row: number; memory: AgentMemoryRow }[] {
+function findCandidates(place: SQL | undefined, kinds: AgentMemoryKind[]): AgentMemoryRow[] {
   const isKind = kinds.length > 0 ? inArray(AgentMemory.kind, kinds) : undefined;
   const row = sql<number>`${AgentMemory}.rowid`;
   // Sorted without their texts, which would be moved about with them.
@@ -85,17 +80,15 @@ function findCandidates(
     .where(and(eq(AgentMemory.status, 'active'), place, isKind))
     .orderBy(desc(AgentMemory.updatedTime), desc(row))
     .limit(MAX_CANDIDATES);
-  return agentDatabase()
-    .select({ row, memory: AgentMemory })
-    .from(AgentMemory)
-    .where(inArray(row, newest))
-    .all();
+  return agentDatabase().select().from(AgentMemory).where(inArray(row, newest)).all();
 }
 
-/** The part of the terms that the memory has, too. */
-function wordsInCommon(terms: string[], memory: AgentMemoryRow): number {
+const textOf = (memory: AgentMemoryRow): string => `${memory.content}\n${storedTags(memory).join(' ')}`;
+
+/** The part of the terms that the text begins with, too. */
+function wordsInCommon(terms: string[], text: string): number {
   if (terms.length === 0) return 0;
-  const own = firstTerms(`${memory.content}\n${storedTags(memory).join(' ')}`);
+  const own = firstTerms(text);
   return terms.filter((term) => own.has(term)).length / terms.length;
 }
 

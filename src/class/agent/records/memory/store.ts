@@ -1,14 +1,9 @@
-import { setTimeout as rest } from 'node:timers/promises';
 import { newId } from '../../../../common/common';
 import { workWithTexts } from '../long_texts';
-import type { MemoryIndexReport } from './index_table';
 import type { AgentMemoryInput } from './input';
 import type { AgentMemoryListOptions, AgentMemoryPage, DetachedMemories, EpisodeRun } from './rows';
 import type { AgentMemorySearchOptions } from './search';
 import type { AgentMemoryView, FoundAgentMemory } from './view';
-
-/** Between two steps of the index's upkeep, for everybody else who writes or has long texts. */
-const REST_MS = 5;
 
 /** What the agent remembers beyond one run. Cheap to make, and without a state of its own. */
 export class DatabaseAgentMemoryStore {
@@ -56,25 +51,4 @@ export class DatabaseAgentMemoryStore {
   detachDeletedRuns(runIds: string[]): Promise<DetachedMemories> {
     return workWithTexts('detachMemories', runIds);
   }
-
-  /** Checks the index little by little, once a start. Searches work meanwhile, and without it. */
-  async initializeDerivedIndex(): Promise<MemoryIndexReport & { expiredMemories: number }> {
-    const expiredMemories = await this.expireDue();
-    return { ...(await checkIndex()), expiredMemories };
-  }
-
-  /** Makes a new one, also after a failure. */
-  async rebuildDerivedIndex(): Promise<MemoryIndexReport> {
-    await workWithTexts('resetMemoryIndex');
-    return checkIndex();
-  }
-}
-
-async function checkIndex(): Promise<MemoryIndexReport> {
-  let next: number | undefined = 0;
-  while (next !== undefined) {
-    next = await workWithTexts('checkMemoryIndex', next);
-    await rest(REST_MS, undefined, { ref: false });
-  }
-  return workWithTexts('memoryIndexReport');
 }

@@ -2,10 +2,8 @@
 
 const MAX_TERMS = 64;
 const MAX_MATCHED_TERMS = 24;
-const MAX_SEARCH_TEXT_CHARS = 24_000;
 
 const WORD = /[\p{L}\p{N}_]+/gu;
-const WHOLE_WORD = /^[\p{L}\p{N}_]+$/u;
 /** Written without spaces, so that words can only be guessed: two characters that stand together often are one. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+/gu;
 
@@ -42,17 +40,9 @@ function* termsOf(text: string): Generator<string> {
   }
 }
 
-/** What the full-text index holds of a memory. It finds whole words only, hence the pairs at the end. */
-export function buildAgentMemorySearchText(content: string, tags: string[] = []): string {
-  const text = normalizeText(`${content}\n${tags.join(' ')}`).toLowerCase();
-  return `${text}\n${agentMemorySearchTerms(text).join(' ')}`.slice(0, MAX_SEARCH_TEXT_CHARS);
-}
-
-/** Any of the words. They stand in quotes, so that none is taken for an operator. */
-export function buildAgentMemoryMatchQuery(text: string): string {
-  return agentMemorySearchTerms(text)
-    .filter((term) => WHOLE_WORD.test(term))
-    .slice(0, MAX_MATCHED_TERMS)
-    .map((term) => `"${term}"`)
-    .join(' OR ');
+/** Whether the text has any of the first terms, however far back in it. */
+export function holdsAnyTerm(text: string, terms: string[]): boolean {
+  const wanted = new Set(terms.slice(0, MAX_MATCHED_TERMS));
+  for (const term of termsOf(text)) if (wanted.has(term.toLowerCase())) return true;
+  return false;
 }

@@ -1,4 +1,3 @@
-import { checkMemoryIndex, memoryIndexReport, resetMemoryIndex } from './index_table';
 import {
   addMemory,
   deleteMemory,
@@ -12,7 +11,7 @@ import {
 } from './rows';
 import { searchMemories } from './search';
 
-/** What the thread for long texts does with memories: all of it, since they and their index are many texts. */
+/** What the thread for long texts does with memories: all of it, since they are many texts. */
 export const memoryWork = {
   getMemory,
   addMemory,
@@ -24,7 +23,4 @@ export const memoryWork = {
   expireMemories,
   purgeMemories,
   detachMemories,
-  memoryIndexReport,
-  checkMemoryIndex,
-  resetMemoryIndex,
 };
