@@ -372,6 +372,37 @@ describe('the clipboard', () => {
     },
   );
 
+  test.runIf(canMount())(
+    'what can’t be deleted is named before it moves to another disk; what has arrived there is not moved again',
+    async () => {
+      const site = join(folder('half', { 'site/a': '', 'site/b': '', 'site/logs/access': '' }), 'site');
+      const target = join(disk?.path ?? '', 'half');
+      mkdirSync(target);
+      chmodSync(target, 0o777);
+      chownSync(join(site, 'logs'), 0, 0);
+      await given('writeClipboard', session, 'cut', [site]);
+      const refusal = expect.stringContaining(`没有权限删除以下来源，因此未移动：${join(site, 'logs')}`);
+      expect(await paste(session, target)).toMatchObject({ ok: false, error: refusal });
+      expect([readdirSync(target), readdirSync(site)]).toEqual([[], ['a', 'b', 'logs']]);
+
+      chownSync(join(site, 'logs'), statSync(site).uid, statSync(site).gid);
+      const refusing = `#!/bin/sh
+for path; do :; done
+/bin/rm "$path/a" && echo "rm: cannot remove '$path/b': Operation not permitted" >&2
+exit 1`;
+      writeFileSync(join(folder('half tools'), 'rm'), refusing, { mode: 0o755 });
+      writeFileSync(join(server.home, '.bashrc'), `PATH="${server.home}/half tools:$PATH"`);
+      const error = expect.stringContaining(`'${join(site, 'b')}'`);
+      expect(await paste(session, target)).toMatchObject({ ok: false, error });
+      rmSync(join(server.home, '.bashrc'));
+      expect([readdirSync(join(target, 'site')), readdirSync(site)]).toEqual([
+        ['a', 'b', 'logs'],
+        ['b', 'logs'],
+      ]);
+      expect(await given('readClipboard')).toBeNull();
+    },
+  );
+
   test('what can’t be moved stays on the clipboard', async () => {
     const from = folder('part', { 'open/a': '', 'closed/b': '' });
     chmodSync(join(from, 'closed'), 0o500);

@@ -40,6 +40,7 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
     },
     pathExists: async (path) => path in files,
     removePath,
+    requireRemovable: async () => {},
     removeCopied: removePath,
   };
   return { files, adapter };

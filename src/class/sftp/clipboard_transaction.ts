@@ -23,6 +23,8 @@ export interface TransactionAdapter {
    * back should nobody come to the end of this.
    */
   createTemporaryPath(targetPath: string, purpose: TemporaryPurpose, name?: string): Promise<string>;
+  /** Fails, and names what it is, where something of a source would stay that was copied to be moved. */
+  requireRemovable(sourcePath: string): Promise<unknown>;
   copyPath(sourcePath: string, newPath: string): Promise<unknown>;
   /** Fails when the new path exists. Several at once are done in their order. */
   renameNoReplace(path: string, newPath: string): Promise<void>;
@@ -98,6 +100,7 @@ class Transaction {
       if (isTaken && !allowOverwrite) throw this.changed();
       const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath) : undefined;
       if (operation === 'copy' || !(await this.moveIn(isTaken))) {
+        if (operation === 'cut') await this.adapter.requireRemovable(sourcePath);
         await this.copyIn();
         // A copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
         if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw this.changed();

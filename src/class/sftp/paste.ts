@@ -99,7 +99,8 @@ async function pasteItems(
 
   const failures = await runSteps(context, steps, signal);
   if (operation === 'cut') {
-    const moved = sources.filter((path) => !failures.has(path));
+    // What remains of a source that has arrived is no longer to be moved: it would replace the whole by a part.
+    const moved = sources.filter((path) => failures.get(path)?.targetCommitted ?? true);
     await sftpClipboard().forgetMoved(nonce, moved);
   }
   if (failures.size > 0) throw failureOf(failures, steps.length);

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
-import { Refusal } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
 import { isNotRun } from '../server/command';
@@ -13,7 +13,7 @@ import type { TransactionAdapter } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { refuseMounts, removeTree } from './trees';
+import { refuseLasting, refuseMounts, removeTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -67,14 +67,21 @@ export function transactionAdapter(
       }
       throw new Refusal(say('NO_TEMPORARY_NAME'));
     },
+    async requireRemovable(sourcePath) {
+      try {
+        if ((await files.lstat(sourcePath)).isDirectory()) await refuseMounts(server, sourcePath);
+        await refuseLasting(server, sourcePath);
+      } catch (error) {
+        // Then nothing can be copied either, and that says why.
+        if (!isNotRun(error)) throw error;
+      }
+    },
     async copyPath(sourcePath, newPath) {
       const [from, to] = [sourcePath, newPath].map(escapePath);
       if (operation === 'copy') {
         await run(`cp -r -- ${from} ${to}`);
         return;
       }
-      // What couldn't be removed afterwards is refused before it is copied.
-      if ((await files.lstat(sourcePath)).isDirectory()) await refuseMounts(server, sourcePath);
       const mark = newMark(posix.dirname(sourcePath));
       copied = { mark, changes: '' };
       // What moves keeps its owner, its rights and its times, also to another disk.
@@ -139,7 +146,8 @@ export function transactionAdapter(
       } catch (error) {
         await files.rename(aside, sourcePath);
         forget(aside);
-        throw error;
+        // The person knows what remains by the name that it has again.
+        throw new Refusal(messageOf(error).replaceAll(aside, sourcePath));
       }
     },
     /** What still lies there afterwards is taken care of at the next connection. */

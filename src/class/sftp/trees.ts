@@ -43,6 +43,28 @@ export async function refuseMounts(server: OpenServer, path: string): Promise<vo
   refuseMount(path, await server.run(unlessMounted(path, 'true')));
 }
 
+/** A move that copies is refused before it begins where this login could delete only a part of the source. */
+export async function refuseLasting(server: OpenServer, path: string): Promise<void> {
+  const lasting = await server.run(FIND_LASTING.replace('$1', () => escapePath(path)));
+  if (lasting) throw new Refusal(say('SOURCE_NOT_REMOVABLE', { paths: lasting.split('\n').join('；') }));
+}
+
+/**
+ * Prints some of what this login may not delete. In a folder such as `/tmp` it may delete only what is its own; an empty
+ * folder goes whoever owns it.
+ */
+const FIND_LASTING = `set -- $1
+export me=$(id -u)
+above=$(dirname -- "$1")
+if [ ! -w "$above" ] || [ ! -x "$above" ]; then printf '%s\\n' "$1"
+elif [ -k "$above" ] && [ $me != 0 ] && [ ! -O "$above" ] && [ ! -O "$1" ]; then printf '%s\\n' "$1"
+else find "$1" -type d -exec sh -c 'for folder; do
+if [ ! -w "$folder" ] || [ ! -x "$folder" ]; then [ -z "$(ls -A "$folder")" ] || printf "%s\\n" "$folder"
+elif [ -k "$folder" ] && [ $me != 0 ] && [ ! -O "$folder" ]; then find "$folder/." ! -name . -prune ! -user $me
+fi
+done' sh {} + | head -n 3
+fi`;
+
 function unlessMounted(path: string, command: string): string {
   // What follows the place is "type" on Linux, and a bracket on other systems.
   const mounts = ['/', ' type ', ' ('].map((next) => `-e " on $place${next}"`).join(' ');

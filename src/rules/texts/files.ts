@@ -46,6 +46,11 @@ export const FILES_TEXTS = {
     'Another disk is mounted in the folder {path}. Nothing was deleted. Unmount it first',
     '目錄 {path} 中掛載了其他磁碟，未刪除。請先卸載',
   ],
+  SOURCE_NOT_REMOVABLE: [
+    '没有权限删除以下来源，因此未移动：{paths}',
+    "This login can't delete some of the source, so nothing was moved: {paths}",
+    '沒有權限刪除以下來源，因此未移動：{paths}',
+  ],
   SOURCE_CHANGED_DURING_MOVE: [
     '来源在移动期间有变化，已保留',
     'The source was changed while it was being moved, and stays',
