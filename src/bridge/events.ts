@@ -77,6 +77,8 @@ export interface EventPayloads {
 
 export type WindowEvent =
   | { type: 'close-requested'; closeAction: 0 | 1; platform: string; trayAvailable: boolean }
+  /** The program is about to end: the page asks about what runs, and decides. */
+  | { type: 'quit-requested' }
   | { type: 'maximize' }
   | { type: 'unmaximize' };
 

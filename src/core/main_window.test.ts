@@ -33,6 +33,9 @@ interface Situation {
   pageReady?: boolean;
 }
 
+/** What the page does about all that runs when the program is to end. */
+let decideQuit = () => App.confirmQuit();
+
 /** An open window whose page talks to the program through the service, as the real one does. */
 async function openWindow(situation: Situation = {}) {
   const { platform = 'linux', closeAction = 0, exitTips = 0, tray = true, pageReady = true } = situation;
@@ -45,6 +48,11 @@ async function openWindow(situation: Situation = {}) {
   await mainWindow.ensure();
   const window = shell.windows[0] as RecordingWindow;
   if (pageReady) App.setClosePromptReady(true);
+  const send = window.contents.send.bind(window.contents);
+  window.contents.send = (channel, event) => {
+    send(channel, event);
+    if ((event as { type?: string }).type === 'quit-requested') decideQuit();
+  };
   const prompts = () => window.contents.sent.filter(([, event]) => isPrompt(event)).length;
   return { shell, mainWindow, window, prompts };
 }
@@ -105,6 +113,28 @@ test('one question at a time, until it is answered', async () => {
   await nextTurn();
   expect(shell.calls).toContainEqual(['end']);
   expect(common.mainWindow).toBeNull();
+});
+
+test('what runs is asked about at every quit, but for the end of the desktop session', async () => {
+  const { shell } = await openWindow();
+  const ends = () => shell.calls.filter(([name]) => name === 'end').length;
+  const decide = decideQuit;
+  try {
+    decideQuit = () => {
+      App.considerQuit();
+      App.cancelClose();
+    };
+    App.exit();
+    App.exit();
+    await nextTurn();
+    expect([ends(), isQuitting()]).toEqual([0, false]);
+    shell.emit('session-end');
+    shell.quit();
+    await nextTurn();
+    expect(ends()).toBe(1);
+  } finally {
+    decideQuit = decide;
+  }
 });
 
 test('a page with unsaved work holds a quit or a reload, and lets it go on once', async () => {

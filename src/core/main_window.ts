@@ -25,6 +25,8 @@ const MOST_REOPENINGS = 10;
 const REOPENING_PAUSE_MS = 2000;
 /** A window that has stood for so long has not failed at its start. */
 const STEADY_MS = 60_000;
+/** A page that is silent for longer has hung, and can't ask. */
+const HUNG_AFTER_MS = 5000;
 
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
 
@@ -37,6 +39,9 @@ export class MainWindow implements WindowControl {
   private closeRequestPending = false;
   private skipClosePromptOnce = false;
   private closePromptReady = false;
+  /** Whatever runs may end with the program. */
+  private mayEndWork = false;
+  private hungTimer: NodeJS.Timeout | undefined;
   private page: Promise<string> | undefined;
   private lost: ShellWindow | undefined;
   private reopenings = 0;
@@ -49,6 +54,9 @@ export class MainWindow implements WindowControl {
   ) {
     // Nothing is torn down yet: the page can still hold the quit back.
     shell.on('before-quit', () => noteQuit(true));
+    shell.on('session-end', () => {
+      this.mayEndWork = true;
+    });
   }
 
   /** Starts what draws the window, which takes longer than everything else; the window itself comes later. */
@@ -126,6 +134,18 @@ export class MainWindow implements WindowControl {
     this.pendingUnload = null;
     this.closeRequestPending = false;
     this.skipClosePromptOnce = false;
+    this.mayEndWork = false;
+  }
+
+  considerQuit(): void {
+    clearTimeout(this.hungTimer);
+  }
+
+  confirmQuit(): void {
+    this.considerQuit();
+    this.mayEndWork = true;
+    // The page's call gets its answer first.
+    setImmediate(() => this.exit());
   }
 
   setClosePromptReady(ready: boolean): void {
@@ -140,7 +160,7 @@ export class MainWindow implements WindowControl {
     // The page's call gets its answer first.
     setImmediate(() => {
       if (pending.window !== currentWindow()) return;
-      if (pending.action === 'quit') this.exit();
+      if (pending.action === 'quit') this.confirmQuit();
       else pending.window.contents.reload();
     });
   }
@@ -197,8 +217,12 @@ export class MainWindow implements WindowControl {
   }
 
   private onClose(window: ShellWindow, event: CancelableEvent): void {
-    if (isQuitting()) return;
+    if (isQuitting() && (this.mayEndWork || !this.closePromptReady)) return;
     event.preventDefault();
+    if (isQuitting()) {
+      this.askAboutWork();
+      return;
+    }
     const asksFirst = requireHandle('store').get('app.system.exitTips') !== 1;
     if (this.closePromptReady && !this.skipClosePromptOnce && asksFirst) {
       this.askPage(window);
@@ -211,6 +235,14 @@ export class MainWindow implements WindowControl {
     if (closeAction === QUIT) setImmediate(() => this.exit());
     else if (backgroundFallback === 'hide') window.hide();
     else window.minimize();
+  }
+
+  private askAboutWork(): void {
+    noteQuit(false);
+    clearTimeout(this.hungTimer);
+    this.hungTimer = setTimeout(() => this.confirmQuit(), HUNG_AFTER_MS);
+    this.hungTimer.unref();
+    sendToPage('window_event', { type: 'quit-requested' });
   }
 
   private askPage(window: ShellWindow): void {
@@ -227,6 +259,7 @@ export class MainWindow implements WindowControl {
     noteQuit(false);
     this.closeRequestPending = false;
     this.skipClosePromptOnce = false;
+    this.mayEndWork = false;
     // The page now asks about its unsaved work, which a hidden window would keep from the user.
     reveal(window);
   }

@@ -30,6 +30,14 @@ export class App extends ServiceBase {
     requireHandle('windowControl').cancelClose();
   }
 
+  static considerQuit(): void {
+    requireHandle('windowControl').considerQuit();
+  }
+
+  static confirmQuit(): void {
+    requireHandle('windowControl').confirmQuit();
+  }
+
   static resumeUnload(...args: unknown[]) {
     if (args.length > 0) return App.err('无效的窗口卸载请求。', 'LOCAL_REQUEST_INVALID');
     requireHandle('windowControl').resumeUnload();

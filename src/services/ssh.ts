@@ -2,6 +2,7 @@ import { sshSessions, testLogin } from '../class/ssh/sessions';
 import { say } from '../common/say';
 import type { HostAccess } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
+import type { ShellActivity } from '../types/shell_activity';
 import { answer, ServiceBase } from './base';
 
 /** Terminal sessions on remote hosts; what happens in them arrives on `ssh_callbacks`. */
@@ -31,6 +32,14 @@ export class Ssh extends ServiceBase {
   /** Takes over a terminal that an earlier page has left. What it has shown last, and how it stands, arrive as events. */
   static resume(termId: string): ServiceResult {
     return sshSessions().show(termId) ? Ssh.ok() : Ssh.err(say('NOT_CONNECTED'));
+  }
+
+  /** Null when the server doesn't tell. */
+  static activity(termId: string): Promise<ServiceResult<ShellActivity | null>> {
+    return answer(async () => {
+      const session = sshSessions().get(termId);
+      return session ? session.findActivity() : { isIdle: false, programs: [] };
+    });
   }
 
   /** Without this for each piece of output, a session rests after the first mebibyte. */

@@ -62,6 +62,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
 
 export interface ShellEvents {
   'before-quit': [];
+  /** The system ends the program, and waits for no answer. A quit follows. */
+  'session-end': [];
   'will-quit': [event: CancelableEvent];
   'window-all-closed': [];
   /** The dock icon was clicked (macOS). */

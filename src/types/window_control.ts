@@ -11,6 +11,10 @@ export interface WindowControl {
   /** The person has been asked. */
   confirmClose(): void;
   cancelClose(): void;
+  /** The page has heard that the program is about to end, and is finding out whether it may. */
+  considerQuit(): void;
+  /** Nothing runs that would end, or the person agrees. */
+  confirmQuit(): void;
   /** Goes on, once, with the quit or reload that the page itself has held back. */
   resumeUnload(): void;
   /** Whether the page can ask; until then the close button acts at once. */

@@ -29,6 +29,11 @@ const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
 /** They change a text like the keys of letters. */
 const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
 
+/** What a terminal may answer by a question. */
+const ASKING = new Set(['session.paste', 'session.reconnect']);
+/** The one key of the program's menu. */
+const isQuit = ({ code, ctrlKey, metaKey }: KeyboardEvent) => code === 'KeyQ' && (ctrlKey || metaKey);
+
 const ANSWERS = '[role=dialog], [role=menu], button[aria-expanded=true], [data-autofocus]';
 
 /** What the person did last: asked for something, looked for it, or wrote into a text or chose one to write into. */
@@ -137,9 +142,8 @@ function actOf(event: KeyboardEvent): typeof lastAct {
   const { key, target, ctrlKey, altKey, metaKey } = event;
   // A shell has a use for every key that the program doesn't keep for itself.
   if (target instanceof Element && target.closest('.xterm')) {
-    // A paste may be answered by a question.
-    const isPaste = resolveShortcut(event, 'terminal.session') === 'session.paste';
-    return isPaste || resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
+    const isAsking = ASKING.has(resolveShortcut(event, 'terminal.session') ?? '') || isQuit(event);
+    return isAsking || resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
   }
   if (MOVES.has(key)) return 'look';
   if (ctrlKey || altKey || metaKey) return 'press';

@@ -101,7 +101,7 @@ test('a server that is being closed is not asked again by its window', async () 
   let answer = (_closes: boolean) => {};
   openEditor('web', { prepareClose: () => new Promise((given) => (answer = given)) });
   const errors = { failed: 'global.errMessage', held: 'global.errMessage' } as never;
-  const closed = closeParts({ resourceKey: 'web' }, { mayEnd: async () => true, errors });
+  const closed = closeParts({ resourceKey: 'web' }, { errors });
   expect(unload()).toBe(false);
   await decided();
   expect(calls).toEqual(['cancelClose']);

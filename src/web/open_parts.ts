@@ -1,4 +1,5 @@
 import { shallowRef } from 'vue';
+import { mayEndProgram, mayEndWork } from './ending_work';
 import { giveFocusBack } from './focus';
 import { t } from './locales';
 import type { TextPath } from './locales/paths';
@@ -28,10 +29,10 @@ export interface OpenPart {
   /** Closes what was prepared; in the end, whatever happened, it is called with false and lets go of the rest. */
   finishClose?(committed: boolean): Promise<boolean>;
 
-  /** Of its session on a server, whose transfers end with it; empty while there is none. */
+  /** Of its session for files on a server; empty while there is none. */
   getTermId?(): string;
-  /** A program runs in it, which would end with it. */
-  isBusy?(): boolean;
+  /** What is at work in it and would end with it, as a question names it. */
+  findWork?(): string[] | Promise<string[]>;
   /** True once its session has ended. */
   disconnect?(): Promise<boolean>;
 }
@@ -44,10 +45,10 @@ export interface ClosingScope {
 }
 
 interface ClosingManner {
-  /** Asks about what the sessions would take with them; false keeps everything. Without this none is ended. */
-  mayEnd?(parts: OpenPart[]): Promise<boolean>;
-  /** The sessions come back at once, so nobody is asked about work. */
-  keepsWork?: boolean;
+  /** Only the file sessions end, and come back at once: unsaved texts stay open. */
+  keepsTexts?: boolean;
+  /** The sessions end later and by themselves. */
+  keepsSessions?: boolean;
   /** The texts that tell what went wrong. */
   errors: {
     failed: TextPath;
@@ -77,10 +78,13 @@ export function isServerClosing(resourceKey: string): boolean {
   return [...closing.value].some((part) => part.resourceKey === resourceKey);
 }
 
-/** How many parts have something under way on a server that would end with them. */
-export function countBusyOnServers(): number {
-  return [...openParts].filter((part) => part.resourceKey !== THIS_MACHINE && part.isBusy?.()).length;
+/** Asks before the program ends, where something is at work; then `beforeQuestion` brings the page into view. */
+export function mayQuit(beforeQuestion: () => unknown): Promise<boolean> {
+  // Transfers over SSH have sessions that no tab shows any more, and are found without them.
+  return mayEndProgram(workOf(findParts((part) => !part.getTermId)), beforeQuestion);
 }
+
+const workOf = (parts: OpenPart[]) => parts.map((part) => () => part.findWork?.() ?? []);
 
 /** Something in the tab would have to ask before it closes. */
 export function hasUnsavedWork(tabId: string): boolean {
@@ -102,7 +106,8 @@ export async function closeParts(
   const isMeant = (part: OpenPart) =>
     part.resourceKey === resourceKey &&
     (!tabIds || tabIds.includes(part.tabId)) &&
-    (!paneId || part.paneId === paneId);
+    (!paneId || part.paneId === paneId) &&
+    (!manner.keepsTexts || part.getTermId !== undefined);
   return closeAll(isMeant, manner);
 }
 
@@ -125,6 +130,7 @@ export function guardUnload(event: Event): void {
 async function closeWindow(): Promise<void> {
   const error = 'sftpFiles.closeError';
   const closed = await closeAll((part) => part.hasUnsaved !== undefined, {
+    keepsSessions: true,
     errors: { failed: error, held: error },
   });
   leaving = false;
@@ -134,8 +140,9 @@ async function closeWindow(): Promise<void> {
 
 type IsMeant = (part: OpenPart) => boolean;
 
-/** Asks part after part, then ends the sessions, then closes the work; the first no leaves the rest as it is. */
-async function closeAll(isMeant: IsMeant, { mayEnd, keepsWork, errors }: ClosingManner): Promise<boolean> {
+/** Asks part after part, then ends the sessions, then closes the texts; the first no leaves the rest as it is. */
+async function closeAll(isMeant: IsMeant, manner: ClosingManner): Promise<boolean> {
+  const { keepsTexts, keepsSessions, errors } = manner;
   const parts = findParts(isMeant);
   if (parts.some(({ resourceKey }) => isServerClosing(resourceKey))) return false;
   closing.value = new Set([...closing.value, ...parts]);
@@ -143,8 +150,8 @@ async function closeAll(isMeant: IsMeant, { mayEnd, keepsWork, errors }: Closing
   let closed = false;
   try {
     closed =
-      (keepsWork || (await prepareAll(parts, isMeant, prepared))) &&
-      (!mayEnd || ((await mayEnd(parts)) && (await disconnectAll(parts, errors.stuck)))) &&
+      (keepsTexts || (await prepareAll(parts, isMeant, prepared))) &&
+      (keepsSessions || ((await mayEndWork(workOf(parts))) && (await disconnectAll(parts, errors.stuck)))) &&
       (await commitAll(prepared));
   } catch (error) {
     console.error(error);

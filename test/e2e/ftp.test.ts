@@ -241,8 +241,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await progress.getByRole('button', { name: '终止' }).waitFor();
     // Only the files are busy, and don't go unasked.
     await page.locator('.ftp-tab-bar').getByRole('button', { name: '关闭当前' }).first().click();
-    await dialog('警告').getByRole('button', { name: '取消' }).click();
-    await dialog('警告').waitFor({ state: 'hidden' });
+    await dialog('仍有内容在运行').getByRole('button', { name: '取消' }).click();
+    await dialog('仍有内容在运行').waitFor({ state: 'hidden' });
     await progress.getByRole('button', { name: '终止' }).click();
     await dialog('警告').getByRole('button', { name: '终止' }).click();
     await page.getByText('已取消').waitFor();

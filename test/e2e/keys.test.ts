@@ -94,6 +94,7 @@ test('what was typed for a shell is no answer to the question that comes in its 
   await page.keyboard.type('better\n');
   await expect.poll(() => received).toBe('better\r');
   await page.keyboard.press('Control+Shift+W');
+  await page.getByRole('button', { name: '中断' }).click();
   script.greeting = undefined;
 });
 
@@ -201,7 +202,9 @@ test('the keys return to the terminal from a new name for its tab and from a ser
   await page.keyboard.type('neuer\n');
   await run('echo again-$((6*7))', 'again-42');
   await card('换密码').getByRole('button', { name: '关闭当前' }).click();
+  await page.getByRole('button', { name: '中断' }).click();
   await card('换密码').waitFor({ state: 'detached' });
+  await page.locator('.xterm-helper-textarea:focus').waitFor();
   await run('echo closed-$((6*7))', 'closed-42');
 });
 

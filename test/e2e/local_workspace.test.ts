@@ -151,7 +151,7 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   const job = Number(await read(/job=(\d+)\./));
   await isIn(null);
   await page.keyboard.press('Control+Shift+W');
-  await page.getByText('正在运行的命令将被终止').waitFor();
+  await page.getByRole('dialog').getByText('正在运行的命令').waitFor();
   await page.getByRole('dialog').locator(':focus').waitFor();
   // Whoever still types says no.
   await page.keyboard.press('Space');
@@ -160,7 +160,7 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   expect(alive([job])).toEqual([job]);
 
   await page.getByRole('button', { name: '关闭本机终端' }).click();
-  await page.getByRole('button', { name: '确定' }).click();
+  await page.getByRole('button', { name: '中断' }).click();
   await until(() => expect(alive([job])).toEqual([]));
   await page.locator('.home').getByRole('button', { name: '本机终端' }).click();
   await read(/\$ |# /);

@@ -113,6 +113,7 @@ test('a drag that is broken off closes the tab that it had opened, and the termi
   await page.mouse.up();
   await run('echo $A-$((8*8))', 'left-64');
   await tab('终端1').getByRole('button', { name: '关闭当前' }).click();
+  await expect.poll(tabs).toEqual(['终端']);
   await run('echo $A-$((9*9))', 'left-81');
   await until(() => expect(ended()).toBe(1));
 });
@@ -267,7 +268,11 @@ test('a locked key asks for its passphrase until it is right, which brings the t
 
 test('with every server closed, the last ones are a click away', async () => {
   for (const name of ['共用登录', '换密码', '工作机']) {
-    await page.locator('.tab-card', { hasText: name }).getByRole('button', { name: '关闭当前' }).click();
+    const card = page.locator('.tab-card', { hasText: name });
+    await card.getByRole('button', { name: '关闭当前' }).click();
+    // The scripted one can't say whether something runs there.
+    if (name !== '工作机') await page.getByRole('button', { name: '中断' }).click();
+    await card.waitFor({ state: 'hidden' });
   }
   await page.getByRole('heading', { name: '最近连接' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);

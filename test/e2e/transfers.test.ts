@@ -75,8 +75,9 @@ test('a transfer goes on while its page is loaded anew, and the new page can sto
 
   // Whoever closes the window hears of it first.
   await program.display.run('wmctrl', '-c', 'Kelvo');
-  const question = program.page.getByRole('dialog');
-  await question.getByText('还有 1 个传输未完成').waitFor();
+  await program.page.getByRole('dialog').getByRole('button', { name: '确认' }).click();
+  const question = program.page.getByRole('dialog', { name: '仍有内容在运行' });
+  await question.getByText('1 个未完成的传输').waitFor();
   await question.getByRole('button', { name: '取消' }).click();
 
   expect(await given('controlTransfer', { ...(await task()), action: 'cancel' })).toMatchObject({

@@ -5,6 +5,8 @@ import { checkRemedy, findRemedy } from './typed_text';
 
 /** Switches and the like are known by other names, and understand no questions. */
 const OPENSSH = /^Remote ident: .SSH-[\d.]+-OpenSSH/;
+/** The one on small systems, where a command is harmless, too. */
+const DROPBEAR = /^Remote ident: .SSH-[\d.]+-dropbear/;
 const WINDOW: PseudoTtyOptions = {
   term: 'xterm-256color',
   // IUTF8: Backspace takes a whole character also where no line editor is at work. The library drops it by its name.
@@ -30,6 +32,8 @@ export type OnShell = (error: Error | undefined, shell: ClientChannel, warning?:
 export class ShellRequest {
   private readonly place: string;
   private isOpenSsh = false;
+  /** The server runs a command beside the shell. */
+  takesCommands = false;
 
   constructor(options: SshConnectOptions) {
     this.place = placeOf(options);
@@ -38,6 +42,7 @@ export class ShellRequest {
   /** Only the steps of the handshake tell what program the server is. */
   readStep(line: string): void {
     this.isOpenSsh ||= OPENSSH.test(line);
+    this.takesCommands ||= this.isOpenSsh || DROPBEAR.test(line);
   }
 
   /** Calls back within the same turn in which the answer arrives, or a shell that ends at once would be missed. */

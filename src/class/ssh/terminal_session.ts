@@ -1,6 +1,7 @@
 import type { Client, ClientChannel } from 'ssh2';
 import { sendToPage } from '../../common/common';
 import { say } from '../../common/say';
+import type { ShellActivity } from '../../types/shell_activity';
 import { type SshEvent, type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import { RecentOutput } from '../page_document/recent_output';
 import type { ConnectionError } from './client';
@@ -8,6 +9,7 @@ import { SshConnection } from './connection';
 import { Heartbeat } from './heartbeat';
 import type { SshConnectOptions } from './options';
 import { ServerSession } from './session';
+import { findShellActivity } from './shell_activity';
 import { ShellOutput } from './shell_output';
 import { ShellRequest } from './shell_request';
 import { handshakeTrace } from './trace';
@@ -76,6 +78,14 @@ export class TerminalSession extends ServerSession<Client> {
   /** Its handshake has neither failed nor led to a shell yet. */
   get isConnecting(): boolean {
     return this.shell === null && !this.ended.aborted;
+  }
+
+  /** Null when nobody can say. */
+  async findActivity(): Promise<ShellActivity | null> {
+    if (!this.shell) return { isIdle: false, programs: [] };
+    const { client } = this;
+    if (!client || !this.request?.takesCommands || this.heartbeat?.isSilent) return null;
+    return findShellActivity(client);
   }
 
   /** The page has shown so many more characters of the shell's output. */

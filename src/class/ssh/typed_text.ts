@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Client } from 'ssh2';
 import { common } from '../../common/common';
 import { sha256 } from '../digest';
+import { askServer } from './ask_server';
 
 /** What makes typed Chinese safe in the shells of a server. */
 export interface Remedy {
@@ -19,8 +20,6 @@ const QUESTION = `sh -lc 'echo "charmap=$(locale charmap) $LC_ALL"; locale -a'`;
 /** The first shell on a server waits for the answer, but not for start files that hang. */
 const FIRST_LIMIT_MS = 3000;
 const LATER_LIMIT_MS = 60_000;
-/** Longer than any list of locales; a login whose only command prints without end is no answer. */
-const MAX_ANSWER_CHARS = 100_000;
 
 /** Since the program was started. */
 const askedPlaces = new Set<string>();
@@ -49,39 +48,12 @@ export async function checkRemedy(client: Client, place: string): Promise<void> 
 /** Undefined without an answer: a login that may run no commands, or none beside its shell, still gets the shell. */
 async function ask(client: Client, place: string, limitMs: number): Promise<Remedy | null | undefined> {
   try {
-    const remedy = remedyFrom(await questionServer(client, limitMs));
+    const remedy = remedyFrom(await askServer(client, QUESTION, limitMs));
     if (remedy !== undefined) askedPlaces.add(place);
     return remedy;
   } catch {
     return undefined;
   }
-}
-
-/** Completes once the server has closed the channel, since some allow only one at a time. */
-function questionServer(client: Client, limitMs: number): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const limit = AbortSignal.timeout(limitMs);
-    limit.addEventListener('abort', () => reject(limit.reason));
-    client.exec(QUESTION, (error, channel) => {
-      if (error) return reject(error);
-      if (limit.aborted) return channel.close();
-      limit.addEventListener('abort', () => channel.close());
-      let answer = '';
-      channel.on('data', (block: Buffer) => {
-        if (answer.length < MAX_ANSWER_CHARS) answer += block;
-      });
-      channel.stderr.resume();
-      // The close that follows tells all that there is to know.
-      channel.on('error', () => {});
-      // Only a command that has come to its end has said everything.
-      channel.on('close', (exitCode?: number | null) => {
-        if (typeof exitCode === 'number') resolve(answer);
-        else reject(new Error('The line was lost'));
-      });
-      // Where a login gets a menu in place of a command, that ends it.
-      channel.end();
-    });
-  });
 }
 
 function remedyFrom(answer: string): Remedy | null | undefined {

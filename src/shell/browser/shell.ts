@@ -104,7 +104,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     (this as EventEmitter).on('newListener', (event) => {
       if (event === 'second-instance') setImmediate(() => this.deliverEarlyStarts());
     });
-    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    // A closed terminal or Ctrl+C in it is a person's slip; whoever sends the other one goes on to kill.
+    for (const signal of ['SIGINT', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    process.on('SIGTERM', () => {
+      this.emit('session-end');
+      this.quit();
+    });
   }
 
   /** Only X11 lets us take the frame off another program's window. Known once a window opens. */

@@ -1,6 +1,5 @@
 import { closeParts } from '../open_parts';
 import { useFtpStore } from '../stores/ftp';
-import { mayEndTransfer } from './end_transfer';
 
 /** Under which the texts of a connection are registered as open parts. */
 export const resourceKeyOf = (connectionId: string) => `ftp:${connectionId}`;
@@ -11,10 +10,7 @@ const error = 'sftpFiles.closeError';
 const mayClose = (connectionId: string, tabIds?: string[]) =>
   closeParts(
     { resourceKey: resourceKeyOf(connectionId), tabIds },
-    {
-      mayEnd: async (parts) => !parts.some((part) => part.isBusy?.()) || mayEndTransfer(),
-      errors: { failed: error, held: error },
-    },
+    { errors: { failed: error, held: error } },
   );
 
 export async function closeConnection(id: string): Promise<void> {

@@ -29,6 +29,7 @@ export class PanelInstallTerminal {
       isOpening: () => true,
       isStarting: () => false,
       getSessionId: () => this.link.getSessionId(),
+      findWork: () => [],
       input: async () => {},
       resize: (size) => this.link.resize(size),
       reconnect: async () => {},

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { unfinishedIn } from '../files/transfers/unfinished_transfers';
 import { isSessionClosing, registerOpenPart } from '../open_parts';
-import { TransferCloseGuard } from './close_guard';
+import { closeOnServer } from './close_guard';
 
-const mocks = vi.hoisted(() => ({ confirmDialog: vi.fn(), showErrorToast: vi.fn() }));
-vi.mock('../widgets/dialogs/confirm_dialog', () => ({ confirmDialog: mocks.confirmDialog }));
+const mocks = vi.hoisted(() => ({ askToConfirm: vi.fn(), showErrorToast: vi.fn() }));
+vi.mock('../widgets/dialogs/confirm_dialog', () => ({ askToConfirm: mocks.askToConfirm }));
 vi.mock('../widgets/toasts', () => ({ showErrorToast: mocks.showErrorToast }));
 vi.mock('../locales', () => ({
   t: (path: string, values: object = {}) => [path.split('.').at(-1), ...Object.values(values)].join(' '),
@@ -36,12 +37,13 @@ beforeEach(() => {
       ],
     },
   });
-  mocks.confirmDialog.mockResolvedValue(true);
+  mocks.askToConfirm.mockResolvedValue(true);
   const part = { resourceKey: 'web', tabId: 'tab' };
   leave.push(
     registerOpenPart({
       ...part,
       getTermId: () => 'session',
+      findWork: () => unfinishedIn('session', 'web', 'web'),
       async disconnect() {
         calls.push('disconnect');
         if (answers.disconnect instanceof Error) throw answers.disconnect;
@@ -65,15 +67,19 @@ afterEach(() => {
   for (const one of leave.splice(0)) one();
 });
 
-const asked = () => mocks.confirmDialog.mock.calls.map(([question]) => question.txt);
-const refuse = (error: unknown) => () => mocks.confirmDialog.mockRejectedValue(error);
-const failList = (code: string) => () =>
-  sftp.listTransferTasks.mockResolvedValue({ ok: false, error: code, code });
+const asked = () => mocks.askToConfirm.mock.calls.map(([question]) => question.txt1);
 const all = ['prepare', 'disconnect', 'commit', 'release'];
 
 test.each<[string, () => unknown, boolean, string[], string[], string[]]>([
-  ['agreed', () => {}, true, all, ['closeConnectionMessage 2'], []],
-  ['refused', refuse(false), false, ['prepare', 'release'], ['closeConnectionMessage 2'], []],
+  ['agreed', () => {}, true, all, ['transfers web 2'], []],
+  [
+    'refused',
+    () => mocks.askToConfirm.mockResolvedValue(false),
+    false,
+    ['prepare', 'release'],
+    ['transfers web 2'],
+    [],
+  ],
   ['unsaved work stays', () => Object.assign(answers, { prepare: false }), false, ['prepare'], [], []],
   [
     'never a transfer',
@@ -83,19 +89,33 @@ test.each<[string, () => unknown, boolean, string[], string[], string[]]>([
     [],
     [],
   ],
-  ['history unreadable', failList('SFTP_TRANSFER_STATE_INVALID'), true, all, ['closeUncertainMessage'], []],
-  ['another failure', failList('SOMETHING'), false, ['prepare', 'release'], [], ['closeConnectionError']],
+  [
+    'history unreadable',
+    () => sftp.listTransferTasks.mockResolvedValue({ ok: false }),
+    true,
+    all,
+    ['unknown web'],
+    [],
+  ],
+  [
+    'no answer',
+    () => sftp.resolveTransferSource.mockRejectedValue(new Error()),
+    true,
+    all,
+    ['uncertain'],
+    [],
+  ],
   [
     'a session that does not end',
     () => Object.assign(answers, { disconnect: new Error('stuck') }),
     false,
     ['prepare', 'disconnect', 'release'],
-    ['closeConnectionMessage 2'],
+    ['transfers web 2'],
     ['closeConnectionError'],
   ],
 ])('closing a server, %s', async (_, arrange, closes, order, questions, errors) => {
   arrange();
-  expect(await TransferCloseGuard('web')).toBe(closes);
+  expect(await closeOnServer({ resourceKey: 'web' })).toBe(closes);
   expect(calls).toEqual(order);
   expect(asked()).toEqual(questions);
   expect(mocks.showErrorToast.mock.calls.flat()).toEqual(errors);
@@ -103,12 +123,12 @@ test.each<[string, () => unknown, boolean, string[], string[], string[]]>([
 });
 
 test('only what is meant is touched, and one close of a server runs at a time', async () => {
-  expect(await TransferCloseGuard('db')).toBe(true);
-  expect(await TransferCloseGuard('web', ['another tab'])).toBe(true);
+  expect(await closeOnServer({ resourceKey: 'db' })).toBe(true);
+  expect(await closeOnServer({ resourceKey: 'web', tabIds: ['another tab'] })).toBe(true);
   expect(calls).toEqual([]);
-  const first = TransferCloseGuard('web', ['tab'], 'reconnect');
+  const first = closeOnServer({ resourceKey: 'web', tabIds: ['tab'] }, 'reconnect');
   expect(isSessionClosing('session')).toBe(true);
-  expect(await TransferCloseGuard('web')).toBe(false);
+  expect(await closeOnServer({ resourceKey: 'web' })).toBe(false);
   expect(await first).toBe(true);
   expect(calls).toEqual(['disconnect']);
 });

@@ -116,6 +116,8 @@ export interface RemoteTransfers {
   /** Something is being chosen. */
   isPreparing: Readonly<Ref<boolean>>;
   question: Readonly<Ref<Question | undefined>>;
+  /** One has the connection for itself. */
+  isRunning?(): boolean;
   /** How many files are being looked at. */
   checking?: Readonly<Ref<number>>;
   /** Rises when something has arrived in the directory that is shown. */

@@ -18,6 +18,17 @@ export default {
     oddName:
       'The name “{name}” has a line break or another control character, so it can’t be transferred. Rename it first.',
   },
+  ending: {
+    title: 'Something is still running',
+    text: 'Going on would end:',
+    confirm: 'End it',
+    programs: '{name}: {programs}',
+    unknown: '{name}: no answer, something may be running',
+    uncertain: 'Something that doesn’t say whether it is at work',
+    transfers: '{name}: {count} unfinished transfer | {name}: {count} unfinished transfers',
+    task: 'AI task: {task}',
+    command: '{name}: a running command',
+  },
   modalTitle: {
     groupSubtitle: 'Manage server group details',
     remarkSubtitle: 'Add notes for this server',

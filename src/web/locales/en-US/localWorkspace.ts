@@ -548,9 +548,6 @@ export default {
   },
   terminal: {
     actions: 'Terminal actions',
-    confirmPaneClose: 'Close the session for “{name}”? Running commands will be terminated.',
-    confirmTabsClose:
-      'Close {count} session in “{names}”? Running commands will be terminated. | Close {count} sessions in “{names}”? Running commands will be terminated.',
     commandScope: 'Command scope',
     scopePane: 'Current pane',
     scopeTab: 'All panes in this tab',

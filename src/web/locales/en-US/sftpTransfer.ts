@@ -23,12 +23,6 @@ export default {
     'The destination directory “{path}” exists. Retrying will merge it and overwrite matching files. Continue?',
   retryRiskConfirm:
     'The server has no room for both the old file and the new one. If the connection breaks while "{path}" is overwritten directly, the file on the server will be incomplete. Continue?',
-  closeConnectionTitle: 'Close the connection and stop transfers?',
-  closeUncertainMessage:
-    'Transfer history is temporarily unavailable, so the current task state cannot be confirmed. Disconnecting may stop transfers that are still running. Continue closing?',
-  closeConnectionMessage:
-    'This connection has {count} unfinished transfer. Closing it will stop it and retain the saved history. | This connection has {count} unfinished transfers. Closing it will stop them and retain the saved history.',
-  closeConnectionConfirm: 'Stop transfers and close',
   closeConnectionError: 'The connection could not be closed. Try again.',
   historyLoadError: 'Transfer history could not be loaded. Try again.',
   remoteLocationUnavailable:

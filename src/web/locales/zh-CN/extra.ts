@@ -17,6 +17,17 @@ export default {
     undecided: '等待您处理冲突',
     oddName: '“{name}”的名称中有换行等控制字符，无法传输。请先重命名。',
   },
+  ending: {
+    title: '仍有内容在运行',
+    text: '继续会中断：',
+    confirm: '中断',
+    programs: '{name}：{programs}',
+    unknown: '{name}：没有回应，可能仍在运行',
+    uncertain: '有一项无法确认是否仍在运行',
+    transfers: '{name}：{count} 个未完成的传输',
+    task: 'AI 任务：{task}',
+    command: '{name}：正在运行的命令',
+  },
   modalTitle: {
     groupSubtitle: '管理服务器分组信息',
     remarkSubtitle: '补充服务器备注信息',

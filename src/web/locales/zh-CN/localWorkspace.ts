@@ -498,8 +498,6 @@ export default {
   },
   terminal: {
     actions: '终端操作',
-    confirmPaneClose: '确定关闭“{name}”的会话吗？正在运行的命令将被终止。',
-    confirmTabsClose: '确定关闭“{names}”中的 {count} 个会话吗？正在运行的命令将被终止。',
     commandScope: '命令执行范围',
     scopePane: '当前窗格',
     scopeTab: '当前标签的全部窗格',

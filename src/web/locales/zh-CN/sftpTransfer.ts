@@ -19,12 +19,6 @@ export default {
   retryMergeConfirm: '目标目录“{path}”已存在。重新传输会合并目录并覆盖同名文件，是否继续？',
   retryRiskConfirm:
     '服务器空间不足以同时保存新旧两份文件。直接覆盖“{path}”时如果连接中断，服务器上的文件将不完整，是否继续？',
-  closeConnectionTitle: '关闭连接并停止传输？',
-  closeUncertainMessage:
-    '传输历史暂时无法读取，当前任务状态无法确认。断开连接可能中止仍在进行的任务，确定继续关闭吗？',
-  closeConnectionMessage:
-    '当前连接仍有 {count} 个未结束的传输任务。关闭将停止这些任务，并保留已保存的历史记录。',
-  closeConnectionConfirm: '停止传输并关闭',
   closeConnectionError: '连接关闭失败，请重试。',
   historyLoadError: '读取传输历史失败，请重试。',
   remoteLocationUnavailable: '对应服务器文件区尚未连接，请先打开该服务器的文件区。',

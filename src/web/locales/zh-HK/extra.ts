@@ -17,6 +17,17 @@ export default {
     undecided: '等待您處理衝突',
     oddName: '「{name}」的名稱中有換行等控制字元，無法傳輸。請先重新命名。',
   },
+  ending: {
+    title: '仍有內容在執行',
+    text: '繼續會中斷：',
+    confirm: '中斷',
+    programs: '{name}：{programs}',
+    unknown: '{name}：沒有回應，可能仍在執行',
+    uncertain: '有一項無法確認是否仍在執行',
+    transfers: '{name}：{count} 個未完成的傳輸',
+    task: 'AI 任務：{task}',
+    command: '{name}：正在執行的命令',
+  },
   modalTitle: {
     groupSubtitle: '管理伺服器分組資訊',
     remarkSubtitle: '補充伺服器備註資訊',

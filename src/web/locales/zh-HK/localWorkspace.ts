@@ -499,8 +499,6 @@ export default {
   },
   terminal: {
     actions: '終端操作',
-    confirmPaneClose: '確定關閉「{name}」的會話嗎？正在執行的命令將被終止。',
-    confirmTabsClose: '確定關閉「{names}」中的 {count} 個會話嗎？正在執行的命令將被終止。',
     commandScope: '命令執行範圍',
     scopePane: '目前窗格',
     scopeTab: '目前標籤的全部窗格',

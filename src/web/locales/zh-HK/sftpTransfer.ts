@@ -19,12 +19,6 @@ export default {
   retryMergeConfirm: '目標目錄「{path}」已存在。重新傳輸會合併目錄並覆蓋同名檔案，是否繼續？',
   retryRiskConfirm:
     '伺服器空間不足以同時儲存新舊兩份檔案。直接覆蓋「{path}」時如果連線中斷，伺服器上的檔案將不完整，是否繼續？',
-  closeConnectionTitle: '關閉連線並停止傳輸？',
-  closeUncertainMessage:
-    '傳輸歷史暫時無法讀取，目前任務狀態無法確認。斷開連線可能中止仍在進行的任務，確定繼續關閉嗎？',
-  closeConnectionMessage:
-    '目前連線仍有 {count} 個未結束的傳輸任務。關閉將停止這些任務，並保留已儲存的歷史記錄。',
-  closeConnectionConfirm: '停止傳輸並關閉',
   closeConnectionError: '連線關閉失敗，請重試。',
   historyLoadError: '讀取傳輸歷史失敗，請重試。',
   remoteLocationUnavailable: '對應伺服器檔案區尚未連線，請先開啟該伺服器的檔案區。',

@@ -11,7 +11,7 @@ import { t } from '../../locales';
 import { isServerClosing } from '../../open_parts';
 import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
-import { TransferCloseGuard } from '../close_guard';
+import { closeOnServer } from '../close_guard';
 import { leaveReconnectGroup, type ReconnectableConnection, reportRefusedLogin } from '../reconnect_groups';
 
 /** A file pane's connection to its server, one session after the other. */
@@ -97,7 +97,8 @@ export function useFileSession(serverKey: string, tabId: string) {
 
   /** Asks about transfers that the old session would take with it. */
   async function reconnect(): Promise<void> {
-    if (!isGone && (await TransferCloseGuard(serverKey, [tabId], 'reconnect'))) await connect();
+    const scope = { resourceKey: serverKey, tabIds: [tabId] };
+    if (!isGone && (await closeOnServer(scope, 'reconnect'))) await connect();
   }
 
   const member: ReconnectableConnection = { serverKey, tabId, reconnect };

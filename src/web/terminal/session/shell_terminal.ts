@@ -1,6 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
+import { mayEndWork } from '../../ending_work';
 import { errorText } from '../../failure';
 import { t } from '../../locales';
 import { resolveShortcut } from '../../shortcut_resolver';
@@ -64,9 +65,9 @@ export class ShellTerminal {
     return this.transport.getSessionId();
   }
 
-  /** Starts a new session in the same terminal. */
+  /** Starts a new session in the same terminal, if the last one may end. */
   async reconnect(): Promise<void> {
-    if (this.destroyed) return;
+    if (!(await this.mayEnd())) return;
     this.input.drop();
     await this.transport.reconnect();
   }
@@ -210,6 +211,7 @@ export class ShellTerminal {
 
   /** Ends the session and keeps the terminal, in which Enter starts another one. */
   async dispose(): Promise<void> {
+    if (!(await this.mayEnd())) return;
     clearTimeout(this.fitTimer);
     this.input.drop();
     await this.transport.disconnect();
@@ -236,6 +238,10 @@ export class ShellTerminal {
     'view.scrollTop': () => this.emulator.scrollToTop(),
     'view.scrollBottom': () => this.emulator.scrollToBottom(),
   };
+
+  private async mayEnd(): Promise<boolean> {
+    return !this.destroyed && (await mayEndWork([() => this.transport.findWork()])) && !this.destroyed;
+  }
 
   private textBeforeCursor(): string {
     const { active } = this.emulator.buffer;

@@ -71,6 +71,16 @@ export class SshLink implements TerminalTransport {
     return this.id;
   }
 
+  async findWork(): Promise<string[]> {
+    const { id } = this;
+    if (!id || !this.connected) return [];
+    const name = useTerminalStore().findServer(this.serverKey)?.name ?? '';
+    const answer = await window.ssh.activity(id);
+    if (!answer.ok || !answer.data) return [t('extra.ending.unknown', { name })];
+    const { programs } = answer.data;
+    return programs.length > 0 ? [t('extra.ending.programs', { name, programs: programs.join(', ') })] : [];
+  }
+
   /** One attempt; true when a session has begun, though its handshake may still fail. */
   async connect(): Promise<boolean> {
     if (this.connecting) return false;

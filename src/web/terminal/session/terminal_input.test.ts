@@ -18,6 +18,7 @@ beforeEach(() => {
     isReady: () => state === 'ready',
     isStarting: () => state === 'starting',
     isOpening: () => state === 'starting',
+    findWork: () => [],
     getSessionId: () => '1',
     input: async (text: string) => {
       sent += text;

@@ -8,6 +8,8 @@ export interface TerminalTransport {
   isStarting(): boolean;
   /** Empty while no session runs. */
   getSessionId(): string;
+  /** What runs in it and would end with it, as a question names it. */
+  findWork(): string[] | Promise<string[]>;
   input(text: string): Promise<unknown>;
   /** Told at every chance; a session that has the size already hears nothing. */
   resize(size: TerminalSize): Promise<unknown>;

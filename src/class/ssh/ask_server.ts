@@ -1,0 +1,34 @@
+import type { Client } from 'ssh2';
+
+/** Longer than any answer that is asked for; a login whose only command prints without end is none. */
+const MAX_ANSWER_CHARS = 100_000;
+
+/**
+ * What a command on a server prints, beside a shell on the same connection. Completes once the server has closed the
+ * channel, since some allow only one at a time.
+ */
+export function askServer(client: Client, command: string, limitMs: number, input = ''): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const limit = AbortSignal.timeout(limitMs);
+    limit.addEventListener('abort', () => reject(limit.reason));
+    client.exec(command, (error, channel) => {
+      if (error) return reject(error);
+      if (limit.aborted) return channel.close();
+      limit.addEventListener('abort', () => channel.close());
+      let answer = '';
+      channel.on('data', (block: Buffer) => {
+        if (answer.length < MAX_ANSWER_CHARS) answer += block;
+      });
+      channel.stderr.resume();
+      // The close that follows tells all that there is to know.
+      channel.on('error', () => {});
+      // Only a command that has come to its end has said everything.
+      channel.on('close', (exitCode?: number | null) => {
+        if (typeof exitCode === 'number') resolve(answer);
+        else reject(new Error('The line was lost'));
+      });
+      // Where a login gets a menu in place of a command, that ends it.
+      channel.end(input);
+    });
+  });
+}

@@ -1,0 +1,7 @@
+/** What a shell on a server is doing. */
+export interface ShellActivity {
+  /** It waits for a command itself. */
+  isIdle: boolean;
+  /** The names of the programs that would end with it. */
+  programs: string[];
+}

@@ -1,0 +1,67 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { type Program, startProgram } from './program';
+
+/** Whatever would end running work asks first, in one and the same question. */
+let program: Program;
+let page: Page;
+let server: SshServer;
+
+beforeAll(async () => {
+  [server, program] = await Promise.all([startSshServer(), startProgram()]);
+  page = program.page;
+  server.trustIn(program.dataDir);
+  await page.evaluate(async (key) => {
+    await window.settings.setExplorerPosition('hidden');
+    await window.terminal.add({ ...key, name: '工作机', osType: 0 });
+  }, accessByKey(server));
+});
+afterAll(async () => {
+  await Promise.all([program.stop(), server.stop()]);
+});
+
+const paneWith = (text: string) => page.locator('.pane:visible').filter({ hasText: text });
+const question = () => page.getByRole('dialog', { name: '仍有内容在运行' });
+const closeServer = () =>
+  page.locator('#kv-header .tab-card', { hasText: '工作机' }).getByRole('button', { name: '关闭' }).click();
+
+async function openHost(): Promise<void> {
+  await page.getByRole('treeitem', { name: '工作机' }).dblclick();
+  await paneWith('tester$').waitFor();
+}
+
+test('an idle shell closes unasked; a command is named before any key, button or signal ends it', async () => {
+  await openHost();
+  await page.keyboard.type('nohup sleep 997 >/dev/null 2>&1 &\n');
+  await paneWith('sleep 997').waitFor();
+  await closeServer();
+  await page.locator('.home').waitFor();
+
+  await openHost();
+  await page.keyboard.type('echo at-$((6*7)); sleep 998\n');
+  await paneWith('at-42').waitFor();
+  const ways: [string, () => unknown][] = [
+    ['close a tab', () => page.keyboard.press('Control+Shift+W')],
+    ['connect anew', () => page.keyboard.press('Control+Shift+R')],
+    ['close the server', closeServer],
+    ['quit by key', () => program.display.run('xdotool', 'key', 'ctrl+q')],
+  ];
+  for (const [name, end] of ways) {
+    await end();
+    await question().getByText('工作机：sleep').waitFor();
+    // Whoever still types says no.
+    await question().getByRole('button', { name: '取消' }).and(page.locator(':focus')).waitFor();
+    await page.keyboard.press('Space');
+    await question().waitFor({ state: 'hidden' });
+    expect([name, await paneWith('at-42').count()]).toEqual([name, 1]);
+  }
+  // The terminal that it was started from closes; whoever types goes on.
+  program.process.kill('SIGHUP');
+  await question().getByText('工作机：sleep').waitFor();
+  await question().getByRole('button', { name: '取消' }).click();
+  await question().waitFor({ state: 'hidden' });
+  // The desktop session ends.
+  program.process.kill('SIGTERM');
+  expect(await program.ended).toBe(0);
+});
