@@ -25,7 +25,8 @@ export function openingMessages(parts: {
   return [
     { role: 'system', content: formatAgentSystemPrompt(additionalPrompt) },
     { role: 'system', content: formatAgentBoundTargetContext(boundTargets) },
-    ...(memories ? [{ role: 'system' as const, content: memories }] : []),
+    // Whatever somebody once wrote into a log must not speak with the program's voice.
+    ...(memories ? [{ role: 'user' as const, content: memories }] : []),
     ...history,
     taskMessage(task),
   ];

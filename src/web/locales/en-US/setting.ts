@@ -337,11 +337,13 @@ export default {
   aiAgent: {
     title: 'AI Agent',
     sections: {
+      memories: 'Memories',
       providers: 'Providers',
       models: 'Models',
       history: 'History',
     },
     descriptions: {
+      memories: 'What the agent remembers of earlier tasks. Its model is told of it when a new task begins.',
       workspace: 'Manage the providers, models, and history of AI Agent.',
       providers: 'Configure API providers, access keys, and default models.',
       providerSetup: 'Select a provider and default model, then enter its connection details.',
@@ -352,6 +354,8 @@ export default {
       customTemplate: 'Connect your own service with the address and key of a compatible API.',
     },
     actions: {
+      moreMemories: 'Show more',
+      forgetMemory: 'Delete this memory',
       configure: 'Configure',
       configureApi: 'Configure API',
       editApi: 'Edit API',
@@ -504,6 +508,7 @@ export default {
       days: 'days',
     },
     hints: {
+      noMemories: 'No memories yet',
       apiKey: 'Leave blank to keep the existing key',
       providerIcon: 'PNG, JPEG, or WebP, up to 5 MB.',
       templateLocked: 'The provider template cannot be changed after saving.',
@@ -564,6 +569,7 @@ export default {
       historyRange: 'Conversation count must be an integer from 1 to 1000, and retention days from 1 to 365',
     },
     confirms: {
+      forgetMemory: 'Models in new tasks will no longer see this memory. Delete it?',
       deleteProviderTitle: 'Delete provider',
       deleteProvider:
         'Are you sure you want to delete "{name}"? The provider and its models will be removed.',
@@ -581,6 +587,7 @@ export default {
         'Execution record retention will decrease from {from} to {to} days. Expired records for completed tasks may be removed in the background and cannot be recovered. Continue?',
     },
     messages: {
+      memoriesLoadFailed: 'The memories can’t be read',
       providerDeleted: 'Provider deleted',
       providerDeleteFailed: 'Failed to delete provider "{name}". Please try again.',
       providerSaved: 'Provider saved',

@@ -334,11 +334,13 @@ export default {
   aiAgent: {
     title: 'AI Agent',
     sections: {
+      memories: '记忆',
       providers: '服务商',
       models: '模型',
       history: '历史记录',
     },
     descriptions: {
+      memories: 'Agent 从以往任务中记住的内容，开始新任务时会作为参考提供给模型。',
       workspace: '管理 AI Agent 使用的服务商、模型与历史记录。',
       providers: '配置 API 服务商、访问密钥与默认模型。',
       providerSetup: '选择服务商、默认模型并填写连接信息。',
@@ -349,6 +351,8 @@ export default {
       customTemplate: '填写兼容接口的地址和密钥，接入自定义服务。',
     },
     actions: {
+      moreMemories: '显示更多',
+      forgetMemory: '删除这条记忆',
       configure: '配置',
       configureApi: '配置 API',
       editApi: '修改 API',
@@ -501,6 +505,7 @@ export default {
       days: '天',
     },
     hints: {
+      noMemories: '还没有记忆',
       apiKey: '留空则保留原密钥',
       providerIcon: '支持 PNG、JPEG、WebP，不超过 5 MB。',
       templateLocked: '服务商模板保存后不能更换。',
@@ -558,6 +563,7 @@ export default {
       historyRange: '会话数量必须为 1～1000，保留天数必须为 1～365 的整数',
     },
     confirms: {
+      forgetMemory: '删除后，新任务的模型不会再看到这条记忆。确定删除吗？',
       deleteProviderTitle: '删除服务商',
       deleteProvider: '确定删除「{name}」？该服务商及其模型配置会一并移除。',
       deleteModel: '确定删除模型「{name}」？',
@@ -573,6 +579,7 @@ export default {
         '执行记录保留天数将从 {from} 天降至 {to} 天。过期的已结束任务记录可能会在后台清理，且无法恢复。确定继续吗？',
     },
     messages: {
+      memoriesLoadFailed: '无法读取记忆',
       providerDeleted: '服务商已删除',
       providerDeleteFailed: '删除服务商「{name}」失败，请稍后重试',
       providerSaved: '服务商已保存',

@@ -334,11 +334,13 @@ export default {
   aiAgent: {
     title: 'AI Agent',
     sections: {
+      memories: '記憶',
       providers: '服務商',
       models: '模型',
       history: '歷史記錄',
     },
     descriptions: {
+      memories: 'Agent 從以往任務中記住的內容，開始新任務時會作為參考提供給模型。',
       workspace: '管理 AI Agent 使用的服務商、模型與歷史記錄。',
       providers: '配置 API 服務商、存取金鑰與預設模型。',
       providerSetup: '選擇服務商、預設模型並填寫連線資訊。',
@@ -349,6 +351,8 @@ export default {
       customTemplate: '填寫相容介面的地址和金鑰，接入自訂服務。',
     },
     actions: {
+      moreMemories: '顯示更多',
+      forgetMemory: '刪除這條記憶',
       configure: '配置',
       configureApi: '配置 API',
       editApi: '修改 API',
@@ -501,6 +505,7 @@ export default {
       days: '天',
     },
     hints: {
+      noMemories: '還沒有記憶',
       apiKey: '留空則保留原金鑰',
       providerIcon: '支援 PNG、JPEG、WebP，不超過 5 MB。',
       templateLocked: '服務商範本儲存後不能更換。',
@@ -558,6 +563,7 @@ export default {
       historyRange: '會話數量必須為 1～1000，保留天數必須為 1～365 的整數',
     },
     confirms: {
+      forgetMemory: '刪除後，新任務的模型不會再看到這條記憶。確定刪除嗎？',
       deleteProviderTitle: '刪除服務商',
       deleteProvider: '確定刪除「{name}」？該服務商及其模型配置會一併移除。',
       deleteModel: '確定刪除模型「{name}」？',
@@ -573,6 +579,7 @@ export default {
         '執行記錄保留天數將從 {from} 天降至 {to} 天。過期的已結束任務記錄可能會在後台清理，且無法恢復。確定繼續嗎？',
     },
     messages: {
+      memoriesLoadFailed: '無法讀取記憶',
       providerDeleted: '服務商已刪除',
       providerDeleteFailed: '刪除服務商「{name}」失敗，請稍後重試',
       providerSaved: '服務商已儲存',
