@@ -1,6 +1,7 @@
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
+import { untilAborted } from '../../common/until_aborted';
 import type { PlainTextCode } from '../../rules/texts';
 import { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
@@ -47,6 +48,17 @@ const nullAtEnd = nullFor(STATUS_CODE.EOF);
 /** The file requests of one session, with promises for their answers. */
 export class RemoteFiles {
   constructor(private readonly client: Pick<FileClient, 'call'>) {}
+
+  /** The same for work that may end before the session does: then it gets no further, but lets go of what it opened. */
+  until(signal: AbortSignal): RemoteFiles {
+    const { client } = this;
+    return new RemoteFiles({
+      call: (method, args, limits) =>
+        signal.aborted && args[0] !== 'close'
+          ? Promise.reject(signal.reason)
+          : untilAborted(signal, client.call(method, args, limits)),
+    });
+  }
 
   /** Of what a link leads to. */
   stat(path: string): Promise<RemoteStats> {

@@ -34,9 +34,24 @@ export class ServerLogin {
     }
   }
 
+  /** It was closed, or the server has gone. */
+  get hasEnded(): boolean {
+    return this.closing.signal.aborted || this.connection.ended.aborted;
+  }
+
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<CommandResult> {
-    const stop = AbortSignal.any([this.closing.signal, ...(signal ? [signal] : [])]);
+    const stop = this.stopOr(signal);
     return this.untilEnd(stop, (client) => runCommand(client, command, { ...limits, signal: stop }));
+  }
+
+  /** See `runToEnd` in `server/command`. */
+  async runToEnd(script: string, signal?: AbortSignal): Promise<number> {
+    const stop = this.stopOr(signal);
+    return this.untilEnd(stop, (client) => runToEnd(client, script, stop));
+  }
+
+  private stopOr(signal: AbortSignal | undefined): AbortSignal {
+    return signal ? AbortSignal.any([this.closing.signal, signal]) : this.closing.signal;
   }
 
   private async untilEnd<T>(stop: AbortSignal, run: (client: FileClient) => Promise<T>): Promise<T> {
@@ -58,11 +73,10 @@ export class ServerLogin {
   };
 
   get server(): OpenServer {
-    const stop = this.closing.signal;
     return {
       place: this.place,
       run: async (command, limits) => outputOf(await this.run(command, limits)),
-      runToEnd: (script) => this.untilEnd(stop, (client) => runToEnd(client, script, stop)),
+      runToEnd: (script) => this.runToEnd(script),
     };
   }
 

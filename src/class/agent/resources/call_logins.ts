@@ -1,33 +1,47 @@
+import { setMaxListeners } from 'node:events';
 import type { FtpAccess } from '../../../types/saved_ftp';
 import type { HostAccess } from '../../../types/saved_host';
 import { type FtpClient, logInToFtp } from '../../ftp/client';
+import type { CommandLimits, CommandResult } from '../../server/command';
+import type { OnServer } from '../../server/open_server';
 import { AgentCancelled } from '../cancellation';
-import { HostLogin } from './host_login';
 import type { ResourceScope } from './operations';
+import { loginsOfRun, RunLogins } from './run_logins';
+
+interface CalledHost {
+  run(command: string, options?: CommandLimits): Promise<CommandResult>;
+  onServer: OnServer;
+}
 
 /**
- * What one tool call has logged in to: each host once, however much the call does there. All of it ends with the call,
- * or with its signal.
+ * What one tool call does where its run is logged in. All of it ends with the call, or with its signal; the hosts stay open
+ * for the next one, unless the call belongs to no run.
  */
 export class CallLogins {
   /** Nothing may go on after it. */
   readonly signal: AbortSignal;
   private readonly closing = new AbortController();
-  private readonly hosts = new Map<string, HostLogin>();
+  private readonly own = new RunLogins();
+  private readonly shared: RunLogins;
+  private readonly waiting: ResourceScope['waiting'];
+  private readonly running = new Set<Promise<unknown>>();
   private readonly sites = new Map<string, Promise<FtpClient>>();
 
-  constructor(
-    callSignal: AbortSignal,
-    private readonly waiting: ResourceScope['waiting'],
-  ) {
-    this.signal = AbortSignal.any([callSignal, this.closing.signal]);
+  constructor({ signal, waiting, runId }: Pick<ResourceScope, 'signal' | 'waiting' | 'runId'>) {
+    this.signal = AbortSignal.any([signal, this.closing.signal]);
+    // One for each request that is under way.
+    setMaxListeners(0, this.signal);
+    this.waiting = waiting;
+    this.shared = runId === undefined ? this.own : loginsOfRun(runId);
   }
 
-  /** Logs in when something is asked of it. */
-  host(id: string, access: HostAccess): HostLogin {
-    const login = this.hosts.get(id) ?? new HostLogin(access, this.signal, this.waiting);
-    this.hosts.set(id, login);
-    return login;
+  host(id: string, access: HostAccess): CalledHost {
+    const host = this.shared.host(id, access);
+    const { signal, waiting } = this;
+    return {
+      run: (command, options) => this.untilEnd(host.run({ signal, waiting }, command, options)),
+      onServer: (work) => this.untilEnd(host.onServer({ signal, waiting })(work)),
+    };
   }
 
   site(id: string, access: FtpAccess): Promise<FtpClient> {
@@ -44,6 +58,12 @@ export class CallLogins {
   /** What still runs is killed first. */
   async close(): Promise<void> {
     this.closing.abort();
-    await Promise.all([...this.hosts.values()].map((login) => login.close()));
+    await Promise.allSettled(this.running);
+    await this.own.close();
+  }
+
+  private untilEnd<T>(work: Promise<T>): Promise<T> {
+    this.running.add(work);
+    return work.finally(() => this.running.delete(work));
   }
 }

@@ -16,6 +16,7 @@ import { addGroup } from '../../hosts/groups';
 import { dismiss, openNotices, trust } from '../../trust/notices';
 import type { ResourceScope } from './operations';
 import { createCurrentAgentExecutionRouter } from './router';
+import { logOutRun } from './run_logins';
 
 const router = createCurrentAgentExecutionRouter();
 let handles: Handles;
@@ -91,7 +92,7 @@ test('where a login takes one command at a time, the next one gets a login of it
   await narrow.stop();
 });
 
-test('a lost line fails the call: nothing is sent again, and nobody logs in again', async () => {
+test('a lost line fails the command, which is never sent again; the next one logs in anew', async () => {
   const line = await startSlowLine(server.port, 1_000_000);
   trustedOptions({ ...server, port: line.port });
   const ref = saveHost(server, { port: line.port });
@@ -100,11 +101,44 @@ test('a lost line fails the call: nothing is sent again, and nobody logs in agai
   const lost = expect(run(call, sleep, ref)).rejects.toThrow('无法确认服务器上的命令是否已结束');
   await until(() => expect(commandsWith(sleep)).toHaveLength(1));
   const before = connections();
-  line.close();
+  line.cut();
   await lost;
-  await expect(run(call, 'true', ref)).rejects.toThrow('Connection closed');
   expect(connections()).toBe(before);
+  expect(await run(call, 'true', ref)).toMatchObject({ exitCode: 0 });
+  expect(connections()).toBe(before + 1);
   await router.endCall(call);
+  line.close();
+});
+
+test('a run logs in to a server once, until it has ended or the saved host was changed', async () => {
+  const ref = saveHost(server);
+  const before = connections();
+  const partings = () => server.log().split('Disconnected from').length;
+  const partedBefore = partings();
+  const step = async (work: (call: ResourceScope) => Promise<unknown>) => {
+    const call = { ...(await startAgentCall([ref])), runId: 'long' };
+    await work(call).finally(() => router.endCall(call));
+  };
+  const sleep = longSleep();
+  await step(async (call) => {
+    const left = expect(run(call, sleep, ref)).rejects.toThrow('SSH 命令已取消');
+    await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+    await router.endCall(call);
+    await left;
+  });
+  await step((call) => run(call, 'true', ref));
+  await step((call) => router.list(call, ref, 'file.list', server.home));
+  expect(connections()).toBe(before + 1);
+  const change = { auType: HostAuth.privateKey, pass: 'other' };
+  common.dataSource
+    ?.update(Terminal)
+    .set(change)
+    .where(eq(Terminal.id, idOf(ref)))
+    .run();
+  await step((call) => run(call, 'true', ref));
+  expect(connections()).toBe(before + 2);
+  await logOutRun('long');
+  await until(() => expect(partings()).toBe(partedBefore + 2));
 });
 
 test('a server that nobody knows yet, also on the way, is asked about while the time of the call stands still', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { messageOf, Refusal } from '../../../common/errors';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
@@ -13,52 +14,133 @@ import { movedSince } from './saved_connections';
 const NO_ROOM = 'Channel open failure';
 /** From the question for the files of a server that somebody is logged in to. */
 const FILES_LIMIT_MS = 15_000;
+/** While a run waits for its person. A login that nobody uses for longer is one that nobody watches. */
+const IDLE_LIMIT_MS = 10 * 60_000;
+/** What was on the way may have forgotten a line that was silent for so long, and tells nobody. */
+const DOUBTED_AFTER_MS = 60_000;
+const ANSWER_LIMIT_MS = 5000;
 
-/** A host with one login for all that is asked of it, or more where the server lets each do little at a time. */
+/** Whoever wants something of a host. */
+export type HostCall = Pick<ResourceScope, 'signal' | 'waiting'>;
+
+/**
+ * A host with one login for all that is asked of it, or more where the server lets each do little at a time. One that has
+ * ended is followed by another when something is asked again.
+ */
 export class HostLogin {
-  private readonly logins: Promise<ServerLogin>[] = [];
+  private readonly logins = new Set<Promise<ServerLogin>>();
+  private readonly closing = new AbortController();
   private readonly place: string;
+  private readonly access: HostAccess;
+  private readonly listeners = new Set<(begun: boolean) => void>();
+  private isAsking = false;
+  private calls = 0;
+  private usedAt = performance.now();
+  private idle: NodeJS.Timeout | undefined;
 
-  /** The signal ends all of it. */
-  constructor(
-    private readonly access: HostAccess,
-    private readonly signal: AbortSignal,
-    private readonly waiting?: ResourceScope['waiting'],
-  ) {
+  constructor(access: HostAccess) {
+    this.access = accessOf(access);
     this.place = placeOfHost(access);
   }
 
-  run(command: string, options?: CommandLimits): Promise<CommandResult> {
-    return this.withRoom((login) => login.run(command, options));
+  /** Whether the saved host is still logged in to in the same way. */
+  isFor(access: HostAccess): boolean {
+    return isDeepStrictEqual(accessOf(access), this.access) && placeOfHost(access) === this.place;
+  }
+
+  run(call: HostCall, command: string, options?: CommandLimits): Promise<CommandResult> {
+    const { signal } = call;
+    return this.withRoom(call, (login) => login.run(command, { ...options, signal }));
   }
 
   /** Does something with its files, and with commands beside them. */
-  readonly onServer: OnServer = async (work) => {
-    const login = await this.withRoom(openFiles);
-    return login.onServer((files, { place }) =>
-      work(files, {
-        place,
-        run: async (command, limits) => outputOf(await this.run(command, limits)),
-        runToEnd: (script) => this.withRoom(({ server }) => server.runToEnd(script)),
-      }),
-    );
-  };
+  onServer(call: HostCall): OnServer {
+    const { signal } = call;
+    return (work) =>
+      this.withRoom(call, async (login) => {
+        await openFiles(login);
+        const working = login.onServer((files, { place }) =>
+          work(files.until(signal), {
+            place,
+            run: async (command, limits) => outputOf(await this.run(call, command, limits)),
+            runToEnd: (script) => this.withRoom(call, (other) => other.runToEnd(script, signal)),
+          }),
+        );
+        return untilAborted(signal, working);
+      });
+  }
 
+  /** What still runs is killed first. */
   async close(): Promise<void> {
-    await Promise.allSettled(this.logins.map(async (login) => (await login).close()));
+    this.closing.abort();
+    await this.logOut();
+  }
+
+  private async logOut(): Promise<void> {
+    clearTimeout(this.idle);
+    const logins = [...this.logins];
+    this.logins.clear();
+    await Promise.allSettled(logins.map(async (login) => (await login).close()));
   }
 
   /** Asks the next login where the server has refused to begin. Whatever has begun is never asked for twice. */
-  private async withRoom<T>(begin: (login: ServerLogin) => Promise<T>): Promise<T> {
-    for (let at = 0; ; at += 1) {
-      const isNew = at === this.logins.length;
-      if (isNew) this.logins.push(this.logIn());
-      const login = await (this.logins[at] as Promise<ServerLogin>);
-      try {
-        return await begin(login);
-      } catch (error) {
-        if (isNew || !messageOf(error).includes(NO_ROOM)) throw error;
+  private async withRoom<T>(call: HostCall, begin: (login: ServerLogin) => Promise<T>): Promise<T> {
+    clearTimeout(this.idle);
+    this.calls += 1;
+    const tried = new Set<Promise<ServerLogin>>();
+    try {
+      for (;;) {
+        const known = [...this.logins].find((login) => !tried.has(login));
+        const opening = known ?? this.open();
+        tried.add(opening);
+        const login = await this.whenOpen(call, opening);
+        if (known && (await this.isLost(login))) {
+          this.logins.delete(known);
+          continue;
+        }
+        try {
+          return await begin(login);
+        } catch (error) {
+          if (!known || !messageOf(error).includes(NO_ROOM)) throw error;
+        }
       }
+    } finally {
+      this.calls -= 1;
+      this.usedAt = performance.now();
+      if (this.calls === 0) this.idle = setTimeout(() => void this.logOut(), IDLE_LIMIT_MS).unref();
+    }
+  }
+
+  private async isLost(login: ServerLogin): Promise<boolean> {
+    if (login.hasEnded) return true;
+    if (this.calls > 1 || performance.now() - this.usedAt < DOUBTED_AFTER_MS) return false;
+    try {
+      await login.run(':', { timeoutMs: ANSWER_LIMIT_MS });
+      return false;
+    } catch (error) {
+      if (messageOf(error).includes(NO_ROOM)) return false;
+      void login.close();
+      return true;
+    }
+  }
+
+  private open(): Promise<ServerLogin> {
+    const login = this.logIn();
+    this.logins.add(login);
+    login.catch(() => this.logins.delete(login));
+    return login;
+  }
+
+  /** A person who is asked about the server holds up everybody who waits for the login. */
+  private async whenOpen({ signal, waiting }: HostCall, login: Promise<ServerLogin>): Promise<ServerLogin> {
+    const listener = (begun: boolean) => waiting?.(begun);
+    this.listeners.add(listener);
+    if (this.isAsking) listener(true);
+    try {
+      return await untilAborted(signal, login);
+    } finally {
+      this.listeners.delete(listener);
+      if (this.isAsking) listener(false);
     }
   }
 
@@ -66,14 +148,15 @@ export class HostLogin {
     const place = placeOfHost(this.access);
     // The person may have changed a shared login, a proxy or a jump host since the first one.
     if (place !== this.place) throw movedSince(tellMoved(this.place, place));
-    let isWaiting = false;
     const waiting = (begun: boolean) => {
-      if (begun !== isWaiting) this.waiting?.(begun);
-      isWaiting = begun;
+      if (begun === this.isAsking) return;
+      this.isAsking = begun;
+      for (const listener of this.listeners) listener(begun);
     };
+    const { signal } = this.closing;
     try {
-      const options = await buildSshConnectConfig(this.access, { signal: this.signal, waiting });
-      return await ServerLogin.open(options, this.signal);
+      const options = await buildSshConnectConfig(this.access, { signal, waiting });
+      return await ServerLogin.open(options, signal);
     } finally {
       // Nothing more comes of a connection that has ended during a question.
       waiting(false);
@@ -81,7 +164,15 @@ export class HostLogin {
   }
 }
 
-async function openFiles(login: ServerLogin): Promise<ServerLogin> {
+/** Without what only people read of a saved host. */
+function accessOf(host: HostAccess): HostAccess {
+  const { host: address, port, auType, user, pass, privateKey, passphrase } = host;
+  const { credentialId, proxyType, proxyId, jumpId } = host;
+  const login = { host: address, port, auType, user, pass, privateKey, passphrase };
+  return { ...login, credentialId, proxyType, proxyId, jumpId };
+}
+
+async function openFiles(login: ServerLogin): Promise<void> {
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(new Refusal('SFTP 连接超时')), FILES_LIMIT_MS).unref();
   try {
@@ -89,7 +180,6 @@ async function openFiles(login: ServerLogin): Promise<ServerLogin> {
       limit.signal,
       login.onServer(async () => {}),
     );
-    return login;
   } finally {
     clearTimeout(timer);
   }

@@ -58,8 +58,10 @@ export type ResourceResult<Operation extends ResourceOperation> = ResourceOperat
 export interface ResourceScope {
   boundResources: readonly BoundAgentResourceSnapshot[];
   requiredCapabilities: readonly AgentCapability[];
-  /** No other call has the same one: the operations of a call share their logins by it. */
+  /** No other call has the same one: by it the operations of a call are known. */
   signal: AbortSignal;
+  /** Its calls share their logins to hosts. */
+  runId?: string;
   /** Told when a person is asked about something before the work can go on, and when it does. */
   waiting?: ((begun: boolean) => void) | undefined;
 }
@@ -76,7 +78,7 @@ export type AgentResourceRouter = { [Operation in ResourceOperation]: RoutedOper
   /** Throws when one of them may no longer be used. */
   assertCurrentResources(resources: readonly BoundAgentResourceSnapshot[]): void;
   /**
-   * Kills what a call has left running on servers, and logs it out. Whoever carries out a call ends it so, however it
+   * Kills what a call has left running on servers. Whoever carries out a call ends it so, however it
    * went; afterwards it reaches no resource any more.
    */
   endCall(scope: Pick<ResourceScope, 'signal'>): Promise<void>;

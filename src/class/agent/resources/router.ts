@@ -25,6 +25,8 @@ export interface OperationTarget {
   logins: CallLogins;
 }
 
+type CallOfRun = Pick<ResourceScope, 'signal' | 'waiting' | 'runId'>;
+
 /** A way to resources with the operations that it carries out. */
 export interface RoutedAdapter extends AgentExecutionAdapter {
   operations: {
@@ -109,9 +111,9 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   }
 
   /** Those of a call that has ended stay closed. */
-  private loginsOf({ signal, waiting }: Pick<ResourceScope, 'signal' | 'waiting'>): CallLogins {
-    const logins = this.logins.get(signal) ?? new CallLogins(signal, waiting);
-    this.logins.set(signal, logins);
+  private loginsOf(call: CallOfRun): CallLogins {
+    const logins = this.logins.get(call.signal) ?? new CallLogins(call);
+    this.logins.set(call.signal, logins);
     return logins;
   }
 }

@@ -14,11 +14,11 @@ interface Loop {
   settled: Promise<void>;
 }
 
-/** What runs have on this machine. */
+/** What runs have open, here and on servers. */
 interface RunsOnThisMachine {
   /** Aborted when the run may no longer work there; throws when it has no session there. */
   sessionSignal(owner: LocalIpcContext, runId: string, target: AgentLocalResourceRef): AbortSignal;
-  /** Lets go of whatever an ended run has there. */
+  /** Lets go of whatever an ended run has anywhere. */
   release(runId: string): void;
 }
 

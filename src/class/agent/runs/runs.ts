@@ -7,6 +7,7 @@ import { localAgentOwner } from '../machine/sessions/owner';
 import { thisMachine } from '../machine/this_machine';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { agentStore } from '../records/agent_store';
+import { logOutRun } from '../resources/run_logins';
 import { RunRegister } from './register';
 
 /** The runs that this program has in hand. */
@@ -38,6 +39,7 @@ function sessionSignal(document: LocalIpcContext, runId: string, target: AgentLo
 }
 
 function release(runId: string): void {
+  void logOutRun(runId);
   const contexts = thisMachine()?.contexts;
   if (!contexts?.isAtWork(runId)) return;
   const { status } = agentStore().requireRun(runId);

@@ -1,0 +1,40 @@
+import type { HostAccess } from '../../../types/saved_host';
+import { HostLogin } from './host_login';
+
+/**
+ * The hosts that a run is logged in to, each from the first call on until the run has ended: a login takes longer than most
+ * commands. It also is the way back when a change has shut out everybody who isn't logged in yet.
+ */
+export class RunLogins {
+  private readonly hosts = new Map<string, HostLogin>();
+
+  /** Logs in when something is asked of it. One whose saved host was changed since is closed. */
+  host(id: string, access: HostAccess): HostLogin {
+    const known = this.hosts.get(id);
+    if (known?.isFor(access)) return known;
+    void known?.close();
+    const login = new HostLogin(access);
+    this.hosts.set(id, login);
+    return login;
+  }
+
+  /** What still runs is killed first. */
+  async close(): Promise<void> {
+    await Promise.all([...this.hosts.values()].map((login) => login.close()));
+  }
+}
+
+const runs = new Map<string, RunLogins>();
+
+export function loginsOfRun(runId: string): RunLogins {
+  const logins = runs.get(runId) ?? new RunLogins();
+  runs.set(runId, logins);
+  return logins;
+}
+
+/** For a run that has ended. */
+export async function logOutRun(runId: string): Promise<void> {
+  const logins = runs.get(runId);
+  runs.delete(runId);
+  await logins?.close();
+}
