@@ -83,6 +83,11 @@ export abstract class Connection<C extends { end(): void }> {
     return this.started.client;
   }
 
+  /** What the server has proved itself by. */
+  get hostKey(): Buffer | undefined {
+    return this.acceptedKey;
+  }
+
   /** Cuts the connection at once, without a word to the server. */
   destroy(reason?: unknown): void {
     this.over.abort(reason);

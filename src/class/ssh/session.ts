@@ -33,6 +33,10 @@ export abstract class ServerSession<C extends { end(): void }> {
     return this.connection?.client;
   }
 
+  protected get hostKey(): Buffer | undefined {
+    return this.connection?.hostKey;
+  }
+
   /** Returns at once; what becomes of the session arrives as events. */
   begin(options: SshConnectOptions): void {
     const connection = new this.Connection(options, {

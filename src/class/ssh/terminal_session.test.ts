@@ -1,3 +1,4 @@
+import { generateKeyPairSync } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import {
@@ -47,6 +48,19 @@ test('a character whose bytes arrive in two blocks is sent whole, and half of on
   });
   session.begin(options);
   await until(() => expect(output()).toEqual(['界!']));
+});
+
+test('whoever types over encryption that can be broken is told what is weak', async () => {
+  const { privateKey } = generateKeyPairSync('rsa', { modulusLength: 1024 });
+  const options = await serve({
+    hostKey: privateKey.export({ type: 'pkcs1', format: 'pem' }).toString(),
+    algorithms: { kex: ['diffie-hellman-group1-sha1'], cipher: ['3des-cbc'] },
+    shell: () => {},
+  });
+  session.begin(options);
+  const weak = '（1024 位主机密钥, diffie-hellman-group1, 3DES）';
+
+  await until(() => expect(output()).toEqual([expect.stringContaining(weak)]));
 });
 
 test.each<[string, Script, Partial<SshConnectOptions>, object]>([

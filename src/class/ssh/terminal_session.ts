@@ -13,6 +13,7 @@ import { findShellActivity } from './shell_activity';
 import { ShellOutput } from './shell_output';
 import { ShellRequest } from './shell_request';
 import { handshakeTrace } from './trace';
+import { WeakEncryption } from './weak_encryption';
 
 /** A shell on a server, with a pseudo-terminal. */
 export class TerminalSession extends ServerSession<Client> {
@@ -20,6 +21,7 @@ export class TerminalSession extends ServerSession<Client> {
   private shell: ClientChannel | null = null;
   private output: ShellOutput | null = null;
   private request: ShellRequest | undefined;
+  private readonly weakness = new WeakEncryption();
   private heartbeat: Heartbeat | undefined;
   private heartbeatMs = 0;
   private readonly recent = new RecentOutput();
@@ -39,6 +41,7 @@ export class TerminalSession extends ServerSession<Client> {
     const tell = handshakeTrace((line) => this.send('debug', `${line}\r\n`));
     const trace = (line: string) => {
       request.readStep(line);
+      this.weakness.readStep(line);
       tell(line);
     };
     this.heartbeatMs = options.keepaliveIntervalMs;
@@ -112,7 +115,7 @@ export class TerminalSession extends ServerSession<Client> {
         isSilent ? this.sendStatus(sshStatus.SILENT, 'No answer') : this.opened(),
       );
       this.opened();
-      if (warning) this.print(`${warning}\r\n`);
+      for (const line of [this.weakness.warning(this.hostKey), warning]) if (line) this.print(`${line}\r\n`);
     });
   }
 

@@ -5,6 +5,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Client } from 'ssh2';
 import { common } from '../../common/common';
+import { lazy } from '../../common/lazy';
+import { onQuit } from '../../common/quit';
 import { sha256 } from '../digest';
 import { askServer } from './ask_server';
 
@@ -29,8 +31,7 @@ export async function findRemedy(client: Client, place: string, stop: AbortSigna
   const kept = readKept(place);
   if (kept !== undefined) return kept;
   const remedy = (await ask(client, place, FIRST_LIMIT_MS)) ?? null;
-  // The disk has time while the server makes the shell.
-  if (!stop.aborted) setImmediate(() => keep(place, remedy));
+  if (!stop.aborted) keep(place, remedy);
   return remedy;
 }
 
@@ -74,11 +75,11 @@ const pathOf = (place: string) => `typedText.${sha256(place)}`;
 
 const readKept = (place: string) => common.deviceStore?.get<Remedy | null | undefined>(pathOf(place));
 
+/** Writing it down could wait for a busy disk, with every terminal. It is lost in a crash, and the server asked again. */
 function keep(place: string, remedy: Remedy | null): void {
   if (isDeepStrictEqual(readKept(place), remedy)) return;
-  try {
-    common.deviceStore?.set(pathOf(place), remedy);
-  } catch {
-    // On a full disk the server is asked once more the next time.
-  }
+  common.deviceStore?.note(pathOf(place), remedy);
+  writeAtQuit();
 }
+
+const writeAtQuit = lazy(() => onQuit('answers of servers', () => common.deviceStore?.flush()));

@@ -32,6 +32,17 @@ test('values live on dotted paths, and nobody outside changes them', () => {
   expect(onDisk()).toEqual({ app: { ui: { theme: 'light' } } });
 });
 
+test('a note counts at once, and goes to the disk with the next change or when it is told to', () => {
+  const store = new JsonStore({ file, defaults: { count: 1 } });
+  store.note('seen', 1);
+  expect([store.get('seen'), onDisk()]).toEqual([1, { count: 1 }]);
+  store.set('count', 2);
+  expect(onDisk()).toEqual({ count: 2, seen: 1 });
+  store.note('seen', 2);
+  store.flush();
+  expect(onDisk()).toEqual({ count: 2, seen: 2 });
+});
+
 test('what cannot be written changes nothing', () => {
   const store = new JsonStore({ file, defaults: { app: { count: 1, list: [1] } } });
   expect(() => store.set('app.count', undefined)).toThrow(TypeError);

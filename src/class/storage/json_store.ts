@@ -63,6 +63,24 @@ export class JsonStore {
     });
   }
 
+  /**
+   * For what may be lost in a crash and comes often: it counts at once, and goes to the disk with the next change or
+   * by `flush`, so that nobody waits for that.
+   */
+  note(path: string, value: unknown): void {
+    const wasHolding = this.holding;
+    this.holding = true;
+    try {
+      this.set(path, value);
+    } finally {
+      this.holding = wasHolding;
+    }
+  }
+
+  flush(): void {
+    if (this.document !== this.saved) this.save(this.document);
+  }
+
   delete(path: string): void {
     if (!this.has(path)) return;
     this.change(path, (parent, key) => {

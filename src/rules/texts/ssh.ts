@@ -6,6 +6,12 @@ export const SSH_TEXTS = {
     "Typing Chinese isn't safe here: this shell may take parts of it for keys, and a command then means other files. To mend this shell, run: {command}",
     '在此輸入中文不安全：其中的位元組可能被當作按鍵，使命令作用於別的檔案。要修復目前的 Shell，請執行：{command}',
   ],
+  ENCRYPTION_WEAK: [
+    '此连接的加密已过时（{weak}），途中的人可能破解并读到密码。请更新服务器的 SSH。',
+    'The encryption of this connection is outdated ({weak}). Somebody on the way may break it and read passwords. Update SSH on the server.',
+    '此連線的加密已過時（{weak}），途中的人可能破解並讀到密碼。請更新伺服器的 SSH。',
+  ],
+  KEY_OF_BITS: ['{bits} 位主机密钥', '{bits}-bit host key', '{bits} 位元主機金鑰'],
   RECORD_GONE: ['数据不存在', 'This record no longer exists', '資料不存在'],
   USER_MISSING: ['用户名不能为空', 'Enter the user name', '用戶名不能為空'],
   AUTH_INVALID: ['认证方式错误', 'Choose how to sign in', '認證方式錯誤'],
