@@ -73,9 +73,12 @@ test('a page that is reloaded, one that crashes and a browser that does leave th
   await page.getByRole('button', { name: '本机终端' }).first().dblclick();
   await paneWith(/[#$] /).waitFor();
   await run('A=local; echo $A-$((6*7))', 'local-42');
+  await page.reload();
+  await paneWith('local-42').waitFor();
+  await run('echo $A-$((7*7))', 'local-49');
   await show('工作机');
 
-  await page.evaluate(() => location.reload());
+  await page.reload();
   await expectSameSessions();
   expect(await crashNotice().count()).toBe(0);
 

@@ -181,8 +181,9 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
 
 /** Loads the page as after a start, with nothing open. */
 export const beginAnew = (page: Page) =>
-  page.evaluate(async () => {
-    await window.workspace.keep('');
+  page.evaluate(() => {
+    // What the page tells of until then counts no more.
+    window.addEventListener('pagehide', () => void window.workspace.keep(''));
     location.reload();
   });
 
