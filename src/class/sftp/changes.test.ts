@@ -84,8 +84,7 @@ test.runIf(canMount())(
     writeFileSync(at('a jail/home/file'), 'kept');
     writeFileSync(at('folder/file'), 'old');
     // Somebody works in the folder until the very end of the copy.
-    const change = `echo new >'${at('folder/file')}'; echo new >'${at('folder/added')}'`;
-    writeFileSync(at('tools/cp'), `#!/bin/sh\n/bin/cp "$@"; ${change}\n`, { mode: 0o755 });
+    writeFileSync(at('tools/cp'), `#!/bin/sh\n/bin/cp "$@"; . '${at('tools/change')}'\n`, { mode: 0o755 });
     const open = await startSshServer();
     writeFileSync(join(open.home, '.bashrc'), `[ -e ~/quiet ] || PATH=${at('tools')}:$PATH`);
     chmodSync(disk.path, 0o777);
@@ -101,7 +100,15 @@ test.runIf(canMount())(
     expect(readFileSync(join(other.path, 'file'), 'utf8')).toBe('kept');
 
     const into = join(other.path, 'moved');
-    await expect(moveEntries(onServer, [at('folder')], into)).rejects.toThrow('来源在移动期间有变化，已保留');
+    const refuse = async (path: string, change: string) => {
+      writeFileSync(at('tools/change'), `cd '${at('folder')}'; ${change}`);
+      await expect(moveEntries(onServer, [at(path)], into)).rejects.toThrow('来源在移动期间有变化，已保留');
+      execFileSync('rm', ['-r', into]);
+    };
+    // The time of what has changed may be an old one.
+    await refuse('folder', 'echo odd >file; touch -d @1000 file');
+    await refuse('folder/file', 'echo odd >file; touch -d @1000 file');
+    await refuse('folder', 'echo new >file; echo new >added');
     expect([readdirSync(at('folder')), readFileSync(at('folder/file'), 'utf8')]).toEqual([
       ['added', 'file'],
       'new\n',
@@ -117,7 +124,7 @@ test.runIf(canMount())(
     expect(await pasteOver(session, 'copy', `${into} again`, at('a jail'))).toBe('');
     expect([readdirSync(at('a jail')), readdirSync(other.path)]).toEqual([
       ['added', 'file', 'home'],
-      ['file', 'moved', 'moved again'],
+      ['file', 'moved again'],
     ]);
     session.disconnect();
     await open.stop();

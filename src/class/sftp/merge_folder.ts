@@ -58,14 +58,18 @@ export async function mergeFolder(
 
 /** A folder that is new moves whole. */
 async function findSteps(files: RemoteFiles, arrived: string, target: string): Promise<Step[]> {
-  const [fresh, present] = await Promise.all([statsInTree(files, arrived), statsInTree(files, target)]);
+  const [fresh, present, top] = await Promise.all([
+    statsInTree(files, arrived),
+    statsInTree(files, target),
+    files.stat(target),
+  ]);
   const steps: Step[] = [];
   const isBelowNew = (path: string) => {
     const parent = path.slice(0, path.lastIndexOf('/'));
     return path.includes('/') && !present.has(parent);
   };
   const groupFor = (path: string, { gid }: RemoteStats) => {
-    const folder = present.get(posix.dirname(path));
+    const folder = path.includes('/') ? present.get(posix.dirname(path)) : top;
     return folder && (folder.mode & GIVES_GROUP) !== 0 && folder.gid !== gid ? folder.gid : undefined;
   };
   for (const [path, attrs] of fresh) {

@@ -1,17 +1,23 @@
 import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
+  chmodSync,
+  chownSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   statSync,
+  symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { canHaveOwnUser } from '../../../test/peers/own_users';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import type { RemoteFiles } from '../server/remote_files';
 import { placeEntry } from './place_entry';
@@ -75,5 +81,36 @@ test.each(['copy', 'cut'] as const)(
     expect(existsSync(sourcePath)).toBe(operation === 'copy');
     const left = [join(targetPath, '..'), targetPath].flatMap((path) => readdirSync(path));
     expect(left.filter((name) => name.startsWith('.kv-'))).toEqual([]);
+  },
+);
+
+test.runIf(canHaveOwnUser)(
+  'what root copies keeps its owners, rights and times, also merged into a folder with a group of its own',
+  async () => {
+    const root = await openFileSession(server, server.port, { username: 'root' });
+    const [sourcePath, shared] = [join(server.home, 'whole/site'), join(server.home, 'shared/site')];
+    make(sourcePath, { 'config.php': 'secret', 'inner/config.php': 'secret' });
+    execFileSync('chown', ['-R', '54321:54322', sourcePath]);
+    for (const path of ['config.php', 'inner/config.php']) {
+      chmodSync(join(sourcePath, path), 0o600);
+      utimesSync(join(sourcePath, path), 1000, 1000);
+    }
+    symlinkSync('nowhere', join(sourcePath, 'link'));
+    mkdirSync(shared, { recursive: true });
+    chownSync(shared, 0, 54_323);
+    chmodSync(shared, 0o2775);
+    for (const [targetPath, group] of [
+      [join(server.home, 'copy'), 54_322],
+      [shared, 54_323],
+    ] as const) {
+      const item = { operation: 'copy' as const, sourcePath, targetPath, allowOverwrite: true };
+      await placeEntry(root.files as RemoteFiles, root, item);
+      for (const path of ['config.php', 'inner/config.php']) {
+        const { uid, gid, mode, mtimeMs } = statSync(join(targetPath, path));
+        expect([uid, gid, mode & 0o777, mtimeMs]).toEqual([54_321, group, 0o600, 1_000_000]);
+      }
+      expect(readlinkSync(join(targetPath, 'link'))).toBe('nowhere');
+    }
+    root.disconnect();
   },
 );

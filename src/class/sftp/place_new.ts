@@ -5,7 +5,7 @@ import type { RemoteStats } from '../server/remote_stats';
 import { withCopyBeside } from '../storage/files_beside';
 import { escapePath } from './remote_path';
 import { besidePath } from './take_place';
-import { removeTree } from './trees';
+import { copyAnew, copyWhole, removeTree } from './trees';
 
 export interface NewNode {
   from: string;
@@ -24,20 +24,26 @@ export async function placeNew(
   server: OpenServer,
   { from, to, attrs, group }: NewNode,
 ): Promise<void> {
-  // All that is in a folder would need it, too.
-  const belongs =
-    group === undefined || (attrs.isFile() && (await isAccepted(files.setOwner(from, attrs.uid, group))));
+  const giveGroup = (gid: number) =>
+    attrs.isFile()
+      ? isAccepted(files.setOwner(from, attrs.uid, gid))
+      : server.run(withGroup(from, gid)).then(
+          () => true,
+          () => false,
+        );
+  const belongs = group === undefined || (await giveGroup(group));
   if (belongs && (await isAccepted(files.rename(from, to)))) return;
   const beside = besidePath(posix.dirname(to));
   const remove = () => removeTree(files, server, beside);
   await withCopyBeside(server.place, beside, remove, async () => {
-    const [source, copy] = [from, beside].map(escapePath);
-    // Not every system can keep these two and nothing else.
-    const keeping = `cp -r --preserve=timestamps,links -- ${source} ${copy} 2>/dev/null`;
-    await server.run(`${keeping} || { rm -rf -- ${copy}; cp -r -- ${source} ${copy}; }`);
+    await server.run(belongs ? copyWhole(from, beside) : copyAnew(from, beside));
     await files.rename(beside, to);
   });
 }
+
+/** All that is in a folder needs it, too, and folders pass it on. */
+const withGroup = (path: string, gid: number) =>
+  `chgrp -Rh ${gid} ${escapePath(path)} && find ${escapePath(path)} -type d -exec chmod g+s {} +`;
 
 async function isAccepted(request: Promise<void>): Promise<boolean> {
   try {

@@ -13,7 +13,7 @@ import type { TransactionAdapter } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { refuseLasting, refuseMounts, removeTree } from './trees';
+import { copyWhole, refuseLasting, refuseMounts, removeTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -79,14 +79,14 @@ export function transactionAdapter(
     async copyPath(sourcePath, newPath) {
       const [from, to] = [sourcePath, newPath].map(escapePath);
       if (operation === 'copy') {
-        await run(`cp -r -- ${from} ${to}`);
+        await run(copyWhole(sourcePath, newPath));
         return;
       }
       const mark = newMark(posix.dirname(sourcePath));
       copied = { mark, changes: '' };
       // What moves keeps its owner, its rights and its times, also to another disk.
-      const script = `touch ${escapePath(mark)} && ${changesSince(mark, sourcePath)} && cp -a -- ${from} ${to}`;
-      copied.changes = await run(script);
+      const noteChanges = `touch ${escapePath(mark)} || exit\n${changesSince(mark, sourcePath)}`;
+      copied.changes = await run(`${noteChanges}\ncp -a -- ${from} ${to}`);
     },
     async renameNoReplace(path, newPath) {
       await files.rename(path, newPath);
@@ -135,6 +135,9 @@ export function transactionAdapter(
     async removeCopied(sourcePath) {
       if (!copied) return;
       const { mark, changes } = copied;
+      // A new name counts as a change of the file itself.
+      const touched = `find ${escapePath(sourcePath)} -prune ! -type d -cnewer ${escapePath(mark)} 2>/dev/null`;
+      if (await server.run(`${touched} || true`)) throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
       // Nobody who looks for it by its name changes it any more.
       const aside = besidePath(posix.dirname(sourcePath));
       noted.set(aside, noteBeside(server.place, { kind: 'original', path: aside, name: sourcePath }));
@@ -163,9 +166,18 @@ export function transactionAdapter(
   };
 }
 
-/** Prints how much in a path has a later time than a file. Some may have one that is still to come. */
-const changesSince = (mark: string, path: string) =>
-  `find ${escapePath(path)} -newer ${escapePath(mark)} | wc -l`;
+/**
+ * Prints another text once something in a path has changed since a file was made. Some may have a time that is still to
+ * come, and `rsync -a` gives a new file an old one: where the system knows when a file itself was changed, that counts.
+ */
+const changesSince = (mark: string, path: string) => `set -- ${[mark, path].map(escapePath).join(' ')}
+newer=-cnewer
+find "$1" -cnewer "$1" >/dev/null 2>&1 || newer=-newer
+ls -di -- "$2" | { read -r inode rest; echo "$inode"; }
+{
+find "$2" -prune -newer "$1"
+[ -L "$2" ] || [ ! -d "$2" ] || find "$2/." ! -name . "$newer" "$1"
+} | wc -l`;
 
 /** Prints what has changed in a folder since a file was made, as far as `incoming` has something of the same name. */
 const replacedSince = (mark: string, folder: string, incoming: string) =>

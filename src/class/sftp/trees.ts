@@ -43,6 +43,26 @@ export async function refuseMounts(server: OpenServer, path: string): Promise<vo
   refuseMount(path, await server.run(unlessMounted(path, 'true')));
 }
 
+/**
+ * Copies a file or a folder with its owners, its rights and its times. A disk that can't keep them, or takes no owners from
+ * this login, gets it without.
+ */
+export const copyWhole = (
+  path: string,
+  newPath: string,
+) => `set -- ${[path, newPath].map(escapePath).join(' ')}
+said=$(LC_ALL=C cp -a -- "$1" "$2" 2>&1) && exit
+printf '%s\\n' "$said" | grep -v preserv >&2 && exit 1
+rm -rf -- "$2"
+${copyAnew(path, newPath)}`;
+
+/** Whoever copies owns the copy. Not every system can keep these two and nothing else. */
+export const copyAnew = (
+  path: string,
+  newPath: string,
+) => `set -- ${[path, newPath].map(escapePath).join(' ')}
+cp -r --preserve=timestamps,links -- "$1" "$2" 2>/dev/null || { rm -rf -- "$2"; cp -r -- "$1" "$2"; }`;
+
 /** A move that copies is refused before it begins where this login could delete only a part of the source. */
 export async function refuseLasting(server: OpenServer, path: string): Promise<void> {
   const lasting = await server.run(FIND_LASTING.replace('$1', () => escapePath(path)));
