@@ -66,9 +66,51 @@ describe('a command', () => {
     await server.stop();
   });
 
+  test('is over when it says so, whoever has its outputs, and one left in the background lives on', async () => {
+    const sleep = longSleep();
+    const left = `(${sleep}; echo late) & echo ok`;
+    expect(await login.run(left)).toMatchObject({ stdout: 'ok\n', exitCode: 0 });
+    const news = await login.begin('left', left, { timeoutMs: 10_000 });
+    expect(news).toMatchObject({ stdout: 'ok\n', exitCode: 0, isRunning: false });
+    expect(commandsWith(sleep)).toHaveLength(2);
+    await login.run(`pkill -f '${sleep}'`).catch(() => {});
+  });
+
+  test('that takes long outlives the wait for it and its connection, but no stop', async () => {
+    const line = await startSlowLine(server.port, 1_000_000);
+    const other = await ServerLogin.open(trustedOptions({ ...server, port: line.port }), never);
+    const script = 'echo one; echo wrong >&2; until [ -e ready ]; do sleep 0.05; done; echo two; exit 3';
+    const first = await other.begin('a', script, { timeoutMs: 300 });
+    expect(first).toMatchObject({ stdout: 'one\n', stderr: 'wrong\n', exitCode: null, isRunning: true });
+    await login.run('touch ready');
+    const last = await other.waitFor('a', 10_000, never);
+    expect(last).toMatchObject({ stdout: 'two\n', exitCode: 3, isRunning: false });
+
+    const sleep = longSleep();
+    const stop = new AbortController();
+    const stopped = other.begin('b', `trap '' TERM; ${sleep}`, { timeoutMs: 10_000, signal: stop.signal });
+    await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+    stop.abort();
+    await expect(stopped).rejects.toMatchObject({ code: 'COMMAND_STOPPED' });
+    expect(commandsWith(sleep)).toEqual([]);
+
+    const lasting = 'rm ready; until [ -e ready ]; do sleep 0.05; yes | head -n 50000; done; touch over';
+    const lost = other.begin('c', lasting, { timeoutMs: 10_000 });
+    await until(() => expect(existsSync(join(server.home, 'ready'))).toBe(false));
+    line.close();
+    await expect(lost).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' });
+    await login.run('sleep 0.2; touch ready');
+    await until(() => expect(existsSync(join(server.home, 'over'))).toBe(true));
+  });
+
   test.each<[string, CommandOptions, Partial<CommandResult>]>([
     ['printf 12345', {}, { stdout: '12345', truncated: false, exitCode: 0 }],
     ['printf 123456', {}, { stdout: '12345', truncated: true }],
+    [
+      'seq 1000',
+      { maxOutputChars: 10, keepsEnds: true },
+      { stdout: '1\n2\n3\n[... 省略 997 行 ...]\n1000\n', truncated: true },
+    ],
     ['printf 12345; yes | head -c 3000000 >&2', {}, { stdout: '12345', stderr: 'y\ny\ny', truncated: true }],
     ['kill -TERM $$', {}, { exitCode: null, signal: 'TERM' }],
     // A name of a file, as servers of other languages have them.

@@ -45,6 +45,8 @@ export interface CommandOptions {
    * end the wait for it, and then nobody knows how it ends.
    */
   runsToEnd?: boolean;
+  /** Of an output that is too long, keeps the beginning and the end, and says how many lines are missing between them. */
+  keepsEnds?: boolean;
 }
 
 export interface CommandLimits extends CommandOptions {
@@ -64,9 +66,15 @@ export interface CommandResult {
   durationMs: number;
 }
 
+/** What a command has printed since it was asked last, and whether it still runs. */
+export interface CommandNews extends CommandResult {
+  isRunning: boolean;
+}
+
 /**
- * Runs a command on a server; gives or throws only once it has ended, with everything that it started. `sh` reads it,
- * whatever the login's own shell is; a path or another text becomes a part of it by `shellWord`.
+ * Runs a command on a server; gives or throws only once it has ended. What it has left in the background goes on, but is
+ * killed with it. `sh` reads it, whatever the login's own shell is; a path or another text becomes a part of it by
+ * `shellWord`.
  */
 export async function runCommand(
   client: FileClient,
@@ -76,6 +84,34 @@ export async function runCommand(
   if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
   try {
     return await client.call('runCommand', [command, options], signal && { signal });
+  } catch (error) {
+    throw toCommandError(error);
+  }
+}
+
+/**
+ * The same for a command that may take long: after the time limit it goes on, also when the connection is lost, and
+ * `waitForCommand` waits for more. Only the signal kills it, while somebody waits.
+ */
+export async function beginCommand(
+  client: FileClient,
+  id: string,
+  command: string,
+  { signal, ...options }: CommandLimits,
+): Promise<CommandNews> {
+  if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
+  await client.call('beginCommand', [id, command, options]);
+  return waitForCommand(client, id, options.timeoutMs ?? 0, signal);
+}
+
+export async function waitForCommand(
+  client: FileClient,
+  id: string,
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<CommandNews> {
+  try {
+    return await client.call('waitForCommand', [id, limitMs], signal && { signal });
   } catch (error) {
     throw toCommandError(error);
   }

@@ -1,4 +1,13 @@
-import { type CommandLimits, type CommandResult, outputOf, runCommand, runToEnd } from '../server/command';
+import {
+  beginCommand,
+  type CommandLimits,
+  type CommandNews,
+  type CommandResult,
+  outputOf,
+  runCommand,
+  runToEnd,
+  waitForCommand,
+} from '../server/command';
 import { type FileClient, FileConnection } from '../server/connection';
 import type { OnServer, OpenServer } from '../server/open_server';
 import { RemoteFiles } from '../server/remote_files';
@@ -11,6 +20,7 @@ export class ServerLogin {
   private readonly closing = new AbortController();
   private readonly running = new Set<Promise<unknown>>();
   private files: Promise<RemoteFiles> | undefined;
+  private hasLongCommands = false;
 
   private constructor(
     private readonly connection: FileConnection,
@@ -42,6 +52,18 @@ export class ServerLogin {
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<CommandResult> {
     const stop = this.stopOr(signal);
     return this.untilEnd(stop, (client) => runCommand(client, command, { ...limits, signal: stop }));
+  }
+
+  /** See `beginCommand` in `server/command`. */
+  async begin(id: string, command: string, { signal, ...limits }: CommandLimits): Promise<CommandNews> {
+    const stop = this.stopOr(signal);
+    this.hasLongCommands = true;
+    return this.untilEnd(stop, (client) => beginCommand(client, id, command, { ...limits, signal: stop }));
+  }
+
+  async waitFor(id: string, limitMs: number, signal: AbortSignal): Promise<CommandNews> {
+    const stop = this.stopOr(signal);
+    return this.untilEnd(stop, (client) => waitForCommand(client, id, limitMs, stop));
   }
 
   /** See `runToEnd` in `server/command`. */
@@ -84,7 +106,20 @@ export class ServerLogin {
   async close(): Promise<void> {
     this.closing.abort();
     await Promise.allSettled(this.running);
+    await this.endLongCommands(true);
     this.connection.close();
+  }
+
+  /** The same once the commands have ended that may take long. */
+  async leave(): Promise<void> {
+    await this.endLongCommands(false);
+    await this.close();
+  }
+
+  private async endLongCommands(kills: boolean): Promise<void> {
+    if (!this.hasLongCommands || this.connection.ended.aborted) return;
+    // A connection that ends meanwhile leaves nobody to wait for.
+    await this.connection.client.call('endCommands', [kills]).catch(() => {});
   }
 
   private async openFiles(): Promise<RemoteFiles> {

@@ -5,11 +5,14 @@ import { type FtpClient, logInToFtp } from '../../ftp/client';
 import type { CommandLimits, CommandResult } from '../../server/command';
 import type { OnServer } from '../../server/open_server';
 import { AgentCancelled } from '../cancellation';
+import type { LastingResult } from './host_login';
 import type { ResourceScope } from './operations';
 import { loginsOfRun, RunLogins } from './run_logins';
 
 interface CalledHost {
   run(command: string, options?: CommandLimits): Promise<CommandResult>;
+  begin(command: string, options: CommandLimits): Promise<LastingResult>;
+  waitFor(running: number, limitMs: number): Promise<LastingResult>;
   onServer: OnServer;
 }
 
@@ -38,9 +41,12 @@ export class CallLogins {
   host(id: string, access: HostAccess): CalledHost {
     const host = this.shared.host(id, access);
     const { signal, waiting } = this;
+    const call = { signal, waiting };
     return {
-      run: (command, options) => this.untilEnd(host.run({ signal, waiting }, command, options)),
-      onServer: (work) => this.untilEnd(host.onServer({ signal, waiting })(work)),
+      run: (command, options) => this.untilEnd(host.run(call, command, options)),
+      begin: (command, options) => this.untilEnd(host.begin(call, command, options)),
+      waitFor: (running, limitMs) => this.untilEnd(host.waitFor(call, running, limitMs)),
+      onServer: (work) => this.untilEnd(host.onServer(call)(work)),
     };
   }
 

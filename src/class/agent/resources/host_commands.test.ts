@@ -137,7 +137,7 @@ test('a run logs in to a server once, until it has ended or the saved host was c
     .run();
   await step((call) => run(call, 'true', ref));
   expect(connections()).toBe(before + 2);
-  await logOutRun('long');
+  await logOutRun('long', false);
   await until(() => expect(partings()).toBe(partedBefore + 2));
 });
 

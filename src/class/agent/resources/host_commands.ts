@@ -1,27 +1,23 @@
 import { CommandError } from '../../server/command';
 import { REMOTE_LINUX_SSH_ADAPTER } from './adapters';
-import type { RoutedAdapter } from './router';
+import type { CallLogins } from './call_logins';
+import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
-const DEFAULT_TIMEOUT_MS = 30_000;
-/** Of each of the two outputs. */
-const DEFAULT_OUTPUT_CHARS = 65_536;
+/** The characters are those of each of the two outputs. */
+const DEFAULTS = { timeoutMs: 30_000, maxOutputChars: 65_536, keepsEnds: true };
 
 /** Commands on saved hosts, and what is known of a host without asking it. */
 export const remoteLinuxSsh: RoutedAdapter = {
   ...REMOTE_LINUX_SSH_ADAPTER,
   operations: {
-    async command({ connectionId, logins }, { command, ...limits }) {
-      const host = requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
-      const options = { timeoutMs: DEFAULT_TIMEOUT_MS, maxOutputChars: DEFAULT_OUTPUT_CHARS, ...limits };
-      try {
-        return await logins.host(connectionId, host).run(command, options);
-      } catch (error) {
-        // Whatever the login was doing, the command was not begun.
-        const isStoppedBefore = logins.signal.aborted && !(error instanceof CommandError);
-        throw isStoppedBefore ? new CommandError('COMMAND_STOPPED') : error;
-      }
-    },
+    command: (target, { command, mayTakeLong, ...limits }) =>
+      onHost(target, (host) => {
+        const options = { ...DEFAULTS, ...limits };
+        return mayTakeLong ? host.begin(command, options) : host.run(command, options);
+      }),
+
+    waitFor: (target, running, limitMs) => onHost(target, (host) => host.waitFor(running, limitMs)),
 
     async context({ connectionId, logins }) {
       logins.assertOpen();
@@ -30,3 +26,17 @@ export const remoteLinuxSsh: RoutedAdapter = {
     },
   },
 };
+
+async function onHost<T>(
+  { connectionId, logins }: OperationTarget,
+  work: (host: ReturnType<CallLogins['host']>) => Promise<T>,
+): Promise<T> {
+  const host = requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
+  try {
+    return await work(logins.host(connectionId, host));
+  } catch (error) {
+    // Whatever the login was doing, the command was not begun.
+    const isStoppedBefore = logins.signal.aborted && !(error instanceof CommandError);
+    throw isStoppedBefore ? new CommandError('COMMAND_STOPPED') : error;
+  }
+}

@@ -3,7 +3,7 @@ import { messageOf, Refusal } from '../../../common/errors';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { tellMoved } from '../../place';
-import { type CommandLimits, type CommandResult, outputOf } from '../../server/command';
+import { type CommandLimits, type CommandNews, type CommandResult, outputOf } from '../../server/command';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
 import { buildSshConnectConfig, placeOfHost } from '../../ssh/prepare';
@@ -23,12 +23,18 @@ const ANSWER_LIMIT_MS = 5000;
 /** Whoever wants something of a host. */
 export type HostCall = Pick<ResourceScope, 'signal' | 'waiting'>;
 
+export type LastingResult = CommandResult & { running?: number };
+
+/** No two commands of this program have the same. */
+let lastNumber = 0;
+
 /**
  * A host with one login for all that is asked of it, or more where the server lets each do little at a time. One that has
  * ended is followed by another when something is asked again.
  */
 export class HostLogin {
   private readonly logins = new Set<Promise<ServerLogin>>();
+  private readonly commands = new Map<number, ServerLogin>();
   private readonly closing = new AbortController();
   private readonly place: string;
   private readonly access: HostAccess;
@@ -53,6 +59,35 @@ export class HostLogin {
     return this.withRoom(call, (login) => login.run(command, { ...options, signal }));
   }
 
+  /** For a command that may take longer than anybody waits. As long as it runs, its number is given to wait for more. */
+  begin(call: HostCall, command: string, options: CommandLimits): Promise<LastingResult> {
+    const { signal } = call;
+    return this.withRoom(call, async (login) => {
+      lastNumber += 1;
+      const number = lastNumber;
+      this.commands.set(number, login);
+      return this.hear(number, login.begin(String(number), command, { ...options, signal }));
+    });
+  }
+
+  /** Only the signal kills it. */
+  async waitFor({ signal }: HostCall, number: number, limitMs: number): Promise<LastingResult> {
+    const login = this.commands.get(number);
+    if (!login) throw new Refusal(`没有编号为 ${number} 的运行中命令：它已结束，或属于其他主机或任务`);
+    return this.hear(number, login.waitFor(String(number), limitMs, signal));
+  }
+
+  private async hear(number: number, news: Promise<CommandNews>): Promise<LastingResult> {
+    let goesOn = false;
+    try {
+      const { isRunning, ...result } = await news;
+      goesOn = isRunning;
+      return { ...result, ...(isRunning && { running: number }) };
+    } finally {
+      if (!goesOn) this.commands.delete(number);
+    }
+  }
+
   /** Does something with its files, and with commands beside them. */
   onServer(call: HostCall): OnServer {
     const { signal } = call;
@@ -73,14 +108,19 @@ export class HostLogin {
   /** What still runs is killed first. */
   async close(): Promise<void> {
     this.closing.abort();
-    await this.logOut();
+    await this.logOut('close');
   }
 
-  private async logOut(): Promise<void> {
+  /** The same once the commands have ended that may take long. */
+  async leave(): Promise<void> {
+    await this.logOut('leave');
+  }
+
+  private async logOut(way: 'close' | 'leave'): Promise<void> {
     clearTimeout(this.idle);
     const logins = [...this.logins];
     this.logins.clear();
-    await Promise.allSettled(logins.map(async (login) => (await login).close()));
+    await Promise.allSettled(logins.map(async (login) => (await login)[way]()));
   }
 
   /** Asks the next login where the server has refused to begin. Whatever has begun is never asked for twice. */
@@ -107,7 +147,7 @@ export class HostLogin {
     } finally {
       this.calls -= 1;
       this.usedAt = performance.now();
-      if (this.calls === 0) this.idle = setTimeout(() => void this.logOut(), IDLE_LIMIT_MS).unref();
+      if (this.calls === 0) this.idle = setTimeout(() => void this.leave(), IDLE_LIMIT_MS).unref();
     }
   }
 

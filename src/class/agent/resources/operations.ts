@@ -12,6 +12,8 @@ export interface AgentCommandResult {
   durationMs: number;
   /** The output was longer than asked for. */
   truncated: boolean;
+  /** The number of a command that goes on after its time limit. */
+  running?: number;
 }
 
 export interface AgentCommand {
@@ -20,6 +22,8 @@ export interface AgentCommand {
   maxOutputChars?: number;
   /** For a change that may not be cut in half: whatever ends the wait for it, it is carried out. */
   runsToEnd?: boolean;
+  /** The time limit only ends the wait for it. */
+  mayTakeLong?: boolean;
 }
 
 /** `limit` counts bytes; a page ends at a whole character. */
@@ -36,6 +40,8 @@ export interface AgentFilePage {
 /** Each takes what it acts on and gives what the model is shown. */
 export interface ResourceOperations {
   command(command: AgentCommand): Promise<AgentCommandResult>;
+  /** For more of a command that goes on. */
+  waitFor(running: number, limitMs: number): Promise<AgentCommandResult>;
   context(): Promise<Record<string, unknown>>;
   list(path: string): Promise<unknown[]>;
   stat(path: string): Promise<Record<string, unknown>>;

@@ -42,6 +42,7 @@ export interface RoutedAdapter extends AgentExecutionAdapter {
 /** The only way from the agent's tools to hosts and FTP servers. This machine is never reached by it. */
 export class AgentExecutionRouter implements AgentResourceRouter {
   readonly command = this.route('command');
+  readonly waitFor = this.route('waitFor');
   readonly context = this.route('context');
   readonly list = this.route('list');
   readonly stat = this.route('stat');

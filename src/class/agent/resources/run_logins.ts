@@ -22,6 +22,11 @@ export class RunLogins {
   async close(): Promise<void> {
     await Promise.all([...this.hosts.values()].map((login) => login.close()));
   }
+
+  /** The same once the commands have ended that may take long. */
+  async leave(): Promise<void> {
+    await Promise.all([...this.hosts.values()].map((login) => login.leave()));
+  }
 }
 
 const runs = new Map<string, RunLogins>();
@@ -32,9 +37,9 @@ export function loginsOfRun(runId: string): RunLogins {
   return logins;
 }
 
-/** For a run that has ended. */
-export async function logOutRun(runId: string): Promise<void> {
+/** For a run that has ended. Only where the person has stopped it, commands that still run are killed. */
+export async function logOutRun(runId: string, isStopped: boolean): Promise<void> {
   const logins = runs.get(runId);
   runs.delete(runId);
-  await logins?.close();
+  await (isStopped ? logins?.close() : logins?.leave());
 }

@@ -39,10 +39,10 @@ function sessionSignal(document: LocalIpcContext, runId: string, target: AgentLo
 }
 
 function release(runId: string): void {
-  void logOutRun(runId);
+  const { status } = agentStore().requireRun(runId);
+  void logOutRun(runId, status === 'cancelled');
   const contexts = thisMachine()?.contexts;
   if (!contexts?.isAtWork(runId)) return;
-  const { status } = agentStore().requireRun(runId);
   const outcome = status === 'completed' || status === 'cancelled' ? status : 'failed';
   const reason = status === 'cancelled' ? 'LOCAL_AGENT_CANCELLED' : null;
   contexts.stopRun(runId, outcome, reason).catch((error) => {

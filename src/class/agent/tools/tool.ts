@@ -35,6 +35,8 @@ export interface AgentTool {
   sendsOut?: boolean;
   version: string;
   risk: AgentToolRisk;
+  /** Where it is another for some arguments. */
+  riskOf?(args: Record<string, unknown>): AgentToolRisk;
   /** Of one call, from its last checks on. */
   timeoutMs: number;
   /** Only calls that change nothing (risk "read") ever run side by side. */

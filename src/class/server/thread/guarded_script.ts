@@ -1,12 +1,10 @@
 import { shellWord } from '../shell_word';
 
 /**
- * Reads the end of the connection's input: a stop, or a line that was cut. Then it kills the shell $$ with all that
- * has come of it, also what has a process group of its own, as `timeout` gives its command. Each of them stands still
- * first, or a shell would go on with its next line when a command is killed.
+ * Kills the shell $$ with all that has come of it, also what has a process group of its own, as `timeout` gives its
+ * command. Each of them stands still first, or a shell would go on with its next line when a command is killed.
  */
-const GUARD = `read -r end
-read -r self rest </proc/self/stat
+const KILL_ALL = `read -r self rest </proc/self/stat
 kill -STOP $$
 family=" $$ " known=
 until [ "$family" = "$known" ]; do
@@ -22,6 +20,23 @@ done
 done
 kill -KILL $family`;
 
+/** The end of the connection's input means a stop, or a line that was cut. */
+const AT_THE_END = 'read -r end';
+
+const STOP_WORD = 'stop';
+/** Has a lasting command killed. */
+export const STOP_LINE = `${STOP_WORD}\n`;
+/** Of a line that was cut nobody hears. */
+const AT_THE_WORD = `read -r word; [ "$word" = ${STOP_WORD} ] || exit`;
+
+const guard = (until: string) => `(
+${until}
+${KILL_ALL}
+) <&3 >/dev/null 2>&1 &
+guard=$!`;
+
+const DISMISS_GUARD = '{ kill -KILL $guard; wait $guard; } 2>/dev/null';
+
 /**
  * What `sh` is given to read, so that no other shell takes part and nothing of it stands in a list of processes. The
  * whole is one command: of half a script nothing is done. Its outputs begin with the line `mark`.
@@ -31,13 +46,10 @@ export function guardedScript(script: string, mark: string, input?: string): str
   return `{
 printf '%s\\n' ${mark}
 printf '%s\\n' ${mark} >&2
-(
-${GUARD}
-) <&3 >/dev/null 2>&1 &
-guard=$!
+${guard(AT_THE_END)}
 ${withInput(script, input)} 3<&-
 code=$?
-{ kill -KILL $guard; wait $guard; } 2>/dev/null
+${DISMISS_GUARD}
 exit $code
 } 3<&0
 `;
@@ -58,6 +70,30 @@ exit $code
 }
 `;
 }
+
+/**
+ * The same for a command that goes on when its connection is lost, and is killed only at the word. Its exit code comes at
+ * once, also when something in the background keeps its outputs; that can write to them as long as it lives.
+ */
+export const outlivingScript = (script: string, mark: string) => `{
+trap '' HUP
+printf '%s\\n' ${mark}
+printf '%s\\n' ${mark} >&2
+${guard(AT_THE_WORD)}
+if pipes=$(mktemp -d 2>/dev/null) && mkfifo "$pipes/1" "$pipes/2" 2>/dev/null; then
+${PASS_ON} <"$pipes/1" 3<&- &
+${PASS_ON} <"$pipes/2" >&2 3<&- &
+exec 4>"$pipes/1" 5>"$pipes/2"
+else exec 4>&1 5>&2; fi
+[ -z "$pipes" ] || rm -rf "$pipes"
+(
+${script}
+) </dev/null >&4 2>&5 3<&- 4>&- 5>&-
+code=$?
+${DISMISS_GUARD}
+exit $code
+} 3<&0
+`;
 
 function withInput(script: string, input: string | undefined): string {
   if (input === undefined) return `(\n${script}\n) </dev/null`;

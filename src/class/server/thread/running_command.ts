@@ -7,12 +7,21 @@ import { say } from '../../../common/say';
 import {
   CommandError,
   type CommandErrorCode,
+  type CommandNews,
   type CommandOptions,
   type CommandResult,
   FAILURES,
   KILL_LIMIT_MS,
 } from '../command';
-import { guardedScript, lastingScript } from './guarded_script';
+import { guardedScript, lastingScript, outlivingScript, STOP_LINE } from './guarded_script';
+
+/**
+ * After the exit code the outputs may still bring something. Whatever has been left in the background keeps them open, so
+ * they count as read once they are silent for so long.
+ */
+const SILENCE_MS = 400;
+/** Something that writes on and on is no longer waited for. */
+const LAST_WORDS_MS = 3000;
 
 /** What a shell gives for a command that was killed, where the server starts one around ours. */
 const KILLED = 137;
@@ -38,6 +47,43 @@ export async function runInThread(
   }
 }
 
+/** A command that nothing but a stop ends, see `beginCommand` in `../command`. */
+export class LongCommand {
+  private readonly running: RunningCommand;
+
+  constructor(client: Client, command: string, options: CommandOptions) {
+    this.running = new RunningCommand(options, outlivingScript);
+    // Whoever waits hears of it.
+    this.running.end.catch(() => {});
+    this.running.start(client, command);
+  }
+
+  async wait(limitMs: number, stop: AbortSignal): Promise<CommandNews> {
+    const kill = () => this.kill();
+    stop.addEventListener('abort', kill);
+    if (stop.aborted) kill();
+    let timer: NodeJS.Timeout | undefined;
+    const limit = new Promise<undefined>((resolve) => {
+      timer = setTimeout(() => resolve(undefined), limitMs);
+    });
+    try {
+      const result = await Promise.race([this.running.end, limit]);
+      return { ...(result ?? this.running.soFar()), isRunning: result === undefined };
+    } finally {
+      clearTimeout(timer);
+      stop.removeEventListener('abort', kill);
+    }
+  }
+
+  kill(): void {
+    this.running.stop('COMMAND_STOPPED');
+  }
+
+  async ended(): Promise<void> {
+    await this.running.end.catch(() => {});
+  }
+}
+
 class RunningCommand {
   readonly end: Promise<CommandResult>;
   private succeed: (result: CommandResult) => void = () => {};
@@ -49,16 +95,22 @@ class RunningCommand {
   private channel: ClientChannel | undefined;
   private stoppedFor: CommandErrorCode | undefined;
   private killLimit: NodeJS.Timeout | undefined;
+  private exit: { code: number | null; signal: string; at: number } | undefined;
+  private silence: NodeJS.Timeout | undefined;
 
-  constructor(private readonly options: CommandOptions) {
+  constructor(
+    private readonly options: CommandOptions,
+    private readonly toScript: typeof outlivingScript | undefined = undefined,
+  ) {
     this.end = new Promise((resolve, reject) => {
       this.succeed = resolve;
       this.fail = reject;
     });
-    const { maxOutputChars = Number.POSITIVE_INFINITY, endsAtOutputLimit } = options;
+    const { maxOutputChars = Number.POSITIVE_INFINITY, endsAtOutputLimit, keepsEnds = false } = options;
     const atLimit = () => endsAtOutputLimit && this.stop('COMMAND_OUTPUT_LIMIT');
-    this.stdout = new Output(this.mark, maxOutputChars, atLimit);
-    this.stderr = new Output(this.mark, maxOutputChars, atLimit);
+    const newOutput = () => new Output(this.mark, new KeptText(maxOutputChars, keepsEnds), atLimit);
+    this.stdout = newOutput();
+    this.stderr = newOutput();
   }
 
   start(client: Client, command: string): void {
@@ -89,8 +141,9 @@ class RunningCommand {
       channel.close();
     }, KILL_LIMIT_MS);
     if (this.options.runsToEnd) return;
+    if (this.toScript && this.stdout.hasBegun) channel.write(STOP_LINE);
     // A login whose start files hang has no guard yet that would hear the end of its input.
-    if (this.stdout.hasBegun) channel.end();
+    else if (this.stdout.hasBegun) channel.end();
     else channel.signal('KILL');
   }
 
@@ -100,34 +153,62 @@ class RunningCommand {
     this.stderr.read(channel.stderr);
     // The close that follows tells all that there is to know.
     channel.on('error', () => {});
-    channel.on('close', (code?: number | null, signal?: string) => {
-      clearTimeout(this.killLimit);
-      this.finish(code ?? null, signal ?? '');
+    for (const stream of [channel, channel.stderr]) stream.on('data', () => this.finishWhenSilent());
+    channel.on('exit', (code?: number | null, signal?: string) => {
+      this.exit = { code: code ?? null, signal: signal ?? '', at: performance.now() };
+      this.finishWhenSilent();
     });
+    channel.on('close', (code?: number | null, signal?: string) => this.finish(code ?? null, signal ?? ''));
     const { runsToEnd, input } = this.options;
-    const script = (runsToEnd ? lastingScript : guardedScript)(command, this.mark, input);
+    const toScript = this.toScript ?? (runsToEnd ? lastingScript : guardedScript);
+    const script = toScript(command, this.mark, input);
     // Names of files in it may be no UTF-8.
     channel.write(bytesOfText(script));
   }
 
+  private finishWhenSilent(): void {
+    const { exit } = this;
+    if (!exit) return;
+    const left = exit.at + LAST_WORDS_MS - performance.now();
+    clearTimeout(this.silence);
+    this.silence = setTimeout(
+      () => {
+        this.finish(exit.code, exit.signal);
+        // What goes on in the background has somebody else to read it.
+        if (this.toScript) this.channel?.close();
+      },
+      Math.min(SILENCE_MS, left),
+    );
+  }
+
+  /** Since it was asked last. */
+  soFar(): CommandResult {
+    return this.told(null, '');
+  }
+
   private finish(exitCode: number | null, signal: string): void {
+    clearTimeout(this.killLimit);
+    clearTimeout(this.silence);
     const { stdout, stderr, stoppedFor } = this;
     // It may have come to its end while it was being stopped.
     const isKilled = signal !== '' || exitCode === KILLED || stoppedFor === 'COMMAND_OUTPUT_LIMIT';
     if (exitCode === null && !signal) this.fail(this.failure('COMMAND_UNKNOWN'));
     else if (stoppedFor && isKilled) this.fail(this.failure(stoppedFor));
     else if (!stdout.hasBegun) this.fail(notRun(stderr.before || stdout.before));
-    else {
-      this.succeed({
-        stdout: stdout.text,
-        stderr: stderr.text,
-        exitCode,
-        // The library puts "SIG" before the server's name.
-        signal: signal.replace(/^SIG/, ''),
-        truncated: stdout.truncated || stderr.truncated,
-        durationMs: Math.round(performance.now() - this.startedAt),
-      });
-    }
+    // The library puts "SIG" before the server's name.
+    else this.succeed(this.told(exitCode, signal.replace(/^SIG/, '')));
+  }
+
+  private told(exitCode: number | null, signal: string): CommandResult {
+    const [stdout, stderr] = [this.stdout.kept.take(), this.stderr.kept.take()];
+    return {
+      stdout: stdout.text,
+      stderr: stderr.text,
+      exitCode,
+      signal,
+      truncated: stdout.isCut || stderr.isCut,
+      durationMs: Math.round(performance.now() - this.startedAt),
+    };
   }
 
   private failure(code: CommandErrorCode): CommandError {
@@ -150,15 +231,13 @@ const MAX_BEFORE_CHARS = 1000;
 
 /** What a command prints, from its mark on: start files of a login may print something first. */
 class Output {
-  text = '';
-  truncated = false;
   hasBegun = false;
   before = '';
   private readonly decoder = new StringDecoder('utf8');
 
   constructor(
     private readonly mark: string,
-    private readonly maxChars: number,
+    readonly kept: KeptText,
     private readonly onLimit: () => void,
   ) {}
 
@@ -180,10 +259,57 @@ class Output {
   }
 
   private add(text: string): void {
-    const room = this.maxChars - this.text.length;
-    this.text += text.slice(0, room);
-    if (text.length <= room) return;
-    this.truncated = true;
-    this.onLimit();
+    this.kept.add(text);
+    if (this.kept.isCut) this.onLimit();
+  }
+}
+
+/** As much of a text as there is room for: its beginning, or its two ends. */
+class KeptText {
+  private start = '';
+  private end = '';
+  private missingChars = 0;
+  private missingLines = 0;
+
+  constructor(
+    private readonly maxChars: number,
+    private readonly keepsEnds: boolean,
+  ) {}
+
+  get isCut(): boolean {
+    return this.missingChars > 0 || this.end.length > this.endChars;
+  }
+
+  add(text: string): void {
+    const room = this.maxChars - this.endChars - this.start.length;
+    this.start += text.slice(0, room);
+    this.end += text.slice(room);
+    // Not at each block, or a long output would be copied over and over.
+    if (this.end.length > 2 * this.endChars) this.cut();
+  }
+
+  /** Begins anew. */
+  take(): { text: string; isCut: boolean } {
+    const { isCut } = this;
+    this.cut();
+    const { start, end, missingLines } = this;
+    const text =
+      isCut && this.keepsEnds ? `${start}\n[... 省略 ${missingLines} 行 ...]\n${end}` : start + end;
+    this.start = '';
+    this.end = '';
+    this.missingChars = 0;
+    this.missingLines = 0;
+    return { text, isCut };
+  }
+
+  private get endChars(): number {
+    return this.keepsEnds ? Math.floor(this.maxChars / 2) : 0;
+  }
+
+  private cut(): void {
+    const missing = this.end.slice(0, Math.max(0, this.end.length - this.endChars));
+    this.missingChars += missing.length;
+    this.missingLines += missing.split('\n').length - 1;
+    this.end = this.end.slice(missing.length);
   }
 }

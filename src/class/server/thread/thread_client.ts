@@ -8,14 +8,14 @@ import { piecesOf } from '../../../types/packed_list';
 import { NO_ANSWER } from '../../../types/service_result';
 import { type Login, openSocket, startClient } from '../../ssh/client';
 import { ssh2 } from '../../ssh/library';
-import type { CommandOptions, CommandResult } from '../command';
+import { CommandError, type CommandNews, type CommandOptions, type CommandResult } from '../command';
 import { type Call, sendable, type ThreadClientEvent } from '../messages';
 import { PortStream } from '../port_stream';
 import { RemoteFiles } from '../remote_files';
 import { readListing } from './directory_listing';
 import { LastingShell } from './lasting_shell';
 import { LocalFile, PieceError } from './local_file';
-import { runInThread } from './running_command';
+import { LongCommand, runInThread } from './running_command';
 
 const { STATUS_CODE } = ssh2.utils.sftp;
 
@@ -63,6 +63,7 @@ export class ThreadClient {
   private readonly socket: Duplex;
   private readonly client: Client;
   private readonly localFiles = new Map<number, LocalFile>();
+  private readonly commands = new Map<string, LongCommand>();
   /** Local files that are being opened, which may take long on a disk of the network. */
   private opening = 0;
   private lastId = 0;
@@ -152,6 +153,31 @@ export class ThreadClient {
 
   runCommand({ signal }: Call, command: string, options: CommandOptions): Promise<CommandResult> {
     return runInThread(this.client, command, options, signal);
+  }
+
+  beginCommand(_call: Call, id: string, command: string, options: CommandOptions): void {
+    this.commands.set(id, new LongCommand(this.client, command, options));
+  }
+
+  /** One that has ended is forgotten once somebody has heard of it. */
+  async waitForCommand({ signal }: Call, id: string, limitMs: number): Promise<CommandNews> {
+    const command = this.commands.get(id);
+    if (!command) throw new CommandError('COMMAND_UNKNOWN');
+    let isRunning = false;
+    try {
+      const news = await command.wait(limitMs, signal);
+      ({ isRunning } = news);
+      return news;
+    } finally {
+      if (!isRunning) this.commands.delete(id);
+    }
+  }
+
+  /** Waits for all of them, or kills them. */
+  async endCommands(_call: Call, kills: boolean): Promise<void> {
+    const commands = [...this.commands.values()];
+    if (kills) for (const command of commands) command.kill();
+    await Promise.all(commands.map((command) => command.ended()));
   }
 
   runToEnd(_call: Call, script: string): Promise<number> {

@@ -44,6 +44,7 @@ export default {
   sourcePath: 'File to copy',
   sourceRef: 'Copy from',
   timeoutMs: 'Time limit (ms)',
+  waitFor: 'Wait for command no.',
   timeoutSeconds: 'Time limit (s)',
   timestamps: 'With times',
   url: 'Address',

@@ -44,6 +44,7 @@ export default {
   sourcePath: '原文件',
   sourceRef: '复制自',
   timeoutMs: '时限（毫秒）',
+  waitFor: '等待的命令编号',
   timeoutSeconds: '时限（秒）',
   timestamps: '显示时间',
   url: '网址',

@@ -44,6 +44,7 @@ export default {
   sourcePath: '原檔案',
   sourceRef: '複製自',
   timeoutMs: '時限（毫秒）',
+  waitFor: '等待的命令編號',
   timeoutSeconds: '時限（秒）',
   timestamps: '顯示時間',
   url: '網址',

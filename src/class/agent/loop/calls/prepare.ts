@@ -49,8 +49,9 @@ export async function prepareCall(
   signal = run.signal,
 ): Promise<PreparedCall> {
   const args = parseCallArguments(call);
-  const tool = run.dependencies.tools.get(call.name);
-  if (!tool) throw new UnknownTool(`工具不存在：${call.name}`);
+  const known = run.dependencies.tools.get(call.name);
+  if (!known) throw new UnknownTool(`工具不存在：${call.name}`);
+  const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));

@@ -4,7 +4,7 @@ import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { giveUp } from './server_script';
-import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, outputResult, runningResult, serverTool } from './server_tool';
 
 const SSH_PACKAGE_NAME_MAX_CHARS = 128;
 const NAME = {
@@ -89,8 +89,9 @@ export const packageActionTool = serverTool({
   capability: 'package.install',
   async execute(context, args) {
     const { name, action, command } = buildPackageActionCommand(args.name, args.action);
-    const limits = { timeoutMs: 110_000, maxOutputChars: 65_536, runsToEnd: true };
+    const limits = { timeoutMs: 110_000, maxOutputChars: 65_536, runsToEnd: true, mayTakeLong: true };
     const execution = await executeAgentCommand(context, command, limits);
+    if (execution.running) return runningResult(execution, { package: name, action });
     return commandResult(
       execution,
       { package: name, action },

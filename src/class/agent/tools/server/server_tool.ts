@@ -41,6 +41,18 @@ export async function executeAgentCommand(
   return context.executionRouter.command(context, requireTarget(context), capability, { command, ...limits });
 }
 
+/** The answer while a command goes on that may take long. */
+export const runningResult = ({ running, ...execution }: AgentCommandResult, fields: object) => ({
+  ok: true,
+  data: {
+    ...fields,
+    status: 'running',
+    running,
+    next: `命令仍在运行，请勿重复执行；用 terminal_exec {"waitFor": ${running}} 等待后续输出和退出码`,
+    execution,
+  },
+});
+
 /**
  * Why a script has failed; undefined when it hasn't. `find` and `du` end with 1 when there were places that they
  * couldn't enter: where a part will do, what they have printed counts.

@@ -50,18 +50,32 @@ describe.each([
     expect(stdout).not.toContain('hunter2');
   });
 
-  test('a command that fails, or of which the output was cut, is never told as done', async () => {
+  test('the exit code says whether a command is done; of a long output both ends are told', async () => {
     expect(await exec('exit 3')).toMatchObject({ ok: false, error: '命令退出码：3' });
     expect((await exec('if true; then')).ok).toBe(false);
     expect(await exec('pwd', { cwd: '/nowhere' })).toMatchObject({
       ok: false,
       data: { execution: { stdout: '' } },
     });
-    expect(await exec('yes | head -n 1000', { maxOutputChars: 1024 })).toMatchObject({
-      ok: false,
-      error: 'Terminal 命令输出超过上限，结果不完整',
-      data: { execution: { exitCode: 0, truncated: true } },
+    expect(await exec('seq 1000', { maxOutputChars: 1024 })).toMatchObject({
+      ok: true,
+      data: {
+        execution: { stdout: expect.stringMatching(/^1\n2\n.*省略 \d+ 行.*\n1000\n$/s), truncated: true },
+      },
     });
+  });
+
+  test('a command outlives the wait for it, and its number waits for more', async () => {
+    const first = await exec('echo one; sleep 1.5; echo two; exit 3', { timeoutMs: 1000 });
+    const { running } = first.data as { running: number };
+    expect(first).toMatchObject({ ok: true, data: { status: 'running', execution: { stdout: 'one\n' } } });
+    const waitFor = () => callTool(terminalExecTool, { waitFor: running }, [host]);
+    expect(await waitFor()).toMatchObject({
+      ok: false,
+      error: '命令退出码：3',
+      data: { execution: { stdout: 'two\n', exitCode: 3 } },
+    });
+    await expect(waitFor()).rejects.toThrow(`没有编号为 ${running} 的运行中命令`);
   });
 
   test('a snapshot has figures and every section', async () => {

@@ -1,12 +1,15 @@
 /** What is known of a saved host, and a command on it that no other tool covers. */
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../../../common/errors';
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { FROM_DESCRIPTOR } from '../../../server/hidden_command';
 import { shellWord } from '../../../server/shell_word';
+import type { AgentCommandResult } from '../../resources/operations';
 import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
+import type { AgentToolContext } from '../tool';
 import { assertAsShown, findUnaskedChanges, onServers } from '../unasked_changes';
-import { executeAgentCommand, failureOf, requireTarget, serverTool } from './server_tool';
+import { executeAgentCommand, outputResult, requireTarget, runningResult, serverTool } from './server_tool';
 
 export const terminalContextTool = serverTool({
   definition: {
@@ -41,65 +44,92 @@ export const terminalExecTool = serverTool({
   definition: {
     name: 'terminal_exec',
     description:
-      '仅当所有专用工具都无法完成任务时，在绑定的 Linux Terminal 上执行一次经过审批的非交互命令；必须说明缺失能力。',
-    parameters: schemaOf(
-      {
-        command: {
-          type: 'string',
-          minLength: 1,
-          maxLength: TERMINAL_EXEC_MAX_COMMAND_CHARS,
-          description: '要执行的非交互命令',
-        },
-        missingCapability: {
-          type: 'string',
-          minLength: 1,
-          maxLength: TERMINAL_EXEC_MAX_REASON_CHARS,
-          description: '现有专用工具无法完成此操作的具体原因，展示在审批界面',
-        },
-        cwd: {
-          type: 'string',
-          maxLength: TERMINAL_EXEC_MAX_CWD_CHARS,
-          description: '可选的规范绝对工作目录',
-        },
-        timeoutMs: {
-          type: 'integer',
-          minimum: TERMINAL_EXEC_MIN_TIMEOUT_MS,
-          maximum: TERMINAL_EXEC_MAX_TIMEOUT_MS,
-          description: '执行超时，默认 30000',
-        },
-        maxOutputChars: {
-          type: 'integer',
-          minimum: TERMINAL_EXEC_MIN_OUTPUT_CHARS,
-          maximum: TERMINAL_EXEC_MAX_OUTPUT_CHARS,
-          description: 'stdout/stderr 字符上限，默认 65536',
-        },
+      '仅当专用工具无法完成任务时，在 Linux 主机上执行一条非交互命令（command 和 missingCapability 必填）。超过 timeoutMs 命令不会被终止，结果会给出编号；只传 waitFor 和该编号即可继续等待。',
+    parameters: schemaOf({
+      command: {
+        type: 'string',
+        minLength: 1,
+        maxLength: TERMINAL_EXEC_MAX_COMMAND_CHARS,
+        description: '要执行的非交互命令',
       },
-      ['command', 'missingCapability'],
-    ),
+      missingCapability: {
+        type: 'string',
+        minLength: 1,
+        maxLength: TERMINAL_EXEC_MAX_REASON_CHARS,
+        description: '现有专用工具无法完成此操作的具体原因，展示在审批界面',
+      },
+      cwd: {
+        type: 'string',
+        maxLength: TERMINAL_EXEC_MAX_CWD_CHARS,
+        description: '可选的规范绝对工作目录',
+      },
+      timeoutMs: {
+        type: 'integer',
+        minimum: TERMINAL_EXEC_MIN_TIMEOUT_MS,
+        maximum: TERMINAL_EXEC_MAX_TIMEOUT_MS,
+        description: '最长等待时间，默认 30000；命令在此之后继续运行',
+      },
+      maxOutputChars: {
+        type: 'integer',
+        minimum: TERMINAL_EXEC_MIN_OUTPUT_CHARS,
+        maximum: TERMINAL_EXEC_MAX_OUTPUT_CHARS,
+        description: 'stdout/stderr 字符上限，默认 65536；更长的输出保留首尾',
+      },
+      waitFor: { type: 'integer', minimum: 1, description: '仍在运行的命令的编号；此时不传 command' },
+    }),
   },
   paths: {},
-  version: '1.1.0',
+  version: '1.2.0',
   risk: 'destructive',
+  riskOf: ({ waitFor }) => (waitFor === undefined ? 'destructive' : 'read'),
   approvalScopes: ['once'],
-  // The command's own limit comes first.
-  timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 5000,
+  // Its end kills the command, so there is time enough to log in.
+  timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 60_000,
   capability: 'command.exec',
   async look(context, args) {
     prepareTerminalExecInput(args);
     return findUnaskedChanges(context.runId, context.unaskedChanges, onServers(context));
   },
   async execute(context, args) {
+    if (args.waitFor !== undefined) return waitForMore(context, args);
     const { maxOutputChars, ...input } = prepareTerminalExecInput(args);
     await assertAsShown(findingsOf(args) ?? {}, onServers(context));
     const { command, cwd, timeoutMs } = input;
-    const execution = await executeAgentCommand(context, inOwnShell(command, cwd), {
-      timeoutMs,
-      maxOutputChars,
-    });
-    const error = execution.truncated ? 'Terminal 命令输出超过上限，结果不完整' : failureOf(execution);
-    return { ok: !error, data: { ...input, execution }, ...(error && { error }) };
+    const limits = { timeoutMs, maxOutputChars, mayTakeLong: true };
+    return told(await executeAgentCommand(context, inOwnShell(command, cwd), limits), input);
   },
 });
+
+function told(execution: AgentCommandResult, input: object): AgentToolResult {
+  return execution.running
+    ? runningResult(execution, input)
+    : outputResult(execution, { ...input, execution });
+}
+
+async function waitForMore(
+  context: AgentToolContext,
+  { waitFor, timeoutMs, ...others }: Record<string, unknown>,
+): Promise<AgentToolResult> {
+  if (typeof waitFor !== 'number') throw new Refusal('waitFor 必须是仍在运行的命令的编号');
+  if (others.command !== undefined) throw new Refusal('waitFor 只用于等待，不能与 command 同时使用');
+  const { executionRouter } = context;
+  const limit = requireTimeout(timeoutMs);
+  const execution = await executionRouter.waitFor(
+    context,
+    requireTarget(context),
+    'command.exec',
+    waitFor,
+    limit,
+  );
+  return told(execution, { waitFor });
+}
+
+function requireTimeout(value: unknown = 30_000): number {
+  const timeoutMs = Number(value);
+  if (!isWithin(timeoutMs, TERMINAL_EXEC_MIN_TIMEOUT_MS, TERMINAL_EXEC_MAX_TIMEOUT_MS))
+    throw new Refusal('Terminal 命令超时范围不合法');
+  return timeoutMs;
+}
 
 export function prepareTerminalExecInput(args: Record<string, unknown>) {
   const { command, cwd } = args;
@@ -107,15 +137,13 @@ export function prepareTerminalExecInput(args: Record<string, unknown>) {
   const reason = typeof args.missingCapability === 'string' && args.missingCapability.trim();
   if (!isText(reason, TERMINAL_EXEC_MAX_REASON_CHARS, /[\0\r\n]/))
     throw new Refusal('必须说明专用工具缺失的能力');
-  const timeoutMs = Number(args.timeoutMs ?? 30_000);
   const maxOutputChars = Number(args.maxOutputChars ?? 65_536);
   const checked = {
     command,
     missingCapability: reason,
     ...(cwd !== undefined && { cwd: requireFolder(cwd) }),
   };
-  if (!isWithin(timeoutMs, TERMINAL_EXEC_MIN_TIMEOUT_MS, TERMINAL_EXEC_MAX_TIMEOUT_MS))
-    throw new Refusal('Terminal 命令超时范围不合法');
+  const timeoutMs = requireTimeout(args.timeoutMs);
   if (!isWithin(maxOutputChars, TERMINAL_EXEC_MIN_OUTPUT_CHARS, TERMINAL_EXEC_MAX_OUTPUT_CHARS))
     throw new Refusal('Terminal 命令输出上限不合法');
   return { ...checked, timeoutMs, maxOutputChars };
