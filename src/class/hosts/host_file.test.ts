@@ -11,6 +11,7 @@ import { TermGroup } from '../../services/term_group';
 import { Terminal } from '../../services/terminal';
 import type { HostFields } from '../../types/saved_host';
 import { getLockAccount, setLockPassword, setLockStatus } from '../lock_screen/lock_screen';
+import { sharedCipher } from '../secrets/cipher';
 
 let data: Handles;
 let shell: RecordingShell;
@@ -102,7 +103,10 @@ test('what one installation writes another one reads, with every field and refer
   data.close();
   data = openHandles();
   common.shell = shell;
-  choose('import.json', text);
+  // A release from before saved commands were encrypted can't read them, and exports what it has.
+  const command = JSON.stringify('ls\nls -l');
+  expect(text).toContain(command);
+  choose('import.json', text.replace(command, JSON.stringify(sharedCipher.encrypt('ls\nls -l'))));
   const imported = await Terminal.importFile(0);
   expect(imported).toMatchObject({ ok: true, data: Array(5).fill({ port: 22, status: true, message: '' }) });
   expect(await contents()).toBe(before);

@@ -10,6 +10,7 @@ import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
 import { EXPORT_CANCELED } from '../../types/record_export';
 import { readLock, unlock } from '../lock_screen/lock_screen';
+import { sharedCipher } from '../secrets/cipher';
 import { writeWholeFile } from './whole_file';
 
 const jsonFiles = (): FileFilter => ({ name: say('JSON_FILE'), extensions: ['json'] });
@@ -90,13 +91,17 @@ class RecordLists {
   }
 }
 
-/** One entry of a list. What is missing, or neither a text nor a number, reads as the fallback. */
+/**
+ * One entry of a list. What is missing, or neither a text nor a number, reads as the fallback. A release from before
+ * saved commands were encrypted has written what it couldn't read.
+ */
 export class FileRecord {
   constructor(private readonly members: Record<string, unknown>) {}
 
   text(name: string, fallback = ''): string {
     const value = this.members[name];
-    return typeof value === 'string' || typeof value === 'number' ? String(value) : fallback;
+    if (typeof value === 'string') return sharedCipher.decrypt(value) ?? value;
+    return typeof value === 'number' ? String(value) : fallback;
   }
 
   number(name: string): number {
