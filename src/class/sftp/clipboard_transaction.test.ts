@@ -33,6 +33,7 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
       delete files[path];
     },
     replaceFile: async () => false,
+    canMoveInto: async () => false,
     mergeFolder: async () => false,
     async watchTarget(path) {
       const before = files[path];
@@ -41,7 +42,7 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
     pathExists: async (path) => path in files,
     removePath,
     requireRemovable: async () => {},
-    removeCopied: removePath,
+    removeMoved: removePath,
   };
   return { files, adapter };
 }

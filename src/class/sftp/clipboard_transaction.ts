@@ -33,7 +33,12 @@ export interface TransactionAdapter {
    * no file, or the server can't.
    */
   replaceFile(path: string, targetPath: string): Promise<boolean>;
-  /** The same of a folder: what both have is replaced, name by name, and all else in the old one stays. */
+  /** Whether all that is in a folder can move into another one by getting another name. */
+  canMoveInto(path: string, targetPath: string): Promise<boolean>;
+  /**
+   * Puts all that is in a folder into another one: what both have is replaced, name by name, and all else stays. False where
+   * one of them is no folder.
+   */
   mergeFolder(path: string, targetPath: string): Promise<boolean>;
   /** Gives the way to see whether what `incoming` would replace there is still as it was. */
   watchTarget(targetPath: string): Promise<(incoming: string) => Promise<boolean>>;
@@ -41,8 +46,8 @@ export interface TransactionAdapter {
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
   removePath(path: string): Promise<unknown>;
-  /** The same for what was copied to be moved. Fails when somebody has changed it since, and then it stays. */
-  removeCopied(sourcePath: string): Promise<unknown>;
+  /** The same for a source whose content has its new place. Fails when somebody has changed it since, and then it stays. */
+  removeMoved(sourcePath: string): Promise<unknown>;
 }
 
 export interface TransactionResult {
@@ -98,14 +103,11 @@ class Transaction {
       const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
       const isTaken = await this.adapter.pathExists(targetPath);
       if (isTaken && !allowOverwrite) throw this.changed();
-      const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath) : undefined;
-      if (operation === 'copy' || !(await this.moveIn(isTaken))) {
-        if (operation === 'cut') await this.adapter.requireRemovable(sourcePath);
-        await this.copyIn();
-        // A copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
-        if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw this.changed();
-      }
-      if (!this.targetCommitted) await this.install(isTaken);
+      if (operation === 'cut' && isTaken && (await this.adapter.canMoveInto(sourcePath, targetPath))) {
+        // Wherever this ends, each file is in one of the two.
+        await this.adapter.mergeFolder(sourcePath, targetPath);
+        this.targetCommitted = true;
+      } else await this.replace(isTaken);
       if (operation === 'cut' && !this.sourceRemoved) await this.removeSource(sourcePath);
     } catch (error) {
       throw await this.undo(error);
@@ -113,6 +115,19 @@ class Transaction {
     await this.removeBackup();
     const { sourceRemoved, warnings: cleanupWarnings } = this;
     return { targetCommitted: true, sourceRemoved, cleanupWarnings };
+  }
+
+  /** The source stands, or can come back, until all of it has its place. */
+  private async replace(isTaken: boolean): Promise<void> {
+    const { operation, sourcePath, targetPath } = this.item;
+    const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath) : undefined;
+    if (operation === 'copy' || !(await this.moveIn(isTaken))) {
+      if (operation === 'cut') await this.adapter.requireRemovable(sourcePath);
+      await this.copyIn();
+      // A copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
+      if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw this.changed();
+    }
+    if (!this.targetCommitted) await this.install(isTaken);
   }
 
   /** Somebody else has put something there. */
@@ -165,7 +180,11 @@ class Transaction {
     if (incoming === undefined) return;
     const { targetPath } = item;
     if (isTaken && (await adapter.replaceFile(incoming, targetPath))) return this.commit();
-    if (isTaken && (await adapter.mergeFolder(incoming, targetPath))) return this.commit();
+    if (isTaken && (await adapter.mergeFolder(incoming, targetPath))) {
+      // Of what has moved only the folders are left.
+      await adapter.removePath(incoming);
+      return this.commit();
+    }
     const backup = isTaken ? await adapter.createTemporaryPath(targetPath, 'backup', targetPath) : undefined;
     // On their way together, so that a line is hardly ever lost between them.
     const [away, here] = await Promise.allSettled([
@@ -189,7 +208,7 @@ class Transaction {
 
   private async removeSource(sourcePath: string): Promise<void> {
     try {
-      await this.adapter.removeCopied(sourcePath);
+      await this.adapter.removeMoved(sourcePath);
       this.sourceRemoved = true;
     } catch (error) {
       throw failure(say('PASTE_SOURCE_NOT_REMOVED', { reason: messageOf(error) }));

@@ -84,6 +84,35 @@ test.each(['copy', 'cut'] as const)(
   },
 );
 
+test('a move into a folder that ends in the middle leaves each file in one of the two, and can go on', async () => {
+  const [sourcePath, targetPath] = [join(server.home, 'half/site'), join(server.home, 'half/to/site')];
+  make(sourcePath, { index: 'new', 'closed/file': 'new', 'fresh/file': 'new' });
+  make(targetPath, { index: 'old', 'closed/theirs': 'kept' });
+  execFileSync('chown', ['-R', '--reference', server.home, join(server.home, 'half')]);
+  const place = () => {
+    const item = { operation: 'cut' as const, sourcePath, targetPath, allowOverwrite: true };
+    return placeEntry(session.files as RemoteFiles, session, item);
+  };
+  const textsOf = (name: string) =>
+    [sourcePath, targetPath]
+      .map((path) => join(path, name))
+      .filter((path) => existsSync(path))
+      .map((path) => readFileSync(path, 'utf8'));
+  chmodSync(join(targetPath, 'closed'), 0o500);
+  await expect(place()).rejects.toMatchObject({ targetCommitted: false });
+  expect(textsOf('closed/file')).toEqual(['new']);
+  for (const name of ['index', 'fresh/file']) expect(textsOf(name)).toContain('new');
+  chmodSync(join(targetPath, 'closed'), 0o700);
+  await place();
+  expect(existsSync(sourcePath)).toBe(false);
+  expect(['index', 'closed/file', 'fresh/file', 'closed/theirs'].flatMap(textsOf)).toEqual([
+    'new',
+    'new',
+    'new',
+    'kept',
+  ]);
+});
+
 test.runIf(canHaveOwnUser)(
   'what root copies keeps its owners, rights and times, also merged into a folder with a group of its own',
   async () => {

@@ -5,15 +5,15 @@ import { say } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
 import { isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
-import type { RemoteFiles } from '../server/remote_files';
+import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
-import { type NotedFile, noteBeside } from '../storage/files_beside';
+import { type NotedFile, noteBeside, withCopyBeside } from '../storage/files_beside';
 import type { ClipboardOperation } from './clipboard_payload';
 import type { TransactionAdapter } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { copyWhole, refuseLasting, refuseMounts, removeTree } from './trees';
+import { copyWhole, eachInTree, refuseLasting, refuseMounts, removeTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -106,12 +106,34 @@ export function transactionAdapter(
       if (isReplaced) forget(path);
       return isReplaced;
     },
+    async canMoveInto(path, targetPath) {
+      const [folder, target] = await Promise.all([files.lstat(path), files.findItself(targetPath)]);
+      if (!folder.isDirectory() || !target?.isDirectory()) return false;
+      const remove = (probe: string) => files.removeIfThere(probe);
+      const probe = <T>(use: (from: string, to: string) => Promise<T>) =>
+        withCopyBeside(server.place, besidePath(path), remove, (from) =>
+          withCopyBeside(server.place, besidePath(targetPath), remove, (to) => use(from, to)),
+        );
+      try {
+        for (const each of [path, targetPath]) {
+          await refuseMounts(server, each).catch((error) => {
+            if (!isNotRun(error)) throw error;
+          });
+        }
+        await probe(async (from, to) => {
+          await files.withFile(from, 'create', async () => {});
+          await files.rename(from, to);
+        });
+        return true;
+      } catch {
+        // Whatever else is in the way, the other way says so.
+        return false;
+      }
+    },
     async mergeFolder(path, targetPath) {
       const [folder, target] = await Promise.all([files.lstat(path), files.findItself(targetPath)]);
       if (!folder.isDirectory() || !target?.isDirectory()) return false;
       await mergeFolder(files, server, path, targetPath, () => signal?.throwIfAborted());
-      // Of what has moved only the folders are left.
-      await removePath(path);
       return true;
     },
     async watchTarget(targetPath) {
@@ -132,8 +154,8 @@ export function transactionAdapter(
     },
     pathExists,
     removePath,
-    async removeCopied(sourcePath) {
-      if (!copied) return;
+    async removeMoved(sourcePath) {
+      if (!copied) return removeEmptied(files, sourcePath);
       const { mark, changes } = copied;
       // A new name counts as a change of the file itself.
       const touched = `find ${escapePath(sourcePath)} -prune ! -type d -cnewer ${escapePath(mark)} 2>/dev/null`;
@@ -164,6 +186,17 @@ export function transactionAdapter(
       for (const file of noted.values()) file[Symbol.dispose]();
     },
   };
+}
+
+/** Of a folder whose files have moved. Whatever is in it now is somebody's, and stays. */
+async function removeEmptied(files: RemoteFiles, path: string): Promise<void> {
+  const remove = (folder: string) =>
+    files.removeDirectory(folder).catch((error) => {
+      if (!isRefused(error)) throw error;
+    });
+  await eachInTree(files, path, async ({ attrs }, inner) => attrs.isDirectory() && remove(inner));
+  await remove(path);
+  if (await files.findItself(path)) throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
 }
 
 /**
