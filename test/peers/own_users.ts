@@ -16,10 +16,14 @@ export const canHaveOwnUser = process.getuid?.() === 0 && succeeds('unshare', ['
 /** Writes the account's files below `folder`; `service` is how the server calls itself when it asks for logins. */
 export function writeAccount(folder: string, home: string, service: string, shell = '/bin/bash'): void {
   mkdirSync(join(folder, 'etc/pam.d'), { recursive: true });
+  mkdirSync(join(folder, 'root'), { recursive: true, mode: 0o700 });
   const { name, id } = ownUser;
   const add = (file: string, line: string) => {
-    // Root's own start files are no part of a test either, and its bash would read them.
-    const accounts = readFileSync(join('/', file), 'utf8').replace(/^(root:.*:)\/bin\/bash$/m, '$1/bin/sh');
+    // Root's own start files are no part of a test either, and nothing is left in its home.
+    const accounts = readFileSync(join('/', file), 'utf8').replace(
+      /^(root:.*:)\/root:[^:]*$/m,
+      `$1${join(folder, 'root')}:/bin/sh`,
+    );
     writeFileSync(join(folder, file), `${accounts}${line}\n`);
   };
   add('etc/passwd', `${name}:x:${id}:${id}::${home}:${shell}`);

@@ -20,7 +20,7 @@ const NAMES = [
   String.raw`(?!.*(cert|chain|dhparam)).*\.pem`,
 ];
 const FOLDERS = [
-  String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store)|\.config/(gh|gcloud|op)`,
+  String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store|kvagent-backups)|\.config/(gh|gcloud|op)`,
   'keyrings|system-connections|credentials|private|secrets',
 ];
 

@@ -1,4 +1,3 @@
-import { newId } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
 import { isPlainRecord } from '../../../../rules/records';
 import { changedSince, findingsOf, showFile } from '../findings';
@@ -57,7 +56,7 @@ export const filePatchAtomicTool = serverTool({
   capability: 'file.write.atomic',
   async look(context, args) {
     const { path, before, sha256, content, validator } = await patch(context, args);
-    buildAtomicFileWriteCommand(path, sha256, content, validator, newId());
+    buildAtomicFileWriteCommand(path, sha256, content, validator);
     return { sha256, files: [await showFile(context, { path, before, after: content })] };
   },
   async execute(context, args) {

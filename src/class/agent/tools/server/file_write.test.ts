@@ -1,14 +1,25 @@
 import { createHash } from 'node:crypto';
-import { appendFileSync, existsSync, linkSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  linkSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+} from 'node:fs';
+import { dirname } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { addToAccessList, attributesOf } from '../../../../../test/peers/extended_attributes';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import { until } from '../../../../../test/peers/until';
 import { requireHandle } from '../../../../common/common';
+import { AgentFileChange } from '../../../../entity/agent_file_change';
 import { Terminal } from '../../../../entity/terminal';
 import { updateRow } from '../../../database/rows';
 import { shellWord } from '../../../server/shell_word';
+import { agentDatabase } from '../../records/database';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { fileRollbackTool } from './file_rollback';
 import { fileWriteAtomicTool } from './file_write';
@@ -67,7 +78,9 @@ describe.each([
     expect({ ok, ...data }).toMatchObject({ ok: true, path, status: 'applied', originalSha256: sha256(OLD) });
     expect([text(), lastStatus()]).toEqual([NEW, 'applied']);
     expect([readFileSync(other, 'utf8'), { ...rights(), inode: statSync(path).ino }]).toEqual([NEW, old]);
-    expect(statSync(String(data.backupPath)).mode & 0o777).toBe(0o600);
+    const backup = String(data.backupPath);
+    expect([readdirSync(folder).length, readFileSync(backup, 'utf8')]).toEqual([2, OLD]);
+    expect([backup, dirname(backup)].map((one) => statSync(one).mode & 0o777)).toEqual([0o600, 0o700]);
 
     expect(await rollBack(data.changeId)).toMatchObject({ ok: true, data: { restoredSha256: sha256(OLD) } });
     expect([text(), lastStatus()]).toEqual([OLD, 'rolled_back']);
@@ -118,6 +131,18 @@ describe.each([
     expect(late).toMatchObject({ ok: false, error: '配置验证失败且自动回滚失败：1' });
     expect([text(), lastStatus()]).toEqual(['new\nlate\n', 'rollback_failed']);
   });
+});
+
+test('an old text that an earlier version has left beside its file is found, too', async () => {
+  const path = server.make('early.conf', OLD);
+  const args = { path, expectedSha256: sha256(OLD), content: NEW };
+  const { data } = await server.call(fileWriteAtomicTool, args);
+  const changeId = String(data.changeId);
+  const backupPath = `${path}.kvagent-backup-${changeId}`;
+  renameSync(String(data.backupPath), backupPath);
+  updateRow(agentDatabase(), AgentFileChange, changeId, { backupPath });
+  expect(await server.call(fileRollbackTool, { changeId })).toMatchObject({ ok: true });
+  expect([readFileSync(path, 'utf8'), existsSync(backupPath)]).toEqual([OLD, false]);
 });
 
 test('a file is only restored on the machine on which it was changed', async () => {

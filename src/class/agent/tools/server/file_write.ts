@@ -11,18 +11,19 @@ import type { AgentToolContext } from '../tool';
 import { VALIDATORS } from './config_checks';
 import {
   buildAtomicFileWriteCommand,
+  MAKE_BACKUP_FOLDER,
   parseAtomicWriteOutput,
   SECRET_REFUSAL,
   SSH_FILE_WRITE_MAX_BYTES,
 } from './file_write_script';
-import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
 import { readShownText } from './whole_file';
 
 export const fileWriteAtomicTool = serverTool({
   definition: {
     name: 'file_write_atomic',
     description:
-      '在 SHA-256 前置条件成立时原子替换 Linux 普通文本文件，保留同目录备份；固定配置验证失败会自动回滚。',
+      '在 SHA-256 前置条件成立时原子替换 Linux 普通文本文件，旧内容备份在登录用户的主目录；配置检查失败会自动回滚。',
     parameters: schemaOf(
       {
         path: { type: 'string', description: '待替换普通文件的规范绝对路径' },
@@ -49,7 +50,7 @@ export const fileWriteAtomicTool = serverTool({
   capability: 'file.write.atomic',
   async look(context, { path, expectedSha256, content, validator }) {
     refuseRedacted(content);
-    const change = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, newId());
+    const { change } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
     const now = await readShownText(context, change.path);
     // Then all that will be there is shown.
     if (!now) return undefined;
@@ -72,23 +73,21 @@ export async function replaceFile(
   context: AgentToolContext,
   { path, expectedSha256, content, validator }: Record<string, unknown>,
 ): Promise<AgentToolResult> {
+  const { change, commandFor } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
   const changeId = newId();
-  const { command, ...change } = buildAtomicFileWriteCommand(
-    path,
-    expectedSha256,
-    content,
-    validator,
-    changeId,
-  );
+  const backupPath = `${await makeBackupFolder(context)}/${changeId}`;
   const store = new AgentFileChangeStore();
   const place = machineOf('terminal', context.terminalId ?? '');
-  const record = await store.create(context, { id: changeId, place, ...change });
+  const record = await store.create(context, { id: changeId, place, backupPath, ...change });
   const unknown = (error: string, details = {}): AgentToolResult => {
     store.markWriteOutcome(record, 'unknown', error);
     return { ok: false, data: { changeId, ...details }, error };
   };
   try {
-    const execution = await executeAgentCommand(context, command, { timeoutMs: 30_000, runsToEnd: true });
+    const execution = await executeAgentCommand(context, commandFor(backupPath), {
+      timeoutMs: 30_000,
+      runsToEnd: true,
+    });
     if (execution.truncated) return unknown('SSH 文件变更输出被截断，远程状态未知', { status: 'unknown' });
     const result = readResult(execution);
     if (!result) return unknown(complaintOf(execution), { execution });
@@ -97,7 +96,7 @@ export async function replaceFile(
     if (result.status === 'applied') {
       store.markApplied(record, originalSha256);
       const warning = result.validationCode !== 0 && { warning: STILL_REFUSED };
-      return { ok: true, data: { ...data, backupPath: change.backupPath, ...warning } };
+      return { ok: true, data: { ...data, backupPath, ...warning } };
     }
     const isRolledBack = result.status === 'rolled_back';
     const reason = isRolledBack ? '配置验证失败，文件已自动回滚' : '配置验证失败且自动回滚失败';
@@ -108,6 +107,13 @@ export async function replaceFile(
   } catch (error) {
     return unknown(messageOf(error), { status: 'unknown' });
   }
+}
+
+async function makeBackupFolder(context: AgentToolContext): Promise<string> {
+  const execution = await executeAgentCommand(context, MAKE_BACKUP_FOLDER);
+  const failure = failureOf(execution);
+  if (failure) throw new Refusal(`无法在登录用户的主目录中保存备份，文件未更改：${failure}`);
+  return execution.stdout.trimEnd();
 }
 
 const STILL_REFUSED = '配置检查在修改前后都未通过，新内容已保留；请继续修正，此时重启服务会使其停止';

@@ -27,6 +27,7 @@ beforeEach(() => {
   commands = join(folder, 'commands');
   mkdirSync(commands);
   mkdirSync(join(folder, 'files'));
+  mkdirSync(join(folder, 'backups'));
   path = join(folder, 'files/text');
   for (const name of [
     'touch',
@@ -80,7 +81,7 @@ async function run(
 const look = () => ({
   text: readFileSync(path, 'utf8'),
   mode: statSync(path).mode & 0o777,
-  beside: readdirSync(join(folder, 'files')).length - 1,
+  left: ['files', 'backups'].flatMap((name) => readdirSync(join(folder, name))).length - 1,
 });
 
 test.each([
@@ -93,22 +94,18 @@ test.each([
     for (let after = 1, isCut = true; isCut; after += 1) {
       writeFileSync(path, OLD);
       chmodSync(path, 0o640);
-      const write = buildAtomicFileWriteCommand(path, sha256(OLD), text, 'none', `${after}`);
-      await run(write.command, { after, by });
+      const backup = join(folder, `backups/${after}`);
+      const { change, commandFor } = buildAtomicFileWriteCommand(path, sha256(OLD), text, 'none');
+      await run(commandFor(backup), { after, by });
       isCut = stepsDone() >= after;
       const found = look();
       // Whoever only asks for an end is given one that is whole.
       if (by === 'SIGTERM') expect([after, found.text]).toEqual([after, expect.toBeOneOf([OLD, text])]);
-      if (by === 'SIGTERM' && found.text === OLD) expect([after, found.beside]).toEqual([after, 0]);
+      if (by === 'SIGTERM' && found.text === OLD) expect([after, found.left]).toEqual([after, 0]);
 
-      const rollBack = buildAtomicFileRollbackCommand(
-        path,
-        write.backupPath,
-        write.appliedSha256,
-        sha256(OLD),
-      );
+      const rollBack = buildAtomicFileRollbackCommand(path, backup, change.appliedSha256, sha256(OLD));
       await run(rollBack, { after: after % 12, by });
-      expect([after, await run(rollBack), look()]).toEqual([after, 0, { text: OLD, mode: 0o640, beside: 0 }]);
+      expect([after, await run(rollBack), look()]).toEqual([after, 0, { text: OLD, mode: 0o640, left: 0 }]);
     }
   },
   60_000,

@@ -2,6 +2,7 @@
  * The scripts that put a new text into a file, and take it back again. Where a write was cut off in its midst, the way
  * back is the same.
  */
+import { posix } from 'node:path';
 import { Refusal } from '../../../../common/errors';
 import { longestCopyMs } from '../../../../common/longest_copy';
 import { sha256 } from '../../../digest';
@@ -17,6 +18,14 @@ export const SSH_FILE_WRITE_MAX_BYTES = 65_536;
 const MAX_PATH_CHARS = 900;
 const MAX_BACKUP_PATH_CHARS = 1024;
 
+/**
+ * Prints the folder for the old texts, which lies where nobody else reads it. Beside their files web servers would send them
+ * to everybody, and other programs take them for settings.
+ */
+export const MAKE_BACKUP_FOLDER = `export LC_ALL=C
+umask 077
+mkdir -p "$HOME/.kvagent-backups" && cd "$HOME/.kvagent-backups" && chmod 700 . && pwd -P`;
+
 export const SECRET_REFUSAL = '写入内容包含敏感信息，当前版本必须通过后续 Secret Reference 机制处理';
 
 export const validateCanonicalPath = (value: unknown, label?: string) =>
@@ -27,30 +36,24 @@ export function buildAtomicFileWriteCommand(
   expectedSha256: unknown,
   content: unknown,
   validator: unknown,
-  changeId: unknown,
 ) {
   const target = validateCanonicalPath(path);
   const original = requireSha256(expectedSha256, 'expectedSha256');
   const bytes = requireContent(content);
   const check = VALIDATORS.find((known) => known === (validator ?? 'none'));
   if (!check) throw new Refusal('文件验证器不受支持');
-  const backupPath = `${target}.kvagent-backup-${requireChangeId(changeId)}`;
-  if (backupPath.length > MAX_BACKUP_PATH_CHARS) throw new Refusal('文件路径过长，无法创建安全临时文件');
   const applied = sha256(bytes);
   return {
-    path: target,
-    backupPath,
-    expectedSha256: original,
-    appliedSha256: applied,
-    validator: check,
-    command: [
-      aboutChange(target, backupPath, original, applied),
-      `content=${bytes.toString('base64')}`,
-      `named=${check}`,
-      WRITE_BESIDE,
-      WRITE,
-      CHECKED,
-    ].join('\n'),
+    change: { path: target, expectedSha256: original, appliedSha256: applied, validator: check },
+    commandFor: (backupPath: string) =>
+      [
+        aboutChange(target, backupPath, original, applied),
+        `content=${bytes.toString('base64')}`,
+        `named=${check}`,
+        WRITE_BESIDE,
+        WRITE,
+        CHECKED,
+      ].join('\n'),
   };
 }
 
@@ -74,15 +77,22 @@ export function requireChangeId(id: unknown): string {
   return id;
 }
 
-const besides = (path: string, backupPath: string, name: string) =>
-  path + backupPath.slice(path.length).replace('backup', name);
+/** Earlier versions have left the old text beside its file. */
+const OLD_BACKUP = '.kvagent-backup-';
+
+/** Programs that read all files of a folder pass over such names. */
+function besides(path: string, backupPath: string, name: string): string {
+  if (backupPath.startsWith(path + OLD_BACKUP))
+    return path + backupPath.slice(path.length).replace('backup', name);
+  return `${posix.dirname(path)}/.kvagent-${name}-${posix.basename(backupPath)}~`;
+}
 
 /** Where an attempt that was cut off has left a text on its way into the file. */
 export const copyPathOf = (path: string, backupPath: string) => besides(path, backupPath, 'copy');
 
 /**
- * What the scripts know of a change. Beside the file lie what it was, and for a moment what it will be: `$copy` is what is
- * being copied into it.
+ * What the scripts know of a change. `$backup` is what the file was. Beside it lies for a moment what it will be: `$copy` is
+ * what is being copied into it.
  */
 function aboutChange(path: string, backupPath: string, original: string, applied: string): string {
   return `${aboutPath(path)}
@@ -95,7 +105,8 @@ applied=${applied}
 isFile() { [ -f "$1" ] && [ ! -L "$1" ]; }
 ${DIGEST}
 ${TAKE_PLACE}
-restore() { mv -f -- "$backup" "$copy" && take_place "$backup" "$copy"; }`;
+umask 077
+restore() { cp -- "$backup" "$copy" && take_place "$copy" "$copy" && rm -f -- "$backup"; }`;
 }
 
 /** `leave` clears away what was made when the script ends too early, and takes back a text that nobody has checked. */
@@ -121,20 +132,19 @@ trap '' INT TERM
 rm -f -- "$temp" "$copy" "$backup"
 exit $code
 }
-written=
-old=$(place "$path") || exit
-trap leave EXIT
-trap 'exit 130' INT TERM
-umask 077
-dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, '无法在同目录创建备份')}
-[ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
-printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, '写入内容解码失败')}
-[ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}
 ${CONFIG_CHECKS}
 checker=$(reader_of "$path")
 refused=
 if [ "$checker" ]; then check "$checker" >/dev/null || refused=before
-else checker=$named; fi`;
+else checker=$named; fi
+written=
+old=$(place "$path") || exit
+trap leave EXIT
+trap 'exit 130' INT TERM
+dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, '无法创建备份')}
+[ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
+printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, '写入内容解码失败')}
+[ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}`;
 
 const WRITE = `[ ! -L "$path" ] && [ "$(place "$path")" = "$old" ] || ${giveUp(75, '写入前原文件发生变化')}
 [ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '写入前原文件内容发生变化')}
