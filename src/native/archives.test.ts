@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import fs, {
   appendFileSync,
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
@@ -49,5 +51,23 @@ test('unpacking writes over no file, not even where the disk takes another name 
   const unpacking = archiveOperations.unpackArchive({ archive, into: home, files: 1 });
   await expect(unpacking).rejects.toThrow('SFTP_TRANSFER_ARCHIVE_UNSAFE');
   expect(readFileSync(join(folder, 'README'), 'utf8')).toBe('of "readme"');
+  rmSync(home, { recursive: true });
+});
+
+test('a program that runs as its owner does so on neither side of an archive', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'kv-unpack-'));
+  const program = join(home, 'folder/program');
+  const listed = (archive: string) => execFileSync('tar', ['-tvzf', archive]).toString();
+  const [sent, fetched] = [join(home, 'sent'), join(home, 'fetched')];
+  mkdirSync(join(home, 'folder'));
+  writeFileSync(program, '');
+  chmodSync(program, 0o6755);
+  await archiveOperations.packFolder({ folder: join(home, 'folder'), archive: sent });
+  expect(listed(sent)).toMatch(/^-rwxr-xr-x.* folder\/program$/m);
+  execFileSync('tar', ['-czf', fetched, '-C', home, 'folder']);
+  expect(listed(fetched)).toMatch(/^-rwsr-sr-x/m);
+  rmSync(join(home, 'folder'), { recursive: true });
+  await archiveOperations.unpackArchive({ archive: fetched, into: home, files: 1 });
+  expect(statSync(program).mode & 0o7777).toBe(0o755);
   rmSync(home, { recursive: true });
 });

@@ -27,6 +27,9 @@ import { entriesIn } from './names';
 /** Packing must keep up with the line; more effort saves a tenth of the size and costs three times as long. */
 const GZIP_LEVEL = 1;
 
+/** A program with these bits runs as whoever owns it, which is somebody else on the other side. */
+const RUNS_AS_OWNER = 0o6000;
+
 export interface PackRequest {
   folder: string;
   /** Must not exist yet; only this user can read it. */
@@ -80,6 +83,7 @@ async function packFolder({ folder, archive }: PackRequest): Promise<PackEnd> {
       onWriteEntry(entry) {
         index.add({ path: entry.path, type: String(entry.type), linkpath: entry.linkpath });
         if (!entry.stat) return;
+        entry.stat.mode &= ~RUNS_AS_OWNER;
         size = entry.stat.size;
         if (entry.stat.isFile()) packed.set(entry.path, localMetadata(entry.stat));
         // A server that unpacks as root would give everything to whoever has this user's number there.
@@ -156,6 +160,10 @@ async function checkArchive({ archive, filename }: { archive: string; filename: 
   return (await validateSftpTransferArchive(archive, rules)).files;
 }
 
+function withoutOwnersRights(entry: object): void {
+  if ('mode' in entry && typeof entry.mode === 'number') entry.mode &= ~RUNS_AS_OWNER;
+}
+
 /** Of an archive that was found safe. The links come last, so that nothing is ever written through one. */
 async function unpackArchive({ archive, into, files }: UnpackRequest): Promise<void> {
   const { extract } = await import('tar');
@@ -167,6 +175,7 @@ async function unpackArchive({ archive, into, files }: UnpackRequest): Promise<v
       cwd: into,
       preserveOwner: false,
       filter(_, entry) {
+        withoutOwnersRights(entry);
         const { path, type, linkpath = '' } = entry as { path: string; type: string; linkpath?: string };
         // A memory stick takes "README" for "readme", which a server can hold both.
         if (type !== 'Directory' && lstatSync(systemPath(join(into, path)), { throwIfNoEntry: false }))
@@ -205,6 +214,7 @@ async function unpackPart({ archive, into, filename, bytes }: PartRequest): Prom
         cwd: into,
         preserveOwner: false,
         filter(_, entry) {
+          withoutOwnersRights(entry);
           const { path, type, linkpath } = entry as ArchiveEntry;
           index.add({ path, type, linkpath });
           return type === 'File' || type === 'Directory';

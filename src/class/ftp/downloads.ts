@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { constants, createWriteStream } from 'node:fs';
-import { access, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { access, lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
@@ -13,7 +13,6 @@ import { THIS_MACHINE } from '../place';
 import { requirePath } from '../sftp/remote_path';
 import { withCopyBeside } from '../storage/files_beside';
 import { putHere } from '../storage/put_here';
-import { followLink } from '../storage/whole_file';
 import { type BatchItem, requireOwnNames, runBatch } from './batch';
 import { childPath } from './commands';
 import type { TransferOptions } from './data_transfer';
@@ -80,8 +79,7 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
         const totalBytes = await session.inTurn((commands) => commands.size(path));
         return {
           totalBytes,
-          move: (options) =>
-            fetchFile(session, { path, size: totalBytes }, followLink(target), { ...options, ...own }),
+          move: (options) => fetchFile(session, { path, size: totalBytes }, target, { ...options, ...own }),
         };
       }
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
@@ -118,11 +116,7 @@ async function fetchFolder(
   }
   for (const folder of folders) {
     const inner = await localPathOf(folder.path, target, options);
-    if (inner === undefined) continue;
-    // What it leads to is no part of the folder that the person has agreed to change.
-    if ((await findItself(inner))?.isSymbolicLink())
-      throw new Refusal(say('LOCAL_FOLDER_IS_LINK', { path: inner }));
-    await fetchFolder(session, folder, inner, options);
+    if (inner !== undefined) await fetchFolder(session, folder, inner, options);
   }
 }
 
@@ -177,9 +171,10 @@ async function takesName(name: () => Promise<unknown>, near: string): Promise<bo
   }
 }
 
-/** A link to one will do. */
+/** What a link leads to is no part of the folder that the person has agreed to change. */
 async function requireFolder(path: string, error: unknown): Promise<void> {
-  const found = await stat(systemPath(path)).catch(() => undefined);
+  const found = await findItself(path);
+  if (found?.isSymbolicLink()) throw new Refusal(say('LOCAL_FOLDER_IS_LINK', { path }));
   if (!found?.isDirectory()) throw error;
 }
 

@@ -248,6 +248,20 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     rmSync(join(server.home, 'tree/inner'));
     server.write('tree/inner/new', '');
     expect(await told(FtpOperator.download(id, back, remotes))).toMatch(/inner 是链接/);
+
+    const kept = join(data.userData, 'kept');
+    writeFileSync(kept, 'kept');
+    for (const [name, to] of [
+      ['outside', kept],
+      ['site', data.userData],
+    ] as const)
+      symlinkSync(to, join(back, name));
+    server.write('site/new', '');
+    const there = (name: string, type: number) => [{ path: join(server.home, name), type }];
+    expect(await told(FtpOperator.download(id, back, there('site', 2)))).toMatch(/site 是链接/);
+    writeFileSync(outside, 'new');
+    expect(await told(FtpOperator.download(id, back, there('outside', 1)))).toBe(null);
+    expect([join(back, 'outside'), kept].map((path) => readFileSync(path, 'utf8'))).toEqual(['new', 'kept']);
     expect(readdirSync(data.userData)).not.toContain('new');
   });
 

@@ -88,7 +88,9 @@ test.each<TransferDirection>(['upload', 'download'])(
       fileOverFolder: 'SFTP_TRANSFER_TYPE_MISMATCH',
       folderOverFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
       intoFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
-      overNothing: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      // Here the link itself is replaced.
+      overNothing:
+        direction === 'upload' ? 'SFTP_TRANSFER_TYPE_MISMATCH' : expect.objectContaining({ conflict: true }),
       intoNothing: 'SFTP_TRANSFER_PATH_MISSING',
     });
   },

@@ -99,7 +99,10 @@ interface InspectionOptions {
   looksIntoSource?: boolean;
 }
 
-/** Takes a link as a source for what it is, which is refused. At the target it stands for what it leads to. */
+/**
+ * Takes a link as a source for what it is, which is refused. At the target it stands on a server for what it leads to.
+ * Here a file takes its place, and a folder never gets into it: a server may have sent it before.
+ */
 export function inspectSftpTransferTarget(
   direction: TransferDirection,
   { sourcePath, targetPath }: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
@@ -134,17 +137,18 @@ export function inspectSftpTransferTarget(
     else await local.requireAccess(parentPath, W_OK | X_OK);
 
     const itself = await targetFound;
-    const isLink = itself?.kind === 'other';
-    const target = isLink ? await to.find(targetPath, 'through links') : itself;
-    if (itself && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
-    if (target && direction === 'download') await local.requireAccess(targetPath, W_OK);
+    const isReplaced = direction === 'download' && itself?.isLink === true && !isDirectory;
+    const isFollowed = direction === 'upload' && itself?.isLink === true;
+    const target = isFollowed ? await to.find(targetPath, 'through links') : itself;
+    if (itself && !isReplaced && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
+    if (target && direction === 'download' && !isReplaced) await local.requireAccess(targetPath, W_OK);
     if (isDirectory && looksIntoSource) await treesInTurn(() => from.checkTree(sourcePath));
 
     const stamp = JSON.stringify([
       source.kind,
       target?.metadata ?? null,
       // Its size and times change with the other items of a request, and with a transfer's own archive.
-      [...parent.identity, await realParent, isLink && (await to.realPath(targetPath))],
+      [...parent.identity, await realParent, isFollowed && (await to.realPath(targetPath))],
       isDirectory && target
         ? await treesInTurn(() => stampReplaced(direction, { sourcePath, targetPath }, remote, local))
         : null,

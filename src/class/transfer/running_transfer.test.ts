@@ -323,6 +323,25 @@ test.runIf(process.getuid?.() === 0)(
   },
 );
 
+test('what comes here takes the place of a link, or is refused; the server follows its own', async () => {
+  for (const side of [local, remote]) {
+    writeFileSync(join(side, 'led to'), side);
+    mkdirSync(join(side, 'outside'));
+    symlinkSync('led to', join(side, 'notes'));
+    symlinkSync('outside', join(side, 'folder'));
+  }
+  execFileSync('chown', ['-hR', '--reference', server.home, remote]);
+  const textOf = (...path: [string, string]) => readFileSync(join(...path), 'utf8');
+  // Such a link may have come from the same server a moment before.
+  expect(await transfer('download', join(remote, 'led to'), join(local, 'notes'))).toEqual(DONE);
+  expect([textOf(local, 'notes'), textOf(local, 'led to')]).toEqual([remote, local]);
+  const merging = transfer('download', join(remote, 'outside'), join(local, 'folder'));
+  await expect(merging).rejects.toThrow('SFTP_TRANSFER_TYPE_MISMATCH');
+
+  expect(await transfer('upload', join(local, 'led to'), join(remote, 'notes'))).toEqual(DONE);
+  expect([readlinkSync(join(remote, 'notes')), textOf(remote, 'led to')]).toEqual(['led to', local]);
+});
+
 test.each<[TransferDirection, login: string, config: string[]]>([
   ['upload', 'any', []],
   ['upload', 'one that may run no commands', ['ForceCommand internal-sftp']],

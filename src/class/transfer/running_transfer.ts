@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { PutError } from '../sftp/put_error';
-import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
+import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
@@ -117,8 +117,7 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   /** Tells whether a whole folder is to be moved. What exists at the target must be of the source's kind. */
-  protected async isFolder(source: Found, lookingAtTarget: Promise<Found>): Promise<boolean> {
-    const target = await lookingAtTarget.catch(nullWhenMissing);
+  protected async isFolder(source: Found, target: Found | null): Promise<boolean> {
     const kind = kindOf(source);
     if (kind === 'other' || (target && kindOf(target) !== kind)) {
       throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');

@@ -1,5 +1,5 @@
-import { chmod, lstat, mkdir, readdir, rename, rm, stat } from 'node:fs/promises';
-import { dirname, join, posix } from 'node:path';
+import { chmod, lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join, posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { FETCHED_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
@@ -38,19 +38,29 @@ export class SftpDownload extends SftpTransfer {
     const { sourcePath, targetPath } = this.task;
     const { allowOverwrite } = this.order;
     const source = await this.files.lstat(sourcePath);
-    const isFolder = await this.isFolder(source, stat(systemPath(targetPath)));
+    const old = await lstat(systemPath(targetPath)).catch(nullWhenMissing);
+    // A file takes the place of a link: what that leads to is nothing that the server may write to.
+    const replaced = old?.isSymbolicLink() && source.isFile() ? null : old;
+    const isFolder = await this.isFolder(source, replaced);
     await this.checkTarget();
-    // Links are followed once, so that none which changes meanwhile leads anywhere else.
-    const target = allowOverwrite ? await realPathOf(targetPath) : targetPath;
+    // Links on the way are followed once, so that none which changes meanwhile leads anywhere else.
+    const target = allowOverwrite
+      ? join(await realPathOf(dirname(targetPath)), basename(targetPath))
+      : targetPath;
     if (isFolder) await this.fetchFolder(sourcePath, target);
-    else await this.fetchOne(sourcePath, source, target);
+    // What replaces a file gets the old one's rights in the end.
+    else
+      await this.fetchOne(sourcePath, source, target, replaced ? OWNER_FILLS : source.mode & FETCHED_RIGHTS);
   }
 
-  private async fetchOne(sourcePath: string, source: RemoteStats, target: string): Promise<void> {
+  private async fetchOne(
+    sourcePath: string,
+    source: RemoteStats,
+    target: string,
+    rights: number,
+  ): Promise<void> {
     const part = this.partFrom(sourcePath, source);
     const beside = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeHere });
-    // What replaces something gets the old one's in the end.
-    const rights = this.order.allowOverwrite ? OWNER_FILLS : source.mode & FETCHED_RIGHTS;
     await beside.hold(join(dirname(target), newBesideName()), async (path) => {
       await this.fetchFile(sourcePath, path, { part, rights: rights | OWNER_FILLS });
       if ((rights & OWNER_FILLS) !== OWNER_FILLS) await chmod(systemPath(path), rights);

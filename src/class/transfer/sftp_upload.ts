@@ -17,7 +17,7 @@ import { besidePath } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import type { KeptPart } from '../storage/kept_part';
-import { SftpTransferError } from './errors';
+import { nullWhenMissing, SftpTransferError } from './errors';
 import { walkRemoteTree } from './remote_tree';
 import { giveName, type LocalNode, listLocalTree, sendTree, type TreeTarget } from './send_tree';
 import { ARCHIVE, isSameFile, type MovePiece, SftpTransfer } from './sftp_transfer';
@@ -40,7 +40,7 @@ export class SftpUpload extends SftpTransfer {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const source = await lstat(systemPath(sourcePath));
-    const isFolder = await this.isFolder(source, this.files.stat(targetPath));
+    const isFolder = await this.isFolder(source, await this.files.stat(targetPath).catch(nullWhenMissing));
     await this.checkTarget();
     if (isFolder) await this.sendFolder(sourcePath, targetPath);
     else await this.sendFile(sourcePath, targetPath, source.mode & ORDINARY_RIGHTS);
