@@ -172,6 +172,14 @@ test('without the password nobody reads a locked secret, and with it everybody d
   expect([readPass(), decryptSecret(later)]).toEqual(['secret', 'a later text']);
 });
 
+test('a reloaded window of an open program gives nothing to whoever claims to have forgotten the password', async () => {
+  await lock('secret');
+  const stranger = newDocument();
+  expect(await Account.goOnWithoutPassword(stranger)).toMatchObject({ ok: false });
+  expect(isUnlockedFor(stranger)).toBe(false);
+  expect(await Account.get(page)).toMatchObject(state(1, true));
+});
+
 test('a lock that finds no room on the disk changes nothing', async () => {
   for (let index = 0; index < 50; index++)
     addHost({ ...HOST, host: `${index}`, privateKey: 'k'.repeat(5000) }, index ? `${index}` : 'h');

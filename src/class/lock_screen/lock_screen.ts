@@ -115,7 +115,9 @@ export async function goOnWithoutSecrets(): Promise<void> {
   const { cloudAccount } = await import('../cloud/account');
   const database = requireHandle('dataSource');
   const { password, formerKeys } = database.transaction(requireAccount);
-  if (!isLocked()) return;
+  if (!readLock().isOn) return;
+  // Only this window is locked: behind it are open shells and all secrets, for whoever knows the password.
+  if (!isLocked()) throw new Refusal(say('LOCK_QUIT_FIRST'));
   if (!isWrappedKey(password)) {
     // An earlier release's lock: what stands open in the file is locked first.
     const current = randomBytes(KEY_BYTES);

@@ -10,6 +10,11 @@ export const PROGRAM_TEXTS = {
   COMMAND_MISSING: ['命令不能为空', 'Enter a command', '命令不能為空'],
   UNLOCK_FIRST: ['请先验证安全密码', 'Enter the security password first', '請先驗證安全密碼'],
   LOCK_SWITCH_INVALID: ['锁屏开关只支持 0 或 1', 'The lock can only be on or off', '鎖屏開關只支援 0 或 1'],
+  LOCK_QUIT_FIRST: [
+    '程序已用密码打开并仍在运行。请先退出程序，重新启动后再不用密码继续。',
+    'The program is running and was opened with the passphrase. Quit it and start it again to go on without.',
+    '程式已用密碼開啟並仍在執行。請先退出程式，重新啟動後再不用密碼繼續。',
+  ],
   LOCK_NEEDS_PASSWORD: ['请先设置密码!', 'Set a password first', '請先設定密碼!'],
   PASSWORD_WRONG: ['密码错误', 'The password is wrong', '密碼錯誤'],
   USER_GONE: ['用户不存在', "This user doesn't exist", '用戶不存在'],
