@@ -263,6 +263,31 @@ test('a quick command of two lines runs in a shell that knows no bracketed paste
   await run('exit');
 });
 
+test('a quick command joins nothing that stands at the prompt', async () => {
+  const { page } = program;
+  const half = ['touch bad ', 'touch bad \\\n', 'touch bad \x1b', "touch bad '\n"];
+  await page.getByRole('textbox', { name: '命令' }).last().fill('cd /tmp\necho do""ne >> "$HOME/joined"\ncd');
+  for (const [at, typed] of half.entries()) {
+    await page.locator('.xterm-screen:visible').click();
+    for (const key of typed)
+      await page.keyboard.press(key === '\x1b' ? 'Escape' : key === '\n' ? 'Enter' : key);
+    await page.getByRole('button', { name: '执行' }).click();
+    const joined = join(server.home, 'joined');
+    await until(() => expect(readFileSync(joined, 'utf8')).toBe('done\n'.repeat(at + 1)));
+  }
+  expect(existsSync(join(server.home, 'bad'))).toBe(false);
+  await page.locator('.xterm-screen:visible').click();
+});
+
+test('a large paste without echo ends nothing', async () => {
+  await run('stty -echo; wc -c; stty echo');
+  await program.page.evaluate(() => navigator.clipboard.writeText(`${'x'.repeat(99)}\n`.repeat(4000)));
+  await program.page.keyboard.press('Control+V');
+  await program.page.getByRole('button', { name: '粘贴', exact: true }).click();
+  await program.page.keyboard.press('Control+D');
+  await shows(/400000/);
+});
+
 test('after a line that dropped in an editor, Enter gives a plain new terminal', async () => {
   // What an editor does first: a screen of its own, and the mouse.
   await run('(sleep 2; kill -9 $PPID) & printf "\\e[?1049h\\e[?1000h\\e[Htext""\\n"; cat');

@@ -1,7 +1,12 @@
 import crypto from 'node:crypto';
-import { createRequire } from 'node:module';
+import { readFileSync } from 'node:fs';
+import { createRequire, Module } from 'node:module';
 import { AgreedGroup } from './agreed_group';
 import { passOverGreetings } from './login_greeting';
+
+/** After a large input without echo OpenSSH sends packets of up to 256 KB. The library refuses what is longer than this. */
+const PACKET_LIMIT = 'MAX_PACKET_SIZE = 35000';
+const LARGER_LIMIT = 'MAX_PACKET_SIZE = 300000';
 
 /**
  * The SSH library. Where a server chooses the group of a key exchange, the library has Node check the prime, and
@@ -17,9 +22,23 @@ function load(): typeof import('ssh2') {
       createDiffieHellman: (prime: Buffer, generator: Buffer) => new AgreedGroup(prime, generator),
     });
     const require = createRequire(import.meta.url);
+    takeLargePackets(require);
     passOverGreetings(require('ssh2/lib/protocol/SFTP.js').SFTP);
     return require('ssh2');
   } finally {
     Object.assign(crypto, { createDiffieHellman });
   }
+}
+
+/** The limit stands in a module that nobody can reach into once it is loaded. */
+function takeLargePackets(require: NodeJS.Require): void {
+  const path = require.resolve('ssh2/lib/protocol/crypto.js');
+  const source = readFileSync(path, 'utf8');
+  if (!source.includes(PACKET_LIMIT)) throw new Error('The SSH library has another limit for packets.');
+  const loaded = new Module(path) as NodeJS.Module & { _compile(source: string, path: string): void };
+  loaded.filename = path;
+  loaded.paths = require.resolve.paths(path) ?? [];
+  require.cache[path] = loaded;
+  loaded._compile(source.replace(PACKET_LIMIT, LARGER_LIMIT), path);
+  loaded.loaded = true;
 }

@@ -29,6 +29,7 @@ export class PanelInstallTerminal {
       isOpening: () => true,
       isStarting: () => false,
       getSessionId: () => this.link.getSessionId(),
+      lineKeys: () => 'unknown',
       findWork: () => [],
       input: async () => {},
       resize: (size) => this.link.resize(size),

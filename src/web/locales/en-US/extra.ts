@@ -125,6 +125,9 @@ export default {
       'Could not connect to {name}: authentication failed. Check and update the credentials below, then save to reconnect automatically.',
     authFailedTitle: 'Update credentials',
     connecting: 'Connecting…',
+    runIn: 'Run in {count} terminal | Run in {count} terminals',
+    leftOut:
+      'Sent to {count} terminal. A program fills the screen of: {names} | Sent to {count} terminals. A program fills the screen of: {names}',
     connectingTarget: 'Target: {target}',
     connectingElapsed: '{seconds}s elapsed',
     connectingSlowHint: 'Still connecting. Check your network or the jump host.',

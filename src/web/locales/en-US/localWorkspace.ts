@@ -549,9 +549,9 @@ export default {
   terminal: {
     actions: 'Terminal actions',
     commandScope: 'Command scope',
-    scopePane: 'Current pane',
-    scopeTab: 'All panes in this tab',
-    scopeDevice: 'All local terminal tabs',
+    scopePane: 'This terminal',
+    scopeTab: 'This tab’s terminals',
+    scopeDevice: 'Terminals of this machine',
     noCommandTarget: 'No terminal in this scope can accept commands.',
     commandPartial: 'Sent to {sent} of {total} sessions. The others failed or closed.',
     commandSent: 'Command sent to {count} session. | Command sent to {count} sessions.',

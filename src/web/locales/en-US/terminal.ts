@@ -258,8 +258,8 @@ export default {
     retry: 'Retry',
     scope: {
       currentWindow: 'This terminal',
-      currentSessions: 'All terminals of this tab',
-      allSessions: 'All open terminals',
+      currentSessions: 'This server’s terminals',
+      allSessions: 'Terminals of all servers',
     },
   },
   addTab: {

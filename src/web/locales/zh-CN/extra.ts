@@ -122,6 +122,8 @@ export default {
     authFailedNotice: '连接 {name} 失败：认证未通过，请检查并修改下方的登录凭据，保存后将自动重新连接。',
     authFailedTitle: '修改登录凭据',
     connecting: '正在连接…',
+    runIn: '在 {count} 个终端中执行',
+    leftOut: '命令已发送到 {count} 个终端；以下终端正被全屏程序占用，未发送：{names}',
     connectingTarget: '目标：{target}',
     connectingElapsed: '已用 {seconds} 秒',
     connectingSlowHint: '仍在连接，请检查网络或跳板机是否正常。',

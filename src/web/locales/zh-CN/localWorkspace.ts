@@ -499,9 +499,9 @@ export default {
   terminal: {
     actions: '终端操作',
     commandScope: '命令执行范围',
-    scopePane: '当前窗格',
-    scopeTab: '当前标签的全部窗格',
-    scopeDevice: '本机全部标签的会话',
+    scopePane: '当前终端',
+    scopeTab: '此标签的终端',
+    scopeDevice: '本机的所有终端',
     noCommandTarget: '当前范围内没有可执行命令的终端。',
     commandPartial: '命令已发送到 {sent}/{total} 个会话，其余会话发送失败或已关闭。',
     commandSent: '命令已发送到 {count} 个会话。',

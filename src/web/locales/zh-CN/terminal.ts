@@ -257,9 +257,9 @@ export default {
     loadFailed: '常用命令加载失败',
     retry: '重试',
     scope: {
-      currentWindow: '当前窗口',
-      currentSessions: '当前窗口中的会话',
-      allSessions: '所有窗口中的会话',
+      currentWindow: '当前终端',
+      currentSessions: '此服务器的终端',
+      allSessions: '所有服务器的终端',
     },
   },
   addTab: {

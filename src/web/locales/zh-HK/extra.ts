@@ -122,6 +122,8 @@ export default {
     authFailedNotice: '連線 {name} 失敗：認證未通過，請檢查並修改下方的登入憑證，儲存後將自動重新連線。',
     authFailedTitle: '修改登入憑證',
     connecting: '正在連線…',
+    runIn: '在 {count} 個終端中執行',
+    leftOut: '命令已傳送到 {count} 個終端；以下終端正被全螢幕程式佔用，未傳送：{names}',
     connectingTarget: '目標：{target}',
     connectingElapsed: '已用 {seconds} 秒',
     connectingSlowHint: '仍在連線，請檢查網絡或跳板機是否正常。',

@@ -500,9 +500,9 @@ export default {
   terminal: {
     actions: '終端操作',
     commandScope: '命令執行範圍',
-    scopePane: '目前窗格',
-    scopeTab: '目前標籤的全部窗格',
-    scopeDevice: '本機全部標籤的會話',
+    scopePane: '目前終端',
+    scopeTab: '此標籤的終端',
+    scopeDevice: '本機的所有終端',
     noCommandTarget: '目前範圍內沒有可執行命令的終端。',
     commandPartial: '命令已傳送到 {sent}/{total} 個會話，其餘會話傳送失敗或已關閉。',
     commandSent: '命令已傳送到 {count} 個會話。',

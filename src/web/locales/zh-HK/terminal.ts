@@ -257,9 +257,9 @@ export default {
     loadFailed: '常用命令載入失敗',
     retry: '重試',
     scope: {
-      currentWindow: '目前視窗',
-      currentSessions: '目前視窗中的會話',
-      allSessions: '所有視窗中的會話',
+      currentWindow: '目前終端',
+      currentSessions: '此伺服器的終端',
+      allSessions: '所有伺服器的終端',
     },
   },
   addTab: {

@@ -8,14 +8,23 @@ setActivePinia(createPinia());
 const { focusedPaneId: paneInTab } = usePaneLayoutTree().ensureLayout('tab');
 const names = new Map<string, string>();
 
-function open(name: string, serverKey: string, local?: { ready: boolean }, paneId = name): void {
+function open(
+  name: string,
+  serverKey: string,
+  local?: { ready: boolean },
+  paneId = name,
+  isFull = false,
+): void {
   names.set(paneId, name);
   const nothing = () => {};
   registerPane({
     paneId,
     serverKey,
-    ...(local && { resource: { kind: 'local', resourceId: serverKey }, isReady: () => local.ready }),
-    writeXterm: () => true,
+    ...(local && { resource: { kind: 'local', resourceId: serverKey } }),
+    name: () => name,
+    isReady: () => local?.ready ?? true,
+    isFullScreen: () => isFull,
+    writeXterm: async () => true,
     refit: nothing,
     focus: nothing,
     focusLatest: nothing,
@@ -24,6 +33,7 @@ function open(name: string, serverKey: string, local?: { ready: boolean }, paneI
 open('web 1', 'web');
 open('web 2', 'web');
 open('db', 'db');
+open('editor', 'db', undefined, 'editor', true);
 open('shell', 'here', { ready: true }, paneInTab);
 open('other shell', 'here', { ready: true });
 open('ended shell', 'here', { ready: false });
@@ -36,9 +46,10 @@ test.each([
   [{ scope: 0, activePaneId: paneInTab, serverKey: 'here' }, []],
   [{ scope: 1, activePaneId: 'web 2', serverKey: 'web' }, ['web 1', 'web 2']],
   [{ scope: 2, activePaneId: 'web 2', serverKey: 'web' }, ['web 1', 'web 2', 'db']],
+  [{ scope: 1, activePaneId: 'editor', serverKey: 'db' }, ['db', 'editor']],
   [{ scope: 0, activePaneId: 'ended shell', serverKey: 'here', local }, []],
   [{ scope: 1, activePaneId: '', serverKey: 'here', local }, ['shell']],
   [{ scope: 2, activePaneId: '', serverKey: 'here', local }, ['shell', 'other shell']],
 ])('a command for %j reaches %j', (request, reached) => {
-  expect(selectCommandTargetPanes(request).map(({ paneId }) => names.get(paneId))).toEqual(reached);
+  expect(selectCommandTargetPanes(request).panes.map(({ paneId }) => names.get(paneId))).toEqual(reached);
 });

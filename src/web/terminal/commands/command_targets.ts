@@ -3,7 +3,7 @@ import { CommandScope } from '../../stores/terminal_command';
 import type { PaneHandle } from '../pane/pane_handle';
 import { allPanes, serverPanes } from '../pane/pane_registry';
 
-interface CommandRequest {
+export interface CommandRequest {
   /** One of `CommandScope`; among this machine's terminals 1 means the tab. */
   scope: number;
   activePaneId: string;
@@ -12,16 +12,27 @@ interface CommandRequest {
   local?: { resourceId: string; tabId: string };
 }
 
-/** The terminals that get a command. Those on servers and those on this machine never mix. */
-export function selectCommandTargetPanes(request: CommandRequest): PaneHandle[] {
-  const { scope, activePaneId, serverKey, local } = request;
+/**
+ * The terminals that get a command. Those on servers and those on this machine never mix. A program that fills the
+ * screen would take the command for keys: only the terminal that the person looks at gets it all the same.
+ */
+export function selectCommandTargetPanes(request: CommandRequest): {
+  panes: PaneHandle[];
+  leftOut: PaneHandle[];
+} {
+  const meant = findMeant(request);
+  const takes = (pane: PaneHandle) => pane.paneId === request.activePaneId || !pane.isFullScreen();
+  return { panes: meant.filter(takes), leftOut: meant.filter((pane) => !takes(pane)) };
+}
+
+function findMeant({ scope, activePaneId, serverKey, local }: CommandRequest): PaneHandle[] {
   if (local) return localTargets(scope, activePaneId, local);
+  // The one with the focus is named also when it can't take the command, which is then said.
   if (scope === CommandScope.pane) {
     return serverPanes(serverKey).filter(({ paneId }) => paneId === activePaneId);
   }
-  return scope === CommandScope.server
-    ? serverPanes(serverKey)
-    : allPanes().filter(({ resource }) => resource?.kind !== 'local');
+  const panes = scope === CommandScope.server ? serverPanes(serverKey) : allPanes();
+  return panes.filter((pane) => pane.resource?.kind !== 'local' && pane.isReady());
 }
 
 function localTargets(
@@ -31,7 +42,7 @@ function localTargets(
 ): PaneHandle[] {
   const tabPanes = usePaneLayoutTree().listPaneIds(tabId);
   return allPanes().filter((pane) => {
-    if (pane.resource?.resourceId !== resourceId || pane.isReady?.() === false) return false;
+    if (pane.resource?.resourceId !== resourceId || !pane.isReady()) return false;
     if (scope === CommandScope.pane) return pane.paneId === activePaneId;
     return scope !== CommandScope.server || tabPanes.includes(pane.paneId);
   });

@@ -5,9 +5,13 @@ export interface PaneHandle {
   serverKey: string;
   /** Only panes with a shell on this machine have one. */
   resource?: { kind: 'local'; resourceId: string };
-  isReady?(): boolean;
-  /** Types a command and runs it; false when the pane refuses it. */
-  writeXterm(command: string): boolean;
+  /** What the person calls it. */
+  name(): string;
+  isReady(): boolean;
+  /** A program has the screen for itself. */
+  isFullScreen(): boolean;
+  /** Types a command into an empty line and runs it; false when the pane refuses it. */
+  writeXterm(command: string): Promise<boolean>;
   /** Fits the terminal to its place, once things have come to rest. */
   refit(): void;
   focus(): void;

@@ -1,6 +1,17 @@
 const PASTE_START = '\x1b[200~';
 const PASTE_END = '\x1b[201~';
 
+/** Empties a shell's line, also one that was continued, and ends whatever else has the keys. */
+export const INTERRUPT = '\x03';
+
+/** What empties the line of a shell, of which it depends who has the keys. */
+export const LINE_KEYS = {
+  idle: INTERRUPT,
+  /** To its start, to its end, and once more for a first one that an Escape before it has changed. Ends no program. */
+  unknown: '\x15\x0b\x15',
+  windows: '\x1b',
+} as const;
+
 /**
  * What types a command of any number of lines and runs it. A shell that knows pasting takes all lines as one;
  * any other one would take the marks for a part of the command.
@@ -10,9 +21,11 @@ export function commandInput(command: string, knowsPasting: boolean): string {
 }
 
 /** What the browser's own paste sends: a shell that knows pasting runs nothing of it before the next Enter. */
-export function pasteInput(text: string, knowsPasting: boolean): string {
+export function pasteInput(text: string, knowsPasting: boolean, followsEscape = false): string {
   const lines = text.replaceAll(/\r?\n/g, '\r');
-  return knowsPasting ? markPaste(lines) : lines;
+  if (!knowsPasting) return lines;
+  // The shell still waits for the rest of that key, and would take the mark for it.
+  return (followsEscape ? '\0' : '') + markPaste(lines);
 }
 
 function markPaste(text: string): string {

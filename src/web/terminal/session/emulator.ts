@@ -8,6 +8,9 @@ import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
 import { RestingCursor } from './resting_cursor';
 
+/** A long build or log can still be read from its start. */
+const SCROLLBACK_LINES = 10_000;
+
 /** A terminal in the colours of this device, not yet on screen. */
 export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): Terminal {
   const emulator = new Terminal({
@@ -18,6 +21,7 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
     // program may mean nothing but "one row down".
     convertEol: readOnly,
     cursorStyle: 'block',
+    scrollback: SCROLLBACK_LINES,
     // For the widths of characters.
     allowProposedApi: true,
   });

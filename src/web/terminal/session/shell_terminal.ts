@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core';
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
@@ -9,7 +10,7 @@ import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { readClipboardText } from '../../widgets/clipboard_text';
 import { showErrorToast } from '../../widgets/toasts';
-import { commandInput, pasteInput } from './command_input';
+import { commandInput, INTERRUPT, LINE_KEYS, pasteInput } from './command_input';
 import { CursorBlink } from './cursor_blink';
 import { drawOnlyInSight } from './draw_in_sight';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
@@ -21,6 +22,9 @@ import { TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
 import { joinWrappedWords } from './wrapped_words';
 
+/** In milliseconds. A shell that has shown its prompt anew is silent for so long, and takes a command. */
+const PROMPT_REST = 80;
+const PROMPT_LIMIT = 1000;
 /** A dragged border asks for many sizes; the one that stays counts. */
 const FIT_DELAY = 100;
 /** The code of a key that an input method has taken. */
@@ -37,6 +41,7 @@ export class ShellTerminal {
   private readonly input: TerminalInput;
   private fitTimer: number | undefined;
   private destroyed = false;
+  private wroteAt = 0;
 
   constructor(
     private readonly element: HTMLElement,
@@ -76,6 +81,7 @@ export class ShellTerminal {
   writeTerminal(text: string, done?: () => void): void {
     if (this.destroyed) return;
     this.output.write(text, () => {
+      this.wroteAt = performance.now();
       done?.();
       this.input.see(() => this.textBeforeCursor());
     });
@@ -124,9 +130,26 @@ export class ShellTerminal {
     this.input.drop();
   }
 
-  /** Types a command of any number of lines and runs it; false when no session takes it. */
-  runCommand(command: string): boolean {
-    if (this.destroyed || !this.transport.isReady()) return false;
+  /** A program has the screen for itself. */
+  isFullScreen(): boolean {
+    return this.emulator.buffer.active.type === 'alternate';
+  }
+
+  /**
+   * Types a command of any number of lines and runs it, without what stood at the prompt; false when no session
+   * takes it.
+   */
+  async runCommand(command: string): Promise<boolean> {
+    const isReady = () => !this.destroyed && this.transport.isReady();
+    if (!isReady()) return false;
+    const keys = LINE_KEYS[await this.transport.lineKeys()];
+    if (!isReady()) return false;
+    // Nobody has typed anything into a shell that doesn't listen yet.
+    if (this.input.hasBegun) {
+      this.input.write(keys);
+      if (keys === INTERRUPT) await this.nextPrompt();
+      if (!isReady()) return false;
+    }
     this.input.write(commandInput(command, this.emulator.modes.bracketedPasteMode));
     return true;
   }
@@ -243,6 +266,16 @@ export class ShellTerminal {
     return !this.destroyed && (await mayEndWork([() => this.transport.findWork()])) && !this.destroyed;
   }
 
+  /** What follows an interrupt too closely is thrown away with the line. */
+  private async nextPrompt(): Promise<void> {
+    const start = performance.now();
+    let now = start;
+    while (now < start + PROMPT_LIMIT && (this.wroteAt < start || now < this.wroteAt + PROMPT_REST)) {
+      await promiseTimeout(PROMPT_REST / 4);
+      now = performance.now();
+    }
+  }
+
   private textBeforeCursor(): string {
     const { active } = this.emulator.buffer;
     return active.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? '';
@@ -283,7 +316,11 @@ export class ShellTerminal {
     // A program that has the screen for itself takes lines as text.
     const isSafe = emulator.modes.bracketedPasteMode || emulator.buffer.active.type === 'alternate';
     if (text === '' || !(isSafe || (await mayBeTyped(text)))) return '';
-    return pasteInput(text, emulator.modes.bracketedPasteMode);
+    return pasteInput(
+      text,
+      emulator.modes.bracketedPasteMode,
+      this.input.followsEscape && !this.isFullScreen(),
+    );
   }
 
   /** False for an action that is not the terminal's own. */

@@ -71,6 +71,11 @@ export class SshLink implements TerminalTransport {
     return this.id;
   }
 
+  async lineKeys(): Promise<'idle' | 'unknown'> {
+    const answer = await window.ssh.activity(this.id);
+    return answer.ok && answer.data?.isIdle ? 'idle' : 'unknown';
+  }
+
   async findWork(): Promise<string[]> {
     const { id } = this;
     if (!id || !this.connected) return [];

@@ -18,6 +18,7 @@ beforeEach(() => {
     isReady: () => state === 'ready',
     isStarting: () => state === 'starting',
     isOpening: () => state === 'starting',
+    lineKeys: () => 'unknown' as const,
     findWork: () => [],
     getSessionId: () => '1',
     input: async (text: string) => {

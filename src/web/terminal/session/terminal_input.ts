@@ -1,4 +1,5 @@
 import { PasteGate } from './clipboard_paste';
+import { INTERRUPT } from './command_input';
 import type { TerminalTransport } from './transport';
 
 /** In milliseconds. Whoever pauses so long between two keys has seen what became of the ones before. */
@@ -9,7 +10,6 @@ const LOOK = 2000;
 const SILENT_START = 1000;
 
 const ENTER = '\r';
-const INTERRUPT = '\x03';
 const ESCAPE = '\x1b';
 /** Behind an escape: what the emulator itself answers to a program, which may wait for it before it goes on. */
 const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
@@ -27,7 +27,10 @@ export class TerminalInput {
   private early = '';
   /** Typed since somebody has asked for a paste that is still to come. */
   private behindPaste = '';
-  private hasBegun = false;
+  /** A shell listens. */
+  hasBegun = false;
+  /** The last key was an Escape by itself. */
+  followsEscape = false;
   private sendTimer: number | undefined;
   private startTimer: number | undefined;
   private typedAt = Number.NEGATIVE_INFINITY;
@@ -57,6 +60,7 @@ export class TerminalInput {
       if (!this.ignoresAnswers) this.post(text);
       return;
     }
+    this.followsEscape = text === ESCAPE;
     const now = performance.now();
     const pause = now - this.typedAt;
     this.typedAt = now;

@@ -1,3 +1,5 @@
+import type { LINE_KEYS } from './command_input';
+
 /** The session behind a terminal: one on a server, or a shell on this machine. */
 export interface TerminalTransport {
   /** The session takes input. */
@@ -8,6 +10,8 @@ export interface TerminalTransport {
   isStarting(): boolean;
   /** Empty while no session runs. */
   getSessionId(): string;
+  /** Which of `LINE_KEYS` its shell takes now. */
+  lineKeys(): keyof typeof LINE_KEYS | Promise<keyof typeof LINE_KEYS>;
   /** What runs in it and would end with it, as a question names it. */
   findWork(): string[] | Promise<string[]>;
   input(text: string): Promise<unknown>;
