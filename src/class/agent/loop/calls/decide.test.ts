@@ -49,6 +49,13 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
     { command: 'ls', lines: 1, path: '/tmp', steps: [{ name: 'a', to: 'b' }] },
     '未知的工具参数：path、steps[0].to',
   ],
+  [
+    'a command that writes what stands for a secret',
+    [WEB],
+    'exec',
+    { command: 'echo password=[redacted] >.env', lines: 1 },
+    '写入后原值会丢失',
+  ],
   ['no target where there are two', [WEB, MAIL], 'read', {}, 'TARGET_REQUIRED'],
   ['no target where there is none', [], 'read', {}, '未绑定可用于此工具的目标资源'],
   ['a target of somebody else', [WEB], 'read', { targetRef: MAIL }, '不属于当前 Agent 运行'],

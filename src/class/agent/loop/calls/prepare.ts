@@ -12,6 +12,7 @@ import { parseJson } from '../../../parse_json';
 import { AgentCancelled } from '../../cancellation';
 import type { FrozenCall } from '../../policy/frozen_call';
 import { contextError } from '../../policy/local_errors';
+import { holdsRedactionMark, REDACTED } from '../../policy/redaction';
 import {
   agentResourceRefKey,
   isRetiredConnection,
@@ -52,6 +53,7 @@ export async function prepareCall(
   const known = run.dependencies.tools.get(call.name);
   if (!known) throw new UnknownTool(`工具不存在：${call.name}`);
   const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
+  refuseRedactedCommand(args);
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
@@ -96,6 +98,14 @@ export function parseCallArguments({ arguments: written }: AgentModelToolCall): 
   const args = written ? parseJson(written) : {};
   if (!isPlainRecord(args)) throw new Refusal('工具参数不是合法的 JSON 对象');
   return args;
+}
+
+/** What the model has read without its secrets it may write back by a command, and they would be gone for good. */
+function refuseRedactedCommand({ command }: Record<string, unknown>): void {
+  if (typeof command !== 'string' || !holdsRedactionMark(command)) return;
+  throw new Refusal(
+    `命令含有遮盖标记 ${REDACTED}：它只代替你看不到的敏感信息，写入后原值会丢失。请只修改其余部分，让原值保持不动`,
+  );
 }
 
 /**
