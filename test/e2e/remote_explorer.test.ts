@@ -316,6 +316,28 @@ test('a view that is chosen elsewhere holds at once for the files that are open'
   await pane().getByRole('grid').waitFor();
 });
 
+test('what moves to a folder goes into the one on screen of that name, and stays where there is none', async () => {
+  const at = (name: string) => join(folder, 'docs', name);
+  mkdirSync(at('backup'));
+  for (const name of ['one', 'two']) writeFileSync(at(name), '');
+  execFileSync('chown', ['-R', '--reference', server.home, join(folder, 'docs')]);
+  await pane().getByRole('button', { name: '刷新' }).click();
+  const moveTo = async (name: string, target: string) => {
+    await row(name).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '移动至' }).click();
+    await page.getByRole('dialog').locator('input:focus').fill(target);
+    await press('Enter');
+  };
+  await moveTo('one', 'backup');
+  await row('one').waitFor({ state: 'detached' });
+  await moveTo('two', 'bakcup');
+  await page.getByText('目标目录不存在').waitFor();
+  expect([readdirSync(at('backup')), existsSync(at('two'))]).toEqual([['one'], true]);
+  for (const name of ['backup', 'two']) rmSync(at(name), { recursive: true });
+  await pane().getByRole('button', { name: '刷新' }).click();
+  await row('two').waitFor({ state: 'detached' });
+});
+
 test('what goes down a folder is what was chosen, and a key in it stays closed', async () => {
   const keys = join(folder, 'docs/keys');
   mkdirSync(keys);

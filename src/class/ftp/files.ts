@@ -1,5 +1,6 @@
 /** What the page does to the files of a session. */
 import { posix } from 'node:path';
+import { FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
@@ -116,7 +117,12 @@ export async function renameFtp(ftpId: string, oldPath: string, newPath: string)
     session.inTurn(async (commands) => {
       const isTaken = isSameName ? await commands.find(target) : await commands.exists(target);
       if (isTaken) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(target) }));
-      await commands.rename(source, target);
+      await commands.rename(source, target).catch(async (error) => {
+        const isRefused = error instanceof FTPError;
+        if (isRefused && !(await commands.isDirectory(posix.dirname(target))))
+          throw new Refusal(say('TARGET_FOLDER_GONE'));
+        throw error;
+      });
     }),
   );
   await followOnServer(session.place, source, target);

@@ -587,6 +587,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const at = (name: string) => join(server.home, name);
     const steps: [step: Promise<ServiceResult<unknown>>, result: unknown][] = [
       [FtpOperator.rename(id, fromRoot(file), fromRoot(other)), '重命名失败: b.txt 已存在'],
+      [FtpOperator.rename(id, file, at('x/y/c.txt')), '重命名失败: 目标目录不存在'],
       [FtpOperator.createDir(id, fromRoot(at('x/y'))), null],
       [FtpOperator.rename(id, fromRoot(file), fromRoot(at('x/y/c.txt'))), null],
       [FtpOperator.chmod(id, at('x/y/c.txt'), '640'), null],

@@ -52,7 +52,7 @@ export const moveEntries = (onServer: OnServer, sources: string[], target: strin
 export const copyEntries = (onServer: OnServer, sources: string[], target: string) =>
   eachInto(onServer, sources, target, 'copy');
 
-/** One source after the other; a failure doesn't stop the rest. */
+/** One source after the other; a failure doesn't stop the rest. As for `mv`, a target that ends with "/" is a folder. */
 async function eachInto(
   onServer: OnServer,
   sources: string[],
@@ -67,7 +67,8 @@ async function eachInto(
     if (paths.length === 0) throw new Refusal(say('NOTHING_TO_DO'));
     const intoDirectory = (await files.find(target))?.isDirectory();
     // Each would take the place of the one before.
-    if (paths.length > 1 && !intoDirectory) throw new Refusal(say('TARGET_FOLDER_GONE'));
+    const meansDirectory = paths.length > 1 || target.endsWith('/');
+    if (meansDirectory && !intoDirectory) throw new Refusal(say('TARGET_FOLDER_GONE'));
 
     const results: PathResult[] = [];
     for (const path of paths) {
@@ -75,6 +76,7 @@ async function eachInto(
       const error = await failureOf(async () => {
         signal?.throwIfAborted();
         if (!(await files.findItself(path))) throw new Refusal(say('NO_SUCH_FILE'));
+        if (newPath.startsWith(`${path}/`)) throw new Refusal(say('PASTE_INTO_ITSELF'));
         if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
         const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
         await placeEntry(files, server, item, signal);
