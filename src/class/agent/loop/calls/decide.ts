@@ -19,7 +19,7 @@ import type { AgentTool } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import { type AdmittedCall, assertSameCall, executeBatch } from './carry_out';
 import { lookFirst } from './look_first';
-import { type PreparedCall, prepareCall, UnknownTool } from './prepare';
+import { type PreparedCall, prepareCall, refuseRedactedCommand, UnknownTool } from './prepare';
 
 /** What a decision rests on. */
 type DecidedCall = Omit<PreparedCall, 'call' | 'localCall' | 'tool'> & { tool: DecidedTool };
@@ -84,7 +84,10 @@ async function admitTogether(
 
 /** Gives the call when it waits for the person. */
 async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<AdmittedCall | undefined> {
-  let prepared = await preparedOrRefused(run, call, () => prepareCall(run, call));
+  let prepared = await preparedOrRefused(run, call, async () => {
+    refuseRedactedCommand(call);
+    return prepareCall(run, call);
+  });
   if (!prepared) return undefined;
   let decision = run.dependencies.policy.evaluate(prepared);
   if (decision === 'ask') {

@@ -53,7 +53,6 @@ export async function prepareCall(
   const known = run.dependencies.tools.get(call.name);
   if (!known) throw new UnknownTool(`工具不存在：${call.name}`);
   const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
-  refuseRedactedCommand(args);
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
@@ -101,7 +100,8 @@ export function parseCallArguments({ arguments: written }: AgentModelToolCall): 
 }
 
 /** What the model has read without its secrets it may write back by a command, and they would be gone for good. */
-function refuseRedactedCommand({ command }: Record<string, unknown>): void {
+export function refuseRedactedCommand(call: AgentModelToolCall): void {
+  const { command } = parseCallArguments(call);
   if (typeof command !== 'string' || !holdsRedactionMark(command)) return;
   throw new Refusal(
     `命令含有遮盖标记 ${REDACTED}：它只代替你看不到的敏感信息，写入后原值会丢失。请只修改其余部分，让原值保持不动`,
