@@ -7,15 +7,35 @@ const PRIVATE_KEY = `-----BEGIN RSA PRIVATE KEY-----\n${KEY_LINES}\n-----END RSA
 
 test.each([
   [`tls:\n${PRIVATE_KEY}\nport 22`, 'tls:\n[redacted-pem]\nport 22'],
-  [`-----BEGIN RSA PRIVATE KEY-----\n${KEY_LINES}`, `-----BEGIN RSA PRIVATE KEY-----\n${KEY_LINES}`],
-  ['authorization: bearer  abc.DEF-1/2=, more', 'authorization: Bearer [redacted], more'],
-  ['Password : hunter2, port 22', 'Password=[redacted], port 22'],
-  ['x-token=abc; api_key:k 密码password=p', 'x-token=[redacted]; api_key=[redacted] 密码password=[redacted]'],
-  ['password=', 'password='],
-  ['password=;', 'password=;'],
-  ['passwords: two, DB_PASSWORD=x', 'passwords: two, DB_PASSWORD=x'],
-])('a text on its way to a model: %j', (text, redacted) => {
+  ['authorization: bearer  abc.DEF-1/2=, more', 'authorization: bearer  [redacted], more'],
+  ['Password : hunter2, port 22', 'Password : [redacted], port 22'],
+  ['DB_PASSWORD: hunter2', 'DB_PASSWORD: [redacted]'],
+  ['DB_PASSWORD=x(9]!k;', 'DB_PASSWORD=[redacted];'],
+  ['{"password": "hunter2 x", "port": 22}', '{"password": "[redacted]", "port": 22}'],
+  ["'api_key' => 'k',", "'api_key' => '[redacted]',"],
+  ['{\\"token\\":\\"abc\\",\\"b\\":1}', '{\\"token\\":\\"[redacted]\\",\\"b\\":1}'],
+  ['a?token=abc&x=1 postgres://app:hunter2@db/a', 'a?token=[redacted]&x=1 postgres://app:[redacted]@db/a'],
+  ['password_hash: $2b$10$abc', 'password_hash: [redacted]'],
+])('a text on its way to a model loses secrets, and nothing around them: %j', (text, redacted) => {
   expect(redactAgentText(text)).toBe(redacted);
+  expect(redactAgentText(redacted)).toBe(redacted);
+});
+
+test('what only speaks of secrets reaches the model as it is', () => {
+  const text = [
+    'passwd:         files systemd',
+    'if (password == null || token !== other) {',
+    '"max_tokens": 4096, "password": "", passwordLength = 12',
+    'password = getPassword(user); token: string;',
+    'const token = await login(a); db.password = config.password;',
+    `password: \${DB_PASS} PASSWORD=$DB_PASS "$DB_PASS" token: {{ vault }}`,
+    'connect(password=db_pass, user=x) login(password=newPassword)',
+    'tokenizer: standard, secretName: my-tls, password_file=/run/secrets/x',
+    'WWW-Authenticate: Bearer realm="shop"',
+    '-----BEGIN CERTIFICATE-----\nMIIB\n-----END CERTIFICATE-----',
+    'passwords: two, postgres://app:$PASS@db/a',
+  ].join('\n');
+  expect(redactAgentText(text)).toBe(text);
 });
 
 describe('a value on its way to a model', () => {
@@ -30,7 +50,7 @@ describe('a value on its way to a model', () => {
       missing: undefined,
     };
     expect(safeAgentJson(value)).toBe(
-      '{"ok":true,"access_token":"[redacted]","totalTokens":"[redacted]","Set-Cookie":"[redacted]","privateKey":"[redacted]","output":"secret=[redacted]"}',
+      '{"ok":true,"access_token":"[redacted]","totalTokens":5,"Set-Cookie":"[redacted]","privateKey":"[redacted]","output":"secret=[redacted]"}',
     );
   });
 
@@ -120,7 +140,7 @@ test.each([
 });
 
 test('a text from which a secret was taken is known by its marks', () => {
-  expect(holdsRedactionMark(redactAgentText('curl -H "Authorization: Bearer abc"'))).toBe(true);
+  expect(holdsRedactionMark(redactAgentText('curl -H "Authorization: Bearer abc1"'))).toBe(true);
   expect(holdsRedactionMark(redactAgentText(PRIVATE_KEY))).toBe(true);
   expect(holdsRedactionMark('[truncated] redacted')).toBe(false);
 });

@@ -1,8 +1,8 @@
 /**
- * What the agent reads and writes on its way to a model or to the page. What it keeps goes through
- * `stored_redaction.ts`, which finds more. This one stays as it is: a text that it would change is one that
- * tools refuse to write.
+ * What the agent reads, on its way to a model: it loses secrets and nothing else, since the model changes files by what
+ * it has read. What is kept as well as a record goes through `stored_redaction.ts`, which takes out more.
  */
+import { redactLiteralSecrets } from './literal_secrets';
 
 export const REDACTED = '[redacted]';
 export const REDACTED_PEM = '[redacted-pem]';
@@ -11,10 +11,11 @@ export const MAX_JSON_CHARS = 65_536;
 
 const SENSITIVE_KEY =
   /api[-_]?key|authorization|cookie|password|passwd|passphrase|private[-_]?key|secret|token/i;
-const PEM_START = /-----BEGIN [^-]+-----/g;
-const PEM_END = /-----END [^-]+-----/g;
-const BEARER = /\bBearer\s+[\w.~+/=-]+/gi;
-const ASSIGNED_SECRET = /\b(api[-_]?key|password|passwd|passphrase|secret|token)\s*[:=]\s*[^\s,;]+/gi;
+/** Certificates are for everybody. */
+const PEM_START = /-----BEGIN [^-]*PRIVATE KEY[^-]*-----/g;
+const PEM_END = /-----END [^-]*PRIVATE KEY[^-]*-----/g;
+/** With a digit, or longer than words are: a server that asks for one says `Bearer realm=`. */
+const BEARER = /(\bBearer[ \t]+)(?=[\w.~+/=-]{0,64}\d|[\w.~+/=-]{20})[\w.~+/=-]+/gi;
 
 /** Nested deeper than this, a value is cut. It also ends the walk through one that holds itself. */
 const MAX_DEPTH = 8;
@@ -22,11 +23,11 @@ const MAX_DEPTH = 8;
 export const isSensitiveKey = (key: string): boolean => SENSITIVE_KEY.test(key);
 
 export function redactAgentText(text: string): string {
-  return redactPemAndBearer(text).replace(ASSIGNED_SECRET, `$1=${REDACTED}`);
+  return redactLiteralSecrets(redactPemAndBearer(text), REDACTED);
 }
 
 export function redactPemAndBearer(text: string): string {
-  return redactPem(text).replace(BEARER, `Bearer ${REDACTED}`);
+  return redactPem(text).replace(BEARER, `$1${REDACTED}`);
 }
 
 /** One pattern for a whole block would search the rest of the text again for each start without an end. */
@@ -79,7 +80,8 @@ function redactValue(value: unknown, depth: number, redaction: Redaction): unkno
 
 function redactMember(key: string, value: unknown, depth: number, redaction: Redaction): unknown {
   if (value === undefined) return undefined;
-  if (isSensitiveKey(key)) return REDACTED;
+  // A number counts or limits something.
+  if (isSensitiveKey(key) && typeof value !== 'number' && typeof value !== 'boolean') return REDACTED;
   if (key !== redaction.wholeMember) return redactValue(value, depth, redaction);
   const json = JSON.stringify(value);
   return redaction.text(json) === json ? value : undefined;

@@ -146,7 +146,6 @@ describe('refused before anybody is asked', () => {
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\0')],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\ud800')],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('x'.repeat(65_537))],
-    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password: hunter2')],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password=[redacted]')],
     [
       'INVALID_INPUT',

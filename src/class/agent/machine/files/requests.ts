@@ -1,7 +1,7 @@
 /** What may be asked of the file tools, and what they take for granted: the same wherever the files are. */
 import { isSha256 } from '../../../digest';
 import { CONTROL } from '../../../local/checks';
-import { holdsRedactionMark, redactAgentText } from '../../policy/redaction';
+import { holdsRedactionMark } from '../../policy/redaction';
 import { type Fields, invalidInput, requireInteger } from '../calls/request';
 
 /** What an earlier preparation has resolved. It is compared, and never taken for what is there now. */
@@ -103,7 +103,7 @@ function requireContent(content: unknown): string {
   const isText = typeof content === 'string' && content.isWellFormed() && !content.includes('\0');
   if (!isText || Buffer.byteLength(content) > MAX_WHOLE_BYTES) throw invalidInput();
   // What the model saw without its secrets would lose them for good.
-  if (redactAgentText(content) !== content || holdsRedactionMark(content)) throw invalidInput();
+  if (holdsRedactionMark(content)) throw invalidInput();
   return content;
 }
 

@@ -66,7 +66,7 @@ test('a call writes once, however often it is made, and its record holds no text
 
 test('what is refused at once leaves no record', async () => {
   await expect(write('new', 'other')).rejects.toThrow('LOCAL_FILE_CHANGED');
-  for (const content of ['password=hunter2', 'a\0', 'a'.repeat(65_537), '\ud800'])
+  for (const content of ['password=[redacted]', 'a\0', 'a'.repeat(65_537), '\ud800'])
     await expect(write(content)).rejects.toThrow('LOCAL_REQUEST_INVALID');
   await expect(write('new', 'old', { runId: 'run', toolCallId: '' })).rejects.toThrow(
     'LOCAL_REQUEST_INVALID',

@@ -35,7 +35,7 @@ test('a command has its folder for a home, and nothing of ours', async () => {
   const home = `${peer.folder}\n${peer.folder}|/usr/bin:/bin|\n`;
   expect(result).toEqual({
     ...{ status: 'completed', cwd: peer.folder, exitCode: 0, truncated: false },
-    ...{ stdout: `${home}token=[redacted]\n`, stderr: '好\n' },
+    ...{ stdout: `${home}token: [redacted]\n`, stderr: '好\n' },
   });
 });
 

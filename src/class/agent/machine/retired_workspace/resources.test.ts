@@ -114,7 +114,7 @@ test.each<[error: string, tool: WorkspaceTool, args: object, id?: string]>([
   [
     'LOCAL_REQUEST_INVALID',
     localFileWriteAtomicTool,
-    { path: '/a', expectedSha256: DIGEST, content: 'password: hunter2' },
+    { path: '/a', expectedSha256: DIGEST, content: 'password: [redacted]' },
   ],
   ['LOCAL_REQUEST_INVALID', localFileRollbackTool, { changeId: 'a'.repeat(48), force: true }],
   ['LOCAL_REQUEST_INVALID', localFileDeleteTool, { path: '/a', expectedSha256: DIGEST, mode: 'forever' }],

@@ -13,7 +13,7 @@ shareServer((started) => {
 
 test('a text is changed where it was asked for, with a way back', async () => {
   // With a byte order mark, and what the model sees where a secret was.
-  const old = `\ufeff${'# 注释\r\n'.repeat(6000)}listen 80;\r\nkey [redacted]\r\n`;
+  const old = `\ufeff${'# 注释\r\n'.repeat(6000)}listen 80;\r\nkey [redacted]\r\npassword=hunter2\r\n`;
   const path = files.make("a site's.conf", old);
   const operations = [
     { find: 'listen 80;', replace: 'listen 8080;' },
@@ -53,8 +53,7 @@ test('a file is left alone where the change is doubtful', async () => {
     files.call(filePatchAtomicTool, { path, operations: [{ find, replace }] });
   const before = new AgentFileChangeStore().list().length;
   await expect(patch('x', 'y')).rejects.toThrow('patch match count mismatch: expected 1, got 2');
-  await expect(patch('x x', 'key=[redacted]')).rejects.toThrow('写入内容包含敏感信息');
-  await expect(patch('x x', 'y')).rejects.toThrow('写入内容包含敏感信息');
+  await expect(patch('x x', 'key=[redacted]')).rejects.toThrow('写入内容含有遮盖标记');
   writeFileSync(path, Buffer.from('x\xff', 'latin1'));
   await expect(patch('x', 'y')).rejects.toThrow('远程文件不是合法的 UTF-8 文本');
   writeFileSync(path, `x${'a'.repeat(65_536)}`);

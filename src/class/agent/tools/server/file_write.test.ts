@@ -225,9 +225,8 @@ test('what is given is checked before anything is written down', async () => {
     [{ content: undefined }, '写入内容必须是 UTF-8 文本'],
     [{ content: 'half a \ud83d' }, '写入内容必须是 UTF-8 文本'],
     [{ content: 'a\0' }, '写入内容不能包含二进制 NUL 字节'],
-    [{ content: 'password=a' }, '写入内容包含敏感信息'],
     // What the model saw of a file with a secret in it.
-    [{ content: 'password=[redacted]' }, '写入内容包含敏感信息'],
+    [{ content: 'password=[redacted]' }, '写入内容含有遮盖标记'],
     [{ content: '界'.repeat(21_846) }, '写入内容不能超过 65536 字节'],
     [{ validator: 'shell' }, '文件验证器不受支持'],
   ] as const)

@@ -7,7 +7,6 @@ import { Refusal } from '../../../../common/errors';
 import { longestCopyMs } from '../../../../common/longest_copy';
 import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
-import { redactAgentText } from '../../policy/redaction';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, fromBase64, REAL_PATH, TAKE_PLACE } from './server_file';
@@ -26,7 +25,8 @@ export const MAKE_BACKUP_FOLDER = `export LC_ALL=C
 umask 077
 mkdir -p "$HOME/.kvagent-backups" && cd "$HOME/.kvagent-backups" && chmod 700 . && pwd -P`;
 
-export const SECRET_REFUSAL = '写入内容包含敏感信息，当前版本必须通过后续 Secret Reference 机制处理';
+export const SECRET_REFUSAL =
+  '写入内容含有遮盖标记 [redacted]，会抹去文件里原来的敏感信息；请用 file_patch_atomic 只修改其余部分';
 
 export const validateCanonicalPath = (value: unknown, label?: string) =>
   validateFilePath(value, label, MAX_PATH_CHARS);
@@ -60,7 +60,6 @@ export function buildAtomicFileWriteCommand(
 function requireContent(content: unknown): Buffer {
   if (typeof content !== 'string' || !content.isWellFormed()) throw new Refusal('写入内容必须是 UTF-8 文本');
   if (content.includes('\0')) throw new Refusal('写入内容不能包含二进制 NUL 字节');
-  if (redactAgentText(content) !== content) throw new Refusal(SECRET_REFUSAL);
   const bytes = Buffer.from(content);
   if (bytes.length > SSH_FILE_WRITE_MAX_BYTES)
     throw new Refusal(`写入内容不能超过 ${SSH_FILE_WRITE_MAX_BYTES} 字节`);

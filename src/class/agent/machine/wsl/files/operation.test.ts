@@ -245,7 +245,7 @@ os.fsync = wait
     ['INVALID_INPUT', 'native_file_read', { path: '//server/notes' }],
     ['INVALID_INPUT', 'native_file_read', { path: '\ud800' }],
     ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '' }],
-    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password: hunter2')],
+    ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password: [redacted]')],
     ['REQUEST_CONFLICT', 'local_file_rollback', { changeId: 'a'.repeat(48) }],
     ['FILE_CONFLICT', 'native_file_read', { path: 'notes', backupVersion: 'a' }],
     ['CAPABILITY_UNAVAILABLE', 'native_file_read', { path: 'notes', distribution: 'Debian' }],

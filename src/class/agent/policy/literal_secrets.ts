@@ -1,0 +1,134 @@
+/**
+ * Finds the secrets that stand in a text as such, so that a model can do without them and still knows the rest to the
+ * letter: names, signs and quotes stay, and a change that it makes to the text fits.
+ */
+const KEY_WORD = '(?:api[-_]?key|private[-_]?key|password|passwd|passphrase|secret|token|(?<=[-_])pass)';
+/** As in `DB_PASSWORD:` and `"secretKey" =>`. Two signs for one another are a comparison. */
+const NAME = new RegExp(
+  `${KEY_WORD}([\\w-]{0,64})(?:\\\\{0,7}["'])?([ \\t]*)(:=|=>|[:=])(?![:=~>])[ \\t]*`,
+  'gi',
+);
+/** Another word goes on after the key word: `tokenizer` is about something else. */
+const SUFFIX = /^(?:s|[-_A-Z0-9].*)?$/;
+/** The last word of names that tell something about a secret. */
+const ABOUT_IT = new Set([
+  ...[
+    'file',
+    'path',
+    'dir',
+    'url',
+    'uri',
+    'name',
+    'type',
+    'id',
+    'ref',
+    'field',
+    'column',
+    'method',
+    'policy',
+  ],
+  ...['length', 'len', 'size', 'min', 'max', 'count', 'limit', 'ttl', 'timeout', 'lifetime', 'expires'],
+  ...['expiry', 'expiration', 'algorithm', 'authentication'],
+]);
+
+const WORDS =
+  /^(?:null|nil|none|undefined|true|false|yes|no|on|off|string|str|text|number|int|boolean|any|required|optional|new|await|function|async)$/i;
+/** Where `nsswitch.conf` has people looked up. */
+const LOOKUP = /^(?:files|compat|systemd|db|nis|nisplus|ldap|sss|winbind)$/;
+/** As shells, templates and services write them, or as somebody has masked a value. A hash begins with a dollar, too. */
+const VARIABLE =
+  /^(?:\$(?:[{(]|[A-Za-z_]\w*(?![\w$]))|\{\{|<%|<[\w -]+>$|%\(\w+\)|%\w+%$|%s$|\*+$|!(?:vault|secret|env|ref|sub|getatt)\b)/i;
+const PLACE = /^(?:~|\.{1,2}|\/(?:etc|home|mnt|opt|root|run|srv|tmp|usr|var))\//;
+/** Whole passwords of digits are longer than most settings. */
+const SETTING = /^\d{1,5}(?:\.\d+)?[a-z]{0,2}$/i;
+
+const IDENTIFIER = /^[A-Za-z_]+$/;
+const SEVERAL_WORDS = /[a-z][A-Z]|[a-z]_[a-z]/;
+/** What programs write without quotes: a call, a part of something, or a name that speaks of a secret itself. */
+const CODE =
+  /^(?:[A-Za-z_][\w.]*[([]|(?:this|self|env|process|os|config|cfg|settings|options|opts|args|req|request|user|data|params|props|ctx)\.|(?:password|passwd|pass|secret|token)$)/i;
+const NAMES_SECRET = /^(?=.*(?:[a-z][A-Z]|_))[A-Za-z_]*(?:[Pp]ass|[Ss]ecret|[Tt]oken|[Kk]ey)[A-Za-z_]*$/;
+
+/** Up to a blank, a sign between values or the next part of an address. Ends of lines can be written as signs. */
+const BARE = /(?:(?!&[\w.-]+=)[^\s,;"'`\\]|\\(?![nrtu"'\\]))+/y;
+const QUOTE = /\\{0,7}["'`]/y;
+
+/** As in `postgres://user:secret@host`. */
+const ADDRESS_PASSWORD = /(:\/\/[^\s:@/?#"'\\]{0,256}:)([^\s@/?#"'\\]{1,256})(?=@)/g;
+
+export function redactLiteralSecrets(text: string, mark: string): string {
+  const addressed = text.replace(ADDRESS_PASSWORD, (all, before: string, secret: string) =>
+    VARIABLE.test(secret) ? all : before + mark,
+  );
+  return new AssignedSecrets(addressed, mark).redact();
+}
+
+class AssignedSecrets {
+  private lineEnd = -1;
+
+  constructor(
+    private readonly text: string,
+    private readonly mark: string,
+  ) {}
+
+  redact(): string {
+    const { text, mark } = this;
+    let redacted = '';
+    let kept = 0;
+    NAME.lastIndex = 0;
+    for (let found = NAME.exec(text); found; found = NAME.exec(text)) {
+      const value = this.findSecret(found);
+      if (!value) continue;
+      redacted += text.slice(kept, value.start) + mark;
+      kept = value.end;
+      NAME.lastIndex = value.end;
+    }
+    return redacted + text.slice(kept);
+  }
+
+  private findSecret(found: RegExpExecArray): { start: number; end: number } | undefined {
+    const { text } = this;
+    const [name, suffix = '', gap = '', sign = ''] = found;
+    if (!SUFFIX.test(suffix) || ABOUT_IT.has(lastWord(suffix))) return undefined;
+    const from = found.index + name.length;
+    if (text.startsWith(this.mark, from)) return undefined;
+    QUOTE.lastIndex = from;
+    const quote = QUOTE.exec(text)?.[0];
+    if (quote) {
+      const start = from + quote.length;
+      const end = this.endOfQuoted(start, quote);
+      return isLiteral(text.slice(start, end)) ? { start, end } : undefined;
+    }
+    // Several things, or what a function makes of its argument.
+    if (suffix === 's' || sign === '=>') return undefined;
+    BARE.lastIndex = from;
+    // Shells have no other values than literal ones.
+    const isOfShell = sign === '=' && gap === '' && name === name.toUpperCase();
+    const bare = BARE.exec(text)?.[0] ?? '';
+    const value = isOfShell ? bare : bare.replace(/[)\]}>]{1,8}$/, '');
+    const end = from + value.length;
+    if (!isLiteral(value) || (/^passwd:/i.test(name) && LOOKUP.test(value))) return undefined;
+    const isStatement = sign === ':=' || (sign === '=' && gap !== '' && text[end] === ';');
+    const isArgument = SEVERAL_WORDS.test(value) && /[,)]/.test(text[end] ?? '');
+    const isVariable = IDENTIFIER.test(value) && (isStatement || isArgument);
+    const isCode = isVariable || CODE.test(value) || NAMES_SECRET.test(value);
+    return isOfShell || !isCode ? { start: from, end } : undefined;
+  }
+
+  /** One whose end is missing goes on to the end of its line. */
+  private endOfQuoted(start: number, quote: string): number {
+    const { text } = this;
+    if (this.lineEnd < start) {
+      const next = text.indexOf('\n', start);
+      this.lineEnd = next < 0 ? text.length : next;
+    }
+    let end = text.indexOf(quote, start);
+    while (end > start && text[end - 1] === '\\') end = text.indexOf(quote, end + 1);
+    return end < 0 || end > this.lineEnd ? this.lineEnd : end;
+  }
+}
+
+const lastWord = (name: string) => /(?:[A-Z]?[a-z]+|[A-Z]+)$/.exec(name)?.[0].toLowerCase() ?? '';
+
+const isLiteral = (value: string): boolean =>
+  value !== '' && ![VARIABLE, WORDS, SETTING, PLACE].some((other) => other.test(value));
