@@ -18,7 +18,7 @@ import { type PreparedCall, parseCallArguments, prepareCall } from './prepare';
 /** The call with what the person has to know of the place where it would act. Changes nothing there. */
 export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise<PreparedCall> {
   const { call, tool, localCall, arguments: args } = prepared;
-  if (wouldTell(prepared)) return prepared;
+  if (!localCall && wouldTell(prepared)) return prepared;
   const lifetime = new CallLifetime(run.signal, tool.timeoutMs);
   try {
     const changes = unaskedChanges(run, prepared);
