@@ -7,7 +7,6 @@ import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
 import { sha256 } from '../../digest';
-import { storedAgentJson } from '../policy/stored_redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
@@ -66,8 +65,9 @@ function storeToolResult(
   maxInlineChars: number,
 ): StoredToolResult {
   let artifact: AgentArtifactDescriptor | undefined;
-  const observation = observe(result, maxInlineChars, () => {
-    artifact = store(origin, storedAgentJson(result, 0), 'tool_result', 'application/json');
+  // Its model reads the rest by the same rules as the beginning.
+  const observation = observe(result, maxInlineChars, (json) => {
+    artifact = store(origin, json, 'tool_result', 'application/json');
     return { ...artifact, truncated: true };
   });
   return { observation, ...(artifact && { artifact }) };

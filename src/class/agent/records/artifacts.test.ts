@@ -36,10 +36,12 @@ test('a result is kept apart from the conversation as soon as it is too long for
 
 test('a long result holds no secret, and its conversation hears whether it was a failure', async () => {
   const data = { lines: ['DB_PASSWORD=hidden', JSON.stringify({ token: 'hidden' })], rest: 'x'.repeat(5000) };
-  const { observation } = await store.storeToolResult('run', 'call', { ok: false, error: 'full', data }, 100);
+  const result = { ok: false, error: 'full', data };
+  const { observation, artifact } = await store.storeToolResult('run', 'call', result, 100);
   expect(observation).toMatchObject({ ok: false, error: 'full' });
-  const kept = agentDatabase().$client.prepare('SELECT content, preview FROM agent_artifacts').get();
-  expect(JSON.stringify(kept)).not.toContain('hidden');
+  const { content } = await store.read('run', artifact?.id ?? '');
+  expect(content).toContain('DB_PASSWORD=[redacted]');
+  expect(content + artifact?.preview).not.toContain('hidden');
 });
 
 test('without a store the ends of a long result are all that is left of it', async () => {

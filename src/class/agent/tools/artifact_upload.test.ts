@@ -47,7 +47,7 @@ test('a text of the run becomes a file of the server, and replaces one only when
     await expect(upload(args)).rejects.toThrow(refusal);
   const result = { ok: true, data: { text: 'password=a '.repeat(100) } };
   const { artifact } = await new DatabaseAgentArtifactStore().storeToolResult('run', 'call', result, 100);
-  await expect(upload({ artifactId: artifact?.id, overwrite: true })).rejects.toThrow('写入内容包含敏感信息');
+  await expect(upload({ artifactId: artifact?.id, overwrite: true })).rejects.toThrow('写入内容含有遮盖标记');
   expect(readFileSync(path, 'utf8')).toBe(TEXT);
   expect(readdirSync(files.folder)).toEqual(["a 'new' file"]);
 });
