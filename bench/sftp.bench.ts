@@ -1,8 +1,9 @@
 // Files and folders over SSH, from the question about conflicts to the end, beside OpenSSH's own client.
 import { execFileSync } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
 import { startMeasuredProgram } from './measured_program';
@@ -13,6 +14,8 @@ const FILE_ROUNDS = 3;
 const FILE_MB = 1024;
 const FOLDERS = 100;
 const FILES_EACH = 100;
+const PICTURES = 110;
+const PICTURE_MB = 4;
 const AT_ONCE = 5;
 const KEYS = 60;
 
@@ -31,6 +34,10 @@ for (let folder = 0; folder < FOLDERS; folder++) {
     );
   }
 }
+const pictures = join(local, 'pictures');
+mkdirSync(pictures);
+for (let at = 0; at < PICTURES; at++)
+  writeFileSync(join(pictures, `${at}.jpg`), randomBytes(PICTURE_MB * 2 ** 20));
 execFileSync('chown', ['-R', '--reference', server.home, remote]);
 
 const program = await startMeasuredProgram();
@@ -173,16 +180,21 @@ const file = join(remote, 'file');
 compare(`${FILE_MB} MB down`, ...(await alternate(FILE_ROUNDS, 'download', file)), 1.05);
 execFileSync('cp', [file, join(local, 'file')]);
 compare(`${FILE_MB} MB up`, ...(await alternate(FILE_ROUNDS, 'upload', join(local, 'file'))), 0.8);
-const files = `folder of ${FOLDERS * FILES_EACH} files`;
-execFileSync('cp', ['-r', many, remote]);
-execFileSync('chown', ['-R', '--reference', remote, join(remote, 'many')]);
-for (const [direction, folder] of [
-  ['upload', many],
-  ['download', join(remote, 'many')],
+for (const [what, folder, goals] of [
+  [`folder of ${FOLDERS * FILES_EACH} files`, many, [0.5, 0.8]],
+  [`folder of ${PICTURES} pictures`, pictures, [1.2, 1.2]],
 ] as const) {
-  const [fresh, over] = await alternateFolder(direction, folder);
-  compare(`${files}, ${direction}`, ...fresh, 0.5);
-  compare(`${files}, ${direction} over one that stands`, ...over, 0.8);
+  execFileSync('cp', ['-r', folder, remote]);
+  const there = join(remote, basename(folder));
+  execFileSync('chown', ['-R', '--reference', remote, there]);
+  for (const [direction, path] of [
+    ['upload', folder],
+    ['download', there],
+  ] as const) {
+    const [fresh, over] = await alternateFolder(direction, path);
+    compare(`${what}, ${direction}`, ...fresh, goals[0]);
+    compare(`${what}, ${direction} over one that stands`, ...over, goals[1]);
+  }
 }
 clearInterval(watch);
 console.log(`memory: ${Math.round(mostMemory - memoryBefore)} MiB more at most (goal: 200)`);

@@ -2,11 +2,14 @@ import { execFileSync } from 'node:child_process';
 import fs, {
   appendFileSync,
   chmodSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs';
@@ -18,11 +21,11 @@ import { archiveOperations } from './archives';
 const OLD = 'old'.repeat(1000);
 
 /** Somebody writes to a file between the library's look at it and the end of its reading. */
-test.each<[string, change: (file: string) => void, rewritten: string | null]>([
-  ['gets longer', (file) => appendFileSync(file, 'more'), null],
-  ['is rewritten', (file) => writeFileSync(file, 'new'.repeat(1000)), 'folder/file'],
-  ['gets shorter', (file) => truncateSync(file, 0), 'folder/file'],
-])('a file that %s while its folder is packed', async (_, change, rewritten) => {
+test.each<[string, change: (file: string) => void, isRewritten: boolean]>([
+  ['gets longer', (file) => appendFileSync(file, 'more'), false],
+  ['is rewritten', (file) => writeFileSync(file, 'new'.repeat(1000)), true],
+  ['gets shorter', (file) => truncateSync(file, 0), true],
+])('a file that %s while its folder is packed', async (_, change, isRewritten) => {
   const home = mkdtempSync(join(tmpdir(), 'kv-pack-'));
   const [folder, archive] = [join(home, 'folder'), join(home, 'archive')];
   mkdirSync(folder);
@@ -32,25 +35,33 @@ test.each<[string, change: (file: string) => void, rewritten: string | null]>([
     change(join(folder, 'file'));
     return readSync(...(request as Parameters<typeof readSync>));
   });
-  expect(await archiveOperations.packFolder({ folder, archive })).toMatchObject({ changed: rewritten });
+  expect(await archiveOperations.packFiles({ folder, files: ['file', 'gone'], archive })).toEqual(
+    isRewritten ? ['file'] : [],
+  );
   read.mockRestore();
-  if (rewritten === null) {
-    execFileSync('tar', ['-xzf', archive, '-C', home]);
+  if (!isRewritten) {
+    execFileSync('tar', ['-xzf', archive, '-C', folder]);
     expect(readFileSync(join(folder, 'file'), 'utf8')).toBe(OLD);
   }
   rmSync(home, { recursive: true });
 });
 
-test('unpacking writes over no file, not even where the disk takes another name for its own', async () => {
+test('unpacking writes what was asked for, over nothing that is there, and nowhere else', async () => {
   const home = mkdtempSync(join(tmpdir(), 'kv-unpack-'));
-  const [folder, archive] = [join(home, 'folder'), join(home, 'archive')];
-  mkdirSync(folder);
-  writeFileSync(join(folder, 'README'), OLD);
-  await archiveOperations.packFolder({ folder, archive });
-  writeFileSync(join(folder, 'README'), 'of "readme"');
-  const unpacking = archiveOperations.unpackArchive({ archive, into: home, files: 1 });
-  await expect(unpacking).rejects.toThrow('SFTP_TRANSFER_ARCHIVE_UNSAFE');
-  expect(readFileSync(join(folder, 'README'), 'utf8')).toBe('of "readme"');
+  const [folder, into, archive] = [join(home, 'folder'), join(home, 'into'), join(home, 'archive')];
+  for (const path of [folder, into]) mkdirSync(path);
+  for (const name of ['README', 'file', 'other']) writeFileSync(join(folder, name), OLD);
+  linkSync(join(folder, 'file'), join(folder, 'second name'));
+  symlinkSync(home, join(folder, 'link'));
+  execFileSync('tar', ['-czPf', archive, '-C', folder, '.', join(folder, 'other'), '../folder/other']);
+  // So a disk answers that takes another name for its own.
+  writeFileSync(join(into, 'README'), 'of "readme"');
+  const files = ['README', 'file', 'link', 'second name'];
+  await archiveOperations.unpackFiles({ archive, into, files });
+  expect(readdirSync(into)).toEqual(['README', 'file', 'second name']);
+  expect(readFileSync(join(into, 'README'), 'utf8')).toBe('of "readme"');
+  expect(readFileSync(join(into, 'second name'), 'utf8')).toBe(OLD);
+  expect(readdirSync(home)).toEqual(['folder', 'into']);
   rmSync(home, { recursive: true });
 });
 
@@ -62,12 +73,12 @@ test('a program that runs as its owner does so on neither side of an archive', a
   mkdirSync(join(home, 'folder'));
   writeFileSync(program, '');
   chmodSync(program, 0o6755);
-  await archiveOperations.packFolder({ folder: join(home, 'folder'), archive: sent });
-  expect(listed(sent)).toMatch(/^-rwxr-xr-x.* folder\/program$/m);
-  execFileSync('tar', ['-czf', fetched, '-C', home, 'folder']);
+  await archiveOperations.packFiles({ folder: join(home, 'folder'), files: ['program'], archive: sent });
+  expect(listed(sent)).toMatch(/^-rwxr-xr-x.* program$/m);
+  execFileSync('tar', ['-czf', fetched, '-C', join(home, 'folder'), 'program']);
   expect(listed(fetched)).toMatch(/^-rwsr-sr-x/m);
-  rmSync(join(home, 'folder'), { recursive: true });
-  await archiveOperations.unpackArchive({ archive: fetched, into: home, files: 1 });
+  rmSync(program);
+  await archiveOperations.unpackFiles({ archive: fetched, into: join(home, 'folder'), files: ['program'] });
   expect(statSync(program).mode & 0o7777).toBe(0o755);
   rmSync(home, { recursive: true });
 });

@@ -1,7 +1,7 @@
-import { lstatSync } from 'node:fs';
-import { join } from 'node:path';
+import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
+import { join, posix } from 'node:path';
 import { SftpTransferError } from '../class/transfer/errors';
-import { checkedName, checkedPath, MOST_LEVELS, refuseUnsafe } from '../class/transfer/tree_stamp';
+import { checkedName, checkedPath, MOST_LEVELS } from '../class/transfer/tree_stamp';
 import { isBesideName } from '../common/beside_name';
 import { systemPath } from '../common/byte_names';
 import { entriesIn } from './names';
@@ -10,24 +10,70 @@ import type { Progress } from './operations';
 /** Takes some ten milliseconds. */
 const NEWS_EVERY = 1000;
 
-/** Fails when a folder holds what can't be sent. Tells now and then that it goes on. */
-export async function checkTree(root: string, { tell }: Progress<null>): Promise<void> {
-  let seen = 0;
+/** Something in a folder that is to be moved. */
+export interface FoundNode {
+  /** From the folder on, with slashes; the folder itself is the empty text. */
+  inTree: string;
+  kind: 'file' | 'directory' | 'link' | 'other';
+  mode: number;
+  size: number;
+  /** Milliseconds since 1970. */
+  modified: number;
+  /** It may not be read. */
+  isClosed: boolean;
+}
 
-  async function visit(folder: string, level: number): Promise<void> {
-    if (level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
-    for (const { name } of entriesIn(folder)) {
-      if (isBesideName(name)) continue;
-      const path = checkedPath(join(folder, checkedName(name)));
-      const found = lstatSync(systemPath(path), { throwIfNoEntry: false });
-      // Somebody was quicker.
-      if (!found) continue;
-      if (!found.isSymbolicLink() && !found.isFile() && !found.isDirectory()) refuseUnsafe();
-      seen += 1;
-      if (seen % NEWS_EVERY === 0) await tell(null);
-      if (found.isDirectory()) await visit(path, level + 1);
+/** All that a folder holds, a folder before what is in it. Tells it in portions, and answers the last one. */
+export async function listTree(root: string, { tell }: Progress<FoundNode[]>): Promise<FoundNode[]> {
+  let found: FoundNode[] = [];
+
+  async function visit(path: string, inTree: string, level: number): Promise<void> {
+    const stats = lstatSync(systemPath(path), { throwIfNoEntry: inTree === '' });
+    // Somebody was quicker.
+    if (!stats) return;
+    const kind = kindOf(stats);
+    const names = kind === 'directory' ? namesIn(path) : [];
+    const isClosed = names === null || (kind === 'file' && !mayRead(path));
+    const { mode, size, mtimeMs: modified } = stats;
+    found.push({ inTree, kind, mode, size, modified, isClosed });
+    if (found.length >= NEWS_EVERY) {
+      await tell(found);
+      found = [];
+    }
+    if (names?.length && level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    for (const name of names ?? []) {
+      if (!isBesideName(name))
+        await visit(checkedPath(join(path, checkedName(name))), posix.join(inTree, name), level + 1);
     }
   }
 
-  await visit(root, 0);
+  await visit(root, '', 0);
+  return found;
+}
+
+function kindOf(found: Stats): FoundNode['kind'] {
+  if (found.isFile()) return 'file';
+  if (found.isDirectory()) return 'directory';
+  return found.isSymbolicLink() ? 'link' : 'other';
+}
+
+/** Null of a folder that may not be read. */
+function namesIn(folder: string): string[] | null {
+  try {
+    return entriesIn(folder).map(({ name }) => name);
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'EACCES' || code === 'EPERM') return null;
+    if (code === 'ENOENT') return [];
+    throw error;
+  }
+}
+
+function mayRead(path: string): boolean {
+  try {
+    accessSync(systemPath(path), constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }

@@ -11,8 +11,9 @@ import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { LocalFileSearchParams, LocalFileSearchProgress } from '../types/local_file_search';
 import type { LocalFolder, LocalNode } from '../types/local_node';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
-import type { PackEnd, PackRequest, PartRequest, UnpackRequest } from './archives';
+import type { PackRequest, UnpackRequest } from './archives';
 import type { CommandEnd, CommandNews, CommandRequest } from './command/messages';
+import type { FoundNode } from './local_tree';
 import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
 
@@ -154,12 +155,10 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
   ): Promise<LocalFileSearchProgress>;
   /** The roots of all drives. */
   windowsDrives(): string[];
-  /** Fails when a folder holds what can't be sent. */
-  checkTree(root: string, progress: Progress<null>): Promise<void>;
+  /** All that a folder holds, itself first; tells it in portions, and answers the last one. */
+  listTree(root: string, progress: Progress<FoundNode[]>): Promise<FoundNode[]>;
   /** Whether there is something at a path, were it a link to nowhere. */
   hasPath(path: string): boolean;
-  /** The number of files in an archived folder that can be unpacked safely. */
-  checkArchive(request: { archive: string; filename: string }): Promise<number>;
 }
 
 /** When their process was stopped, nobody can tell whether the change was made. */
@@ -190,11 +189,10 @@ export interface ChangingOperations {
     request: LocalTextReplaceRequest,
     progress: Progress<FileBeside[]>,
   ): Promise<LocalTextInstallReceipt | null>;
-  /** Answers a file that was rewritten while it was packed, from the folder on. */
-  packFolder(request: PackRequest): Promise<PackEnd>;
-  unpackArchive(request: UnpackRequest): Promise<void>;
-  /** As much as there is of an archive that was cut off. */
-  unpackPart(request: PartRequest): Promise<void>;
+  /** Answers the files that were rewritten meanwhile. */
+  packFiles(request: PackRequest): Promise<string[]>;
+  /** Removes the archive, too. */
+  unpackFiles(request: UnpackRequest): Promise<void>;
   /** The one way to replace files of this machine by what has arrived beside them, see `native/put_in_place`. */
   putInPlace(request: PutRequest, progress: Progress<FileBeside[]>): Promise<void>;
   /** With all that is in it. */

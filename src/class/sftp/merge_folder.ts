@@ -4,7 +4,7 @@ import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import { type NewNode, placeNew } from './place_new';
-import { PutError } from './put_error';
+import { PutError, type PutErrorCode } from './put_error';
 import { copyInto, findMoreThanRights, replaceName, takeName } from './take_place';
 import { statsInTree } from './trees';
 
@@ -30,10 +30,17 @@ export async function mergeFolder(
   target: string,
   /** Called before each step; throws when the work must stop. */
   assertCurrent: () => void,
+  /** Hears of what can't take its name, by its path in the folder; without it, the first such thing ends the work. */
+  leaveOut?: (path: string, error: PutError) => void,
 ): Promise<void> {
+  const refuse = (path: string, code: PutErrorCode) => {
+    const error = new PutError(code, {}, `${posix.basename(target)}/${path}`);
+    if (!leaveOut) throw error;
+    leaveOut(path, error);
+  };
   // All is looked at before anything changes.
   const [steps, special] = await Promise.all([
-    findSteps(files, arrived, target),
+    findSteps(files, arrived, target, (path) => refuse(path, 'OTHER_KIND')),
     findMoreThanRights(server, target),
   ]);
   const take = async (step: Step) => {
@@ -51,13 +58,18 @@ export async function mergeFolder(
     if (mayRename && (await rename())) return;
     const content = { path: from, size: attrs.size };
     const copied = areFiles && (await copyInto(files, server, content, to, old, target));
-    if (copied !== 'done') throw new PutError('FILE_REFUSED', {}, posix.relative(posix.dirname(target), to));
+    if (copied !== 'done') refuse(posix.relative(target, to), 'FILE_REFUSED');
   };
   await eachAtOnce(steps, AT_ONCE, take);
 }
 
 /** A folder that is new moves whole. */
-async function findSteps(files: RemoteFiles, arrived: string, target: string): Promise<Step[]> {
+async function findSteps(
+  files: RemoteFiles,
+  arrived: string,
+  target: string,
+  refuseKind: (path: string) => void,
+): Promise<Step[]> {
   const [fresh, present, top] = await Promise.all([
     statsInTree(files, arrived),
     statsInTree(files, target),
@@ -72,13 +84,16 @@ async function findSteps(files: RemoteFiles, arrived: string, target: string): P
     const folder = path.includes('/') ? present.get(posix.dirname(path)) : top;
     return folder && (folder.mode & GIVES_GROUP) !== 0 && folder.gid !== gid ? folder.gid : undefined;
   };
+  const isOtherKind = (path: string) => {
+    const [attrs, old] = [fresh.get(path), present.get(path)];
+    return attrs !== undefined && old !== undefined && old.isDirectory() !== attrs.isDirectory();
+  };
+  const others = [...fresh.keys()].filter(isOtherKind);
+  for (const path of others) refuseKind(path);
   for (const [path, attrs] of fresh) {
     const old = present.get(path);
-    const isFolder = attrs.isDirectory();
-    if (old && old.isDirectory() !== isFolder) {
-      throw new PutError('OTHER_KIND', {}, `${posix.basename(target)}/${path}`);
-    }
-    if ((old && isFolder) || isBelowNew(path)) continue;
+    if ((old && attrs.isDirectory()) || isBelowNew(path)) continue;
+    if (others.some((other) => path === other || path.startsWith(`${other}/`))) continue;
     steps.push({
       from: `${arrived}/${path}`,
       to: `${target}/${path}`,

@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  buildSftpArchiveCommand,
-  buildSftpExtractCommand,
-  escapePath,
-  getSftpArchiveSource,
-  isSftpRemoteRootPath,
-} from './remote_path';
+import { getSftpArchiveSource, isSftpRemoteRootPath } from './remote_path';
 
 test.each([
   ['/', true],
@@ -34,12 +28,4 @@ test('an archive holds one name, taken from the path as it is written', () => {
   for (const path of ['/srv/app/.', '/srv/app/../']) {
     expect(() => getSftpArchiveSource(path)).toThrow('远程路径必须指向具体文件或目录');
   }
-});
-
-test('a path is one word of its command, whatever it holds', () => {
-  expect(buildSftpArchiveCommand('/tmp/a $(x).tgz', "/srv/it's/-rf", escapePath)).toBe(
-    "tar -zcf '/tmp/a $(x).tgz' -C '/srv/it'\\''s' -- '-rf'",
-  );
-  expect(buildSftpExtractCommand('/a;b', "/it's", escapePath)).toBe("tar -zxf '/a;b' -C '/it'\\''s'");
-  expect(buildSftpExtractCommand('/a', '/b', escapePath, false)).toBe("tar -zkxf '/a' -C '/b'");
 });

@@ -41,23 +41,3 @@ export function getSftpArchiveSource(remotePath: string): ArchiveSource {
   if (basename === '.' || basename === '..') throw new Refusal(say('PATH_NOT_SPECIFIC'));
   return { directory: posix.dirname(remotePath), basename };
 }
-
-export function buildSftpArchiveCommand(
-  archivePath: string,
-  remotePath: string,
-  escapePath: EscapePath,
-): string {
-  const { directory, basename } = getSftpArchiveSource(remotePath);
-  return `tar -zcf ${escapePath(archivePath)} -C ${escapePath(directory)} -- ${escapePath(basename)}`;
-}
-
-/** Without leave to overwrite, files that exist stay, and the command fails on them. */
-export function buildSftpExtractCommand(
-  archivePath: string,
-  destinationPath: string,
-  escapePath: EscapePath,
-  allowOverwrite = true,
-): string {
-  const options = allowOverwrite ? '-zxf' : '-zkxf';
-  return `tar ${options} ${escapePath(archivePath)} -C ${escapePath(destinationPath)}`;
-}

@@ -114,11 +114,13 @@ export class KeptPart extends CopyBeside {
 
   /** All before this byte has arrived. */
   confirm(done: number): void {
-    const { noted, path, notedAt } = this;
+    const { noted, path, notedAt, done: before } = this;
     if (!noted) return;
     this.done = done;
     const now = performance.now();
-    if (now - notedAt < NOTE_EVERY) return;
+    // Another one has begun there, of which so much isn't there yet.
+    const isLess = done < before;
+    if (!isLess && now - notedAt < NOTE_EVERY) return;
     this.notedAt = now;
     const { task, source } = this.rules;
     noted.turnInto({ kind: 'part', path, task, source, done });

@@ -25,6 +25,7 @@ import type {
   TransferConfirmation,
   TransferConflict,
   TransferDirection,
+  TransferTask,
   UploadConflictCheck,
 } from './types';
 
@@ -233,7 +234,7 @@ export class TransferBatches {
  */
 export async function assertUnchanged(
   direction: TransferDirection,
-  item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp' | 'source'>,
+  item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp' | 'source'> & Pick<TransferTask, 'leftOut'>,
   connection: TransferConnection,
   signal?: AbortSignal,
 ): Promise<void> {
@@ -241,9 +242,7 @@ export async function assertUnchanged(
     if (signal?.aborted) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
     assertLive(connection);
   };
-  const now = await inspectSftpTransferTarget(direction, item, connection, assertCurrent, {
-    looksIntoSource: false,
-  });
+  const now = await inspectSftpTransferTarget(direction, item, connection, assertCurrent);
   if (now.stamp !== item.stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
   if (item.source && now.source && isRewritten(item.source, now.source)) {
     throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');

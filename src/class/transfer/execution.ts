@@ -19,6 +19,7 @@ export type TransferReport = Partial<
     | 'endedAt'
     | 'errorCode'
     | 'failedFile'
+    | 'leftOut'
   >
 >;
 
@@ -74,6 +75,8 @@ export interface TransferInspection {
   source: NodeMetadata | null;
   /** The target exists. */
   conflict: boolean;
+  /** Something that stands there would give way. */
+  replaces: boolean;
   isDirectory: boolean;
 }
 

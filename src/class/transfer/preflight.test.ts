@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -6,12 +5,12 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
-import type { RemoteFiles } from '../server/remote_files';
 import type { SftpSession } from '../sftp/session';
 import { SftpTransferError } from './errors';
 import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
+import { walkRemoteTree } from './remote_tree';
 import { sftpConnection } from './sftp_connection';
-import { SftpSide } from './sftp_side';
+import { nodesThere } from './tree_nodes';
 import type { TransferDirection } from './types';
 
 let handles: Handles;
@@ -66,7 +65,6 @@ test.each<TransferDirection>(['upload', 'download'])(
     const refusal = async (...names: [string, string?]) =>
       (await look(direction, ...names).catch((error) => error.message)) as unknown;
     mkdirSync(join(from, 'tree'));
-    execFileSync('mkfifo', [join(from, 'tree/pipe')]);
     writeFileSync(join(from, 'file'), 'text');
     symlinkSync('file', join(from, 'link'));
     mkdirSync(join(to, 'tree'));
@@ -75,7 +73,6 @@ test.each<TransferDirection>(['upload', 'download'])(
     expect({
       missing: await refusal('missing'),
       link: await refusal('link'),
-      pipe: await refusal('tree'),
       fileOverFolder: await refusal('file', 'tree'),
       folderOverFile: await refusal('tree', 'file'),
       intoFile: await refusal('file', 'file/new'),
@@ -84,7 +81,6 @@ test.each<TransferDirection>(['upload', 'download'])(
     }).toEqual({
       missing: 'SFTP_TRANSFER_PATH_MISSING',
       link: 'SFTP_TRANSFER_TYPE_MISMATCH',
-      pipe: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
       fileOverFolder: 'SFTP_TRANSFER_TYPE_MISMATCH',
       folderOverFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
       intoFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
@@ -143,9 +139,17 @@ test('a scan that is called off, or goes too deep, ends as such', async () => {
     steps += 1;
     if (steps > limit) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
   };
-  const item = { sourcePath: join(remote, 'tree'), targetPath: join(local, 'tree') };
-  const scan = inspectSftpTransferTarget('download', item, sftpConnection(session), stopAfter(20));
-  await expect(scan).rejects.toThrow('SFTP_TRANSFER_CANCELED');
-  const side = new SftpSide(session.files as RemoteFiles, () => {}, 0);
-  await expect(side.checkTree(item.sourcePath)).rejects.toThrow('SFTP_TRANSFER_LIMIT');
+  const { files } = session;
+  if (!files) throw new Error('The session has ended.');
+  await expect(nodesThere(files, join(remote, 'tree'), stopAfter(3))).rejects.toThrow(
+    'SFTP_TRANSFER_CANCELED',
+  );
+  const walk = walkRemoteTree(
+    files,
+    join(remote, 'tree'),
+    () => {},
+    () => {},
+    { mostLevels: 0 },
+  );
+  await expect(walk).rejects.toThrow('SFTP_TRANSFER_LIMIT');
 });

@@ -7,6 +7,7 @@ import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path'
 import type { TransferConnection } from './connection';
 import { SftpTransferError, withTransferCode } from './errors';
 import type { AssertCurrent, PreparedTransferBatch, TransferInspection, TransferItem } from './execution';
+import { choiceOf } from './left_out';
 import { transferText } from './requests';
 import { LocalSide, type RemoteSide, type Side } from './side';
 import {
@@ -17,7 +18,7 @@ import {
   resolveSftpUploadTarget,
 } from './targets';
 import { TreeStamp } from './tree_stamp';
-import type { TransferDirection, TransferErrorCode } from './types';
+import type { TransferDirection, TransferErrorCode, TransferTask } from './types';
 
 /** All paths of a request together. */
 const MOST_PATH_BYTES = 8 * 1024 * 1024;
@@ -94,23 +95,18 @@ export function prepareSftpTransferBatch(
   });
 }
 
-interface InspectionOptions {
-  /** What can't be sent in a folder is named before anything else happens; later on, the folder may be in use. */
-  looksIntoSource?: boolean;
-}
-
 /**
  * Takes a link as a source for what it is, which is refused. At the target it stands on a server for what it leads to.
  * Here a file takes its place, and a folder never gets into it: a server may have sent it before.
  */
 export function inspectSftpTransferTarget(
   direction: TransferDirection,
-  { sourcePath, targetPath }: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
+  item: Pick<TransferTask, 'sourcePath' | 'targetPath' | 'leftOut'>,
   connection: TransferConnection,
   assertCurrent: AssertCurrent = () => {},
-  { looksIntoSource = true }: InspectionOptions = {},
 ): Promise<TransferInspection> {
   return withTransferCode(async () => {
+    const { sourcePath, targetPath } = item;
     const remote = connection.side(assertCurrent);
     const local = new LocalSide(assertCurrent);
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
@@ -142,18 +138,19 @@ export function inspectSftpTransferTarget(
     const target = isFollowed ? await to.find(targetPath, 'through links') : itself;
     if (itself && !isReplaced && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     if (target && direction === 'download' && !isReplaced) await local.requireAccess(targetPath, W_OK);
-    if (isDirectory && looksIntoSource) await treesInTurn(() => from.checkTree(sourcePath));
-
+    const replaced =
+      isDirectory && target ? await treesInTurn(() => stampReplaced(direction, item, remote, local)) : null;
     const stamp = JSON.stringify([
       source.kind,
       target?.metadata ?? null,
       // Its size and times change with the other items of a request, and with a transfer's own archive.
       [...parent.identity, await realParent, isFollowed && (await to.realPath(targetPath))],
-      isDirectory && target
-        ? await treesInTurn(() => stampReplaced(direction, { sourcePath, targetPath }, remote, local))
-        : null,
+      replaced?.stamp ?? null,
     ]);
-    return { stamp, source: isDirectory ? null : source.metadata, conflict: target !== null, isDirectory };
+    const conflict = target !== null;
+    // Whoever sends what was left out has agreed to the folder, and not to what has come there since.
+    const replaces = item.leftOut && replaced ? replaced.holdsFiles : conflict;
+    return { stamp, source: isDirectory ? null : source.metadata, conflict, replaces, isDirectory };
   });
 }
 
@@ -163,22 +160,27 @@ export function inspectSftpTransferTarget(
  */
 async function stampReplaced(
   direction: TransferDirection,
-  { sourcePath, targetPath }: Pick<TransferItem, 'sourcePath' | 'targetPath'>,
+  { sourcePath, targetPath, leftOut }: Pick<TransferTask, 'sourcePath' | 'targetPath' | 'leftOut'>,
   remote: RemoteSide,
   local: LocalSide,
-): Promise<string> {
+): Promise<{ stamp: string; holdsFiles: boolean }> {
   const isUpload = direction === 'upload';
   const [here, there] = isUpload ? [sourcePath, targetPath] : [targetPath, sourcePath];
   const stamp = new TreeStamp();
+  const isMoved = choiceOf(leftOut);
+  let holdsFiles = false;
   await remote.walk(there, async (theirs) => {
+    if (!isMoved(theirs.inTree)) return false;
     const path = join(here, theirs.inTree);
     const ours = await local.find(path);
     if (!ours) return false;
     const [side, replaced] = isUpload ? [remote, theirs] : [local, { ...ours, path }];
     stamp.add(theirs.inTree, replaced.metadata, replaced.isLink ? await side.readLink(replaced.path) : null);
-    return ours.kind === 'directory';
+    const isFolder = ours.kind === 'directory';
+    holdsFiles ||= !isFolder;
+    return isFolder;
   });
-  return stamp.toString();
+  return { stamp: stamp.toString(), holdsFiles };
 }
 
 /** A folder's archive is written there, and must not become part of itself. */

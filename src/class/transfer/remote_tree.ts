@@ -1,7 +1,8 @@
 import { posix } from 'node:path';
 import { isBesideName } from '../../common/beside_name';
-import type { RemoteFiles } from '../server/remote_files';
+import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
+import { ssh2 } from '../ssh/library';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
 import {
@@ -12,6 +13,8 @@ import {
   type NodeMetadata,
   refuseUnsafe,
 } from './tree_stamp';
+
+const { STATUS_CODE } = ssh2.utils.sftp;
 
 /** A far server's answers take their time, so some directories are read side by side. */
 const DIRECTORIES_AT_ONCE = 8;
@@ -33,24 +36,17 @@ async function ask<T>(assertCurrent: AssertCurrent, request: () => Promise<T>): 
 /** Seconds are all that the protocol tells of times. */
 export const remoteMetadata = (found: RemoteStats): NodeMetadata => contentOf(found, found.mtime);
 
-/** Fails when a folder holds what can't be fetched. */
-export async function checkRemoteTree(
-  files: RemoteFiles,
-  root: string,
-  assertCurrent: AssertCurrent,
-  mostLevels?: number,
-): Promise<void> {
-  const check = ({ attrs }: TreeEntry) => {
-    if (!attrs.isSymbolicLink() && !attrs.isFile() && !attrs.isDirectory()) refuseUnsafe();
-  };
-  await walkRemoteTree(files, root, assertCurrent, check, mostLevels);
-}
-
 export interface TreeEntry {
   path: string;
   /** From the tree's root on. */
   inTree: string;
   attrs: RemoteStats;
+}
+
+interface WalkOptions {
+  mostLevels?: number;
+  /** Hears of a folder that may not be read; without it, the walk fails there. */
+  refused?: (inTree: string) => void;
 }
 
 /** Shows all that is below a folder, a folder before what is in it, unless `see` says that it doesn't matter. */
@@ -59,9 +55,14 @@ export async function walkRemoteTree(
   root: string,
   assertCurrent: AssertCurrent,
   see: (entry: TreeEntry) => Promise<unknown> | unknown,
-  mostLevels = MOST_LEVELS,
+  { mostLevels = MOST_LEVELS, refused }: WalkOptions = {},
 ): Promise<void> {
-  await inParallel([{ path: root, inTree: '', level: 0 }], async ({ path, inTree, level }, found) => {
+  interface Folder {
+    path: string;
+    inTree: string;
+    level: number;
+  }
+  const look = async ({ path, inTree, level }: Folder, found: Folder[]) => {
     if (level >= mostLevels) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
     for await (const page of readRemoteDirectory(files, path, assertCurrent)) {
       const visit = async ({ filename, attrs }: RemoteFileEntry) => {
@@ -74,6 +75,15 @@ export async function walkRemoteTree(
         if (matters && attrs.isDirectory()) found.push({ ...inner, level: level + 1 });
       };
       await Promise.all(page.map(visit));
+    }
+  };
+  await inParallel<Folder>([{ path: root, inTree: '', level: 0 }], async (folder, found) => {
+    try {
+      await look(folder, found);
+    } catch (error) {
+      const isClosed = folder.inTree !== '' && isRefused(error, STATUS_CODE.PERMISSION_DENIED);
+      if (!refused || !isClosed) throw error;
+      refused(folder.inTree);
     }
   });
 }

@@ -1,4 +1,5 @@
 /** How much the history remembers. */
+import { LEFT_OUT_BYTES } from './left_out';
 import { isActive } from './state';
 import type { TransferSource, TransferTask } from './types';
 
@@ -7,11 +8,11 @@ const MAX_SETTLED = 500;
 const KEPT_MS = 30 * 86_400_000;
 /**
  * A record grows while its transfer runs. New work leaves room for that, or the end of a transfer could find
- * none: for each waiting or running one its numbers and its error, for a folder the file that was the reason, and for
- * all together their revisions.
+ * none: for each waiting or running one its numbers and its error, for a folder the file that was the reason or
+ * what was left out, and for all together their revisions.
  */
 const GROWTH_BYTES = 200;
-const FILE_BYTES = 800;
+const FOLDER_BYTES = LEFT_OUT_BYTES + 100;
 const SPARE_BYTES = 64 * 1024;
 
 const isSettled = ({ state }: TransferTask) => state === 'completed' || state === 'canceled';
@@ -56,5 +57,5 @@ export function sortOutSources(
 export function roomToGrow(tasks: readonly TransferTask[]): number {
   const active = tasks.filter(isActive);
   const folders = active.filter(({ isDirectory }) => isDirectory !== false);
-  return SPARE_BYTES + GROWTH_BYTES * active.length + FILE_BYTES * folders.length;
+  return SPARE_BYTES + GROWTH_BYTES * active.length + FOLDER_BYTES * folders.length;
 }

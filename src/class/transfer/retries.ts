@@ -5,6 +5,7 @@ import { assertLive } from './connections';
 import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferInspection } from './execution';
 import type { SftpTransferHistory } from './history';
+import { leftToMove } from './left_out';
 import { inspectSftpTransferTarget, severalAtOnce } from './preflight';
 import { PREPARED_MS, Preparations } from './preparations';
 import type { QueuedTransfer, TransferQueue } from './queue';
@@ -89,7 +90,11 @@ export class TransferRetries {
     if (!preparation.accepted) {
       const [{ inspection }] = items as [RetryItem];
       const task = this.requireRetry(identity);
-      await assertUnchanged(task.direction, { ...task, ...inspection }, connection);
+      await assertUnchanged(
+        task.direction,
+        { ...task, ...inspection, leftOut: leftToMove(task) },
+        connection,
+      );
     }
     const [begun] = await this.begin(preparation, preparation.items, allowOverwrite);
     return this.view(this.history().get(begun as TransferIdentity));
@@ -119,7 +124,8 @@ export class TransferRetries {
       const found = await severalAtOnce(tasks, async (task) => {
         try {
           const assertCurrent = () => assertLive(connection);
-          const inspection = await inspectSftpTransferTarget(task.direction, task, connection, assertCurrent);
+          const item = { ...task, leftOut: leftToMove(task) };
+          const inspection = await inspectSftpTransferTarget(task.direction, item, connection, assertCurrent);
           if (await this.isDone(task, inspection, connection)) return [];
           return [{ identity: parseTransferIdentity(task), inspection }];
         } catch (error) {
@@ -200,12 +206,14 @@ export class TransferRetries {
     const prepare = ({ identity, inspection }: RetryItem): QueuedTransfer => {
       const task = this.requireRetry(identity);
       const { direction, sourcePath, targetPath, sourceId } = task;
-      const item = { sourcePath, targetPath, ...inspection };
+      // Where the folder has gone meanwhile, all of it is moved anew.
+      const leftOut = inspection.conflict ? leftToMove(task) : undefined;
+      const item = { sourcePath, targetPath, leftOut, ...inspection };
       if (needsAnswer(task, inspection) && !allowOverwrite) {
         throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
       }
       return {
-        task: { ...nextAttempt(task, connection), ...agreementOn(inspection) },
+        task: { ...nextAttempt(task, connection), ...agreementOn(inspection), leftOut },
         connection,
         allowOverwrite: inspection.conflict,
         // The question said so.
@@ -238,7 +246,7 @@ const risksOld = ({ errorCode }: Readonly<TransferTask>) => errorCode === 'SFTP_
 /** Once is enough, while the target stays as it was. */
 function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspection): boolean {
   const isAgreed = agreementOn(inspection).agreement === task.agreement;
-  return risksOld(task) || (inspection.conflict && !isAgreed);
+  return risksOld(task) || (inspection.replaces && !isAgreed);
 }
 
 /** A task that has ended names none. */
@@ -256,7 +264,7 @@ function parseIdentities(input: unknown): TransferIdentity[] {
 /** The attempt that has ended moves to the earlier ones, of which the oldest are forgotten. */
 function nextAttempt(task: Readonly<TransferTask>, connection: TransferConnection): TransferTask {
   const { attempt, state, endedAt, completedBytes, errorCode, previousAttempts } = task;
-  if (endedAt === null || (state !== 'failed' && state !== 'canceled' && state !== 'unknown')) {
+  if (endedAt === null || state === 'queued' || state === 'running' || state === 'paused') {
     throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
   }
   const last = { attempt, state, endedAt, completedBytes, errorCode };

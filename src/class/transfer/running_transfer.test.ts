@@ -18,6 +18,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -37,7 +38,7 @@ import { SftpTransferError } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { inspectSftpTransferTarget } from './preflight';
 import { sftpConnection } from './sftp_connection';
-import type { TransferDirection, TransferTask } from './types';
+import type { LeftOutRecord, TransferDirection, TransferTask } from './types';
 
 let handles: Handles;
 let server: SshServer;
@@ -61,22 +62,28 @@ beforeEach(async () => {
   return () => rmSync(local, { recursive: true });
 });
 
+type TransferChanges = Partial<TransferOrder> & {
+  session?: SftpSession;
+  leftOut?: LeftOutRecord | undefined;
+};
+
 /** A transfer as the queue starts it, with the target's state confirmed by the person. */
 async function order(
   direction: TransferDirection,
   sourcePath: string,
   targetPath: string,
-  { session: through = session, ...changes }: Partial<TransferOrder> & { session?: SftpSession } = {},
+  { session: through = session, leftOut, ...changes }: TransferChanges = {},
 ) {
   const reports: TransferReport[] = [];
   const look = () =>
-    inspectSftpTransferTarget(direction, { sourcePath, targetPath }, sftpConnection(session));
+    inspectSftpTransferTarget(direction, { sourcePath, targetPath, leftOut }, sftpConnection(session));
   const { stamp, conflict } = await look();
   const connection = sftpConnection(through);
   const given: TransferOrder = {
     task: {
       ...{ direction, sourcePath, targetPath, filename: basename(sourcePath) },
       taskId: `${direction} ${targetPath}`,
+      leftOut,
     } as TransferTask,
     connection,
     allowOverwrite: conflict,
@@ -317,8 +324,9 @@ test.runIf(process.getuid?.() === 0)(
       chmodSync(join(there, 'inner/file'), mode);
       const { run } = await order('upload', folder, there);
       await run.start();
-      const failedFile = 'folder/inner/file';
-      expect(run.task).toMatchObject({ errorCode: 'SFTP_TRANSFER_PERMISSION', failedFile });
+      const files = [{ file: 'inner/file', errorCode: 'SFTP_TRANSFER_PERMISSION' }];
+      expect(run.task).toMatchObject({ ...DONE, leftOut: { files } });
+      expect(readFileSync(join(there, 'inner/file'), 'utf8')).toBe(server.user);
     }
   },
 );
@@ -374,11 +382,13 @@ test.each<[TransferDirection, login: string, config: string[]]>([
   writeFileSync(join(from, 'folder/link/new'), '');
   rmSync(join(to, 'folder/link'));
   symlinkSync('../outside', join(to, 'folder/link'));
-  const errorCode = 'SFTP_TRANSFER_TYPE_MISMATCH';
-  const again = transfer(direction, join(from, 'folder'), join(to, 'folder'), through);
-  expect(await again).toMatchObject({ errorCode });
+  writeFileSync(join(from, 'folder/zz'), '');
+  const { run } = await order(direction, join(from, 'folder'), join(to, 'folder'), through);
+  await run.start();
+  const files = [{ file: 'link', errorCode: 'SFTP_TRANSFER_TYPE_MISMATCH' }];
+  expect(run.task).toMatchObject({ ...DONE, leftOut: { count: 1, files } });
   expect(readdirSync(join(to, 'outside'))).toEqual(['file']);
-  expect(readdirSync(join(to, 'folder'))).toEqual(['file', 'link', 'was file']);
+  expect(readdirSync(join(to, 'folder'))).toEqual(['file', 'link', 'was file', 'zz']);
   through.session?.disconnect();
   await own?.stop();
 });
@@ -452,34 +462,83 @@ test.runIf(canMount())(
   },
 );
 
-test('a server to which two names are one gets none of the folder', async () => {
+test('what a server loses while it unpacks an archive arrives by itself', async () => {
   const folder = join(local, 'folder');
   mkdirSync(folder);
-  for (const name of ['Read\nme', 'read\nme']) writeFileSync(join(folder, name), name);
-  const target = join(remote, 'folder');
-  expect(await transfer('upload', folder, target)).toEqual(DONE);
+  for (const name of ['Readme', 'readme', 'other']) writeFileSync(join(folder, name), name);
   const tools = join(server.home, 'tools');
   mkdirSync(tools);
-  const blind = `#!/bin/sh\n/bin/tar "$@" && rm "$4"/folder/Read*\n`;
-  writeFileSync(join(tools, 'tar'), blind, { mode: 0o755 });
+  writeFileSync(join(tools, 'tar'), '#!/bin/sh\n/bin/tar "$@" && rm "$4"/Read*\n', { mode: 0o755 });
   writeFileSync(join(server.home, '.bashrc'), `PATH=${tools}:$PATH`);
-  expect(await transfer('upload', folder, `${target} 2`)).toMatchObject({
-    errorCode: 'SFTP_TRANSFER_ARCHIVE_UNSAFE',
-  });
+  expect(await transfer('upload', folder, join(remote, 'folder'))).toEqual(DONE);
   rmSync(join(server.home, '.bashrc'));
   rmSync(tools, { recursive: true });
-  expect(readdirSync(remote)).toEqual(['folder']);
+  expect(contentOf(join(remote, 'folder'))).toBe(contentOf(folder));
 });
 
-test('a file in a folder that may not be read is named', async () => {
-  mkdirSync(join(remote, 'folder'));
-  writeFileSync(join(remote, 'folder/geheim ä'), '', { mode: 0o000 });
-  const { run } = await order('download', join(remote, 'folder'), join(local, 'folder'));
-  await run.start();
-  const failedFile = 'folder/geheim ä';
-  expect(run.task).toMatchObject({ errorCode: 'SFTP_TRANSFER_PERMISSION', failedFile });
-  expect(readdirSync(local)).toEqual([]);
-});
+test.each<[TransferDirection, login: string, config: string[]]>([
+  ['upload', 'any', []],
+  ['download', 'any', []],
+  ['download', 'one that may run no commands', ['ForceCommand internal-sftp']],
+])(
+  '%s, %s login: what can not be moved is named, the rest arrives, and a retry takes only that',
+  async (direction, _, config) => {
+    const own = await startSshServer({ config });
+    const usual = session;
+    session = await openFileSession(own);
+    const [from, to] = direction === 'upload' ? [local, own.home] : [own.home, local];
+    const [source, target] = [join(from, 'folder'), join(to, 'folder')];
+    mkdirSync(join(source, 'data/closed'), { recursive: true });
+    for (const name of ['data/file', 'data/secret', 'data/closed/file', 'zz'])
+      writeFileSync(join(source, name), name);
+    execFileSync('mkfifo', [join(source, 'data/pipe')]);
+    const socket = createServer().listen(join(source, 'mysql.sock'));
+    // Whoever runs this test may read everything here.
+    const secrets = direction === 'upload' ? [] : ['data/closed', 'data/secret'];
+    for (const name of secrets) chmodSync(join(source, name), 0);
+    const { run } = await order(direction, source, target);
+    await run.start();
+    const { leftOut } = run.task;
+    expect(run.task).toMatchObject(DONE);
+    expect(leftOut?.files.toSorted((a, b) => (a.file < b.file ? -1 : 1))).toEqual([
+      ...(secrets.length > 0 ? [{ file: 'data/closed', errorCode: 'SFTP_TRANSFER_PERMISSION' }] : []),
+      { file: 'data/pipe', errorCode: 'SFTP_TRANSFER_NO_FILE' },
+      ...(secrets.length > 0 ? [{ file: 'data/secret', errorCode: 'SFTP_TRANSFER_PERMISSION' }] : []),
+      { file: 'mysql.sock', errorCode: 'SFTP_TRANSFER_NO_FILE' },
+    ]);
+    const names = () => readdirSync(target, { recursive: true }).sort();
+    expect(names()).toEqual(
+      [
+        'data',
+        ...(secrets.length ? [] : ['data/closed', 'data/closed/file', 'data/secret']),
+        'data/file',
+        'zz',
+      ].sort(),
+    );
+
+    for (const name of secrets) chmodSync(join(source, name), 0o755);
+    rmSync(join(source, 'data/pipe'));
+    writeFileSync(join(source, 'data/pipe'), 'a file now');
+    writeFileSync(join(target, 'zz'), 'changed since');
+    const again = await order(direction, source, target, { leftOut });
+    await again.run.start();
+    expect(again.run.task).toMatchObject({ ...DONE, leftOut: { count: 1, files: [{ file: 'mysql.sock' }] } });
+    expect(names()).toEqual([
+      'data',
+      'data/closed',
+      'data/closed/file',
+      'data/file',
+      'data/pipe',
+      'data/secret',
+      'zz',
+    ]);
+    expect(readFileSync(join(target, 'zz'), 'utf8')).toBe('changed since');
+    socket.close();
+    session.disconnect();
+    session = usual;
+    await own.stop();
+  },
+);
 
 test('canceled before its turn, a transfer ends without opening anything', async () => {
   writeFileSync(join(local, 'file'), 'text');
@@ -491,18 +550,37 @@ test('canceled before its turn, a transfer ends without opening anything', async
   expect(readdirSync(remote)).toEqual([]);
 });
 
+/** The server's archiver stands still in the middle of its work until `goOn` is called. */
+function slowArchiver() {
+  const at = (name: string) => join(server.home, name);
+  const gzip = '#!/bin/sh\ntouch ~/begun; until [ -e ~/go ]; do sleep 0.01; done; exec /bin/gzip "$@"\n';
+  mkdirSync(at('tools'));
+  writeFileSync(at('tools/gzip'), gzip, { mode: 0o755 });
+  writeFileSync(at('.bashrc'), `PATH=${at('tools')}:$PATH`);
+  return {
+    begun: () => until(() => expect(existsSync(at('begun'))).toBe(true)),
+    goOn: () => writeFileSync(at('go'), ''),
+    again: () => ['begun', 'go'].map((name) => rmSync(at(name), { force: true })),
+    end: () =>
+      ['.bashrc', 'tools', 'begun', 'go'].map((name) => rmSync(at(name), { recursive: true, force: true })),
+  };
+}
+
 test('canceled while the server packs a folder, a transfer ends the packing', async () => {
+  const archiver = slowArchiver();
   mkdirSync(join(remote, 'folder'));
-  writeFileSync(join(remote, 'folder/large'), '');
-  truncateSync(join(remote, 'folder/large'), 20 * 1024 ** 3);
+  for (const name of ['one', 'two']) writeFileSync(join(remote, 'folder', name), name);
   const { run } = await order('download', join(remote, 'folder'), join(local, 'folder'));
   const ended = run.start();
-  const packing = () => execFileSync('ps', ['-eo', 'args']).toString().includes(`${remote} -- folder`);
-  await until(() => expect(packing()).toBe(true));
+  await archiver.begun();
+  const packing = () => execFileSync('ps', ['-eo', 'args']).toString().includes(`-C ${remote}/folder -T`);
+  expect(packing()).toBe(true);
   await run.cancel();
   await ended;
   expect(endOf(run)).toEqual({ ...DONE, state: 'canceled', errorCode: 'SFTP_TRANSFER_CANCELED' });
   expect(packing()).toBe(false);
+  expect(readdirSync(local)).toEqual([]);
+  archiver.end();
 });
 
 const NO_COMMANDS = ['ForceCommand internal-sftp'];
@@ -720,15 +798,10 @@ test('a file that is rewritten while its folder is sent file by file is named, a
     };
     const { run } = await order('upload', folder, target, { session: far, report, allowOverwrite: !isNew });
     await run.start();
-    expect(run.task).toMatchObject({
-      errorCode: 'SFTP_TRANSFER_SOURCE_CHANGED',
-      failedFile: 'folder/file',
-    });
-    expect(readdirSync(closed.home).filter((name) => !name.startsWith('.bash'))).toEqual(
-      isNew ? ['.hushlogin'] : ['.hushlogin', 'folder'],
-    );
+    const files = [{ file: 'file', errorCode: 'SFTP_TRANSFER_SOURCE_CHANGED' }];
+    expect(run.task).toMatchObject({ ...DONE, leftOut: { files } });
+    expect(readdirSync(target)).toEqual(isNew ? [] : ['file']);
     if (!isNew) continue;
-    await far.files?.makeDirectory(target);
     writeFileSync(join(target, 'file'), 'old');
     chmodSync(join(target, 'file'), 0o666);
   }
@@ -738,27 +811,24 @@ test('a file that is rewritten while its folder is sent file by file is named, a
   await closed.stop();
 });
 
-test('what changes in a folder while its server packs it is treated the same, and named', async () => {
-  const [source, at] = [join(remote, 'source'), (name: string) => join(server.home, name)];
+test('what changes in a folder while its server packs it arrives whole by itself', async () => {
+  const archiver = slowArchiver();
+  const source = join(remote, 'source');
   mkdirSync(source);
-  mkdirSync(at('tools'));
   const file = join(source, '日志 "1"');
-  // The archiver stands still in the middle of the file.
-  const gzip = '#!/bin/sh\ntouch ~/begun; until [ -e ~/go ]; do sleep 0.01; done; exec /bin/gzip "$@"\n';
-  writeFileSync(at('tools/gzip'), gzip, { mode: 0o755 });
-  writeFileSync(at('.bashrc'), `PATH=${at('tools')}:$PATH`);
-  for (const [what, change, errorCode] of CHANGES) {
-    writeFileSync(file, OLD);
+  writeFileSync(join(source, 'other'), '');
+  for (const [what, change] of CHANGES) {
+    // More than a pipe holds, so that the archiver has yet to read some of it.
+    writeFileSync(file, OLD.subarray(0, 900_000));
     const { run } = await order('download', source, join(local, what));
     const ended = run.start();
-    await until(() => expect(existsSync(at('begun'))).toBe(true));
+    await archiver.begun();
     change(file);
-    writeFileSync(at('go'), '');
+    archiver.goOn();
     await ended;
-    const failedFile = errorCode === null ? undefined : 'source/日志 "1"';
-    expect({ what, ...run.task }).toMatchObject({ what, errorCode, ...(failedFile && { failedFile }) });
-    for (const name of ['begun', 'go']) rmSync(at(name));
+    expect({ what, ...run.task }).toMatchObject({ what, ...DONE });
+    expect(readFileSync(join(local, what, basename(file))).equals(readFileSync(file))).toBe(true);
+    archiver.again();
   }
-  rmSync(at('.bashrc'));
-  expect(readdirSync(local)).toEqual(['gets longer']);
+  archiver.end();
 });

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { PutError } from '../sftp/put_error';
 import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
+import { LeftOut } from './left_out';
 import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
 import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
@@ -32,6 +33,9 @@ export abstract class RunningTransfer implements TransferExecution {
   private run: Promise<void> | undefined;
   /** The end is reported; nothing is after it. */
   private isFinal = false;
+
+  /** Of a folder: what stays behind. */
+  protected readonly leftOut = new LeftOut();
 
   protected isPausing = false;
   private readonly atGate: (() => void)[] = [];
@@ -221,7 +225,9 @@ export abstract class RunningTransfer implements TransferExecution {
     const endedAt = Date.now();
     try {
       const end = { state, phase, endedAt, termId: null, completedBytes, bytesPerSecond: 0, errorCode };
-      this.update(failedFile === undefined ? end : { ...end, failedFile });
+      // After a failure the next attempt takes what this one was to take.
+      const told = errorCode ? {} : { leftOut: this.leftOut.record };
+      this.update({ ...end, ...told, ...(failedFile !== undefined && { failedFile }) });
     } finally {
       this.isFinal = true;
     }

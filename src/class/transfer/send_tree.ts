@@ -1,6 +1,5 @@
-import type { Stats } from 'node:fs';
-import { lstat, readdir, readlink } from 'node:fs/promises';
-import { join, posix } from 'node:path';
+import { readlink } from 'node:fs/promises';
+import { posix } from 'node:path';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
@@ -9,37 +8,13 @@ import { isRefused, type RemoteFiles } from '../server/remote_files';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
 import { besidePath, replaceName } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
-import { SftpTransferError, transferErrorCode } from './errors';
-import { kindOf } from './node_kind';
-import type { TransferErrorCode } from './types';
+import { SftpTransferError } from './errors';
+import { ofKind, REQUESTS_AT_ONCE, type TreeNode } from './tree_nodes';
 
 /** Each waits for several answers, and holds a file open here. */
 const FILES_AT_ONCE = 8;
 /** What has to be there while a new folder is being filled. */
 const OWNER_RIGHTS = 0o700;
-
-export interface LocalNode {
-  path: string;
-  /** From the top of the tree on, which is the empty text. */
-  inTree: string;
-  found: Stats;
-}
-
-/** A folder comes before what is in it. */
-export async function listLocalTree(root: string): Promise<LocalNode[]> {
-  const nodes: LocalNode[] = [];
-  const visit = async (path: string, inTree: string): Promise<void> => {
-    const found = await lstat(systemPath(path));
-    nodes.push({ path, inTree, found });
-    if (!found.isDirectory()) return;
-    for (const name of await readdir(systemPath(path), { encoding: 'buffer' })) {
-      const text = textOfPath(name);
-      await visit(join(path, text), posix.join(inTree, text));
-    }
-  };
-  await visit(root, '');
-  return nodes;
-}
 
 export interface TreeTarget {
   files: RemoteFiles;
@@ -48,10 +23,10 @@ export interface TreeTarget {
   path: string;
   /** It stands already, and the person has agreed to merge into it. */
   overwrite: boolean;
-  /** What an earlier attempt has left whole, from the top of the tree on. */
-  left?: ReadonlySet<string>;
   /** Opens a file of this machine for `put`, which looks at it once more when all of it has been sent. */
-  withContent(node: LocalNode, put: PutContent): Promise<unknown>;
+  withContent(node: TreeNode, put: PutContent): Promise<unknown>;
+  /** What goes wrong with this one alone leaves it out. */
+  unlessLeftOut(node: TreeNode, work: () => Promise<unknown>): Promise<void>;
 }
 
 type PutContent = (content: Content, requireUnchanged: () => Promise<void>) => Promise<unknown>;
@@ -66,68 +41,109 @@ export async function giveName(files: RemoteFiles, arrived: string, target: stri
   }
 }
 
-/** Sends a folder file by file. */
-export async function sendTree(nodes: LocalNode[], target: TreeTarget): Promise<void> {
-  const { files, server, path: root, overwrite, left, withContent } = target;
-  const pathOf = ({ inTree }: LocalNode) => posix.join(root, inTree);
-  const ofKind = (kind: 'directory' | 'file' | 'other') =>
-    nodes.filter(({ found }) => kindOf(found) === kind);
-
-  const failure = (code: TransferErrorCode, { inTree }: LocalNode) =>
-    new SftpTransferError(code, {}, posix.join(posix.basename(root), inTree));
-
+/** Makes a folder on a server, step by step. */
+export class SentTree {
   /** Folders that get their rights in the end: their owner may not change them, or they were left half done. */
-  const closed: LocalNode[] = [];
-  for (const node of ofKind('directory')) {
-    const isLeft = left?.has(node.inTree) ?? false;
-    const present = overwrite || isLeft ? await files.findItself(pathOf(node)) : null;
-    if (isLeft) closed.push(node);
-    if (!present) {
-      const rights = node.found.mode & ORDINARY_RIGHTS;
-      await files.makeDirectory(pathOf(node), rights | OWNER_RIGHTS);
-      if ((rights & OWNER_RIGHTS) !== OWNER_RIGHTS) closed.push(node);
-    } else if (!present.isDirectory()) throw failure('SFTP_TRANSFER_TYPE_MISMATCH', node);
+  private readonly closed: TreeNode[] = [];
+
+  constructor(private readonly target: TreeTarget) {}
+
+  /** Those that are `left` from an earlier attempt stand there. */
+  async makeFolders(nodes: TreeNode[], left: ReadonlySet<string>): Promise<void> {
+    const { files, overwrite } = this.target;
+    const levels: TreeNode[][] = [];
+    for (const node of ofKind(nodes, 'directory')) {
+      const level = node.inTree === '' ? 0 : node.inTree.split('/').length;
+      levels[level] ??= [];
+      levels[level].push(node);
+    }
+    const make = async (node: TreeNode) => {
+      const rights = node.mode & ORDINARY_RIGHTS;
+      const isLeft = left.has(node.inTree);
+      const present = overwrite && !isLeft ? await files.findItself(this.pathOf(node)) : null;
+      if (present && !present.isDirectory()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+      if (present) return;
+      if (!isLeft) await files.makeDirectory(this.pathOf(node), rights | OWNER_RIGHTS);
+      if (isLeft || (rights & OWNER_RIGHTS) !== OWNER_RIGHTS) this.closed.push(node);
+    };
+    for (const level of levels) await eachAtOnce(level, REQUESTS_AT_ONCE, make);
   }
-  const sendFile = (node: LocalNode) =>
-    withContent(node, async (content, isUnchanged) => {
-      const rights = node.found.mode & ORDINARY_RIGHTS;
-      const beforeChange = () =>
-        isUnchanged().catch((error) => {
-          throw failure(transferErrorCode(error), node);
-        });
+
+  sendFiles(nodes: TreeNode[]): Promise<void> {
+    return eachAtOnce(nodes, FILES_AT_ONCE, (node) =>
+      this.target.unlessLeftOut(node, () => this.sendFile(node)),
+    );
+  }
+
+  /** Last, so that nothing is written through one. */
+  async makeLinks(nodes: TreeNode[]): Promise<void> {
+    const { files, overwrite, unlessLeftOut } = this.target;
+    const make = async (node: TreeNode) => {
+      const text = textOfPath(await readlink(systemPath(node.path), 'buffer'));
+      const makeLink = (path: string) => files.makeLink(text, path);
+      if (overwrite && (await files.findItself(this.pathOf(node)))) await this.replace(node, makeLink);
+      else await makeLink(this.pathOf(node));
+    };
+    await eachAtOnce(nodes, REQUESTS_AT_ONCE, (node) => unlessLeftOut(node, () => make(node)));
+  }
+
+  async closeFolders(): Promise<void> {
+    const { files } = this.target;
+    const deepestFirst = this.closed.toSorted((a, b) => b.inTree.length - a.inTree.length);
+    for (const node of deepestFirst) await files.setRights(this.pathOf(node), node.mode & ORDINARY_RIGHTS);
+  }
+
+  pathOf({ inTree }: TreeNode): string {
+    return posix.join(this.target.path, inTree);
+  }
+
+  private async sendFile(node: TreeNode): Promise<void> {
+    const { files, server, path: root, overwrite, withContent } = this.target;
+    const target = this.pathOf(node);
+    const rights = node.mode & ORDINARY_RIGHTS;
+    await withContent(node, async (content, requireUnchanged) => {
       const send = async (path: string, done = 0) => {
         await sendNew(files, path, content, done > 0 ? undefined : rights, done);
-        await beforeChange();
+        await requireUnchanged();
       };
       if (content.part) {
         return content.part.hold(besidePath(posix.dirname(root)), async (path, done) => {
           await send(path, done);
-          await files.rename(path, pathOf(node));
+          await files.rename(path, target);
         });
       }
-      if (!overwrite) return send(pathOf(node));
-      if ((await files.findItself(pathOf(node)))?.isSymbolicLink()) return replace(node, send);
-      return putFile(files, server, pathOf(node), content, { overwrite, rights, beforeChange });
+      if (!overwrite) return this.sendOrRemove(target, content, send);
+      if ((await files.findItself(target))?.isSymbolicLink()) return this.replace(node, send);
+      return putFile(files, server, target, content, { overwrite, rights, beforeChange: requireUnchanged });
     });
+  }
+
+  /** What was refused at once is somebody else's: to some servers two names are one. */
+  private async sendOrRemove(path: string, content: Content, send: (path: string) => Promise<void>) {
+    let isThere = false;
+    const { send: write } = content;
+    content.send = (...request) => {
+      isThere = true;
+      return write(...request);
+    };
+    try {
+      await send(path);
+    } catch (error) {
+      if (isThere) await this.target.files.removeIfThere(path).catch(() => {});
+      throw error;
+    }
+  }
+
   /** What has the name keeps it until the new one is whole. */
-  const replace = async (node: LocalNode, make: (path: string) => Promise<unknown>) => {
-    const path = pathOf(node);
+  private async replace(node: TreeNode, make: (path: string) => Promise<unknown>): Promise<void> {
+    const { files, server } = this.target;
+    const path = this.pathOf(node);
     const beside = besidePath(posix.dirname(path));
     const remove = () => files.removeIfThere(beside);
     await withCopyBeside(server.place, beside, remove, async () => {
       await make(beside);
-      if (!(await replaceName(files, server, beside, path))) throw failure('SFTP_TRANSFER_PERMISSION', node);
+      if (!(await replaceName(files, server, beside, path)))
+        throw new SftpTransferError('SFTP_TRANSFER_PERMISSION');
     });
-  };
-  const missing = ofKind('file').filter(({ inTree }) => !left?.has(inTree));
-  await eachAtOnce(missing, FILES_AT_ONCE, sendFile);
-  // Last, so that nothing is written through one.
-  for (const node of ofKind('other')) {
-    if (!node.found.isSymbolicLink()) throw failure('SFTP_TRANSFER_ARCHIVE_UNSAFE', node);
-    const text = textOfPath(await readlink(systemPath(node.path), 'buffer'));
-    const makeLink = (path: string) => files.makeLink(text, path);
-    if (overwrite && (await files.findItself(pathOf(node)))) await replace(node, makeLink);
-    else await makeLink(pathOf(node));
   }
-  for (const node of closed.reverse()) await files.setRights(pathOf(node), node.found.mode & ORDINARY_RIGHTS);
 }

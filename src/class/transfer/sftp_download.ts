@@ -1,28 +1,48 @@
-import { chmod, lstat, mkdir, readdir, rename, rm } from 'node:fs/promises';
-import { basename, dirname, join, posix } from 'node:path';
+import { chmod, lstat, mkdir, readdir, rename, rm, symlink, utimes } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import pLimit from 'p-limit';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
+import { eachAtOnce } from '../../common/each_at_once';
 import { FETCHED_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
+import type { UnpackRequest } from '../../native/archives';
+import { isLocalName } from '../local/path';
 import { realPathOf } from '../local/real_path';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
-import type { RemoteStats } from '../server/remote_stats';
+import { isNotRun } from '../server/command';
+import { isRefused } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
-import { buildSftpArchiveCommand, escapePath } from '../sftp/remote_path';
+import { escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
-import { nullWhenMissing, SftpTransferError } from './errors';
-import { fetchTree, listRemoteTree } from './fetch_tree';
-import { remoteMetadata, type TreeEntry } from './remote_tree';
-import { listLocalTree } from './send_tree';
-import { ARCHIVE, isSameFile, type MovePiece, SftpTransfer } from './sftp_transfer';
-import { changedWhilePacked, SOME_CHANGED, tarFailure } from './tar_warnings';
-import { localPieces, readEnds, remotePieces, watchSource } from './watch_source';
+import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
+import { leftToMove } from './left_out';
+import { remoteMetadata } from './remote_tree';
+import { ARCHIVE, type MovePiece, PACKED_AT_ONCE, type PackageWay, SftpTransfer } from './sftp_transfer';
+import { changedWhilePacked } from './tar_warnings';
+import {
+  bytesOf,
+  compareTrees,
+  nodesHere,
+  nodesThere,
+  ofKind,
+  packagesOf,
+  REQUESTS_AT_ONCE,
+  sortOut,
+  type TreeNode,
+} from './tree_nodes';
+import type { NodeMetadata } from './tree_stamp';
+import { localPieces, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more of such a file at once. */
 const PART_BYTES = 32 * 1024;
+/** Each waits for several answers, and holds a file open here. */
+const FILES_AT_ONCE = 8;
+/** What has to be there while a new folder is being filled. */
+const OWNER_RIGHTS = 0o700;
 
 interface FetchOptions {
   part?: KeptPart | undefined;
@@ -30,9 +50,11 @@ interface FetchOptions {
   /** It is all that the transfer moves. */
   isAll?: boolean;
   onArrived?: (bytes: number) => void;
+  /** Of an archive, how much all that is in it counts for. */
+  worth?: number;
 }
 
-/** Fetches a file, or a folder as an archive that the server packs. */
+/** Fetches a file, or a folder: the small files in it as archives that the server packs. */
 export class SftpDownload extends SftpTransfer {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
@@ -48,14 +70,16 @@ export class SftpDownload extends SftpTransfer {
       ? join(await realPathOf(dirname(targetPath)), basename(targetPath))
       : targetPath;
     if (isFolder) await this.fetchFolder(sourcePath, target);
-    // What replaces a file gets the old one's rights in the end.
-    else
-      await this.fetchOne(sourcePath, source, target, replaced ? OWNER_FILLS : source.mode & FETCHED_RIGHTS);
+    else {
+      // What replaces a file gets the old one's rights in the end.
+      const rights = replaced ? OWNER_FILLS : source.mode & FETCHED_RIGHTS;
+      await this.fetchOne(sourcePath, remoteMetadata(source), target, rights);
+    }
   }
 
   private async fetchOne(
     sourcePath: string,
-    source: RemoteStats,
+    source: NodeMetadata,
     target: string,
     rights: number,
   ): Promise<void> {
@@ -68,14 +92,10 @@ export class SftpDownload extends SftpTransfer {
     });
   }
 
-  private partFrom(path: string, source: RemoteStats, inTree?: string): KeptPart | undefined {
-    return this.partOf(source.size, {
-      place: THIS_MACHINE,
-      source: remoteMetadata(source),
+  private partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
+    return this.partOf(source.size ?? 0, {
+      ...{ place: THIS_MACHINE, source, inTree, pieces: localPieces, remove: removeHere },
       from: remotePieces(this.files, path),
-      pieces: localPieces,
-      remove: removeHere,
-      inTree,
     });
   }
 
@@ -87,103 +107,154 @@ export class SftpDownload extends SftpTransfer {
   /** It arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
   private async fetchFolder(sourcePath: string, target: string): Promise<void> {
     const { filename } = this.task;
+    const { allowOverwrite } = this.order;
+    const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled());
+    const there = allowOverwrite ? await nodesHere(target, this.signal) : [];
+    const nodes = sortOut(found, this.leftOut, {
+      only: leftToMove(this.task),
+      standing: new Map(there.map(({ inTree, kind }) => [inTree, kind === 'directory'])),
+      isName: (name) => isLocalName(name, process.platform),
+    });
     const exists = (path: string) => lstat(systemPath(path));
     const part = this.folderPart({ place: THIS_MACHINE, remove: removeHere }, exists);
-    const newPath = join(this.order.allowOverwrite ? target : dirname(target), newBesideName());
+    const newPath = join(allowOverwrite ? target : dirname(target), newBesideName());
     await part.hold(newPath, async (into, done) => {
       const arrived = join(into, filename);
-      if (done > 0) await this.unpackPart(into, done);
-      else await mkdir(systemPath(into), { mode: 0o700 });
-      if (done === 0 && (await this.mayRunTar())) await this.fetchArchive(sourcePath, into, part);
-      else await this.fetchEachFile(sourcePath, arrived, part);
+      await mkdir(systemPath(arrived), { mode: OWNER_RIGHTS, recursive: true });
+      if (done > 0) await this.unpackParts(nodes, arrived, done);
+      await this.fill(nodes, arrived, part, done > 0);
       await this.putInPlace(arrived, target);
     });
   }
 
-  private async fetchArchive(sourcePath: string, into: string, part: KeptPart): Promise<void> {
-    const { filename } = this.task;
-    const archive = join(into, newBesideName(ARCHIVE));
-    const onArrived = (bytes: number) => part.confirm(bytes);
-    const changed = await this.packThere(sourcePath, (packed) =>
-      this.fetchFile(packed, archive, { onArrived }),
-    );
-    this.enter('extracting');
-    const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-    const files = await nativeHelper.read('checkArchive', { archive, filename }, call);
-    await nativeHelper.change('unpackArchive', { archive, into, files }, call);
-    for (const file of changed) {
-      await this.requireLonger(posix.join(posix.dirname(sourcePath), file), join(into, file), file);
+  private async fill(nodes: TreeNode[], arrived: string, part: KeptPart, hasLeft: boolean): Promise<void> {
+    const pathOf = ({ inTree }: TreeNode) => systemPath(join(arrived, inTree));
+    const left = hasLeft ? await this.findWhole(nodes, arrived) : new Set(['']);
+    let whole = left;
+    const missing = (kind: TreeNode['kind']) =>
+      ofKind(nodes, kind).filter(({ inTree }) => !whole.has(inTree));
+    const folders = ofKind(nodes, 'directory');
+    for (const folder of missing('directory')) await mkdir(pathOf(folder), { mode: OWNER_RIGHTS });
+
+    const bytes = bytesOf(nodes);
+    const begin = () => this.beginFolder(bytes, bytes - bytesOf(missing('file')));
+    const packages = packagesOf(missing('file'));
+    if (packages.length > 0 && (await this.mayRunTar())) {
+      this.enter('compressing');
+      await this.fetchPackages(packages, { arrived, part, begin });
+      whole = await this.findWhole(nodes, arrived);
     }
+    begin();
+    const fetch = (node: TreeNode) =>
+      this.unlessLeftOut(
+        node.inTree,
+        () => this.fetchInTree(node, arrived, part),
+        () => this.files.findItself(node.path),
+      );
+    await eachAtOnce(missing('file'), FILES_AT_ONCE, fetch);
+    // Last, so that nothing is written through one.
+    const makeLink = async (node: TreeNode) =>
+      symlink(systemPath(await this.files.readLink(node.path)), pathOf(node));
+    await eachAtOnce(missing('link'), REQUESTS_AT_ONCE, (node) =>
+      this.unlessLeftOut(
+        node.inTree,
+        () => makeLink(node),
+        () => this.files.findItself(node.path),
+      ),
+    );
+    for (const folder of folders.toReversed()) await chmod(pathOf(folder), folder.mode & FETCHED_RIGHTS);
+  }
+
+  private async fetchInTree(node: TreeNode, arrived: string, part: KeptPart): Promise<void> {
+    const { inTree, path, mode, size, modified } = node;
+    const localPath = join(arrived, inTree);
+    const own = this.partFrom(path, { mode, size, modified }, inTree);
+    if (own) {
+      await own.hold(join(dirname(arrived), newBesideName()), async (beside) => {
+        await this.fetchFile(path, beside, { part: own, isAll: false });
+        await rename(systemPath(beside), systemPath(localPath));
+      });
+    } else {
+      await this.fetchFile(path, localPath, { isAll: false }).catch(async (error) => {
+        // To some disks two names are one, and the other file stays.
+        if (transferErrorCode(error) !== 'SFTP_TRANSFER_TARGET_CHANGED') await removeHere(localPath);
+        throw error;
+      });
+    }
+    await chmod(systemPath(localPath), mode & FETCHED_RIGHTS);
+    await utimes(systemPath(localPath), modified / 1000, modified / 1000);
+    part.confirm(part.done || 1);
+  }
+
+  /** Whatever the server can't pack isn't there afterwards, and goes by itself. */
+  private async fetchPackages(packages: TreeNode[][], way: PackageWay): Promise<void> {
+    const inTurn = pLimit(1);
+    await eachAtOnce(packages, PACKED_AT_ONCE, (some) =>
+      this.packThere(some, (packed, changed) => inTurn(() => this.unpackHere(some, packed, changed, way))),
+    );
+  }
+
+  private async unpackHere(
+    nodes: TreeNode[],
+    packed: string,
+    changed: string[],
+    { arrived, part, begin }: PackageWay,
+  ): Promise<void> {
+    const archive = join(dirname(arrived), newBesideName(ARCHIVE));
+    begin();
+    part.confirm(1);
+    const onArrived = (bytes: number) => part.confirm(bytes || 1);
+    await this.fetchFile(packed, archive, { isAll: false, onArrived, worth: bytesOf(nodes) });
+    await this.unpack({ archive, into: arrived, files: nodes.map(({ inTree }) => inTree) });
+    for (const file of changed) await removeHere(join(arrived, file));
+  }
+
+  private async unpack(request: UnpackRequest): Promise<void> {
+    const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
+    await nativeHelper.change('unpackFiles', request, call).catch(() => this.checkCanceled());
   }
 
   /** Takes from an archive that was cut off after so many bytes what it still gives. */
-  private async unpackPart(into: string, bytes: number): Promise<void> {
-    const { filename } = this.task;
-    const names = await readdir(systemPath(into));
-    for (const name of names.filter((one) => one.startsWith(`.kv-${ARCHIVE}`))) {
-      const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-      await nativeHelper.change('unpackPart', { archive: join(into, name), into, filename, bytes }, call);
-    }
+  private async unpackParts(nodes: TreeNode[], arrived: string, bytes: number): Promise<void> {
+    const into = dirname(arrived);
+    const files = ofKind(nodes, 'file').map(({ inTree }) => inTree);
+    for (const name of await readdir(systemPath(into)))
+      if (name.startsWith(`.kv-${ARCHIVE}`))
+        await this.unpack({ archive: join(into, name), into: arrived, files, bytes });
   }
 
-  private async fetchEachFile(sourcePath: string, arrived: string, part: KeptPart): Promise<void> {
-    const { files } = this;
-    const entries = await listRemoteTree(files, sourcePath, () => this.checkCanceled());
-    const left = part.done > 0 ? await findLeft(entries, arrived) : new Set<string>();
-    const bytesOf = (some: TreeEntry[]) =>
-      some.reduce((sum, { attrs }) => sum + (attrs.isFile() ? attrs.size : 0), 0);
-    this.startMoving(bytesOf(entries), bytesOf(entries.filter(({ inTree }) => left.has(inTree))));
-    await fetchTree(files, entries, arrived, left, async ({ path, inTree, attrs }, localPath) => {
-      const own = this.partFrom(path, attrs, inTree);
-      if (own) {
-        await own.hold(join(dirname(arrived), newBesideName()), async (beside) => {
-          await this.fetchFile(path, beside, { part: own, isAll: false });
-          await rename(systemPath(beside), systemPath(localPath));
-        });
-      } else await this.fetchFile(path, localPath, { isAll: false });
-      part.confirm(part.done || 1);
-    });
+  /** What is whole here. Whatever else lies here goes. */
+  private async findWhole(nodes: TreeNode[], arrived: string): Promise<Set<string>> {
+    const { whole, useless } = compareTrees(nodes, await nodesHere(arrived, this.signal));
+    for (const { path } of useless) await removeHere(path);
+    return whole;
   }
 
-  /** A file that changed while it was packed may only have become longer, such as a log. */
-  private async requireLonger(remotePath: string, localPath: string, name: string): Promise<void> {
-    const [there, { size }] = await Promise.all([this.files.find(remotePath), lstat(systemPath(localPath))]);
-    if (there?.isDirectory()) return;
-    const [sent, now] = await Promise.all(
-      there && there.size >= size
-        ? [readEnds(localPieces(localPath), size), readEnds(remotePieces(this.files, remotePath), size)]
-        : [],
-    );
-    if (sent && now?.equals(sent)) return;
-    throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED', {}, name);
-  }
-
-  /** Gives the files that changed meanwhile. */
-  private async packThere(sourcePath: string, fetch: (packed: string) => Promise<void>): Promise<string[]> {
-    this.enter('compressing');
+  /** Packs files for `use`, which also hears of those that changed meanwhile. */
+  private async packThere(
+    nodes: TreeNode[],
+    use: (packed: string, changed: string[]) => Promise<void>,
+  ): Promise<void> {
     const { files } = this;
     const packed = besidePath('/tmp');
-    return withCopyBeside(
-      this.session.place,
-      packed,
-      () => files.removeIfThere(packed),
-      async () => {
-        // Packing keeps the rights of a file that exists; a new one could be read by every user of the server.
-        await files.close(await files.open(packed, 'create', 0o600));
-        const pack = buildSftpArchiveCommand(packed, sourcePath, escapePath);
-        const { exitCode, stderr } = await this.runThere(`LC_ALL=C ${pack}`);
-        const changed = exitCode === SOME_CHANGED ? changedWhilePacked(stderr) : [];
-        if (!changed || (exitCode !== 0 && exitCode !== SOME_CHANGED)) throw tarFailure(stderr);
-        await fetch(packed);
-        return changed;
-      },
-    );
+    const remove = () => files.removeIfThere(packed);
+    await withCopyBeside(this.session.place, packed, remove, async () => {
+      // Packing keeps the rights of a file that exists; a new one could be read by every user of the server.
+      await files.close(await files.open(packed, 'create', 0o600));
+      const names = nodes.map(({ inTree }) => `./${inTree}\n`).join('');
+      const pack = `tar -zcf ${escapePath(packed)} -C ${escapePath(this.task.sourcePath)} -T /dev/stdin`;
+      const { stderr } = await this.runThere(`LC_ALL=C ${pack}`, names);
+      if (!/No space left on device|quota exceeded/i.test(stderr))
+        await use(packed, changedWhilePacked(stderr));
+    }).catch((error) => {
+      if (!isNotRun(error) && !isRefused(error)) throw error;
+    });
   }
 
   private async fetchFile(
     remotePath: string,
     localPath: string,
-    { part, rights, isAll = true, onArrived = (bytes) => part?.confirm(bytes) }: FetchOptions = {},
+    { part, rights, isAll = true, onArrived = (bytes) => part?.confirm(bytes), worth }: FetchOptions = {},
   ): Promise<void> {
     const { files } = this;
     await files.withFile(remotePath, 'read', async (from) => {
@@ -200,7 +271,7 @@ export class SftpDownload extends SftpTransfer {
         if (isAll) this.startMoving(size, done);
         const move: MovePiece = (offset, length, limits) =>
           this.client.call('download', [from, id, offset, length], limits);
-        await this.moveBytes(done, size, move, onArrived);
+        await this.moveBytes(done, size, move, onArrived, worth && worth / size);
         await this.client.call('syncLocalFile', [id]);
       };
       await this.withLocalFile(localPath, done > 0 ? 'r+' : 'wx', fill, rights);
@@ -222,17 +293,3 @@ export class SftpDownload extends SftpTransfer {
 }
 
 const removeHere = (path: string) => rm(systemPath(path), { recursive: true, force: true });
-
-/** What an earlier attempt has left whole here. Whatever else it has left goes. */
-async function findLeft(entries: TreeEntry[], arrived: string): Promise<Set<string>> {
-  const there = new Map(entries.map(({ inTree, attrs }) => [inTree, attrs]));
-  const left = new Set<string>();
-  const nodes = await listLocalTree(arrived).catch(nullWhenMissing);
-  for (const { path, inTree, found } of nodes ?? []) {
-    const theirs = there.get(inTree);
-    const isFolder = found.isDirectory() && (inTree === '' || theirs?.isDirectory() === true);
-    if (isFolder || (theirs && isSameFile(found, theirs))) left.add(inTree);
-    else await removeHere(path);
-  }
-  return left;
-}

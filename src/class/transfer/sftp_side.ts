@@ -1,7 +1,7 @@
 import type { RemoteFiles } from '../server/remote_files';
 import type { AssertCurrent } from './execution';
 import { kindOf } from './node_kind';
-import { checkRemoteTree, remoteMetadata, walkRemoteTree } from './remote_tree';
+import { remoteMetadata, walkRemoteTree } from './remote_tree';
 import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from './side';
 import { type ReadPiece, remotePieces } from './watch_source';
 
@@ -14,7 +14,6 @@ export class SftpSide extends Side implements RemoteSide {
   constructor(
     private readonly files: RemoteFiles,
     assertCurrent: AssertCurrent,
-    private readonly mostLevels?: number,
   ) {
     super(assertCurrent);
   }
@@ -29,10 +28,6 @@ export class SftpSide extends Side implements RemoteSide {
 
   readLink(path: string): Promise<string> {
     return this.step(() => this.files.readLink(path));
-  }
-
-  checkTree(root: string): Promise<void> {
-    return checkRemoteTree(this.files, root, this.assertCurrent, this.mostLevels);
   }
 
   walk(root: string, see: (node: NodeInTree) => Promise<boolean>): Promise<void> {

@@ -1,17 +1,16 @@
-import type { Stats } from 'node:fs';
 import { OWNER_FILLS } from '../../common/file_rights';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
 import type { CallLimits } from '../server/file_thread';
 import type { RemoteFiles } from '../server/remote_files';
-import type { RemoteStats } from '../server/remote_stats';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import type { SftpSession } from '../sftp/session';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
 import { filesInTime } from './bounded_wait';
-import { SftpTransferError } from './errors';
+import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferOrder } from './execution';
+import { isOfOneFile } from './left_out';
 import { lineOf } from './line';
 import { RunningTransfer } from './running_transfer';
 import type { NodeMetadata } from './tree_stamp';
@@ -20,15 +19,19 @@ import { endsAlike, type ReadPiece } from './watch_source';
 /** Bytes. What is smaller is sent again faster than anybody could look what is there. */
 const GOES_ON_FROM = 4 * 1024 * 1024;
 
-/** Of the name under which the archive of a folder arrives. */
+/** Of the name under which an archive arrives. */
 export const ARCHIVE = 'archive-';
+/** One is packed while the one before moves. */
+export const PACKED_AT_ONCE = 2;
 
-/** What tells a file that is whole from what an earlier attempt has left half done: its time comes last. */
-export const isSameFile = (here: Stats, there: RemoteStats): boolean =>
-  here.isFile() &&
-  there.isFile() &&
-  here.size === there.size &&
-  Math.floor(here.mtimeMs / 1000) === there.mtime;
+/** How the archives of a folder's small files go. */
+export interface PackageWay {
+  /** The folder that they belong in, which stands with all that is below it. */
+  arrived: string;
+  part: KeptPart;
+  /** Called when one goes. */
+  begin(): void;
+}
 
 interface PartOf {
   /** Where it arrives, see `class/place`. */
@@ -62,9 +65,32 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 
   /** To its end, however long that takes. */
-  protected async runThere(command: string): Promise<CommandResult> {
+  protected async runThere(command: string, input?: string): Promise<CommandResult> {
     this.checkCanceled();
-    return runCommand(this.client, command, { signal: this.signal, maxOutputChars: 64 * 1024 });
+    const limits = { signal: this.signal, maxOutputChars: 64 * 1024 };
+    return runCommand(this.client, command, input === undefined ? limits : { ...limits, input });
+  }
+
+  /** Of many files in a folder one may be the first. */
+  protected beginFolder(totalBytes: number, completedBytes: number): void {
+    if (this.task.phase !== 'transferring') this.startMoving(totalBytes, completedBytes);
+  }
+
+  /** Moves one thing in a folder. What goes wrong with that alone leaves it out; what has gone meanwhile isn't missed. */
+  protected async unlessLeftOut(
+    inTree: string,
+    move: () => Promise<unknown>,
+    findSource: () => Promise<unknown>,
+  ): Promise<void> {
+    try {
+      await move();
+    } catch (error) {
+      this.checkCanceled();
+      const code = transferErrorCode(error);
+      if (code === 'SFTP_TRANSFER_PATH_MISSING' && (await findSource()) === null) return;
+      if (!isOfOneFile(code)) throw error;
+      this.leftOut.add(inTree, code);
+    }
   }
 
   /** Opens a file of this machine in the thread where the server's bytes arrive. */
@@ -125,6 +151,8 @@ export abstract class SftpTransfer extends RunningTransfer {
     end: number,
     move: MovePiece,
     arrived?: (bytes: number) => void,
+    /** Of an archive, how much each byte counts for. */
+    worth = 1,
   ): Promise<void> {
     const line = lineOf(this.session);
     const moving = new Set<Promise<void>>();
@@ -143,7 +171,7 @@ export abstract class SftpTransfer extends RunningTransfer {
         const from = offset;
         missing.add(from);
         const moved = line.carry(length, () => move(from, length, limits));
-        const piece = this.count(moved, length)
+        const piece = this.count(moved, Math.round(length * worth))
           .then(() => {
             missing.delete(from);
             arrived?.(Math.min(offset, ...missing));

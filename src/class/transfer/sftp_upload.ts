@@ -1,7 +1,7 @@
-import type { Stats } from 'node:fs';
 import { lstat, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, posix } from 'node:path';
+import pLimit from 'p-limit';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
@@ -9,20 +9,31 @@ import { ORDINARY_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { isNotRun } from '../server/command';
+import { isRefused } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import { mergeFolder } from '../sftp/merge_folder';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
-import { buildSftpExtractCommand, escapePath } from '../sftp/remote_path';
+import { escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import type { KeptPart } from '../storage/kept_part';
-import { nullWhenMissing, SftpTransferError } from './errors';
-import { walkRemoteTree } from './remote_tree';
-import { giveName, type LocalNode, listLocalTree, sendTree, type TreeTarget } from './send_tree';
-import { ARCHIVE, isSameFile, type MovePiece, SftpTransfer } from './sftp_transfer';
-import { tarFailure } from './tar_warnings';
-import { localMetadata, refuseUnsafe } from './tree_stamp';
+import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
+import { leftToMove } from './left_out';
+import { giveName, SentTree } from './send_tree';
+import { ARCHIVE, type MovePiece, PACKED_AT_ONCE, type PackageWay, SftpTransfer } from './sftp_transfer';
+import {
+  bytesOf,
+  compareTrees,
+  nodesHere,
+  nodesThere,
+  ofKind,
+  packagesOf,
+  REQUESTS_AT_ONCE,
+  sortOut,
+  type TreeNode,
+} from './tree_nodes';
+import { localMetadata, type NodeMetadata } from './tree_stamp';
 import { localPieces, remotePieces, watchLocal } from './watch_source';
 
 const REMOVED_AT_ONCE = 8;
@@ -33,9 +44,11 @@ interface ContentOptions {
   isAll?: boolean;
   modified?: number;
   onArrived?: (bytes: number) => void;
+  /** Of an archive, how much each of its bytes counts for. */
+  worth?: number;
 }
 
-/** Sends a file, or a folder as an archive that the server unpacks. */
+/** Sends a file, or a folder: the small files in it as archives that the server unpacks. */
 export class SftpUpload extends SftpTransfer {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
@@ -51,7 +64,7 @@ export class SftpUpload extends SftpTransfer {
     const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
       const content = this.contentOf(file, {
-        part: this.partFrom(sourcePath, await lstat(systemPath(sourcePath))),
+        part: this.partFrom(sourcePath, localMetadata(await lstat(systemPath(sourcePath)))),
       });
       const requireUnchanged = await watchLocal(sourcePath, content.size);
       const beforeChange = async () => {
@@ -66,28 +79,26 @@ export class SftpUpload extends SftpTransfer {
     });
   }
 
-  private partFrom(path: string, source: Stats, inTree?: string): KeptPart | undefined {
-    return this.partOf(source.size, {
-      place: this.session.place,
-      source: localMetadata(source),
+  private partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
+    return this.partOf(source.size ?? 0, {
+      ...{ place: this.session.place, source, inTree },
       from: localPieces(path),
       pieces: (arrived) => remotePieces(this.files, arrived),
       remove: (arrived) => this.files.removeIfThere(arrived),
-      inTree,
     });
   }
 
   private contentOf(file: OpenLocalFile, { part, isAll = true, ...more }: ContentOptions = {}): Content {
     if (!file.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     const { id, size } = file;
-    const { modified, onArrived = (bytes: number) => part?.confirm(bytes) } = more;
+    const { modified, worth, onArrived = (bytes: number) => part?.confirm(bytes) } = more;
     return {
       ...{ size, part, modified },
       send: async (to, start, end) => {
         if (isAll && end === size) this.startMoving(size, part?.done);
         const move: MovePiece = (offset, length, limits) =>
           this.client.call('upload', [id, to, offset, length], limits);
-        await this.moveBytes(start, end, move, onArrived);
+        await this.moveBytes(start, end, move, onArrived, worth);
       },
     };
   }
@@ -98,106 +109,170 @@ export class SftpUpload extends SftpTransfer {
     const { allowOverwrite } = this.order;
     const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
     const mayUnpack = await this.mayRunTar(allowOverwrite ? `test -w ${escapePath(target)}` : undefined);
+    const nodes = await this.nodesFor(sourcePath, allowOverwrite ? target : null);
     // In a folder that may only be changed below, nothing can lie beside what is replaced.
-    if (allowOverwrite && !mayUnpack) return this.sendEachFile(sourcePath, { path: target, overwrite: true });
+    if (allowOverwrite && !mayUnpack) return this.fill(nodes, { path: target, overwrite: true });
     const remove = (path: string) => removeTree(files, session, path);
     const part = this.folderPart({ place: session.place, remove }, (path) => files.findItself(path));
     const newPath = besidePath(allowOverwrite ? target : posix.dirname(target));
     await part.hold(newPath, async (beside, done) => {
       const arrived = posix.join(beside, task.filename);
-      if (done > 0) await this.unpackPart(beside, done);
-      else await files.makeDirectory(beside, 0o700);
-      if (done === 0 && mayUnpack) await this.sendArchive(sourcePath, beside, part);
-      else await this.sendEachFile(sourcePath, { path: arrived, overwrite: false }, part);
+      if (done === 0) await files.makeDirectory(beside, 0o700);
+      else await this.unpackPart(beside, done);
+      const left = done === 0 ? new Set<string>() : await this.findWhole(nodes, arrived);
+      await this.fill(nodes, { path: arrived, overwrite: false }, { part, left, mayUnpack });
       await this.checkTarget();
-      if (allowOverwrite) await mergeFolder(files, session, arrived, target, () => this.checkCanceled());
-      else await giveName(files, arrived, target);
+      if (!allowOverwrite) return giveName(files, arrived, target);
+      const refuse = (file: string, error: unknown) => this.leftOut.add(file, transferErrorCode(error));
+      await mergeFolder(files, session, arrived, target, () => this.checkCanceled(), refuse);
     });
   }
 
-  private async sendEachFile(
-    sourcePath: string,
-    target: Pick<TreeTarget, 'path' | 'overwrite'>,
-    part?: KeptPart,
+  private async nodesFor(sourcePath: string, standingPath: string | null): Promise<TreeNode[]> {
+    const found = await nodesHere(sourcePath, this.signal);
+    const standing = new Map<string, boolean>();
+    // Whatever is in a folder that meets something else would be sent for nothing.
+    const look = async ({ inTree }: TreeNode) => {
+      const there = await this.files.findItself(posix.join(standingPath ?? '', inTree)).catch((error) => {
+        if (!isRefused(error)) throw error;
+      });
+      if (there) standing.set(inTree, there.isDirectory());
+    };
+    if (standingPath) await eachAtOnce(ofKind(found, 'directory'), REQUESTS_AT_ONCE, look);
+    return sortOut(found, this.leftOut, { only: leftToMove(this.task), standing });
+  }
+
+  private async fill(
+    nodes: TreeNode[],
+    target: { path: string; overwrite: boolean },
+    earlier?: { part: KeptPart; left: Set<string>; mayUnpack: boolean },
   ): Promise<void> {
-    const { files, session } = this;
-    const nodes = await listLocalTree(sourcePath);
-    const left = part && part.done > 0 ? await this.findLeft(nodes, target.path) : new Set<string>();
-    const bytesOf = (some: LocalNode[]) =>
-      some.reduce((sum, { found }) => sum + (found.isFile() ? found.size : 0), 0);
-    this.startMoving(bytesOf(nodes), bytesOf(nodes.filter(({ inTree }) => left.has(inTree))));
-    await sendTree(nodes, {
+    const { files, session: server } = this;
+    const { part, left = new Set<string>(), mayUnpack = false } = earlier ?? {};
+    const tree = new SentTree({
       ...target,
-      ...{ files, server: session, left },
-      withContent: ({ path, inTree, found }, put) =>
+      ...{ files, server },
+      withContent: ({ path, inTree, mode, size, modified }, put) =>
         this.withLocalFile(path, 'r', async (file) => {
-          const options = part && {
-            part: this.partFrom(path, found, inTree),
-            modified: Math.floor(found.mtimeMs / 1000),
+          const own = part && {
+            part: this.partFrom(path, { mode, size, modified }, inTree),
+            modified: Math.floor(modified / 1000),
           };
-          await put(this.contentOf(file, { ...options, isAll: false }), await watchLocal(path, file.size));
+          await put(this.contentOf(file, { ...own, isAll: false }), await watchLocal(path, file.size));
           part?.confirm(part.done || 1);
         }),
+      unlessLeftOut: ({ inTree, path }, work) =>
+        this.unlessLeftOut(inTree, work, () => lstat(systemPath(path)).catch(nullWhenMissing)),
     });
+    await tree.makeFolders(nodes, left);
+    const missing = () => ofKind(nodes, 'file').filter(({ inTree }) => !whole.has(inTree));
+    let whole = left;
+    const bytes = bytesOf(nodes);
+    if (part && mayUnpack) {
+      const begin = () => this.beginFolder(bytes, bytes - bytesOf(missing()));
+      whole = await this.sendPackages(nodes, left, { arrived: target.path, part, begin });
+      begin();
+    } else this.startMoving(bytes, bytes - bytesOf(missing()));
+    await tree.sendFiles(missing());
+    await tree.makeLinks(ofKind(nodes, 'link').filter(({ inTree }) => !left.has(inTree)));
+    await tree.closeFolders();
   }
 
-  /** What an earlier attempt has left whole there. Whatever else it has left goes. */
-  private async findLeft(nodes: LocalNode[], arrived: string): Promise<Set<string>> {
-    const { files, session } = this;
-    const here = new Map(nodes.map(({ inTree, found }) => [inTree, found]));
-    const left = new Set<string>();
-    const useless: string[] = [];
-    if (!(await files.findItself(arrived))) return left;
-    left.add('');
-    const assertCurrent = () => this.checkCanceled();
-    await walkRemoteTree(files, arrived, assertCurrent, ({ path, inTree, attrs }) => {
-      const ours = here.get(inTree);
-      const isFolder = attrs.isDirectory() && ours?.isDirectory() === true;
-      if (isFolder || (ours && isSameFile(ours, attrs))) left.add(inTree);
-      else useless.push(path);
-      return isFolder;
-    });
-    await eachAtOnce(useless, REMOVED_AT_ONCE, (path) => removeTree(files, session, path));
-    return left;
-  }
-
-  private async sendArchive(sourcePath: string, beside: string, part: KeptPart): Promise<void> {
+  /** Gives what is whole there then. Whatever can't be packed here or unpacked there goes by itself. */
+  private async sendPackages(nodes: TreeNode[], left: Set<string>, way: PackageWay): Promise<Set<string>> {
+    const { files } = this;
+    const { arrived } = way;
+    const packages = packagesOf(ofKind(nodes, 'file').filter(({ inTree }) => !left.has(inTree)));
+    if (packages.length === 0) return left;
     this.enter('compressing');
+    const whole = new Set(left);
+    const changed: string[] = [];
+    let isUsable = true;
+    const inTurn = pLimit(1);
+    await eachAtOnce(packages, PACKED_AT_ONCE, async (some) => {
+      if (!isUsable) return;
+      const send = async (archive: string, rewritten: string[]) => {
+        changed.push(...rewritten);
+        if (isUsable) isUsable = await this.unpackThere(archive, bytesOf(some), way);
+        for (const { inTree } of some) whole.add(inTree);
+      };
+      const isPacked = await this.packHere(some, (...packed) => inTurn(() => send(...packed)));
+      isUsable &&= isPacked;
+    });
+    const removeThere = (file: string) => files.removeIfThere(posix.join(arrived, file));
+    await eachAtOnce(changed, REMOVED_AT_ONCE, removeThere);
+    for (const file of changed) whole.delete(file);
+    // To some servers two names are one, and the second file has taken the place of the first.
+    const { stdout } = await this.runThere(`cd ${escapePath(arrived)} && find . | wc -l`);
+    const expected = nodes.filter(({ inTree, kind }) => kind === 'directory' || whole.has(inTree));
+    const lines = expected.reduce((sum, { inTree }) => sum + inTree.split('\n').length, 0);
+    return isUsable && Number(stdout) === lines ? whole : this.findWhole(nodes, arrived);
+  }
+
+  /** False where there is no room for it, or a file has gone meanwhile. */
+  private async packHere(
+    nodes: TreeNode[],
+    use: (archive: string, changed: string[]) => Promise<unknown>,
+  ): Promise<boolean> {
     const archive = join(tmpdir(), newBesideName());
     const remove = () => rm(systemPath(archive), { force: true });
-    await withCopyBeside(THIS_MACHINE, archive, remove, async () => {
+    return withCopyBeside(THIS_MACHINE, archive, remove, async () => {
+      const request = { folder: this.task.sourcePath, files: nodes.map(({ inTree }) => inTree), archive };
       const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
-      const request = { folder: sourcePath, archive };
-      const { changed, lines } = await nativeHelper.change('packFolder', request, call);
-      if (changed !== null) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED', {}, changed);
-      await this.unpackThere(archive, lines, beside, part);
+      const changed = await nativeHelper.change('packFiles', request, call).catch(() => null);
+      this.checkCanceled();
+      if (changed) await use(archive, changed);
+      return changed !== null;
     });
   }
 
-  private async unpackThere(archive: string, lines: number, beside: string, part: KeptPart): Promise<void> {
-    const { files, task } = this;
-    const packed = posix.join(beside, newBesideName(ARCHIVE));
-    const onArrived = (bytes: number) => part.confirm(bytes);
-    await this.withLocalFile(archive, 'r', (file) =>
-      sendNew(files, packed, this.contentOf(file, { onArrived }), OWNER_FILLS),
-    );
+  /** False where the server has no room for it, or can't unpack all of it. */
+  private async unpackThere(
+    archive: string,
+    bytes: number,
+    { arrived, part, begin }: PackageWay,
+  ): Promise<boolean> {
+    const { files } = this;
+    const packed = posix.join(posix.dirname(arrived), newBesideName(ARCHIVE));
+    begin();
+    part.confirm(1);
+    const options = { isAll: false, onArrived: (done: number) => part.confirm(done || 1) };
+    try {
+      await this.withLocalFile(archive, 'r', (file) => {
+        const worth = bytes / file.size;
+        return sendNew(files, packed, this.contentOf(file, { ...options, worth }), OWNER_FILLS);
+      });
+    } catch (error) {
+      if (transferErrorCode(error) !== 'SFTP_TRANSFER_NO_SPACE') throw error;
+      await files.removeIfThere(packed);
+      return false;
+    }
     await this.checkpoint();
-    this.enter('extracting');
-    const unpack = buildSftpExtractCommand(packed, beside, escapePath);
-    const list = `cd ${escapePath(beside)} && find ${escapePath(`./${task.filename}`)}`;
-    const unpacked = await this.runThere(`LC_ALL=C ${unpack} && ${list} | wc -l`);
-    if (unpacked.exitCode !== 0) throw tarFailure(unpacked.stderr);
-    // To some servers two names are one, and the second file has taken the place of the first.
-    if (unpacked.stderr === '' && Number(unpacked.stdout) !== lines) refuseUnsafe();
+    const [from, into] = [escapePath(packed), escapePath(arrived)];
+    const { exitCode } = await this.runThere(
+      `tar -zxf ${from} -C ${into}; code=$?; rm -f ${from}; exit $code`,
+    );
+    return exitCode === 0;
+  }
+
+  /** What is whole there. Whatever else lies there goes. */
+  private async findWhole(nodes: TreeNode[], arrived: string): Promise<Set<string>> {
+    const { files, session } = this;
+    if (!(await files.findItself(arrived))) return new Set();
+    const there = await nodesThere(files, arrived, () => this.checkCanceled());
+    const { whole, useless } = compareTrees(nodes, there);
+    await eachAtOnce(useless, REMOVED_AT_ONCE, ({ path }) => removeTree(files, session, path));
+    return whole;
   }
 
   /** Takes from an archive that was cut off after so many bytes what it still gives, and removes it. */
   private async unpackPart(beside: string, bytes: number): Promise<void> {
-    const unpack = `head -c ${bytes} "$archive" | gzip -dc | tar -xf -; rm "$archive"`;
+    const into = escapePath(`./${this.task.filename}`);
+    const unpack = `head -c ${bytes} "$archive" | gzip -dc | tar -xf - -C ${into}; rm "$archive"`;
     const each = `for archive in .kv-${ARCHIVE}*; do [ ! -f "$archive" ] || { ${unpack}; }; done`;
     // Those of a folder come last, and it has to be filled.
     const open = 'find . -type d -exec chmod u+rwx {} +';
-    const script = `cd ${escapePath(beside)} && { ${each}; ${open}; } >/dev/null 2>&1`;
+    const script = `cd ${escapePath(beside)} && { ${open}; ${each}; } >/dev/null 2>&1`;
     await this.runThere(script).catch((error) => {
       // Then there is no archive either.
       if (!isNotRun(error)) throw error;

@@ -2,7 +2,6 @@ import { access, lstat, readlink, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { realPathOf } from '../local/real_path';
-import { nativeHelper } from '../process/native_helper';
 import { nullWhenMissing } from './errors';
 import type { AssertCurrent } from './execution';
 import { kindOf, type NodeKind } from './node_kind';
@@ -50,8 +49,6 @@ export abstract class Side {
 
   abstract realPath(path: string): Promise<string>;
   abstract readLink(path: string): Promise<string>;
-  /** Fails when a folder holds what can't be moved. */
-  abstract checkTree(root: string): Promise<void>;
   /** Gives a part of a file. */
   abstract piecesOf(path: string): ReadPiece;
   protected abstract look(path: string, how: Look): Promise<Node>;
@@ -85,23 +82,6 @@ export class LocalSide extends Side {
 
   piecesOf(path: string): ReadPiece {
     return localPieces(path);
-  }
-
-  /** In the helper program, where thousands of files keep nobody waiting. */
-  async checkTree(root: string): Promise<void> {
-    const stop = new AbortController();
-    const onNews = () => {
-      try {
-        this.assertCurrent();
-      } catch (error) {
-        stop.abort(error);
-      }
-    };
-    try {
-      await this.step(() => nativeHelper.read('checkTree', root, { signal: stop.signal, onNews }));
-    } catch (error) {
-      throw stop.signal.aborted ? stop.signal.reason : error;
-    }
   }
 
   protected async look(path: string, how: Look): Promise<Node> {

@@ -58,6 +58,9 @@ function isAccepted(changes: object): boolean {
   }
 }
 
+const REFUSED = 'SFTP_TRANSFER_PERMISSION';
+const LEFT_OUT = { file: 'a folder/two\nlines', errorCode: REFUSED };
+
 test.each<[string, object]>([
   ['a full set of fields', {}],
   ['a server that was saved', withSource({ serverId: 'host-1', kind: 'server' })],
@@ -70,6 +73,14 @@ test.each<[string, object]>([
   [
     'an earlier end that nobody could confirm',
     withTask({ attempt: 2, previousAttempts: [{ ...attempts(1)[0], state: 'unknown' }] }),
+  ],
+  [
+    'an earlier success, but for what was left out',
+    withTask({
+      attempt: 2,
+      previousAttempts: [{ ...attempts(1)[0], state: 'completed' }],
+      leftOut: { count: 2, files: [LEFT_OUT] },
+    }),
   ],
   ['an unknown end that was given up', withTask({ tracking: false })],
   ['an empty file', withTask({ state: 'completed', completedBytes: 0, totalBytes: 0, errorCode: null })],
@@ -93,9 +104,10 @@ test.each<[string, object]>([
   ['a second attempt without a first', withTask({ attempt: 2 })],
   ['attempts out of order', withTask({ attempt: 3, previousAttempts: attempts(2, 1) })],
   [
-    'an earlier success',
-    withTask({ attempt: 2, previousAttempts: [{ ...attempts(1)[0], state: 'completed' }] }),
+    'something left out that has no name',
+    withTask({ leftOut: { count: 1, files: [{ file: '', errorCode: REFUSED }] } }),
   ],
+  ['less left out than is named', withTask({ leftOut: { count: 1, files: [LEFT_OUT, LEFT_OUT] } })],
   ['a success of unknown size', withTask({ state: 'completed', totalBytes: null, errorCode: null })],
   ['a success that is cut off', withTask({ state: 'completed', errorCode: null })],
   ['a success with an error', withTask({ state: 'completed', totalBytes: 3 })],

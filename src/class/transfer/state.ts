@@ -9,6 +9,8 @@ import type { TransferInspection } from './execution';
 import { transferCount, transferText, transferUuid } from './requests';
 import { localPaths } from './targets';
 import {
+  type LeftOutFile,
+  type LeftOutRecord,
   type PreviousAttempt,
   TRANSFER_DIRECTIONS,
   TRANSFER_ERROR_CODES,
@@ -47,7 +49,8 @@ export function agreementOn({ conflict, stamp }: TransferInspection): { agreemen
 }
 
 /** It has ended, and didn't do what it was meant to. */
-export const mayBeRetried = (task: TransferTask): boolean => !isActive(task) && task.state !== 'completed';
+export const mayBeRetried = (task: TransferTask): boolean =>
+  !isActive(task) && (task.state !== 'completed' || task.leftOut !== undefined);
 
 /** Nobody waits for it any more, so it may be forgotten. */
 export function isTransferHistory(task: TransferTask): boolean {
@@ -127,7 +130,7 @@ const TASK_KEYS = [
 
 function parseTask(task: unknown): TransferTask {
   ensure(isPlainRecord(task));
-  const { failedFile, agreement, ...input } = task;
+  const { failedFile, leftOut, agreement, ...input } = task;
   ensure(hasExactKeys(input, TASK_KEYS));
   const { isDirectory, tracking, previousAttempts } = input;
   ensure(isDirectory === null || typeof isDirectory === 'boolean');
@@ -157,17 +160,31 @@ function parseTask(task: unknown): TransferTask {
     tracking,
     previousAttempts: previousAttempts.map(parsePreviousAttempt),
     ...(failedFile !== undefined && { failedFile: transferText(failedFile, MAX_FAILED_FILE_LENGTH) }),
+    ...(leftOut !== undefined && { leftOut: parseLeftOut(leftOut) }),
     ...(agreement !== undefined && { agreement: transferText(agreement, MAX_AGREEMENT_LENGTH) }),
   };
   requireSense(checked);
   return checked;
 }
 
+function parseLeftOut(input: unknown): LeftOutRecord {
+  ensure(hasExactKeys(input, ['count', 'files']));
+  const { files } = input;
+  ensure(Array.isArray(files));
+  const parseFile = (one: unknown): LeftOutFile => {
+    ensure(hasExactKeys(one, ['file', 'errorCode']));
+    const { file } = one;
+    ensure(typeof file === 'string' && file !== '' && !file.includes('\0'));
+    return { file, errorCode: oneOf(TRANSFER_ERROR_CODES, one.errorCode) };
+  };
+  return { count: transferCount(input.count, Math.max(1, files.length)), files: files.map(parseFile) };
+}
+
 function parsePreviousAttempt(input: unknown): PreviousAttempt {
   ensure(hasExactKeys(input, ['attempt', 'state', 'endedAt', 'completedBytes', 'errorCode']));
   return {
     attempt: transferCount(input.attempt, 1),
-    state: oneOf(['failed', 'canceled', 'unknown'], input.state),
+    state: oneOf(['completed', 'failed', 'canceled', 'unknown'], input.state),
     endedAt: transferCount(input.endedAt),
     completedBytes: transferCount(input.completedBytes),
     errorCode: orNull(input.errorCode, (code) => oneOf(TRANSFER_ERROR_CODES, code)),

@@ -201,6 +201,30 @@ test('a paused download keeps its target to itself; canceled, it can be tried ag
   expect(readFileSync(join(local, 'file'), 'utf8')).toBe('theirs');
 });
 
+test('what a folder left behind stands in its task, and a retry asks and takes only that', async () => {
+  const source = join(remote, 'folder');
+  mkdirSync(source);
+  const [secret = ''] = write(source, { secret: 'theirs', other: 'theirs' });
+  chmodSync(secret, 0);
+  await transfers().batches.download(session.id, local, [source]);
+  const leftOut = { count: 1, files: [{ file: 'secret', errorCode: 'SFTP_TRANSFER_PERMISSION' }] };
+  const [task] = await ended();
+  expect(task).toMatchObject({ state: 'completed', leftOut, capabilities: { retry: true, remove: true } });
+  const prepare = () => transfers().retries.prepareOne(task);
+  write(join(local, 'folder'), { other: 'changed since', secret: 'somebody wrote one' });
+  expect(await prepare()).toMatchObject({ conflict: true });
+  rmSync(join(local, 'folder/secret'));
+  chmodSync(secret, 0o644);
+  const { token, conflict } = await prepare();
+  expect(conflict).toBe(false);
+  await transfers().retries.retryOne({ ...task, token, allowOverwrite: false });
+  const [again] = await ended();
+  expect(again).toMatchObject({ state: 'completed', attempt: 2, capabilities: { retry: false } });
+  expect(again?.leftOut).toBeUndefined();
+  const textOf = (name: string) => readFileSync(join(local, 'folder', name), 'utf8');
+  expect([textOf('other'), textOf('secret')]).toEqual(['changed since', 'theirs']);
+});
+
 test('five run at a time; whoever still waits can be canceled at once, also while the server stands still', async () => {
   const files = write(
     local,

@@ -41,6 +41,8 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_NOT_STORED',
   /** The server could not pack or unpack a folder. */
   'SFTP_TRANSFER_ARCHIVE_FAILED',
+  /** A socket, a pipe or a device in a folder. */
+  'SFTP_TRANSFER_NO_FILE',
 ] as const;
 
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];
@@ -93,9 +95,23 @@ export interface TransferSource {
   fingerprint: string;
 }
 
+/** Something in a folder that couldn't come along. */
+export interface LeftOutFile {
+  /** From the folder on. */
+  file: string;
+  errorCode: TransferErrorCode;
+}
+
+export interface LeftOutRecord {
+  count: number;
+  /** The first ones of them, where there are very many. */
+  files: LeftOutFile[];
+}
+
 export interface PreviousAttempt {
   attempt: number;
-  state: 'failed' | 'canceled' | 'unknown';
+  /** "completed" but for what it left out. */
+  state: 'completed' | 'failed' | 'canceled' | 'unknown';
   endedAt: number;
   completedBytes: number;
   errorCode: TransferErrorCode | null;
@@ -127,6 +143,8 @@ export interface TransferTask extends TransferIdentity {
   errorCode: TransferErrorCode | null;
   /** The file in a folder that was the reason, where one was; its path begins with the folder's name. */
   failedFile?: string | undefined;
+  /** Of a folder: what stayed behind while the rest was moved. An attempt that begins with it takes only that. */
+  leftOut?: LeftOutRecord | undefined;
   /** Something stood at the target, and the person has agreed to replace it as it was then. See `agreementOn`. */
   agreement?: string;
   /** False once the person has given up an "unknown" task. */

@@ -3,7 +3,7 @@ import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';
 import { listingOperations } from '../listing';
-import { checkTree } from '../local_tree';
+import { listTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_place';
@@ -31,7 +31,7 @@ export const operations: NativeOperations = {
   replaceText,
   trashFile,
   transfer: (request, progress) => transfer(PosixFolder.reach, request, progress),
-  checkTree,
+  listTree,
   ...archiveOperations,
   hasPath,
   putInPlace: (request, progress) =>

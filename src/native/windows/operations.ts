@@ -4,7 +4,7 @@ import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';
 import { listingOperations } from '../listing';
-import { checkTree } from '../local_tree';
+import { listTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
 import { pinningOperations } from '../pinned_folder';
 import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_place';
@@ -33,7 +33,7 @@ export const operations: NativeOperations = {
     throw new LocalError('LOCAL_TRASH_UNAVAILABLE');
   },
   transfer: (request, progress) => transfer((path) => new WindowsFolder(path), request, progress),
-  checkTree,
+  listTree,
   ...archiveOperations,
   hasPath,
   putInPlace: (request, progress) => putInPlace(request, () => undefined, progress),

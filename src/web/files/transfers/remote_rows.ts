@@ -19,6 +19,7 @@ export function remoteRow(
 ): TransferTaskRow {
   const { state, totalBytes, completedBytes, errorCode } = task;
   const isDone = state === 'completed';
+  const status = isDone && task.leftOut ? 'partial' : state;
   const isMoving = task.phase === 'transferring' && (state === 'running' || state === 'paused');
   const total = totalBytes === null ? t('sftpTransfer.sizePending') : formatByteSize(totalBytes);
   const completed = formatByteSize(completedBytes);
@@ -27,8 +28,8 @@ export function remoteRow(
     taskId: task.taskId,
     attempt: task.attempt,
     createdAt: task.createdAt,
-    group: groupOf(state),
-    status: state,
+    group: groupOf(status),
+    status,
     statusText: statusText(task),
     operationLabel: t(`localWorkspace.transfer.operations.${task.direction}`),
     sourceSummary: task.sourcePath,
@@ -52,21 +53,36 @@ export function remoteRow(
       offers,
       surroundings,
     ),
-    affectedItems: failedFile(task),
+    affectedItems: [...failedFile(task), ...leftOut(task)],
     retainedFiles: [],
   };
 }
 
-function statusText({ state, phase, tracking }: TransferTaskDto): string {
+function statusText({ state, phase, tracking, leftOut }: TransferTaskDto): string {
   if (state === 'running') return t(`sftpTransfer.phase.${phase}`);
+  if (state === 'completed' && leftOut) return t('sftpTransfer.doneBut', { count: leftOut.count });
   return tracking
     ? t(`localWorkspace.transfer.states.${state}`)
     : t('localWorkspace.transfer.trackingStopped');
 }
 
-function note({ state, tracking, isDirectory, totalBytes }: TransferTaskDto): string | null {
-  if (state === 'unknown') return t(`sftpTransfer.${tracking ? 'unknownNote' : 'stoppedTrackingNote'}`);
-  return isDirectory && totalBytes !== null ? t('sftpTransfer.directoryBytes') : null;
+function note({ state, tracking }: TransferTaskDto): string | null {
+  if (state !== 'unknown') return null;
+  return t(`sftpTransfer.${tracking ? 'unknownNote' : 'stoppedTrackingNote'}`);
+}
+
+/** What of a folder stayed behind. */
+function leftOut(task: TransferTaskDto): AffectedItem[] {
+  const { state, sourcePath, targetPath, leftOut } = task;
+  if (state !== 'completed' || !leftOut) return [];
+  return leftOut.files.map(({ file, errorCode }) => ({
+    itemId: file,
+    status: 'failed',
+    statusText: t('sftpTransfer.leftOut'),
+    sourcePath: `${sourcePath}/${file}`,
+    targetPath: `${targetPath}/${file}`,
+    error: codeText('sftpTransfer.errors', errorCode),
+  }));
 }
 
 /** Of a folder, the file in it that was the reason. */

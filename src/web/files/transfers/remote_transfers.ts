@@ -94,7 +94,7 @@ export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, R
       case 'cancel':
         return ['queued', 'running', 'paused'].includes(state) && may.cancel;
       case 'retry':
-        return ['failed', 'canceled', 'unknown'].includes(state) && may.retry;
+        return !['queued', 'running', 'paused'].includes(state) && may.retry;
       case 'stopTracking':
         return isTracked(task) && may.stopTracking;
       case 'clear':

@@ -14,7 +14,16 @@ export interface TransferRowAction {
 export const TRANSFER_GROUPS = ['active', 'paused', 'attention', 'canceled', 'completed'] as const;
 type TransferGroup = (typeof TRANSFER_GROUPS)[number];
 
-type TransferStatus = 'queued' | 'running' | 'paused' | 'completed' | 'failed' | 'canceled' | 'unknown';
+type TransferStatus =
+  | 'queued'
+  | 'running'
+  | 'paused'
+  | 'completed'
+  /** But for some files. */
+  | 'partial'
+  | 'failed'
+  | 'canceled'
+  | 'unknown';
 
 /** What became of one file of a transfer that isn't simply done. */
 export interface AffectedItem {
@@ -74,7 +83,7 @@ export interface RowSurroundings {
 
 export function groupOf(status: TransferStatus): TransferGroup {
   if (status === 'queued' || status === 'running') return 'active';
-  return status === 'failed' || status === 'unknown' ? 'attention' : status;
+  return status === 'failed' || status === 'partial' || status === 'unknown' ? 'attention' : status;
 }
 
 /** The actions among these that a task offers now. */

@@ -12,7 +12,8 @@ export default {
   stoppedTrackingNote:
     'Tracking has ended and the result remains unknown. Clearing the record does not delete transferred or incomplete files.',
   sizePending: 'Calculating',
-  directoryBytes: 'Directory size is the compressed size that is transferred',
+  doneBut: 'Done, but for {count}',
+  leftOut: 'Left out',
   cancelConfirm: 'Cancel “{name}”? The transfer will stop. Transferred or incomplete files may remain.',
   clearConfirm:
     'Clear the history record for “{name}”? Only the record is removed; local and server files are kept.',
@@ -84,5 +85,6 @@ export default {
     SFTP_TRANSFER_NOT_STORED:
       'The server did not store the whole file, and the destination is unchanged. Check its space and quota.',
     SFTP_TRANSFER_ARCHIVE_FAILED: 'The server could not pack or unpack the directory.',
+    SFTP_TRANSFER_NO_FILE: 'This is a socket, a pipe or a device, and no file that could be sent.',
   },
 };

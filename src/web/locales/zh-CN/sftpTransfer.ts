@@ -11,7 +11,8 @@ export default {
   retryAll: '全部重试',
   stoppedTrackingNote: '已结束跟踪，实际结果仍未知；记录清除不会删除已传输或未完成的文件。',
   sizePending: '待计算',
-  directoryBytes: '目录大小为压缩传输字节',
+  doneBut: '完成，缺 {count} 项',
+  leftOut: '未传输',
   cancelConfirm: '取消“{name}”？将停止此传输，已传输或未完成的文件可能保留。',
   clearConfirm: '清除“{name}”的历史记录？只移除记录，不删除本地或服务器文件。',
   stopTrackingConfirm: '结束跟踪“{name}”？实际结果仍为未知，不会标为成功或取消，也不会删除部分文件。',
@@ -64,5 +65,6 @@ export default {
     SFTP_TRANSFER_DISK_FAILED: '磁盘读写出错，请检查磁盘后重试。',
     SFTP_TRANSFER_NOT_STORED: '服务器未能完整保存文件，目标未更改，请检查其空间和配额。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '服务器打包或解压目录时出错。',
+    SFTP_TRANSFER_NO_FILE: '这是套接字、管道或设备，不是可传输的文件。',
   },
 } as const;

@@ -11,7 +11,8 @@ export default {
   retryAll: '全部重試',
   stoppedTrackingNote: '已結束追蹤，實際結果仍未知；記錄清除不會刪除已傳輸或未完成的檔案。',
   sizePending: '待計算',
-  directoryBytes: '目錄大小為壓縮傳輸位元組',
+  doneBut: '完成，缺 {count} 項',
+  leftOut: '未傳輸',
   cancelConfirm: '取消「{name}」？將停止此傳輸，已傳輸或未完成的檔案可能保留。',
   clearConfirm: '清除「{name}」的歷史記錄？只移除記錄，不刪除本地或伺服器檔案。',
   stopTrackingConfirm: '結束追蹤「{name}」？實際結果仍為未知，不會標為成功或取消，也不會刪除部分檔案。',
@@ -64,5 +65,6 @@ export default {
     SFTP_TRANSFER_DISK_FAILED: '磁碟讀寫出錯，請檢查磁碟後重試。',
     SFTP_TRANSFER_NOT_STORED: '伺服器未能完整儲存檔案，目標未更改，請檢查其空間和配額。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '伺服器打包或解壓目錄時出錯。',
+    SFTP_TRANSFER_NO_FILE: '這是通訊端、管線或裝置，不是可傳輸的檔案。',
   },
 };

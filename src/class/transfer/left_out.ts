@@ -1,0 +1,64 @@
+/** What of a folder stayed behind while all the rest was moved. */
+import { posix } from 'node:path';
+import type { LeftOutFile, LeftOutRecord, TransferErrorCode } from './types';
+
+/** Of the names in a record. The others are counted; new work leaves room for as much. */
+export const LEFT_OUT_BYTES = 8 * 1024;
+
+/** What says something about one file, and nothing about the others. */
+const OF_ONE_FILE: readonly TransferErrorCode[] = [
+  'SFTP_TRANSFER_PERMISSION',
+  'SFTP_TRANSFER_SOURCE_CHANGED',
+  'SFTP_TRANSFER_TARGET_CHANGED',
+  'SFTP_TRANSFER_TYPE_MISMATCH',
+  'SFTP_TRANSFER_NAME_REFUSED',
+  'SFTP_TRANSFER_REFUSED',
+  'SFTP_TRANSFER_DISK_FAILED',
+];
+
+export const isOfOneFile = (code: TransferErrorCode): boolean => OF_ONE_FILE.includes(code);
+
+export class LeftOut {
+  private readonly reasons = new Map<string, TransferErrorCode>();
+
+  /** By its path from the folder on. */
+  add(file: string, errorCode: TransferErrorCode): void {
+    this.reasons.set(file, errorCode);
+  }
+
+  /** Nothing where all has come along. */
+  get record(): LeftOutRecord | undefined {
+    const files: LeftOutFile[] = [];
+    let bytes = 0;
+    for (const [file, errorCode] of this.reasons) {
+      const one = { file, errorCode };
+      bytes += Buffer.byteLength(JSON.stringify(one)) + 1;
+      if (bytes > LEFT_OUT_BYTES) break;
+      files.push(one);
+    }
+    return this.reasons.size > 0 ? { count: this.reasons.size, files } : undefined;
+  }
+}
+
+/** What the next attempt is to take alone; nothing where it takes all, since the record doesn't name each. */
+export const leftToMove = ({
+  leftOut,
+}: {
+  leftOut?: LeftOutRecord | undefined;
+}): LeftOutRecord | undefined => (leftOut?.count === leftOut?.files.length ? leftOut : undefined);
+
+/** Tells what an attempt takes of a folder: all, or what was left out, with the folders on the way there. */
+export function choiceOf(leftOut: LeftOutRecord | undefined): (inTree: string) => boolean {
+  if (!leftOut) return () => true;
+  const chosen = new Set(leftOut.files.map(({ file }) => file));
+  const onTheWay = new Set([...chosen].flatMap(foldersAbove));
+  return (inTree) =>
+    onTheWay.has(inTree) || chosen.has(inTree) || foldersAbove(inTree).some((folder) => chosen.has(folder));
+}
+
+/** From the tree's top on, which is the empty text. */
+function foldersAbove(inTree: string): string[] {
+  const above = [''];
+  for (let path = posix.dirname(inTree); path !== '.'; path = posix.dirname(path)) above.push(path);
+  return above;
+}

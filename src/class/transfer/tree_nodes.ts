@@ -1,0 +1,142 @@
+/** A folder's content as transfers see it, the same on both sides. */
+import { join, posix } from 'node:path';
+import type { FoundNode } from '../../native/local_tree';
+import { nativeHelper } from '../process/native_helper';
+import type { RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
+import type { AssertCurrent } from './execution';
+import { choiceOf, type LeftOut } from './left_out';
+import { type TreeEntry, walkRemoteTree } from './remote_tree';
+import type { LeftOutRecord } from './types';
+
+export interface TreeNode extends FoundNode {
+  path: string;
+}
+
+/** Each waits for a far server's answers. */
+export const REQUESTS_AT_ONCE = 64;
+
+/** In the helper program, where thousands of files keep nobody waiting. The folder itself comes first. */
+export async function nodesHere(root: string, signal: AbortSignal): Promise<TreeNode[]> {
+  const found: FoundNode[] = [];
+  const onNews = (some: FoundNode[]) => void found.push(...some);
+  found.push(...(await nativeHelper.read('listTree', root, { signal, onNews })));
+  return found.map((node) => Object.assign(node, { path: join(root, node.inTree) }));
+}
+
+/** The same on a server. */
+export async function nodesThere(
+  files: RemoteFiles,
+  root: string,
+  assertCurrent: AssertCurrent,
+): Promise<TreeNode[]> {
+  const nodes = [nodeOf('', root, await files.lstat(root))];
+  const closed = new Set<string>();
+  const see = ({ inTree, path, attrs }: TreeEntry) => void nodes.push(nodeOf(inTree, path, attrs));
+  await walkRemoteTree(files, root, assertCurrent, see, { refused: (inTree) => closed.add(inTree) });
+  return nodes.map((node) => (closed.has(node.inTree) ? { ...node, isClosed: true } : node));
+}
+
+function nodeOf(inTree: string, path: string, attrs: RemoteStats): TreeNode {
+  const kind = attrs.isFile()
+    ? 'file'
+    : attrs.isDirectory()
+      ? 'directory'
+      : attrs.isSymbolicLink()
+        ? 'link'
+        : 'other';
+  const { mode, size, mtime } = attrs;
+  return { inTree, path, kind, mode, size, modified: mtime * 1000, isClosed: false };
+}
+
+export const ofKind = (nodes: TreeNode[], kind: TreeNode['kind']) =>
+  nodes.filter((node) => node.kind === kind);
+
+export const bytesOf = (nodes: TreeNode[]): number =>
+  ofKind(nodes, 'file').reduce((sum, { size }) => sum + size, 0);
+
+/** Of a file that is whole the time tells, too: it comes last. Servers tell it in seconds. */
+export const isSameFile = (one: TreeNode, other: TreeNode): boolean =>
+  one.kind === 'file' &&
+  other.kind === 'file' &&
+  one.size === other.size &&
+  Math.floor(one.modified / 1000) === Math.floor(other.modified / 1000);
+
+/** What is whole at the target, and what else lies there. A folder that is wanted counts as whole. */
+export function compareTrees(
+  wanted: TreeNode[],
+  arrived: TreeNode[],
+): { whole: Set<string>; useless: TreeNode[] } {
+  const meant = new Map(wanted.map((node) => [node.inTree, node]));
+  const whole = new Set<string>();
+  const useless: TreeNode[] = [];
+  for (const node of arrived) {
+    const { inTree, kind } = node;
+    const source = meant.get(inTree);
+    const isFolder = kind === 'directory' && source?.kind === 'directory';
+    if (isFolder || (source && isSameFile(source, node))) whole.add(inTree);
+    // What is in it goes with it.
+    else if (inTree === '' || whole.has(folderOf(inTree))) useless.push(node);
+  }
+  return { whole, useless };
+}
+
+export interface SortingRules {
+  /** Of a retry that takes no more. */
+  only: LeftOutRecord | undefined;
+  /** What stands at the target: whether it is a folder. */
+  standing: ReadonlyMap<string, boolean>;
+  /** Whether a name is possible there. */
+  isName?(name: string): boolean;
+}
+
+/** What of a folder is moved. The rest is left out, with the reason. */
+export function sortOut(nodes: TreeNode[], leftOut: LeftOut, rules: SortingRules): TreeNode[] {
+  const { only, standing, isName = () => true } = rules;
+  const isChosen = choiceOf(only);
+  const reasonAgainst = ({ inTree, kind, isClosed }: TreeNode) => {
+    if (kind === 'other') return 'SFTP_TRANSFER_NO_FILE';
+    if (isClosed) return 'SFTP_TRANSFER_PERMISSION';
+    if (!isName(posix.basename(inTree))) return 'SFTP_TRANSFER_NAME_REFUSED';
+    const isOtherKind = (standing.get(inTree) ?? kind === 'directory') !== (kind === 'directory');
+    return isOtherKind ? 'SFTP_TRANSFER_TYPE_MISMATCH' : null;
+  };
+  const folders = new Set<string>();
+  return nodes.filter((node) => {
+    const { inTree, kind } = node;
+    if (inTree !== '') {
+      if (!folders.has(folderOf(inTree)) || !isChosen(inTree)) return false;
+      const reason = reasonAgainst(node);
+      if (reason) leftOut.add(inTree, reason);
+      if (reason) return false;
+    }
+    if (kind === 'directory') folders.add(inTree);
+    return true;
+  });
+}
+
+const folderOf = (inTree: string) => inTree.slice(0, Math.max(0, inTree.lastIndexOf('/')));
+
+/** Nothing gains from being packed that takes longer to send than a server takes to answer. */
+const PACKED_BELOW = 1024 * 1024;
+/** Of an archive. It needs as much room beside the files, for a short time, and is lost with the line. */
+const ARCHIVE_BYTES = 64 * 1024 * 1024;
+/** What an archive holds of a file beside its content. */
+const HEADER_BYTES = 1024;
+
+/** Which files travel together, as many as make a good archive. The others go one by one. */
+export function packagesOf(files: TreeNode[]): TreeNode[][] {
+  const packages: TreeNode[][] = [];
+  let bytes = ARCHIVE_BYTES;
+  for (const file of files) {
+    // Some archivers read a backslash in a list of names as a sign of their own.
+    if (file.size >= PACKED_BELOW || /[\n\\]/.test(file.inTree)) continue;
+    if (bytes >= ARCHIVE_BYTES) {
+      packages.push([]);
+      bytes = 0;
+    }
+    packages.at(-1)?.push(file);
+    bytes += file.size + HEADER_BYTES;
+  }
+  return packages;
+}
