@@ -21,28 +21,25 @@ import { archiveOperations } from './archives';
 const OLD = 'old'.repeat(1000);
 
 /** Somebody writes to a file between the library's look at it and the end of its reading. */
-test.each<[string, change: (file: string) => void, isRewritten: boolean]>([
-  ['gets longer', (file) => appendFileSync(file, 'more'), false],
-  ['is rewritten', (file) => writeFileSync(file, 'new'.repeat(1000)), true],
-  ['gets shorter', (file) => truncateSync(file, 0), true],
-])('a file that %s while its folder is packed', async (_, change, isRewritten) => {
+test.each<[string, change: (file: string) => void]>([
+  ['gets longer', (file) => appendFileSync(file, 'more')],
+  ['is rewritten', (file) => writeFileSync(file, 'new'.repeat(1000))],
+  ['gets shorter', (file) => truncateSync(file, 0)],
+])('a file that %s while it is packed is named, and the others are whole', async (_, change) => {
   const home = mkdtempSync(join(tmpdir(), 'kv-pack-'));
   const [folder, archive] = [join(home, 'folder'), join(home, 'archive')];
   mkdirSync(folder);
-  writeFileSync(join(folder, 'file'), OLD);
+  for (const name of ['file', 'other']) writeFileSync(join(folder, name), OLD);
   const { readSync } = fs;
   const read = vi.spyOn(fs, 'readSync').mockImplementationOnce((...request) => {
     change(join(folder, 'file'));
     return readSync(...(request as Parameters<typeof readSync>));
   });
-  expect(await archiveOperations.packFiles({ folder, files: ['file', 'gone'], archive })).toEqual(
-    isRewritten ? ['file'] : [],
-  );
+  const files = ['file', 'gone', 'other'];
+  expect(await archiveOperations.packFiles({ folder, files, archive })).toEqual(['file']);
   read.mockRestore();
-  if (!isRewritten) {
-    execFileSync('tar', ['-xzf', archive, '-C', folder]);
-    expect(readFileSync(join(folder, 'file'), 'utf8')).toBe(OLD);
-  }
+  execFileSync('tar', ['-xzf', archive, '-C', home]);
+  expect(readFileSync(join(home, 'other'), 'utf8')).toBe(OLD);
   rmSync(home, { recursive: true });
 });
 

@@ -10,7 +10,8 @@ import fs, {
   writeFileSync,
 } from 'node:fs';
 import { join, posix, relative } from 'node:path';
-import { isRewritten, localMetadata, type NodeMetadata } from '../class/transfer/tree_stamp';
+import { isDeepStrictEqual } from 'node:util';
+import { localMetadata, type NodeMetadata } from '../class/transfer/tree_stamp';
 import { systemPath } from '../common/byte_names';
 import { withAllBytesOfNames } from './archive_names';
 
@@ -40,7 +41,7 @@ export interface UnpackRequest {
 
 export const archiveOperations = { packFiles, unpackFiles };
 
-/** Answers those that were rewritten meanwhile: what the archive holds of them, if anything, is of no use. */
+/** Answers those that were written to meanwhile: what the archive holds of them, if anything, is of no use. */
 async function packFiles({ folder, files, archive }: PackRequest): Promise<string[]> {
   const { PackSync } = await import('tar');
   const changed = new Set<string>();
@@ -48,6 +49,7 @@ async function packFiles({ folder, files, archive }: PackRequest): Promise<strin
   /** Gives a file that got shorter under the library's hands, which ends the archive. */
   function pack(): string | null {
     const packed = new Map<string, NodeMetadata>();
+    const otherNames = new Map<string, string>();
     const file = openSync(archive, 'wx', 0o600);
     let size = 0;
     const all = new PackSync({
@@ -57,10 +59,11 @@ async function packFiles({ folder, files, archive }: PackRequest): Promise<strin
       // What can't be read would be left out with a warning.
       strict: true,
       filter: (_, found) => (found as Stats).isFile(),
-      onWriteEntry({ path, stat }) {
+      onWriteEntry({ path, type, linkpath, stat }) {
+        if (type === 'Link' && linkpath !== undefined) otherNames.set(path, linkpath);
         if (!stat) return;
         size = stat.size;
-        packed.set(path, localMetadata(stat));
+        if (type === 'File') packed.set(path, localMetadata(stat));
         // A server that unpacks as root would give everything to whoever has this user's number there.
         Object.assign(stat, { uid: 0, gid: 0, mode: stat.mode & ~RUNS_AS_OWNER });
       },
@@ -86,8 +89,9 @@ async function packFiles({ folder, files, archive }: PackRequest): Promise<strin
     }
     for (const [name, before] of packed) {
       const now = look(join(folder, name));
-      if (now && isRewritten(before, localMetadata(now))) changed.add(name);
+      if (now && !isDeepStrictEqual(before, localMetadata(now))) changed.add(name);
     }
+    for (const [name, first] of otherNames) if (changed.has(first)) changed.add(name);
     return null;
   }
 

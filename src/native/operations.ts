@@ -13,6 +13,7 @@ import type { LocalFolder, LocalNode } from '../types/local_node';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../types/local_text_replacement';
 import type { PackRequest, UnpackRequest } from './archives';
 import type { CommandEnd, CommandNews, CommandRequest } from './command/messages';
+import type { DigestRequest } from './digest';
 import type { FoundNode } from './local_tree';
 import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
@@ -157,6 +158,7 @@ export interface ReadingOperations extends PinningOperations, ListingOperations 
   windowsDrives(): string[];
   /** All that a folder holds, itself first; tells it in portions, and answers the last one. */
   listTree(root: string, progress: Progress<FoundNode[]>): Promise<FoundNode[]>;
+  digestOfStart(request: DigestRequest, progress: Progress<null>): Promise<string>;
   /** Whether there is something at a path, were it a link to nowhere. */
   hasPath(path: string): boolean;
 }

@@ -240,11 +240,13 @@ async function contentOf(path: string): Promise<Content> {
 /** What is added to it from now on, as to a log, is no part of what is sent. */
 async function openLocal(path: string, size: number): Promise<OpenFile> {
   const look = async () => localMetadata(await stat(systemPath(path)));
-  const watching = await watchSource(look, localPieces(path), size);
+  // Nothing of what has arrived comes back, so that only a file that has grown may have changed.
+  const hasGrown = async () => (await stat(systemPath(path))).size > size;
+  const watching = await watchSource(look, localPieces(path), size, hasGrown);
   const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, end: size - 1 });
   await once(stream, 'open');
   const requireUnchanged = () =>
-    watching().catch(() => {
+    watching(path).catch(() => {
       throw new Refusal(say('LOCAL_CHANGED_DURING_UPLOAD', { path }));
     });
   return Object.assign(stream, { requireUnchanged });

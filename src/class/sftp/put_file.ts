@@ -46,8 +46,8 @@ export interface PutOptions {
   rights?: number;
   /** The person has agreed to risk the old content where there is no room for both. */
   mayRiskOld?: boolean;
-  /** Called when all has arrived, for a last look at what is about to be replaced. */
-  beforeChange?(): Promise<void>;
+  /** Called when all has arrived beside, for a last look at that and at what is about to be replaced. */
+  beforeChange?(arrived: string): Promise<void>;
 }
 
 export function contentOf(files: RemoteFiles, bytes: Buffer): Content {
@@ -120,7 +120,7 @@ class Putting {
       const own = facts.mode & ORDINARY_RIGHTS;
       // There are servers that give a new file whatever they like.
       if (rights !== undefined && (own & ~rights) !== 0) await files.setRights(path, own & rights);
-      await options.beforeChange?.();
+      await options.beforeChange?.(path);
       try {
         await files.rename(path, target);
         return true;
@@ -147,7 +147,7 @@ class Putting {
     const isReplaced =
       arrived &&
       (await this.withArrived(arrived, async () => {
-        await this.options.beforeChange?.();
+        await this.options.beforeChange?.(arrived.path);
         return this.install(arrived, old);
       }));
     if (!isReplaced) await this.sendInto();

@@ -4,11 +4,13 @@ import {
   appendFileSync,
   chmodSync,
   chownSync,
+  closeSync,
   existsSync,
   linkSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -16,7 +18,9 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -749,9 +753,19 @@ test.each<TransferDirection>(['upload', 'download'])(
 );
 
 const OLD = randomBytes(5_000_000);
+/** New pages come to its end, and old ones change where they are. */
+function writeToDatabase(path: string): void {
+  appendFileSync(path, 'more');
+  const file = openSync(path, 'r+');
+  writeSync(file, 'changed', 400_000);
+  closeSync(file);
+}
+
 const CHANGES: [what: string, change: (file: string) => void, errorCode: string | null][] = [
   ['gets longer', (file) => appendFileSync(file, 'more'), null],
+  ['is only touched', (file) => utimesSync(file, 1, 1), null],
   ['is rewritten', (file) => writeFileSync(file, randomBytes(OLD.length)), 'SFTP_TRANSFER_SOURCE_CHANGED'],
+  ['is a database', writeToDatabase, 'SFTP_TRANSFER_SOURCE_CHANGED'],
   ['gets shorter', (file) => truncateSync(file, 1000), 'SFTP_TRANSFER_SOURCE_CHANGED'],
 ];
 

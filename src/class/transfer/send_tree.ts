@@ -10,6 +10,7 @@ import { besidePath, replaceName } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
 import { ofKind, REQUESTS_AT_ONCE, type TreeNode } from './tree_nodes';
+import type { RequireUnchanged } from './watch_source';
 
 /** Each waits for several answers, and holds a file open here. */
 const FILES_AT_ONCE = 8;
@@ -29,7 +30,7 @@ export interface TreeTarget {
   unlessLeftOut(node: TreeNode, work: () => Promise<unknown>): Promise<void>;
 }
 
-type PutContent = (content: Content, requireUnchanged: () => Promise<void>) => Promise<unknown>;
+type PutContent = (content: Content, requireUnchanged: RequireUnchanged) => Promise<unknown>;
 
 /** Fails when somebody has made such a folder since: nothing is mixed into that. */
 export async function giveName(files: RemoteFiles, arrived: string, target: string): Promise<void> {
@@ -104,7 +105,7 @@ export class SentTree {
     await withContent(node, async (content, requireUnchanged) => {
       const send = async (path: string, done = 0) => {
         await sendNew(files, path, content, done > 0 ? undefined : rights, done);
-        await requireUnchanged();
+        await requireUnchanged(path);
       };
       if (content.part) {
         return content.part.hold(besidePath(posix.dirname(root)), async (path, done) => {

@@ -263,7 +263,8 @@ export class SftpDownload extends SftpTransfer {
       const size = found.size || (await this.measure(from));
       const look = async () => remoteMetadata(await files.lstat(remotePath));
       const read = (position: number, length: number) => files.read(from, position, length);
-      const watching = watchSource(look, read, found.size);
+      const isSame = (arrived: string, bytes: number) => this.isSameStart(arrived, remotePath, bytes);
+      const watching = watchSource(look, read, found.size, isSame);
       // It is waited for at the end.
       watching.catch(() => {});
       const done = part?.done ?? 0;
@@ -276,7 +277,7 @@ export class SftpDownload extends SftpTransfer {
       };
       await this.withLocalFile(localPath, done > 0 ? 'r+' : 'wx', fill, rights);
       const requireUnchanged = await watching;
-      await requireUnchanged();
+      await requireUnchanged(localPath);
     });
     await this.checkpoint();
   }

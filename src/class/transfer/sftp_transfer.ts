@@ -1,9 +1,12 @@
+import { createHash } from 'node:crypto';
 import { OWNER_FILLS } from '../../common/file_rights';
+import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
 import type { CallLimits } from '../server/file_thread';
 import type { RemoteFiles } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
+import { escapePath } from '../sftp/remote_path';
 import type { SftpSession } from '../sftp/session';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
@@ -18,6 +21,10 @@ import { endsAlike, type ReadPiece } from './watch_source';
 
 /** Bytes. What is smaller is sent again faster than anybody could look what is there. */
 const GOES_ON_FROM = 4 * 1024 * 1024;
+
+/** Servers give no more of a file at once. */
+export const PIECE_BYTES = 32 * 1024;
+const READ_AT_ONCE = 32;
 
 /** Of the name under which an archive arrives. */
 export const ARCHIVE = 'archive-';
@@ -69,6 +76,40 @@ export abstract class SftpTransfer extends RunningTransfer {
     this.checkCanceled();
     const limits = { signal: this.signal, maxOutputChars: 64 * 1024 };
     return runCommand(this.client, command, input === undefined ? limits : { ...limits, input });
+  }
+
+  /** Whether so many bytes of a file of this machine and of one of the server are the same. */
+  protected async isSameStart(here: string, there: string, bytes: number): Promise<boolean> {
+    const call = { signal: this.signal, silenceMs: NO_SILENCE_LIMIT_MS };
+    const [ours, theirs] = await Promise.all([
+      nativeHelper.read('digestOfStart', { path: here, bytes }, call),
+      this.digestThere(there, bytes),
+    ]);
+    return ours === theirs;
+  }
+
+  private async digestThere(path: string, bytes: number): Promise<string> {
+    const digest = `head -c ${bytes} ${escapePath(path)} | sha256sum`;
+    const { stdout } = await this.runThere(digest).catch((error) => {
+      if (isNotRun(error)) return { stdout: '' };
+      throw error;
+    });
+    return /^[\da-f]{64}/.exec(stdout)?.[0] ?? this.digestByReading(path, bytes);
+  }
+
+  /** Where no command can do it, all comes over the line once more. */
+  private async digestByReading(path: string, bytes: number): Promise<string> {
+    const hash = createHash('sha256');
+    await this.files.withFile(path, 'read', async (file) => {
+      for (let start = 0; start < bytes; start += READ_AT_ONCE * PIECE_BYTES) {
+        await this.checkpoint();
+        const asked = Array.from({ length: READ_AT_ONCE }, (_, at) => start + at * PIECE_BYTES)
+          .filter((position) => position < bytes)
+          .map((position) => readWhole(this.files, file, position, Math.min(PIECE_BYTES, bytes - position)));
+        for (const piece of await Promise.all(asked)) hash.update(piece);
+      }
+    });
+    return hash.digest('hex');
   }
 
   /** Of many files in a folder one may be the first. */
@@ -190,4 +231,11 @@ export abstract class SftpTransfer extends RunningTransfer {
     if (failures.length > 0) throw failures[0];
     await this.checkpoint();
   }
+}
+
+/** Servers may give less than was asked for. */
+async function readWhole(files: RemoteFiles, file: Buffer, start: number, length: number): Promise<Buffer> {
+  const piece = await files.read(file, start, length);
+  if (piece.length === 0 || piece.length === length) return piece;
+  return Buffer.concat([piece, await readWhole(files, file, start + piece.length, length - piece.length)]);
 }

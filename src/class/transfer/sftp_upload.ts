@@ -34,7 +34,7 @@ import {
   type TreeNode,
 } from './tree_nodes';
 import { localMetadata, type NodeMetadata } from './tree_stamp';
-import { localPieces, remotePieces, watchLocal } from './watch_source';
+import { localPieces, type RequireUnchanged, remotePieces, watchLocal } from './watch_source';
 
 const REMOVED_AT_ONCE = 8;
 
@@ -66,9 +66,9 @@ export class SftpUpload extends SftpTransfer {
       const content = this.contentOf(file, {
         part: this.partFrom(sourcePath, localMetadata(await lstat(systemPath(sourcePath)))),
       });
-      const requireUnchanged = await watchLocal(sourcePath, content.size);
-      const beforeChange = async () => {
-        await requireUnchanged();
+      const requireUnchanged = await this.watch(sourcePath, content.size);
+      const beforeChange = async (arrived: string) => {
+        await requireUnchanged(arrived);
         await this.checkTarget();
       };
       const options = { overwrite: allowOverwrite, rights, mayRiskOld, beforeChange };
@@ -77,6 +77,10 @@ export class SftpUpload extends SftpTransfer {
       const { size, hasSize } = await this.files.stat(targetPath);
       if (hasSize && size < content.size) throw new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
     });
+  }
+
+  private watch(path: string, size: number): Promise<RequireUnchanged> {
+    return watchLocal(path, size, (arrived, bytes) => this.isSameStart(path, arrived, bytes));
   }
 
   private partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
@@ -158,7 +162,7 @@ export class SftpUpload extends SftpTransfer {
             part: this.partFrom(path, { mode, size, modified }, inTree),
             modified: Math.floor(modified / 1000),
           };
-          await put(this.contentOf(file, { ...own, isAll: false }), await watchLocal(path, file.size));
+          await put(this.contentOf(file, { ...own, isAll: false }), await this.watch(path, file.size));
           part?.confirm(part.done || 1);
         }),
       unlessLeftOut: ({ inTree, path }, work) =>

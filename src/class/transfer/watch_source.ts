@@ -2,37 +2,47 @@ import { lstat, open } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
 import type { RemoteFiles } from '../server/remote_files';
 import { SftpTransferError } from './errors';
-import { isRewritten, localMetadata, type NodeMetadata } from './tree_stamp';
+import { localMetadata, type NodeMetadata } from './tree_stamp';
 
 /** Of a file's beginning and of its end. */
 const PIECE_BYTES = 32 * 1024;
 /** Files up to this size are looked at whole. */
 export const ENDS_BYTES = 2 * PIECE_BYTES;
 
+/** Whether so many bytes are the same at the source and in what has arrived of it. */
+export type IsSameStart = (arrived: string, bytes: number) => Promise<boolean>;
+
+/** Looks at the source once more, and at what has arrived. */
+export type RequireUnchanged = (arrived: string) => Promise<void>;
+
 export type ReadPiece = (position: number, length: number) => Promise<Buffer>;
 
 /**
  * Looks at a file that is about to be sent, and gives the last look at it, which fails when it was rewritten meanwhile.
- * One that only got longer, such as a log, has arrived as it was at first.
+ * One that only got longer, such as a log, has arrived as it was at first. A database is written to in its middle, and
+ * may have arrived half old and half new: once a file's time has moved, all that has arrived is compared.
  */
 export async function watchSource(
   look: () => Promise<NodeMetadata>,
   read: ReadPiece,
   size: number,
-): Promise<() => Promise<void>> {
+  isSameStart: IsSameStart,
+): Promise<RequireUnchanged> {
   const [before, ends] = await Promise.all([look(), readEnds(read, size)]);
-  return async () => {
+  return async (arrived) => {
     // A server tells the time in seconds, in which much can happen.
     const [now, endsNow] = await Promise.all([look(), readEnds(read, size)]);
-    if (isRewritten(before, now) || !endsNow.equals(ends)) {
-      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
-    }
+    const isOther = before.inode !== now.inode || before.device !== now.device;
+    const isUntouched = now.modified === before.modified && now.size === before.size;
+    const isSame = !isOther && endsNow.equals(ends) && (isUntouched || (await isSameStart(arrived, size)));
+    if (!isSame) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
   };
 }
 
 /** The same for a file of this machine. */
-export function watchLocal(path: string, size: number): Promise<() => Promise<void>> {
-  return watchSource(async () => localMetadata(await lstat(systemPath(path))), localPieces(path), size);
+export function watchLocal(path: string, size: number, isSameStart: IsSameStart): Promise<RequireUnchanged> {
+  const look = async () => localMetadata(await lstat(systemPath(path)));
+  return watchSource(look, localPieces(path), size, isSameStart);
 }
 
 /** The first and the last piece of so many bytes: by them two files of the same length are told from each other. */

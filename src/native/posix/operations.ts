@@ -2,6 +2,7 @@
 import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';
+import { digestOfStart } from '../digest';
 import { listingOperations } from '../listing';
 import { listTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
@@ -32,6 +33,7 @@ export const operations: NativeOperations = {
   trashFile,
   transfer: (request, progress) => transfer(PosixFolder.reach, request, progress),
   listTree,
+  digestOfStart,
   ...archiveOperations,
   hasPath,
   putInPlace: (request, progress) =>

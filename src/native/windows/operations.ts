@@ -3,6 +3,7 @@ import { LocalError } from '../../class/local/local_error';
 import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';
+import { digestOfStart } from '../digest';
 import { listingOperations } from '../listing';
 import { listTree } from '../local_tree';
 import type { NativeOperations } from '../operations';
@@ -34,6 +35,7 @@ export const operations: NativeOperations = {
   },
   transfer: (request, progress) => transfer((path) => new WindowsFolder(path), request, progress),
   listTree,
+  digestOfStart,
   ...archiveOperations,
   hasPath,
   putInPlace: (request, progress) => putInPlace(request, () => undefined, progress),
