@@ -192,11 +192,13 @@ export default {
     user: 'Kv Cloud Account',
     notLog: 'Not signed in',
     loginBtn: 'Sign in',
+    syncReadable:
+      'Signing in syncs your saved hosts, passwords and private keys. The cloud service can read them.',
     logout: 'Sign out',
     logoutConfirm: 'Sign out of this account?',
     loginOffer: {
       title: 'Sign in to a cloud account',
-      text: 'The browser wants this program signed in to the account below. Saved hosts and credentials are then synced to it. Cancel if this account isn’t yours.',
+      text: 'The browser wants this program signed in to the account below. Saved hosts and credentials are then synced to it, and the cloud service can read the passwords and private keys. Cancel if this account isn’t yours.',
       accept: 'Sign in',
     },
     subscription: 'Subscription',
