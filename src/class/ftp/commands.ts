@@ -289,10 +289,15 @@ export class FtpCommands {
   /** Terminals get their turn in between; each character of the listing is a byte. The last line of a piece tells its form, and may be an odd one. */
   private async parse(listing: string): Promise<FileInfo[]> {
     const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/);
-    const textOf = (line: string) => exchange(textOfPath(Buffer.from(line, 'latin1')), BREAKS, STAND_INS);
+    const textOf = (line: string) =>
+      exchange(textOfPath(Buffer.from(line, 'latin1')), BREAKS, STAND_INS).replace(
+        INDENTED,
+        (_, facts: string, spaces: string) => facts + SPACE_STAND_IN.repeat(spaces.length),
+      );
     const read = (some: string[]) =>
       this.client.parseList(some.map(textOf).join('\n')).map((entry) => {
-        entry.name = exchange(entry.name, STAND_INS, BREAKS);
+        const name = entry.name.replace(LEADING_STAND_INS, (some) => ' '.repeat(some.length));
+        entry.name = exchange(name, STAND_INS, BREAKS);
         return entry;
       });
     const entries: FileInfo[] = [];
@@ -347,6 +352,14 @@ export async function isAccepted(step: Promise<unknown>): Promise<boolean> {
  */
 const BREAKS = '\r\n\u2028\u2029';
 const STAND_INS = '\ufdd0\ufdd1\ufdd2\ufdd3';
+
+/**
+ * Servers on Windows begin all names in one column. The library would take the spaces that one begins with for a part of
+ * the gap before it, and so take it for its neighbour.
+ */
+const INDENTED = /^(\d\d-\d\d-(?:\d\d){1,2} {2}\d\d:\d\d[AP]M(?: {7}<DIR> {10}|[ \d]{20}\d ))( +)(?=\S)/;
+const SPACE_STAND_IN = '\ufdd4';
+const LEADING_STAND_INS = /^\ufdd4+/;
 
 const exchange = (text: string, these: string, those: string) =>
   text.replace(/[\r\n\u2028\u2029\ufdd0-\ufdd3]/g, (found) => those[these.indexOf(found)] ?? found);

@@ -1,7 +1,11 @@
 import { say } from '../../common/say';
 
 type Reason =
-  'FTP_NAMES_WITH_BREAKS' | 'LOCAL_FILES_UNREADABLE' | 'LOCAL_NAMES_ALIKE' | 'LOCAL_NAMES_INVALID';
+  | 'FTP_NAMES_ALIKE'
+  | 'FTP_NAMES_WITH_BREAKS'
+  | 'LOCAL_FILES_UNREADABLE'
+  | 'LOCAL_NAMES_ALIKE'
+  | 'LOCAL_NAMES_INVALID';
 
 /** More of them would hide what is to be done. */
 const NAMED_PATHS = 5;

@@ -53,6 +53,21 @@ test('listings of other systems and places are read, and names in them lead nowh
   expect(readdirSync(data.userData)).not.toContain('escaped');
 });
 
+test('names of a Windows listing stay exactly as they are, also with spaces before them', async () => {
+  const { id, commands } = await play({
+    listings: {
+      '/': [
+        '12-05-96  05:03PM       <DIR>            My files',
+        '03-03-25  02:05PM                   17  notes.txt',
+        '03-03-2025  02:05PM                   17 notes.txt',
+      ],
+    },
+  });
+  expect(await names(id, '/')).toEqual(expect.arrayContaining(['  My files', ' notes.txt', 'notes.txt']));
+  expect(await told(FtpOperator.delete(id, '/ notes.txt', false))).toBe(null);
+  expect(commands).toContain('DELE / notes.txt');
+});
+
 test('a reply that arrives in pieces is one reply', async () => {
   const { id } = await play({ inPieces: true, replies: { SITE: '550 Not yours' }, listings: {} });
   expect(await told(FtpOperator.chmod(id, '/a', '644'))).toMatch(/^修改权限失败: .+（550 Not yours）$/);

@@ -29,6 +29,7 @@ import {
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { until } from '../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../test/peers/vsftpd';
+import { startWindowsFtp } from '../../../test/peers/windows_ftp';
 import { FtpOperator } from '../../services/ftp';
 import { Proxy as Proxies } from '../../services/proxy';
 import { TEXT_CHANGED, TEXT_GONE } from '../../types/remote_text';
@@ -309,6 +310,42 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readFileSync(join(stick.path, 'all/same'), 'utf8')).toBe('Same');
     const { error } = data.events('ftp_download').at(-1) as { error?: string };
     expect(error).toMatch(/all\/12:30、.*all\/ask\?：本机不允许这样的名称/);
+  });
+
+  test('a Windows server never has half of a large file, and of names that it takes for one the first', async () => {
+    const server = await start();
+    const file = server.write('BIG', Buffer.alloc(6_000_000, 'old'));
+    let cutsAside = false;
+    const windows = await startWindowsFtp(server, (path) => cutsAside && path !== file);
+    ends.push(() => windows.close());
+    const id = await open(accessToFtp(windows));
+    const sent = join(data.userData, 'BIG');
+    const fresh = Buffer.alloc(5_000_000, 'new');
+    writeFileSync(sent, fresh);
+    expect(await told(FtpOperator.upload(id, server.home, [sent], 0))).toBe(null);
+    expect(readFileSync(file).equals(fresh)).toBe(true);
+    expect(readdirSync(server.home)).toEqual(['BIG']);
+    expect(server.log()).not.toContain(`"STOR ${file}`);
+
+    cutsAside = true;
+    writeFileSync(sent, Buffer.alloc(5_000_000, 'newer'));
+    expect(await told(FtpOperator.upload(id, server.home, [sent], 0))).toBeTypeOf('string');
+    cutsAside = false;
+    const again = await open(accessToFtp(windows));
+    await until(() => expect(readdirSync(server.home)).toEqual(['BIG']));
+    expect(readFileSync(file).equals(fresh)).toBe(true);
+
+    const site = join(data.userData, 'SITE');
+    for (const name of ['Img', 'img']) {
+      mkdirSync(join(site, name), { recursive: true });
+      writeFileSync(join(site, name, 'A'), name);
+      writeFileSync(join(site, `${name}.php`), name);
+    }
+    expect(await told(FtpOperator.upload(again, server.home, [site], 1))).toBe(null);
+    expect(data.events('ftp_upload').at(-1)).toMatchObject({
+      error: expect.stringMatching(/未上传 .*mg.php、.*SITE\/[Ii]mg：服务器不区分大小写/),
+    });
+    expect(readdirSync(join(server.home, 'SITE')).toSorted()).toEqual(['IMG', 'IMG.PHP']);
   });
 
   test('what no listing shows is not free: nothing empties, replaces or deletes it unasked', async () => {

@@ -175,7 +175,9 @@ async function swapFile(
 ): Promise<boolean> {
   const { permissions, hardLinkCount = 1 } = existing;
   // Its other names would keep the old content.
-  if (!commands.replacesByRename || hardLinkCount > 1) return false;
+  if (hardLinkCount > 1) return false;
+  const isLarge = content.size > COPIED_BYTES;
+  if (!commands.replacesByRename && !isLarge) return false;
   // A file that is protected from its owner is refused by the server only where it would be written over.
   if (permissions && !(permissions.user & FileInfo.UnixPermission.Write)) return false;
   const mode = permissions && `${permissions.user}${permissions.group}${permissions.world}`;
@@ -183,11 +185,28 @@ async function swapFile(
   // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
   if (!(await setMode(path)) || !(await keepsOwner(commands, path, existing))) return false;
   const takePlace = async (beside: string) => {
-    const isReplaced = (await setMode(beside)) && (await isAccepted(commands.rename(beside, path)));
-    commands.replacesByRename = isReplaced;
-    return isReplaced;
+    if (!(await setMode(beside))) return false;
+    commands.replacesByRename &&= await isAccepted(commands.rename(beside, path));
+    return commands.replacesByRename || (isLarge && (await swapNames(commands, beside, path)));
   };
   return putBeside(commands, path, content, takePlace, options);
+}
+
+/**
+ * Where no name that is taken can be had, the old file has another one meanwhile, which the next connection takes back
+ * from it after a cut.
+ */
+async function swapNames(commands: FtpCommands, arrived: string, path: string): Promise<boolean> {
+  const aside = besidePath(path);
+  using old = noteBeside(commands.place, { kind: 'original', path: aside, name: path });
+  const isAside = await isAccepted(commands.rename(path, aside));
+  const isReplaced = isAside && (await isAccepted(commands.rename(arrived, path)));
+  if (isReplaced) {
+    old.turnInto({ kind: 'copy', path: aside });
+    if (!(await isRemoved(commands, aside))) return true;
+  } else if (isAside) await commands.rename(aside, path);
+  old.forget();
+  return isReplaced;
 }
 
 /**

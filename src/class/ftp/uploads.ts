@@ -41,6 +41,14 @@ const NO_SUCH_DIRECTORY = [450, 550];
 /** Of a file that somebody has deleted meanwhile, or keeps from us. */
 const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
 
+/** What the whole upload has sent so far, by paths without their case. */
+type Sent = Map<string, string>;
+
+interface FolderOptions extends TransferOptions {
+  leftOut: LeftOut;
+  sentPaths: Sent;
+}
+
 /** Asks for what to upload, and says which names are taken there. */
 export async function chooseUpload(
   ftpId: string,
@@ -96,10 +104,11 @@ export async function upload(
   const directory = fromRoot(remoteDir);
   // Within the batch, so that a cancel is heard from the beginning.
   const taken = lazy(() => namesIn(session, directory));
+  const sentPaths: Sent = new Map();
   await runBatch(
     session,
     'upload',
-    paths.map((path) => toItem(session, path, directory, taken)),
+    paths.map((path) => toItem(session, path, directory, taken, sentPaths)),
   );
 }
 
@@ -108,6 +117,7 @@ function toItem(
   path: string,
   directory: string,
   taken: () => Promise<Map<string, FileInfo>>,
+  sentPaths: Sent,
 ): BatchItem {
   const name = basename(path);
   return {
@@ -119,6 +129,7 @@ function toItem(
       if (found.isFile()) {
         const standing = await taken();
         const move = async (options: TransferOptions) => {
+          if (await replacesSent(session, target, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', path);
           await storeLocal(session, await contentOf(path), target, standing, options);
         };
         return { totalBytes: found.size, move };
@@ -127,7 +138,7 @@ function toItem(
       const folder = await readTree(path, signal, leftOut, listLocal);
       return {
         totalBytes: folder.bytes,
-        move: (options) => storeFolder(session, folder, target, { ...options, leftOut }),
+        move: (options) => storeFolder(session, folder, target, { ...options, leftOut, sentPaths }),
       };
     },
   };
@@ -149,9 +160,11 @@ async function storeFolder(
   session: FtpSession,
   { path: source, files, folders }: FolderTree,
   target: string,
-  options: TransferOptions & { leftOut: LeftOut },
+  options: FolderOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
+  const { leftOut, sentPaths } = options;
+  if (await replacesSent(session, target, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', source);
   const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
   const taken = isNew ? undefined : await namesIn(session, target);
   // What it leads to is no part of the folder that the person has agreed to change.
@@ -161,8 +174,9 @@ async function storeFolder(
   const store = async ({ path, bytes }: ReadFile) => {
     const name = basename(path);
     const file = posix.join(target, name);
+    if (await replacesSent(session, file, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', path);
     const content = bytes ? inMemory(bytes, path) : await contentOf(path).catch(unreadable);
-    if (!content) return options.leftOut.add('LOCAL_FILES_UNREADABLE', path);
+    if (!content) return leftOut.add('LOCAL_FILES_UNREADABLE', path);
     if (taken?.get(name)?.isSymbolicLink) {
       await session.inTurn((commands) => replaceLink(commands, file, content, options));
       return;
@@ -250,6 +264,19 @@ async function openLocal(path: string, size: number): Promise<OpenFile> {
       throw new Refusal(say('LOCAL_CHANGED_DURING_UPLOAD', { path }));
     });
   return Object.assign(stream, { requireUnchanged });
+}
+
+/**
+ * Servers on Windows take "Config.php" for "config.php", which a folder here can hold both: the second would replace the
+ * first.
+ */
+async function replacesSent(session: FtpSession, path: string, sentPaths: Sent): Promise<boolean> {
+  const alike = path.normalize().toLowerCase();
+  const earlier = sentPaths.get(alike);
+  sentPaths.set(alike, path);
+  if (earlier === undefined || earlier === path) return false;
+  if ((await namesIn(session, posix.dirname(path))).has(posix.basename(path))) return false;
+  return session.inTurn(async (commands) => (await commands.findUnlisted(path)) !== undefined);
 }
 
 /** What a directory holds; nothing where there is none yet. */

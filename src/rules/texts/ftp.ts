@@ -63,6 +63,11 @@ export const FTP_TEXTS = {
     'Not downloaded: {paths}. This folder ignores case, and they would replace what was just downloaded. Rename them on the server',
     '未下載 {paths}：本機資料夾不區分大小寫，會覆蓋剛下載的檔案，請先在伺服器上改名',
   ],
+  FTP_NAMES_ALIKE: [
+    '未上传 {paths}：服务器不区分大小写，会覆盖刚上传的文件，请先在本机改名',
+    'Not uploaded: {paths}. The server ignores case, and they would replace what was just uploaded. Rename them here',
+    '未上傳 {paths}：伺服器不區分大小寫，會覆蓋剛上傳的檔案，請先在本機改名',
+  ],
   FTP_NAMES_WITH_BREAKS: [
     '未传输 {paths}：名称中有换行符，请先改名',
     'Not transferred: {paths}. The name holds a line break, which FTP does not allow. Rename it first',
