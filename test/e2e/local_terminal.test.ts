@@ -158,18 +158,17 @@ test('closing a tab ends its jobs and nothing of another', async () => {
   expect((await closed.state()).exit).toMatchObject({ state: 'stopped', outputComplete: true });
 });
 
-test('a reload ends no terminal', async () => {
+test('a reload leaves nothing behind that no pane shows', async () => {
   await start();
   const tabs = [await openBusyTab(), await openBusyTab()];
-  const left = await Promise.all(tabs.map(async (tab) => (await tab.state()).sessionId));
+  const ended = await Promise.all(tabs.map(async (tab) => (await tab.state()).sessionId));
   await program.page.evaluate(() => location.reload());
   await program.page.waitForFunction(() => !window.tabs && window.localTerminal);
   await followTerminals();
   const list = await program.page.evaluate(() => window.localTerminal.listSessions());
   if (!list.ok) throw new Error(String(list.code));
-  const running = list.data.filter(({ state }) => state === 'running').map(({ sessionId }) => sessionId);
-  expect(running).toEqual(expect.arrayContaining(left));
-  expect(alive(tabs.flatMap(({ pids }) => pids))).toHaveLength(4);
+  expect(list.data.filter(({ sessionId }) => ended.includes(sessionId))).toEqual([]);
+  await noneLeft(tabs.flatMap(({ pids }) => pids));
 });
 
 test('a quit with many terminals leaves nothing behind but what is meant to go on', async () => {

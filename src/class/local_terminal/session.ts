@@ -370,7 +370,7 @@ export class LocalTerminalSession {
 }
 
 /** A close that wasn't confirmed in time has been logged, and the registry keeps the session for another. */
-function leaveToRetry(): void {}
+export function leaveToRetry(): void {}
 
 function homeOf(shell: string, { platform, environment }: LocalTerminalLaunch): string | null {
   if (shell === 'wsl') return null;

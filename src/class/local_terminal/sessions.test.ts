@@ -86,6 +86,8 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
   /** The page's document goes. */
   const leave = () => pages.get(OWNER.rendererGenerationId)?.abort(new LocalError('LOCAL_CALLER_FORBIDDEN'));
   const release = vi.fn();
+  /** The terminals that the page had no pane for yet. */
+  const newborn = new Set<string>();
   const dependencies: SessionsDependencies = {
     clock,
     profiles: { captureForSession: async () => ({ deviceId: 'd', profile: PROFILE, release }) },
@@ -107,6 +109,7 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
       pages.set(rendererGenerationId, page);
       return page.signal;
     },
+    wasShown: (id) => !newborn.has(id),
     emit: (event) => void events.push(event),
     ...change,
   };
@@ -125,6 +128,7 @@ function setUp(change: Partial<SessionsDependencies> = {}) {
     ptys,
     events,
     leave,
+    newborn,
     release,
     request,
     /** A terminal whose shell runs. */
@@ -333,8 +337,9 @@ test('a start that hangs fails at its deadline, a cancelled one at once, and nei
 });
 
 test('a document that goes leaves its terminals running, and the next one shows them as they stand', async () => {
-  const { open, sessions, told, leave, events } = setUp();
-  const [one, two] = [await open(), await open()];
+  const { open, sessions, told, leave, events, newborn } = setUp();
+  const [one, two, last] = [await open(), await open(), await open()];
+  newborn.add(last.sessionId);
   const next = { ...OWNER, rendererGenerationId: 'b' };
   one.pty.print('x'.repeat(256 * KIB));
   expect(one.pty.calls).toEqual(['pause']);
@@ -342,6 +347,7 @@ test('a document that goes leaves its terminals running, and the next one shows 
   leave();
   sessions.leave(OWNER);
   expect(one.pty.calls).toEqual(['pause', 'resume']);
+  expect(last.pty.calls).toEqual(['resume', 'kill discarding']);
   for (let count = 0; count < 40; count++) two.pty.print('y'.repeat(64 * KIB));
   two.pty.print('last');
   one.pty.exit(3);

@@ -7,6 +7,7 @@ import { requireUuid } from '../local/checks';
 import { LocalError } from '../local/local_error';
 import { requireFields } from '../local/requests';
 import { callerSignal, onLocalIpcInvalidated } from '../page_document/caller';
+import { wasShown } from '../page_document/workspace';
 import { defaultClock } from './clock';
 import { prepareLocalTerminalLaunch } from './profiles/launch';
 import { type LocalTerminalProfiles, localTerminalProfiles } from './profiles/profiles';
@@ -17,12 +18,19 @@ import {
   requireInput,
   requireSequence,
 } from './requests';
-import { type LocalTerminalAgentContext, LocalTerminalSession, type SessionDependencies } from './session';
+import {
+  type LocalTerminalAgentContext,
+  LocalTerminalSession,
+  leaveToRetry,
+  type SessionDependencies,
+} from './session';
 import { StartIntent } from './start_intent';
 
 export interface SessionsDependencies extends SessionDependencies {
   /** Aborted when that document goes; throws when it has gone already. */
   callerSignal(context: LocalIpcContext): AbortSignal;
+  /** The page that has gone had the terminal in one of its panes. */
+  wasShown(sessionId: string): boolean;
   profiles: Pick<LocalTerminalProfiles, 'captureForSession'>;
   prepare?: typeof prepareLocalTerminalLaunch;
 }
@@ -127,7 +135,14 @@ export class LocalTerminalSessions {
     for (const intent of this.askers.get(key)?.intents.values() ?? [])
       if (intent !== CANCELLED && !intent.session) intent.cancel('LOCAL_OPERATION_CANCELED');
     this.askers.delete(key);
-    for (const { session } of this.sessions.values()) session.leave();
+    for (const [id, { session }] of this.sessions) {
+      if (this.dependencies.wasShown(id)) session.leave();
+      else {
+        // It had only just begun, and no page will ever ask for it.
+        this.sessions.delete(id);
+        session.close(false, true, true).catch(leaveToRetry);
+      }
+    }
   }
 
   /** For another page: what the terminal has shown last, and how it stands, arrive as events. */
@@ -209,6 +224,7 @@ export const localTerminalSessions = lazy(() => {
   const sessions = new LocalTerminalSessions({
     profiles: localTerminalProfiles(),
     callerSignal,
+    wasShown,
     emit: (event) => sendToPage('local_terminal', event),
   });
   onLocalIpcInvalidated((ended) => sessions.leave(ended));

@@ -7,6 +7,9 @@ export function keepWorkspace(text: string): void {
   state = text;
 }
 
+/** The page that has gone had the session in one of its panes. */
+export const wasShown = (sessionId: string): boolean => state?.includes(sessionId) ?? false;
+
 /** The page, or the browser with it, has ended by itself. */
 export function noteCrash(): void {
   hasCrashed = true;
