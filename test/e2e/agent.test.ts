@@ -255,7 +255,9 @@ test('a run ends with its page; only what waits for the person outlives the prog
   await listen();
   const kept = await startWaiting('echo kept >> kept');
   const left = await startSleeping(sleeps[1]);
-  await program.page.evaluate(() => window.app.exit()).catch(() => {});
+  const exiting = program.page.evaluate(() => window.app.exit()).catch(() => {});
+  await program.page.getByRole('button', { name: '中断' }).click();
+  await exiting;
   await program.ended;
   await isOver(left, sleeps[1]);
   await program.stop();
