@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process';
+import { dirname } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
-import { type Program, startProgram } from './program';
+import { letTimePass, type Program, startProgram } from './program';
 
 /** Whatever would end running work asks first, in one and the same question. */
 let program: Program;
@@ -21,7 +23,7 @@ afterAll(async () => {
   await Promise.all([program.stop(), server.stop()]);
 });
 
-const paneWith = (text: string) => page.locator('.pane:visible').filter({ hasText: text });
+const paneWith = (text: string | RegExp) => page.locator('.pane:visible').filter({ hasText: text });
 const question = () => page.getByRole('dialog', { name: '仍有内容在运行' });
 const closeServer = () =>
   page.locator('#kv-header .tab-card', { hasText: '工作机' }).getByRole('button', { name: '关闭' }).click();
@@ -30,6 +32,39 @@ async function openHost(): Promise<void> {
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
   await paneWith('tester$').waitFor();
 }
+
+/** Ends all connections, as a restart does. Each has up to two processes. */
+function cutConnections(): void {
+  const listener = execFileSync('pgrep', ['-f', `${dirname(server.home)}/sshd_config`], { encoding: 'utf8' });
+  const script = 'for one in $(pgrep -P $1); do pkill -9 -P $one; kill -9 $one; done; true';
+  execFileSync('sh', ['-c', script, 'sh', listener.trim()]);
+}
+
+test('a server that was away comes back with one key, but for the shell that somebody has left', async () => {
+  const panes = page.locator('.pane:visible');
+  await openHost();
+  for (const count of [2, 3]) {
+    await page.keyboard.press('Control+Shift+D');
+    await expect.poll(() => panes.filter({ hasText: 'tester$' }).count()).toBe(count);
+  }
+  await page.keyboard.type('exit\n');
+  await paneWith('按回车键重试').waitFor();
+  await page.getByRole('button', { name: '文件', exact: true }).click();
+  const file = page.locator('.sftp-explorer:visible [data-row-key]').first();
+  await page.locator('.sftp-explorer:visible').waitFor();
+  await panes.first().click();
+  await page.keyboard.type('touch there\n');
+  cutConnections();
+  await expect.poll(() => panes.filter({ hasText: '按回车键重试' }).count()).toBe(3);
+  await letTimePass(page);
+  await page.keyboard.press('Enter');
+  await file.waitFor();
+  await expect
+    .poll(async () => (await panes.allInnerTexts()).map((text) => /tester\$\s*$/.test(text)))
+    .toEqual([true, true, false]);
+  await closeServer();
+  await page.locator('.home').waitFor();
+});
 
 test('an idle shell closes unasked; a command is named before any key, button or signal ends it', async () => {
   await openHost();

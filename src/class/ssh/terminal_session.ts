@@ -110,7 +110,15 @@ export class TerminalSession extends ServerSession<Client> {
       this.output = new ShellOutput(shell, (text) => this.print(text));
       // A key pressed while the server closes the channel fails, and says so by the close that follows.
       shell.on('error', () => {});
-      shell.on('close', () => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
+      // A shell that somebody leaves says with what result; one that a restart of the server kills doesn't.
+      let hasExited = false;
+      shell.on('exit', (code: number | null) => {
+        hasExited = typeof code === 'number';
+      });
+      shell.on('close', () => {
+        const status = hasExited ? sshStatus.CHANNEL_DISCONNECTED : sshStatus.DISCONNECTED;
+        this.finish(status, say('SESSION_ENDED'));
+      });
       this.heartbeat = new Heartbeat(client, this.heartbeatMs, (isSilent) =>
         isSilent ? this.sendStatus(sshStatus.SILENT, 'No answer') : this.opened(),
       );

@@ -1,6 +1,6 @@
 /**
  * Gathers the connections of a server that refused their login, so that one correction of its credentials
- * brings all of them back.
+ * brings all of them back, and those that were lost, so that one key does.
  */
 
 export interface ReconnectableConnection {
@@ -23,6 +23,8 @@ type GroupListener = (serverKey: string) => void;
 const groups = new Map<string, ReconnectGroup>();
 /** Refused too, but not worth asking the person about. */
 const waiting = new Map<string, Set<ReconnectableConnection>>();
+/** Ended by nobody: the server or the line was away. */
+const lost = new Map<string, Set<ReconnectableConnection>>();
 let listener: GroupListener | undefined;
 
 /** The one who asks for better credentials when a group begins. Returns the way to take that back. */
@@ -54,8 +56,22 @@ export function waitForReconnect(connection: ReconnectableConnection): void {
   else waiting.set(serverKey, new Set([connection]));
 }
 
+export function noteLost(connection: ReconnectableConnection): void {
+  const { serverKey } = connection;
+  lost.set(serverKey, new Set([...(lost.get(serverKey) ?? []), connection]));
+}
+
+/** The person brings this one back: whatever else was lost on its server follows. */
+export function bringBackOthers(connection: ReconnectableConnection): void {
+  const { serverKey } = connection;
+  const others = lost.get(serverKey) ?? [];
+  lost.delete(serverKey);
+  for (const other of others) if (other !== connection) void other.reconnect();
+}
+
 export function leaveReconnectGroup(connection: ReconnectableConnection): void {
   const { serverKey } = connection;
+  lost.get(serverKey)?.delete(connection);
   groups.get(serverKey)?.connections.delete(connection);
   waiting.get(serverKey)?.delete(connection);
   if (waiting.get(serverKey)?.size === 0) waiting.delete(serverKey);

@@ -12,7 +12,13 @@ import { isServerClosing } from '../../open_parts';
 import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 import { closeOnServer } from '../close_guard';
-import { leaveReconnectGroup, type ReconnectableConnection, reportRefusedLogin } from '../reconnect_groups';
+import {
+  bringBackOthers,
+  leaveReconnectGroup,
+  noteLost,
+  type ReconnectableConnection,
+  reportRefusedLogin,
+} from '../reconnect_groups';
 
 /** A file pane's connection to its server, one session after the other. */
 export function useFileSession(serverKey: string, tabId: string) {
@@ -53,6 +59,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     } else if (status !== sshStatus.CONNECTING) {
       lose(status, message);
       if (level === SSH_AUTH_FAILED_LEVEL) reportRefusedLogin(member);
+      else noteLost(member);
     }
   }
 
@@ -69,6 +76,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     if (!answer.ok) {
       lose(sshStatus.ERROR, answer.error);
       if (answer.code === SSH_KEY_LOCKED) reportRefusedLogin(member);
+      else noteLost(member);
       return;
     }
     current = answer.data;
@@ -98,7 +106,9 @@ export function useFileSession(serverKey: string, tabId: string) {
   /** Asks about transfers that the old session would take with it. */
   async function reconnect(): Promise<void> {
     const scope = { resourceKey: serverKey, tabIds: [tabId] };
-    if (!isGone && (await closeOnServer(scope, 'reconnect'))) await connect();
+    if (isGone || !(await closeOnServer(scope, 'reconnect'))) return;
+    bringBackOthers(member);
+    await connect();
   }
 
   const member: ReconnectableConnection = { serverKey, tabId, reconnect };

@@ -12,7 +12,9 @@ import { isAwaited } from '../../focus';
 import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 import {
+  bringBackOthers,
   leaveReconnectGroup,
+  noteLost,
   type ReconnectableConnection,
   reportRefusedLogin,
   waitForReconnect,
@@ -58,6 +60,7 @@ export function useServerMonitor(serverKey: string) {
       const isKeyLocked = answer.code === SSH_KEY_LOCKED;
       fail({ kind: isKeyLocked ? 'auth' : 'unknown', message: answer.error });
       if (isKeyLocked && !isGone) waitForReconnect(member);
+      else if (!isGone) noteLost(member);
       return;
     }
     id = answer.data;
@@ -72,6 +75,7 @@ export function useServerMonitor(serverKey: string) {
     } else if (status === sshStatus.ERROR) {
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
       if (level === SSH_AUTH_FAILED_LEVEL) waitForReconnect(member);
+      else noteLost(member);
     }
   }
 
@@ -100,6 +104,7 @@ export function useServerMonitor(serverKey: string) {
     if (state.value === 'connecting') return;
     if (isAwaited()) store.activateServerConnection(store.findServer(serverKey)?.id ?? '');
     leave();
+    bringBackOthers(member);
     await connect();
   }
 

@@ -33,6 +33,9 @@ export class SshLink implements TerminalTransport {
   connecting = false;
   onConnectingChange: ((connecting: boolean) => void) | undefined;
   onAuthFailed: (() => void) | undefined;
+  /** The session was ended by nobody, or could not begin. */
+  onLost: (() => void) | undefined;
+  onReconnect: (() => void) | undefined;
   /** The line to the server carries nothing any more, or something again. */
   onSilenceChange: ((isSilent: boolean) => void) | undefined;
   private connected = false;
@@ -109,6 +112,7 @@ export class SshLink implements TerminalTransport {
       this.end(`${answer.error}\r\n`);
       showErrorToast(answer.error);
       if (this.authFailed) this.onAuthFailed?.();
+      else this.onLost?.();
       return false;
     }
     this.id = answer.id;
@@ -138,6 +142,7 @@ export class SshLink implements TerminalTransport {
     // One that comes back by itself leaves the person where they are.
     if (server && isAwaited()) store.activateServerConnection(server.id);
     this.leave();
+    this.onReconnect?.();
     await this.connect();
   }
 
@@ -240,6 +245,7 @@ export class SshLink implements TerminalTransport {
     this.authFailed ||= refused;
     this.end(refused ? `${event.message}${t('extra.terminal.authFailed')}\r\n` : event.message);
     if (refused) this.onAuthFailed?.();
+    else if (event.status !== sshStatus.CHANNEL_DISCONNECTED && !this.authFailed) this.onLost?.();
   }
 
   /** The session has ended by itself, or never began. */
