@@ -9,6 +9,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -331,6 +332,31 @@ describe('the clipboard', () => {
     expect(await given('readClipboard')).toBeNull();
   });
 
+  test('links are pasted as links, and a copy beside its source gets another name', async () => {
+    const path = folder('beside', { 'a.txt': 'text', '.env': '', 'site.old/file': '', other: null });
+    const at = (...names: string[]) => join(path, ...names);
+    symlinkSync('site.old', at('link'));
+    const paths = readdirSync(path)
+      .filter((name) => name !== 'other')
+      .map((name) => at(name));
+    await given('writeClipboard', session, 'copy', paths);
+    for (const target of [path, path, at('other')]) {
+      expect(await paste(session, target)).toMatchObject({ ok: true });
+    }
+    const names = ['.env', 'a.txt', 'link', 'site.old'];
+    const copies = ['.env (1)', '.env (2)', 'a (1).txt', 'a (2).txt'];
+    const folders = ['link (1)', 'link (2)', 'other', 'site.old (1)', 'site.old (2)'];
+    expect(readdirSync(path).sort()).toEqual([...names, ...copies, ...folders].sort());
+    expect(readdirSync(at('other')).sort()).toEqual(names);
+    for (const link of ['link (2)', 'other/link']) expect(readlinkSync(at(link))).toBe('site.old');
+    expect(readdirSync(at('site.old (2)'))).toEqual(['file']);
+
+    await given('writeClipboard', session, 'cut', [at('link')]);
+    expect(await paste(session, path)).toMatchObject({ error: '源文件已位于当前目录' });
+    expect(await paste(session, at('other'), true)).toMatchObject({ ok: true });
+    expect([readlinkSync(at('other/link')), existsSync(at('link'))]).toEqual(['site.old', false]);
+  });
+
   test.runIf(canMount())('what moves to another disk keeps its rights and its times', async () => {
     const tree = join(folder('moving', { 'tree/file': 'text' }), 'tree');
     chmodSync(join(tree, 'file'), 0o606);
@@ -422,13 +448,13 @@ exit 1`;
     const at = (name: string) => join(path, name);
     symlinkSync('x', at('to x'));
     symlinkSync('.', at('to here'));
+    execFileSync('mkfifo', [at('pipe')]);
     const refusals: [paths: string[], target: string, error: string][] = [
       [['x/x'], '', `不能覆盖包含来源文件的目录：${at('x')}`],
       [['x/x'], 'to here', `不能覆盖包含来源文件的目录：${at('x')}`],
       [['x'], 'x/x', '不能将目录粘贴到自身或其子目录'],
-      [['x'], '', '源文件已位于当前目录'],
       [['x/x', 'y/x'], 'x/x', '不能将目录粘贴到自身或其子目录'],
-      [['link', 'to x'], 'y', `${at('to x')}：不支持符号链接或特殊文件`],
+      [['link', 'pipe'], 'y', `${at('pipe')}：不支持特殊文件`],
       [['x'], 'link', '粘贴位置必须为目录'],
     ];
     for (const [paths, target, error] of refusals) {

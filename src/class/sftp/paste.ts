@@ -3,7 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
-import { failureAt } from '../server/remote_files';
+import { failureAt, type RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
 import { SftpClipboardTransactionError } from './clipboard_transaction';
@@ -97,7 +98,9 @@ async function pasteItems(
     throw targetChanged(say('PASTE_ASK_AGAIN', { targets }));
   }
 
-  const failures = await runSteps(context, steps, signal);
+  // What comes there only now was in nobody's question.
+  const seen = steps.map((step) => ({ ...step, allowOverwrite: step.conflict }));
+  const failures = await runSteps(context, seen, signal);
   if (operation === 'cut') {
     // What remains of a source that has arrived is no longer to be moved: it would replace the whole by a part.
     const moved = sources.filter((path) => failures.get(path)?.targetCommitted ?? true);
@@ -202,7 +205,7 @@ function refusalOf(
   earlierSource: string | undefined,
 ): string {
   if (!payload.paths.includes(sourcePath) || earlierSource === sourcePath) return say('PASTE_LIST_INVALID');
-  if (targetPath === sourcePath) return say('PASTE_SAME_FOLDER');
+  if (targetPath === sourcePath && payload.operation === 'cut') return say('PASTE_SAME_FOLDER');
   if (`${targetDirectory}/`.startsWith(`${sourcePath}/`)) return say('PASTE_INTO_ITSELF');
   return earlierSource === undefined ? '' : say('PASTE_SAME_NAMES');
 }
@@ -218,13 +221,25 @@ async function lookAt(
     }),
     files?.findItself(targetPath),
   ]);
-  if (!source?.isFile() && !source?.isDirectory()) {
-    throw new Refusal(say('LINK_NOT_PASTED', { sourcePath }));
+  if (!source?.isFile() && !source?.isDirectory() && !source?.isSymbolicLink()) {
+    throw new Refusal(say('SPECIAL_FILE_NOT_PASTED', { sourcePath }));
   }
+  if (files && targetPath === sourcePath)
+    return { sourcePath, targetPath: await freePath(files, sourcePath, source), conflict: false };
   if (target && target.isDirectory() !== source.isDirectory()) {
     throw new Refusal(say('REASON_AT', { path: targetPath, reason: say('OTHER_KIND_THERE') }));
   }
   return { sourcePath, targetPath, conflict: Boolean(target) };
+}
+
+/** For a copy beside its source. */
+async function freePath(files: RemoteFiles, path: string, found: RemoteStats): Promise<string> {
+  const { dir, name, ext } = posix.parse(path);
+  const [stem, extension] = found.isDirectory() ? [`${name}${ext}`, ''] : [name, ext];
+  for (let count = 1; ; count++) {
+    const free = posix.join(dir, `${stem} (${count})${extension}`);
+    if (!(await files.findItself(free))) return free;
+  }
 }
 
 const changed = () => new SftpClipboardTransactionError(say('PASTE_SESSION_CHANGED'), 'operation-failed');

@@ -134,10 +134,10 @@ export const PASTING_TEXTS = {
     'Several of the files have the same name',
     '多個原始檔會寫入同一個目標路徑',
   ],
-  LINK_NOT_PASTED: [
-    '{sourcePath}：不支持符号链接或特殊文件',
-    "{sourcePath}: links and special files can't be pasted",
-    '{sourcePath}：不支援符號連結或特殊檔案',
+  SPECIAL_FILE_NOT_PASTED: [
+    '{sourcePath}：不支持特殊文件',
+    "{sourcePath}: sockets, pipes and devices can't be pasted",
+    '{sourcePath}：不支援特殊檔案',
   ],
   PASTE_SESSION_CHANGED: [
     '目标 SFTP 连接已变化',
