@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -122,6 +123,10 @@ describe.each(canHaveOwnUser ? [ownUser.name, 'root'] : [''])('over a login as %
     await expect(router.mkdir(call, host, 'file.write', made)).rejects.toThrow();
     const link = join(folder, 'link');
     symlinkSync(made, link);
+    await router.mkdir(call, host, 'file.write', join(made, 'a/b'));
+    await expect(router.mkdir(call, host, 'file.write', join(link, 'c/d'))).rejects.toThrow('符号链接');
+    expect(readdirSync(made)).toEqual(['a']);
+    rmSync(join(made, 'a'), { recursive: true });
     expect(await router.chmod(call, host, 'file.chmod', made, 0o700)).toMatchObject({
       path: made,
       mode: '0700',

@@ -54,8 +54,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
 
     mkdir: (target, path) =>
       onHost(target, async (files) => {
-        await requireRealPath(files, path);
-        await files.makeDirectory(path);
+        if (await files.findItself(path)) throw new Refusal('目标路径已存在');
+        await makeFolders(files, path);
       }),
 
     writeText: (target, path, text, overwrite) => put(target, path, newText(text), overwrite),
@@ -138,6 +138,14 @@ async function requireRealPath(files: RemoteFiles, path: string, isFollowed = tr
   const isLink = isFollowed && (await files.findItself(place))?.isSymbolicLink();
   const real = isLink ? await realPathOf(files, place) : place;
   if (real !== path) throw leadsElsewhere(real);
+}
+
+/** With those above it. */
+async function makeFolders(files: RemoteFiles, path: string): Promise<void> {
+  const above = posix.dirname(path);
+  if (!(await files.find(above))) await makeFolders(files, above);
+  await requireRealPath(files, path);
+  await files.makeDirectory(path);
 }
 
 /** Where there is nothing, or nobody may look, the request itself fails. */

@@ -135,7 +135,7 @@ export const fileListTool = hostTool({
 export const fileMkdirTool = hostTool({
   name: 'file_mkdir',
   paths: { path: 'write' },
-  description: '在 Terminal 目标上通过 SFTP 创建单级目录（父目录必须存在）',
+  description: '在 Linux 主机上创建目录，缺少的上级目录一并创建',
   ...ONE_PATH,
   risk: 'write',
   capability: 'file.write',

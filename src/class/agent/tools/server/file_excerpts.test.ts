@@ -26,6 +26,22 @@ test('a search finds a text to the letter, and says when it has found nothing', 
   mend();
 });
 
+test('in a folder all texts below are searched, but for those that may hold secrets', async () => {
+  const folder = files.makeFolder('site');
+  files.makeFolder('site/inc');
+  for (const [name, text] of [
+    ['a.php', 'one\n$key = 1;\n'],
+    ['inc/b c.php', '$key = 2;\n'],
+    ['.env', '$key = 3;\n'],
+    ['image', '\0$key'],
+  ] as const)
+    files.make(`site/${name}`, text);
+  const { ok, data } = await files.call(fileSearchTool, { path: folder, query: '$key' });
+  const lines = String(data.content).split('\n').filter(Boolean).sort();
+  expect([ok, lines]).toEqual([true, [`${folder}/a.php:2:$key = 1;`, `${folder}/inc/b c.php:1:$key = 2;`]]);
+  expect(data.omitted).toContain('1 行');
+});
+
 test('the newest lines are kept, from a whole character on', async () => {
   const line = `${'界'.repeat(99)}\n`;
   const path = files.make('long.log', `${line.repeat(100)}newest\n`);

@@ -1,12 +1,14 @@
 /** The lines of a server's file that matter: those with a word in them, the first, the last. */
 import { Refusal } from '../../../../common/errors';
 import { shellWord } from '../../../server/shell_word';
+import { isOwnPath } from '../../policy/own_folders';
+import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';
 import { decodeUtf8Page } from '../../resources/utf8_page';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
-import { fromBase64, openRegularFile, printed } from './server_file';
+import { aboutPath, fromBase64, openRegularFile, printed, REAL_PATH } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SSH_FILE_LINES_MAX = 500;
@@ -18,10 +20,11 @@ export const fileSearchTool = serverTool({
   ...CONTENT_READER,
   definition: {
     name: 'file_search',
-    description: '在单个普通文本文件中执行固定字符串、有数量和输出上限的搜索。首次搜索路径时需审批。',
+    description:
+      '在一个文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行',
     parameters: schemaOf(
       {
-        path: { type: 'string' },
+        path: { type: 'string', description: '文件或文件夹的绝对路径' },
         query: { type: 'string', minLength: 1, maxLength: MAX_QUERY_CHARS },
         maxMatches: { type: 'integer', minimum: 1, maximum: SSH_FILE_SEARCH_MAX_MATCHES },
       },
@@ -32,7 +35,12 @@ export const fileSearchTool = serverTool({
   async execute(context, { path, query, maxMatches }) {
     const { command, ...asked } = buildFileSearchCommand(path, query, maxMatches);
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
-    return answerOf(execution, (stdout) => ({ ...asked, ...parseBase64Payload(stdout, 'matches_base64') }));
+    return answerOf(execution, (stdout) => {
+      if (!stdout.startsWith(FOLDER_MARK))
+        return { ...asked, ...parseBase64Payload(stdout, 'matches_base64') };
+      const { content, truncated } = parseBase64Payload(stdout.slice(FOLDER_MARK.length), 'matches_base64');
+      return { ...asked, ...withoutClosed(content), truncated };
+    });
   },
 });
 
@@ -45,10 +53,42 @@ export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches
   const search = `grep -a -n -F -m ${count} -- ${shellWord(query)}
 code=$?
 [ $code = 1 ] || exit $code`;
-  const command = `${openRegularFile(file)}
+  const command = `${aboutPath(file)}
+if [ -d "$path" ]; then
+${REAL_PATH}
+printf '${FOLDER_MARK}'
+${printed('matches_base64', searchBelow(query), `head -n ${count} | ${keepFirst}`)}
+exit
+fi
+${openRegularFile(file)}
 ${printed('matches_base64', search, keepFirst)}`;
   return { path: file, query, maxMatches: count, command };
 }
+
+const FOLDER_MARK = 'folder ';
+
+/** Larger files are hardly settings or programs. What can't be read is passed over, as in every search. */
+const searchBelow = (query: string) => `text=
+grep -qI x </dev/null 2>/dev/null; [ $? = 2 ] || text=-I
+find "$path" -xdev -type f -size -2048k -exec grep $text -H -n -F -- ${shellWord(query)} {} + 2>/dev/null
+true`;
+
+/** Of files that hold secrets, or are this program's own, each is asked about by its own path. */
+function withoutClosed(matches: string) {
+  const lines = matches.split('\n');
+  const open = lines.filter(
+    (line) => !pathsIn(line).some((path) => isSensitiveFilePath(path) || isOwnPath(path)),
+  );
+  const left = lines.length - open.length;
+  return {
+    content: open.join('\n'),
+    ...(left > 0 && { omitted: `${left} 行来自可能含有敏感信息的文件，已省略` }),
+  };
+}
+
+/** A name may hold what looks like the number of a line. */
+const pathsIn = (line: string): string[] =>
+  [...line.matchAll(/:\d+:/g)].map(({ index }) => line.slice(0, index));
 
 export const fileTailTool = serverTool({
   ...CONTENT_READER,

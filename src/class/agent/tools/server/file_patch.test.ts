@@ -56,8 +56,8 @@ test('a file is left alone where the change is doubtful', async () => {
   await expect(patch('x x', 'key=[redacted]')).rejects.toThrow('写入内容含有遮盖标记');
   writeFileSync(path, Buffer.from('x\xff', 'latin1'));
   await expect(patch('x', 'y')).rejects.toThrow('远程文件不是合法的 UTF-8 文本');
-  writeFileSync(path, `x${'a'.repeat(65_536)}`);
-  await expect(patch('x', 'y')).rejects.toThrow('file exceeds 65536 bytes');
+  writeFileSync(path, `x${'a'.repeat(1024 * 1024)}`);
+  await expect(patch('x', 'y')).rejects.toThrow('file exceeds 1048576 bytes');
   expect(new AgentFileChangeStore().list()).toHaveLength(before);
 });
 
@@ -75,7 +75,9 @@ test('operations are checked, and follow each other', () => {
       .content;
   expect(patch('a$&', ['a', '$&b'], ['b$&', 'c'])).toBe('$&c');
   expect(() => patch('ab', ['a', 'b'], ['bb', 'ab'])).toThrow('patch produced no content change');
-  expect(() => patch('a', ['a', '界'.repeat(30_000)])).toThrow('patched file exceeds 65536 bytes');
+  expect(() => patch(`${'a'.repeat(1_000_000)}b`, ['b', '界'.repeat(30_000)])).toThrow(
+    'patched file exceeds 1048576 bytes',
+  );
 });
 
 test('one file or empty folder is deleted, never what a link leads to or a folder holds', async () => {

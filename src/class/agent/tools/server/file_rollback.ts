@@ -8,17 +8,17 @@ import { machineOf } from '../../resources/saved_connections';
 import { showFile } from '../findings';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
-import { buildAtomicFileRollbackCommand, copyPathOf, requireChangeId } from './file_write_script';
+import { buildAtomicFileRollbackCommand, copyPathOf, NO_FILE, requireChangeId } from './file_write_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
 import { readShownText } from './whole_file';
 
 export const fileRollbackTool = serverTool({
   definition: {
     name: 'file_rollback',
-    description: '按 Agent 文件变更 ID 恢复经过摘要校验的远程备份。当前文件发生后续变化时拒绝覆盖。',
+    description: '撤销一次文件写入：恢复旧内容，新建的文件则删除。此后文件又被改动时拒绝。',
     parameters: schemaOf(
       {
-        changeId: { type: 'string', description: '已成功应用且尚未回滚的 Agent 文件变更 ID' },
+        changeId: { type: 'string', description: 'file_write_atomic 或 file_patch_atomic 返回的 changeId' },
       },
       ['changeId'],
     ),
@@ -31,6 +31,8 @@ export const fileRollbackTool = serverTool({
   async look(context, args) {
     const { path, backupPath, ...change } = requireChange(context, args);
     const now = await readShownText(context, path);
+    if (restoredDigest(change) === NO_FILE)
+      return { files: [await showFile(context, { path, before: now?.content, after: '' })] };
     const old =
       now?.sha256 === restoredDigest(change)
         ? now

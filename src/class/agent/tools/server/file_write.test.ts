@@ -89,6 +89,21 @@ describe.each([
     await expect(rollBack(data.changeId)).rejects.toThrow('Agent 文件变更当前不能回滚：rolled_back');
   });
 
+  test('a new file is made only where there is none, and goes again with its change', async () => {
+    const made = `${folder}/job`;
+    const make = (fields: object = {}) =>
+      files.call(fileWriteAtomicTool, { path: made, content: NEW, ...fields });
+    const { ok, data } = await make();
+    expect([ok, readFileSync(made, 'utf8'), statSync(made).mode & 0o777]).toEqual([true, NEW, 0o644]);
+    expect((await make()).error).toContain('文件已存在');
+    expect((await make({ path: `${folder}/no/job` })).error).toContain('上级文件夹不存在');
+    expect(await rollBack(data.changeId)).toMatchObject({ ok: true });
+    const mend = files.replaceCommand('nginx', 'exit 1');
+    expect(await make({ validator: 'nginx' })).toMatchObject({ ok: false, data: { status: 'rolled_back' } });
+    mend();
+    expect(readdirSync(folder)).toHaveLength(1);
+  });
+
   test('a text that its program refuses leaves no trace', async () => {
     const old = { ...rights(), inode: statSync(path).ino };
     // What was cut would have been killed, and its verdict lost.
@@ -227,7 +242,7 @@ test('what is given is checked before anything is written down', async () => {
     [{ content: 'a\0' }, '写入内容不能包含二进制 NUL 字节'],
     // What the model saw of a file with a secret in it.
     [{ content: 'password=[redacted]' }, '写入内容含有遮盖标记'],
-    [{ content: '界'.repeat(21_846) }, '写入内容不能超过 65536 字节'],
+    [{ content: '界'.repeat(349_526) }, '写入内容不能超过 1048576 字节'],
     [{ validator: 'shell' }, '文件验证器不受支持'],
   ] as const)
     await expect(server.call(fileWriteAtomicTool, { ...given, ...fields })).rejects.toThrow(refusal);

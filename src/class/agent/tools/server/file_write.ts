@@ -12,6 +12,8 @@ import { VALIDATORS } from './config_checks';
 import {
   buildAtomicFileWriteCommand,
   MAKE_BACKUP_FOLDER,
+  NO_FILE,
+  newFileScript,
   parseAtomicWriteOutput,
   SECRET_REFUSAL,
   SSH_FILE_WRITE_MAX_BYTES,
@@ -23,11 +25,14 @@ export const fileWriteAtomicTool = serverTool({
   definition: {
     name: 'file_write_atomic',
     description:
-      '在 SHA-256 前置条件成立时原子替换 Linux 普通文本文件，旧内容备份在登录用户的主目录；配置检查失败会自动回滚。',
+      '写入 Linux 文本文件的全部内容。不提供 expectedSha256 时新建文件（已存在则拒绝）；提供时替换该文件，旧内容备份在登录用户的主目录。配置检查失败会自动回滚；返回的 changeId 可用 file_rollback 撤销。只改几处时请用 file_patch_atomic。',
     parameters: schemaOf(
       {
-        path: { type: 'string', description: '待替换普通文件的规范绝对路径' },
-        expectedSha256: { type: 'string', description: '读取阶段确认的原文件 SHA-256' },
+        path: { type: 'string', description: '文件的绝对路径' },
+        expectedSha256: {
+          type: 'string',
+          description: '被替换文件当前的 SHA-256（file_checksum 给出）；新建时省略',
+        },
         content: {
           type: 'string',
           maxLength: SSH_FILE_WRITE_MAX_BYTES,
@@ -40,7 +45,7 @@ export const fileWriteAtomicTool = serverTool({
             'nginx、Apache、sshd、sudoers 和 fstab 的配置文件总会自动检查；此参数只用于路径无法识别的配置文件',
         },
       },
-      ['path', 'expectedSha256', 'content'],
+      ['path', 'content'],
     ),
   },
   paths: { path: 'write' },
@@ -51,6 +56,11 @@ export const fileWriteAtomicTool = serverTool({
   async look(context, { path, expectedSha256, content, validator }) {
     refuseRedacted(content);
     const { change } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
+    if (expectedSha256 === undefined) {
+      const failure = failureOf(await executeAgentCommand(context, newFileScript(change.path)));
+      if (failure) throw new Refusal(failure);
+      return undefined;
+    }
     const now = await readShownText(context, change.path);
     // Then all that will be there is shown.
     if (!now) return undefined;
@@ -91,8 +101,8 @@ export async function replaceFile(
     if (execution.truncated) return unknown('SSH 文件变更输出被截断，远程状态未知', { status: 'unknown' });
     const result = readResult(execution);
     if (!result) return unknown(complaintOf(execution), { execution });
-    const { originalSha256 } = result;
-    const data = { changeId, path: change.path, ...result };
+    const originalSha256 = change.expectedSha256 === NO_FILE ? NO_FILE : result.originalSha256;
+    const data = { changeId, path: change.path, ...result, originalSha256 };
     if (result.status === 'applied') {
       store.markApplied(record, originalSha256);
       const warning = result.validationCode !== 0 && { warning: STILL_REFUSED };

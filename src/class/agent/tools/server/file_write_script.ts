@@ -12,7 +12,7 @@ import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks'
 import { aboutPath, DIGEST, fromBase64, REAL_PATH, TAKE_PLACE } from './server_file';
 import { fieldsOf, giveUp, requireCommands } from './server_script';
 
-export const SSH_FILE_WRITE_MAX_BYTES = 65_536;
+export const SSH_FILE_WRITE_MAX_BYTES = 1024 * 1024;
 /** With the longest path there is still room for the names beside it. */
 const MAX_PATH_CHARS = 900;
 const MAX_BACKUP_PATH_CHARS = 1024;
@@ -31,6 +31,7 @@ export const SECRET_REFUSAL =
 export const validateCanonicalPath = (value: unknown, label?: string) =>
   validateFilePath(value, label, MAX_PATH_CHARS);
 
+/** Without `expectedSha256` it makes a new file, and only where there is none. */
 export function buildAtomicFileWriteCommand(
   path: unknown,
   expectedSha256: unknown,
@@ -38,7 +39,7 @@ export function buildAtomicFileWriteCommand(
   validator: unknown,
 ) {
   const target = validateCanonicalPath(path);
-  const original = requireSha256(expectedSha256, 'expectedSha256');
+  const original = expectedSha256 === undefined ? NO_FILE : requireSha256(expectedSha256, 'expectedSha256');
   const bytes = requireContent(content);
   const check = VALIDATORS.find((known) => known === (validator ?? 'none'));
   if (!check) throw new Refusal('文件验证器不受支持');
@@ -50,6 +51,7 @@ export function buildAtomicFileWriteCommand(
         aboutChange(target, backupPath, original, applied),
         `content=${bytes.toString('base64')}`,
         `named=${check}`,
+        ...(original === NO_FILE ? [MAKE_EMPTY] : []),
         WRITE_BESIDE,
         WRITE,
         CHECKED,
@@ -76,6 +78,9 @@ export function requireChangeId(id: unknown): string {
   return id;
 }
 
+/** In place of the digest of what a file was before. */
+export const NO_FILE = '';
+
 /** Earlier versions have left the old text beside its file. */
 const OLD_BACKUP = '.kvagent-backup-';
 
@@ -99,14 +104,30 @@ ${WITH_ADMIN_COMMANDS}
 backup=${shellWord(backupPath)}
 temp=${shellWord(besides(path, backupPath, 'temp'))}
 copy=${shellWord(copyPathOf(path, backupPath))}
-original=${original}
+isNew=${original === NO_FILE ? 'yes' : ''}
+original=${original || sha256('')}
 applied=${applied}
 isFile() { [ -f "$1" ] && [ ! -L "$1" ]; }
 ${DIGEST}
 ${TAKE_PLACE}
+mask=$(umask)
 umask 077
+remove_new() { [ -z "$isNew" ] || [ "$(digest <"$path")" != "$original" ] || rm -f -- "$path"; }
 restore() { cp -- "$backup" "$copy" && take_place "$copy" "$copy" && rm -f -- "$backup"; }`;
 }
+
+const NEW_PLACE = `[ -d "\${path%/*}/" ] || ${giveUp(66, '上级文件夹不存在，请先用 file_mkdir 创建')}
+${REAL_PATH}
+[ ! -e "$path" ] || ${giveUp(73, '文件已存在；要替换它，请提供 expectedSha256')}`;
+
+/** Whether a new file can be made there. */
+export const newFileScript = (path: string) => `${aboutPath(path)}\n${NEW_PLACE}`;
+
+/** A new file begins as an empty one, which then gets its text as any other. Rules of sudo must be for reading only. */
+const MAKE_EMPTY = `${NEW_PLACE}
+(umask "$mask"; set -C; : >"$path") || exit
+trap remove_new EXIT
+case $path in /etc/sudoers.d/*) chmod 440 "$path" ;; esac`;
 
 /** `leave` clears away what was made when the script ends too early, and takes back a text that nobody has checked. */
 const WRITE_BESIDE = `${REAL_PATH}
@@ -129,6 +150,7 @@ trap - EXIT
 trap '' INT TERM
 [ -z "$written" ] || put_back || exit $code
 rm -f -- "$temp" "$copy" "$backup"
+remove_new
 exit $code
 }
 ${CONFIG_CHECKS}
@@ -163,7 +185,7 @@ output=$(check "$checker")
 code=$?
 else refused=; fi
 if [ $code = 0 ] || [ "$refused" ]; then status=applied; end=0
-elif put_back; then status=rolled_back; end=78
+elif put_back; then remove_new; status=rolled_back; end=78
 else status=rollback_failed; end=79; fi
 trap - EXIT
 printf 'status=%s\\noriginal_sha256=%s\\napplied_sha256=%s\\nvalidator=%s\\n' $status "$original" "$applied" "$checker"
@@ -204,11 +226,16 @@ export function buildAtomicFileRollbackCommand(
   const about = aboutChange(
     validateCanonicalPath(path),
     validateFilePath(backupPath, '备份路径', MAX_BACKUP_PATH_CHARS),
-    requireSha256(originalSha256, 'originalSha256'),
+    originalSha256 === NO_FILE ? NO_FILE : requireSha256(originalSha256, 'originalSha256'),
     requireSha256(appliedSha256, 'appliedSha256'),
   );
   return `${about}
 ${REAL_PATH}
+if [ "$isNew" ] && [ ! -e "$path" ]; then
+rm -f -- "$temp" "$copy" "$backup"
+printf 'status=rolled_back\\n'
+exit
+fi
 isFile "$path" || ${giveUp(65, '目标或备份文件类型不安全')}
 found=$(digest <"$path") || exit
 trap '' INT TERM
@@ -231,5 +258,6 @@ fi
 [ "$(digest <"$path")" = "$original" ] || ${giveUp(79, '回滚后摘要校验失败')}
 rm -f -- "$temp" "$backup"
 fi
+remove_new
 printf 'status=rolled_back\\nrestored_sha256=%s\\n' "$original"`;
 }

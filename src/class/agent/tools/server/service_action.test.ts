@@ -43,6 +43,15 @@ esac`,
   });
 });
 
+test('a service is stopped when it is no longer active, and enabled whether it is or not', async () => {
+  const act = (action: string, after: string) => {
+    server.replaceCommand('systemctl', `[ "$1" != is-active ] || echo ${after}`);
+    return server.call(serviceActionTool, { service: 'web', action });
+  };
+  expect([(await act('stop', 'inactive')).ok, (await act('stop', 'active')).ok]).toEqual([true, false]);
+  expect([(await act('enable', 'inactive')).ok, (await act('disable', 'active')).ok]).toEqual([true, true]);
+});
+
 test('a service that would refuse its settings is left alone', async () => {
   const mends = [
     server.replaceCommand('systemctl', `echo "$1" >>'${server.path('asked')}'`),
@@ -68,7 +77,10 @@ test('a server without systemd says so', async () => {
 
 test('only what was meant to be done is done, and only what is known is told', () => {
   expect(() => buildServiceActionCommand('nginx; id', 'reload')).toThrow('systemd 服务名称不合法');
-  expect(() => buildServiceActionCommand('nginx', 'stop')).toThrow('systemd 服务动作不受支持');
+  expect(() => buildServiceActionCommand('nginx', 'mask')).toThrow('systemd 服务动作不受支持');
+  for (const unit of ['ssh', 'sshd.service', 'ssh.socket', 'NetworkManager'])
+    for (const action of ['stop', 'disable'])
+      expect(() => buildServiceActionCommand(unit, action)).toThrow('无法再登录服务器');
   for (const unit of ['poweroff.target', 'systemd-reboot', 'systemd-suspend.service', 'user.slice'])
     expect(() => buildServiceActionCommand(unit, 'restart')).toThrow('影响整台主机');
   for (const unit of ['systemd-resolved.service', 'docker.socket', 'user@1000.service', 'target'])

@@ -6,7 +6,14 @@ import { fieldsOf } from './server_script';
 import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
 import { NO_SYSTEMD, requireSystemd, serviceName } from './services';
 
-const SERVICE_ACTIONS = ['reload', 'restart'];
+const SERVICE_ACTIONS = ['reload', 'restart', 'start', 'stop', 'enable', 'disable'];
+/** Those after which the program runs with the settings as they are now. */
+const STARTING = ['reload', 'restart', 'start'];
+/** What it does to a service at the next start of the machine. */
+const LASTING = ['enable', 'disable'];
+
+/** Without them nobody could log in any more, to start them again. */
+const WAY_IN = /^(sshd?|dropbear|networking|network|NetworkManager|systemd-networkd)(\.\w+)?$/;
 
 /**
  * Units that stand for the machine's whole state, or for all that somebody runs. Whoever restarts one of them powers the
@@ -19,7 +26,7 @@ export const serviceActionTool = serverTool({
   definition: {
     name: 'ssh_service_action',
     description:
-      '对 systemd 服务执行 reload 或 restart，返回动作前后的 active 状态。nginx、Apache 和 sshd 会先检查配置，未通过则不执行。',
+      '对 systemd 服务执行一个动作：reload、restart、start、stop，或设置开机启动 enable、disable；返回前后状态。nginx、Apache 和 sshd 会先检查配置，未通过则不执行。',
     parameters: schemaOf(
       {
         service: { type: 'string', description: 'systemd unit 名称，例如 nginx.service' },
@@ -45,7 +52,9 @@ export const serviceActionTool = serverTool({
     const result = parseServiceActionOutput(execution.stdout);
     const data = { ...asked, ...result, execution };
     const isDone = execution.exitCode === 0 && result.actionCode === 0;
-    if (isDone && result.statusAfter === 'active') return { ok: true, data };
+    const isActive = result.statusAfter === 'active';
+    const isAsMeant = LASTING.includes(asked.action) || isActive === STARTING.includes(asked.action);
+    if (isDone && isAsMeant) return { ok: true, data };
     const state = `systemd ${asked.action} 后服务状态：${result.statusAfter}`;
     // After an action that was carried out there are only warnings, which don't tell why the service is down.
     return { ok: false, data, error: (!isDone && execution.stderr) || state };
@@ -69,9 +78,11 @@ export function buildServiceActionCommand(unit: unknown, asked: unknown) {
   const action = SERVICE_ACTIONS.find((one) => one === asked);
   if (!action) throw new Refusal('systemd 服务动作不受支持');
   if (WHOLE_STATE.test(service)) throw new Refusal('此 systemd 单元会影响整台主机，不能由服务工具操作');
+  if (!STARTING.includes(action) && action !== 'enable' && WAY_IN.test(service))
+    throw new Refusal('停止或禁用此服务后将无法再登录服务器');
   const command = `${requireSystemd}
 unit=${shellWord(service)}
-${checkFirst(service)}before=$(systemctl is-active -- "$unit" 2>&1)
+${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
 systemctl ${action} -- "$unit"
 action_code=$?
 after=$(systemctl is-active -- "$unit" 2>&1)
