@@ -63,8 +63,14 @@ test('whoever types over encryption that can be broken is told what is weak', as
   await until(() => expect(output()).toEqual([expect.stringContaining(weak)]));
 });
 
+const leaveShell: Script['shell'] = (channel) => {
+  channel.exit(0);
+  channel.end();
+};
+
 test.each<[string, Script, Partial<SshConnectOptions>, object]>([
-  ['shell closed', { shell: (channel) => channel.end() }, {}, { status: 3 }],
+  ['shell left', { shell: leaveShell }, {}, { status: 3 }],
+  ['shell killed', { shell: (channel) => channel.end() }, {}, { status: 2 }],
   ['connection closed', { shell: (_, connection) => connection.end() }, {}, { status: 2 }],
   ['shell refused', {}, {}, { status: 4, message: 'Unable to open shell\r\n' }],
   ['wrong password', {}, { password: 'no' }, { status: 4, level: 'client-authentication' }],
