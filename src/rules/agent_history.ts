@@ -1,3 +1,5 @@
+export const AGENT_HISTORY_SETTING = 'app.agent.history';
+
 /** How much is kept of what the agent has done. */
 export const AGENT_HISTORY_MODES = ['count', 'forever'] as const;
 

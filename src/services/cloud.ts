@@ -16,6 +16,10 @@ export class Cloud extends ServiceBase {
     return answer(() => cloudAccount().logout());
   }
 
+  static hasSignInEnded() {
+    return answer(() => cloudAccount().hasEnded());
+  }
+
   static userInfo() {
     return answer(() => cloudAccount().read<CloudUser>('/api/getUserInfo'));
   }

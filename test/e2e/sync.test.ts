@@ -279,6 +279,11 @@ test('worked from the screen, two programs have the same hosts though a sync was
       .toBe(true);
     await button(laptop, '手动同步').click();
     await page.getByText('请先登录 [ 云端账号 ] 后再使用云端同步。').waitFor();
+
+    service.fault = () => 'unauthorized';
+    await office.page.keyboard.press('Escape');
+    await office.page.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await button(office, '登录已失效').waitFor();
   } finally {
     service.fault = () => undefined;
   }

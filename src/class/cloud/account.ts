@@ -17,6 +17,9 @@ interface TokenPair {
   refreshToken: string;
 }
 
+/** Set when the service has ended the sign-in, until the person signs in or out. */
+const ENDED = 'cloud.signInEnded';
+
 const NO_TOKENS: TokenPair = { token: '', refreshToken: '' };
 
 /**
@@ -62,6 +65,16 @@ export class CloudAccount {
     this.session += 1;
     this.keep(NO_TOKENS);
     new SyncHistory(this.store).leave();
+  }
+
+  /** Whether it was the service, and not the person, that has ended the last sign-in. */
+  hasEnded(): boolean {
+    return this.store.get(ENDED, false);
+  }
+
+  private end(): void {
+    this.logout();
+    this.store.set(ENDED, true);
   }
 
   async isSignedIn(): Promise<boolean> {
@@ -154,29 +167,30 @@ export class CloudAccount {
     return this.renewal;
   }
 
+  /** Without a network, or while the service is busy, it fails; the account stays, and the next request tries again. */
   private async requestTokens(): Promise<boolean> {
     const { refreshToken } = this.tokens;
     if (!refreshToken) return false;
-    try {
-      const headers = { 'Ref-Ter-Token': refreshToken };
-      const reply = await requestCloud<TokenPair>({ path: '/oauth/refreshToken', body: {}, headers });
-      // The person has signed out meanwhile, or in with another account.
-      if (this.tokens.refreshToken !== refreshToken) return false;
-      const renewed = reply.code === CloudCode.success;
-      if (renewed) this.keep(reply.data);
-      else this.logout();
-      return renewed;
-    } catch (error) {
-      // Without a network the account stays, and the next request tries again.
-      if (isUnauthorized(error) && this.tokens.refreshToken === refreshToken) this.logout();
-      return false;
-    }
+    const headers = { 'Ref-Ter-Token': refreshToken };
+    const request = requestCloud<TokenPair>({ path: '/oauth/refreshToken', body: {}, headers });
+    const reply = await request.catch((error: unknown) => {
+      if (!isUnauthorized(error)) throw error;
+      return { code: CloudCode.signedOut, message: '', data: NO_TOKENS };
+    });
+    // The person has signed out meanwhile, or in with another account.
+    if (this.tokens.refreshToken !== refreshToken) return false;
+    const code = Number(reply.code);
+    if (code === CloudCode.success) this.keep(reply.data);
+    else if (code === CloudCode.signedOut) this.end();
+    else throw new Refusal(reply.message);
+    return code === CloudCode.success;
   }
 
   private keep({ token, refreshToken }: TokenPair): void {
     this.tokens = { token, refreshToken };
     const { store } = this;
     store.batch(() => {
+      store.set(ENDED, false);
       store.set(ENCRYPTED_SETTINGS.token, token && encryptSecret(token));
       store.set(ENCRYPTED_SETTINGS.refreshToken, refreshToken && encryptSecret(refreshToken));
     });

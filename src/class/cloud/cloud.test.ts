@@ -309,6 +309,7 @@ test('a change that cannot be applied holds nothing up and may not reach protect
   config('app.ui.theme', 'dark');
   config('app.ui.language', 42);
   config('app.agent.history', []);
+  config('app.agent.history.maxConversations', 3);
   config('app.system.autoLaunch', 1);
   service.addChange('ada', { TableName: 'from the future', ExtId: 'y', Action: 'insert', Value: '{}' });
   expect(await office.pull()).toBe(true);
@@ -319,7 +320,7 @@ test('a change that cannot be applied holds nothing up and may not reach protect
     const { app } = DEFAULT_SETTINGS;
     expect(store.get('app')).toEqual({ ...app, ui: { ...app.ui, theme: 'dark' } });
   });
-  expect(office.position()).toBe(9);
+  expect(office.position()).toBe(10);
 });
 
 test('a mistake of the program is no refusal: what it hit was not applied', () => {
@@ -332,7 +333,7 @@ test('a mistake of the program is no refusal: what it hit was not applied', () =
   });
 });
 
-test('an expired token is renewed once for all who wait, and a refused renewal signs out', async () => {
+test('an expired token is renewed once for all who wait, and only a clear “signed out” ends the sign-in', async () => {
   const office = newInstallation();
   await office.signIn();
   service.expireTokens();
@@ -346,14 +347,17 @@ test('an expired token is renewed once for all who wait, and a refused renewal s
   const stored = JSON.stringify(office.do(() => requireHandle('store').get('cloud')));
   expect(stored).not.toContain(await office.account.accessToken());
 
-  service.fault = (path) => (path === '/oauth/refreshToken' ? 'cut' : 'unauthorized');
-  await expect(read()).rejects.toMatchObject({ message: '请先登录', code: 1004 });
-  service.fault = () => undefined;
-  expect(await read()).toMatchObject({ mail: 'ada@example.com' });
+  for (const fault of ['cut', 'refuse'] as const) {
+    service.fault = (path) => (path === '/oauth/refreshToken' ? fault : 'unauthorized');
+    await expect(read()).rejects.toThrow(fault === 'refuse' ? '服务繁忙' : '无法连接云服务');
+    service.fault = () => undefined;
+    expect(await read()).toMatchObject({ mail: 'ada@example.com' });
+  }
+  expect(office.account.hasEnded()).toBe(false);
 
   service.fault = () => 'unauthorized';
   await expect(read()).rejects.toMatchObject({ code: 1004 });
-  expect(await office.account.isSignedIn()).toBe(false);
+  expect([await office.account.isSignedIn(), office.account.hasEnded()]).toEqual([false, true]);
   await expect(office.signIn('wrong')).rejects.toThrow();
 });
 
@@ -443,10 +447,14 @@ test('nothing that was sent stays in the file, nor what earlier releases have le
   expect(readFileSync($client.name).includes(old.slice(0, 64))).toBe(false);
 });
 
-test('settings travel by their own names', async () => {
+test('settings travel by their own names, and how much history a device keeps stays its own', async () => {
   const [office, laptop] = await twoSignedIn();
-  office.do(() => writeSetting('app.ui.language', 'en-US'));
+  office.do(() => {
+    writeSetting('app.ui.language', 'en-US');
+    writeSetting('app.agent.history.maxConversations', 3);
+  });
   await office.push();
+  expect(service.changesOf('ada')).toMatchObject([{ ExtId: 'app.ui.language' }]);
   await laptop.pull();
   expect(laptop.do(() => requireHandle('store').get('app.ui.language'))).toBe('en-US');
 });

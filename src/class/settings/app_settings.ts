@@ -2,6 +2,7 @@
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { AGENT_HISTORY_SETTING } from '../../rules/agent_history';
 import { normalizeSshKeepAliveInterval } from '../../rules/keepalive';
 import { isPlainRecord } from '../../rules/records';
 import { SETTING_RULES, type SettingRule } from '../../rules/settings';
@@ -12,8 +13,13 @@ import { getLockAccount } from '../lock_screen/lock_screen';
 import { isSetting, readSettings } from './read_settings';
 
 const PERMISSION_MODE = 'app.agent.permissionMode';
-/** Earlier versions sent the second one. */
-const OWN_SETTINGS = [PERMISSION_MODE, 'app.system.autoLaunch'];
+/**
+ * Each device has these for itself: how much of the agent's history is kept decides what is deleted here. Earlier
+ * versions sent all but the first.
+ */
+const OWN_SETTINGS = [PERMISSION_MODE, 'app.system.autoLaunch', AGENT_HISTORY_SETTING];
+
+const isOwn = (key: string) => OWN_SETTINGS.some((own) => key === own || key.startsWith(`${own}.`));
 
 /** The settings as they hold now; nothing of what it corrects is written back. */
 export function readAppSettings({ closeAction, ...runtime }: RuntimeInfo): AppSettings {
@@ -45,14 +51,16 @@ function readLockStatus(stored: number): number {
 }
 
 /**
- * Writes a setting that this version knows, and sends it to the person's other devices. The account and
+ * Writes a setting that this version knows, and sends it to the person's other devices unless it is this machine's
+ * alone. The account and
  * the marks of this installation lie outside `app`, where neither the page nor another device writes.
  */
 export function writeSetting(key: string, value: unknown): void {
   if (holdsPermissionMode(key)) throw new Refusal(say('SETTING_HAS_OWN_CALL'));
   const accepted = requireSetting(key, value);
   if (!key.startsWith('app.') || !isSetting(key)) throw new Refusal(say('SETTING_UNKNOWN', { key }));
-  saveSetting(key, accepted);
+  if (isOwn(key)) keepSetting(key, accepted);
+  else saveSetting(key, accepted);
 }
 
 /** The same for a value whose owner has checked it. */
@@ -75,7 +83,7 @@ export function keepSetting(key: string, value: unknown): void {
  */
 export function restoreSetting(key: string, given: unknown): void {
   const store = requireHandle('store');
-  if (OWN_SETTINGS.includes(key) || !SETTING_RULES.has(key)) return;
+  if (isOwn(key) || !SETTING_RULES.has(key)) return;
   const value = requireSetting(key, given);
   store.batch(() => {
     store.set(key, value);

@@ -2,7 +2,14 @@ import { createPinia, setActivePinia } from 'pinia';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { useCloudAccountStore } from './cloud_account';
 
-const cloud = { userInfo: vi.fn(), avatar: vi.fn(), getSub: vi.fn(), getCredit: vi.fn(), logout: vi.fn() };
+const cloud = {
+  userInfo: vi.fn(),
+  hasSignInEnded: vi.fn(),
+  avatar: vi.fn(),
+  getSub: vi.fn(),
+  getCredit: vi.fn(),
+  logout: vi.fn(),
+};
 const openUrl = vi.fn();
 let focused: boolean;
 
@@ -44,8 +51,12 @@ test('only a clear "signed out" takes a known account away', async () => {
   expect(account.loginState).toBe(true);
 
   cloud.userInfo.mockResolvedValueOnce({ ...SIGNED_OUT, error: '', code: '1004' });
+  cloud.hasSignInEnded.mockResolvedValueOnce({ ok: true, data: true });
   await account.refreshAccount();
-  expect(account).toMatchObject({ loginState: false, nickname: '', subscriptionList: [] });
+  expect(account).toMatchObject({
+    ...{ loginState: false, nickname: '', subscriptionList: [] },
+    signInEnded: true,
+  });
 });
 
 test('an answer that arrives after signing out brings nothing back', async () => {

@@ -28,6 +28,8 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   const avatar = ref('');
   const subscriptionList = ref<CloudSubscription[]>([]);
   const credit = ref<number>();
+  /** The service has ended the sign-in, and nothing is synced any more. */
+  const signInEnded = ref(false);
 
   /** Where the service has the picture; `avatar` holds it whole. */
   let avatarAddress = '';
@@ -53,7 +55,11 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     const user = await accountAnswer.ask(window.cloud.userInfo());
     if (!user) return false;
     if (!user.ok) {
-      if (isSignedOut(user)) forgetAccount();
+      if (isSignedOut(user)) {
+        forgetAccount();
+        const ended = await accountAnswer.ask(window.cloud.hasSignInEnded());
+        if (ended?.ok) signInEnded.value = ended.data;
+      }
       return false;
     }
     showUser(user.data);
@@ -66,6 +72,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   function showUser(user: CloudUser): void {
     nickname.value = maskAccountName(user.phone ?? '', user.mail ?? '');
     loginState.value = true;
+    signInEnded.value = false;
     void showAvatar(typeof user.avatar === 'string' ? user.avatar.trim() : '');
   }
 
@@ -100,6 +107,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
   function resetAccount(): void {
     stopLoginMonitoring();
     accountAnswer.forget();
+    signInEnded.value = false;
     forgetAccount();
   }
 
@@ -187,6 +195,7 @@ export const useCloudAccountStore = defineStore('cloudAccount', () => {
     avatar,
     subscriptionList,
     credit,
+    signInEnded,
     creditLoading: creditAnswer.isWaiting,
     refreshAccount,
     refreshCredit,

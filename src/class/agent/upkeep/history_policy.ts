@@ -1,9 +1,11 @@
 import { common } from '../../../common/common';
-import { type AgentHistoryPolicy, DEFAULT_AGENT_HISTORY } from '../../../rules/agent_history';
+import {
+  AGENT_HISTORY_SETTING,
+  type AgentHistoryPolicy,
+  DEFAULT_AGENT_HISTORY,
+} from '../../../rules/agent_history';
 import { isPlainRecord } from '../../../rules/records';
 import { SETTING_RULES } from '../../../rules/settings';
-
-export const AGENT_HISTORY_SETTING = 'app.agent.history';
 
 /** Null for one that is incomplete or out of bounds: what it doesn't say, nobody may guess before deleting. */
 export function parseAgentHistoryPolicy(value: unknown): AgentHistoryPolicy | null {

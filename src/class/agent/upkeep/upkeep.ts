@@ -1,7 +1,7 @@
 import { lazy } from '../../../common/lazy';
+import { AGENT_HISTORY_SETTING } from '../../../rules/agent_history';
 import { onSettingChange } from '../../settings/app_settings';
 import { hasAgentDatabase } from '../records/database';
-import { AGENT_HISTORY_SETTING } from './history_policy';
 import { AgentMaintenance } from './maintenance';
 import { AgentMaintenanceScheduler } from './maintenance_scheduler';
 

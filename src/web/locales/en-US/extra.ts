@@ -39,6 +39,8 @@ export default {
     free: 'Free',
     welcome: 'Welcome to KV Terminal',
     welcomeDetail: 'Sign in to sync your connections and settings across devices.',
+    ended: 'Your sign-in has ended',
+    endedDetail: 'Nothing is synced until you sign in again.',
   },
   language: {
     simplifiedChinese: 'Simplified Chinese',

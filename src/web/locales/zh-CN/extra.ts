@@ -38,6 +38,8 @@ export default {
     free: '免费版',
     welcome: '欢迎来到 [Kelvo终端]',
     welcomeDetail: '登录后可在多台设备间同步连接与设置。',
+    ended: '登录已失效',
+    endedDetail: '重新登录后才会继续同步。',
   },
   language: {
     simplifiedChinese: '简体中文',

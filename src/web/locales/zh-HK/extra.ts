@@ -38,6 +38,8 @@ export default {
     free: '免費版',
     welcome: '歡迎來到 [Kelvo終端]',
     welcomeDetail: '登入後可在多台裝置間同步連線與設定。',
+    ended: '登入已失效',
+    endedDetail: '重新登入後才會繼續同步。',
   },
   language: {
     simplifiedChinese: '簡體中文',
