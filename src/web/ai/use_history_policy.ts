@@ -135,7 +135,7 @@ async function confirmReductions(from: AgentHistoryPolicy, to: AgentHistoryPolic
   return askToConfirm({
     title: t('setting.aiAgent.confirms.historyReductionTitle'),
     txt: reductions.join(' '),
-    cancelText: t('global.cancel'),
+    cancelText: t('word.cancel'),
     width: 440,
   });
 }

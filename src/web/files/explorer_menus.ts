@@ -1,27 +1,24 @@
 import type { MenuItem } from '../widgets/menus/menu_items';
 
-const OPEN = [
-  { value: 'open', labelKey: 'rightClick.open', image: 'icon-open.png' },
-  { type: 'divider' },
-] as const;
+const OPEN = [{ value: 'open', labelKey: 'word.open', image: 'icon-open.png' }, { type: 'divider' }] as const;
 const RENAME = { value: 'rename', labelKey: 'rightClick.rename', image: 'icon-edit.png' } as const;
 const CUT = { value: 'cut', labelKey: 'rightClick.copyMove', image: 'icon-move.png' } as const;
-const COPY = { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' } as const;
+const COPY = { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' } as const;
 const COPY_PATH = { value: 'copyPath', labelKey: 'rightClick.copyPath', image: 'icon-path.png' } as const;
 const MOVE = { value: 'move', labelKey: 'rightClick.shift', image: 'icon-shift.png' } as const;
 const DOWNLOAD = { value: 'download', labelKey: 'rightClick.download', image: 'icon-download.png' } as const;
-const REMOVE = { value: 'remove', labelKey: 'rightClick.del', image: 'icon-del.png' } as const;
+const REMOVE = { value: 'remove', labelKey: 'word.delete', image: 'icon-del.png' } as const;
 const RIGHTS = {
   value: 'permissions',
-  labelKey: 'rightClick.permissions',
+  labelKey: 'word.permissions',
   image: 'icon-permissions.png',
 } as const;
 const SELECT_ALL = {
   value: 'selectAll',
-  labelKey: 'rightClick.checkAll',
+  labelKey: 'word.selectAll',
   image: 'icon-checkAll.png',
 } as const;
-const PASTE = { value: 'paste', labelKey: 'rightClick.paste', image: 'icon-paste.png' } as const;
+const PASTE = { value: 'paste', labelKey: 'word.paste', image: 'icon-paste.png' } as const;
 const PROPERTIES = [
   { type: 'divider' },
   { value: 'properties', labelKey: 'rightClick.attr', image: 'icon-attr.png' },

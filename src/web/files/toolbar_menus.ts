@@ -46,8 +46,8 @@ export function moreMenu(state: ToolbarState): MenuItem[] {
     ...(compact ? state.extraItems : []),
     ...kinds('upload', UPLOAD_MENU),
     ...entries('cut', [{ value: 'copyMove', labelKey: 'rightClick.copyMove', image: 'icon-move.png' }]),
-    ...entries('copy', [{ value: 'copyFile', labelKey: 'rightClick.copy', image: 'icon-copy.png' }]),
-    ...entries('paste', [{ value: 'copyPaste', labelKey: 'rightClick.paste', image: 'icon-paste.png' }]),
+    ...entries('copy', [{ value: 'copyFile', labelKey: 'word.copy', image: 'icon-copy.png' }]),
+    ...entries('paste', [{ value: 'copyPaste', labelKey: 'word.paste', image: 'icon-paste.png' }]),
     ...entries('delete', [{ value: 'delete', label: state.deleteLabel, image: 'icon-del.png' }]),
     ...(compact ? viewItems(state) : []),
   ];

@@ -2,12 +2,12 @@ import type { MenuItem } from '../widgets/menus/menu_items';
 
 const GROUPS = [
   [
-    { value: 'open', labelKey: 'localWorkspace.files.open', image: 'icon-open.png' },
+    { value: 'open', labelKey: 'word.open', image: 'icon-open.png' },
     { value: 'properties', labelKey: 'localWorkspace.files.properties.title', image: 'icon-attr.png' },
     { value: 'rename', labelKey: 'localWorkspace.files.operations.rename', image: 'icon-edit.png' },
   ],
   [
-    { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' },
+    { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' },
     { value: 'cut', labelKey: 'rightClick.copyMove', image: 'icon-move.png' },
     { value: 'paste', labelKey: 'localWorkspace.files.transfer.paste', image: 'icon-paste.png' },
   ],

@@ -20,7 +20,7 @@ export async function exportSaved(
   const question = {
     title: t('exporting.title'),
     txt: t('exporting.warning', { holds }),
-    okText: t('exporting.write'),
+    okText: t('word.export'),
   };
   const field = (confirm: () => void) =>
     h(PassphraseField, {

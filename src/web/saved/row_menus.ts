@@ -1,13 +1,13 @@
 import type { MenuItem } from '../widgets/menus/menu_items';
 
-const REMOVE = { value: 'remove', labelKey: 'global.handel2', image: 'icon-del.png' } as const;
+const REMOVE = { value: 'remove', labelKey: 'word.delete', image: 'icon-del.png' } as const;
 const BATCH = { value: 'batch', labelKey: 'rightClick.multiple', image: 'icon-checkbox.png' } as const;
 
 /** What can be done with every saved server, beside opening it. */
 export const SERVER_ITEMS = [
   { value: 'edit', labelKey: 'global.handel1', image: 'icon-edit.png' },
   REMOVE,
-  { value: 'remark', labelKey: 'global.handel4', image: 'icon-remark.png' },
+  { value: 'remark', labelKey: 'word.notes', image: 'icon-remark.png' },
   { value: 'clone', labelKey: 'global.handel5', image: 'icon-clone.png' },
   BATCH,
 ] as const satisfies MenuItem[];

@@ -16,7 +16,7 @@ export function useRecordImport() {
     read: () => Promise<ServiceResult<Imported[]>>,
     nameOf: (record: Imported) => string,
   ): Promise<void> {
-    const question = { title: t('dialog.warning'), txt, okText: t('dialog.continue'), width: 350 };
+    const question = { title: t('dialog.warning'), txt, okText: t('word.goOn'), width: 350 };
     if (!(await askToConfirm(question))) return;
     const records = await answerOf(read());
     if (!records) return;

@@ -37,7 +37,7 @@ export function useConversationActions() {
     const question = {
       title: t('aiAgentPanel.deleteConversationTitle'),
       txt,
-      okText: t('global.handel2'),
+      okText: t('word.delete'),
       danger: true,
     };
     if (!(await askToConfirm(question))) return;
@@ -60,7 +60,7 @@ export function useConversationActions() {
     const question = {
       title: t('aiAgentPanel.bulkDeleteTitle'),
       txt,
-      okText: t('global.handel2'),
+      okText: t('word.delete'),
       danger: true,
     };
     const isWanted = await askToConfirm(question);

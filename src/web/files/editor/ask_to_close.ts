@@ -21,7 +21,7 @@ export async function askToClose(texts: ClosingText[]): Promise<boolean> {
     title: t('extra.files.unsaved'),
     txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
     okText: t('localWorkspace.files.editor.discard'),
-    cancelText: t('global.cancel'),
+    cancelText: t('word.cancel'),
     width: 480,
   });
 }
@@ -32,6 +32,6 @@ export async function askToReload({ path, dirty }: { path: string; dirty: boolea
   return askToConfirm({
     txt: t('localWorkspace.files.editor.reloadConfirm', { path }),
     okText: t('localWorkspace.files.editor.discard'),
-    cancelText: t('global.cancel'),
+    cancelText: t('word.cancel'),
   });
 }

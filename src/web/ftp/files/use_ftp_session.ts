@@ -53,9 +53,7 @@ export function useFtpSession(connectionId: string, tabKey: number) {
     /** Empty while no session stands. */
     id,
     loss: computed(() =>
-      isLost.value
-        ? { reason: t('ftp.content.connectErr'), retry: t('ftp.content.reconnection') }
-        : undefined,
+      isLost.value ? { reason: t('ftp.content.connectErr'), retry: t('word.reconnect') } : undefined,
     ),
     isUsable: computed(() => id.value !== ''),
     isConnecting: computed(() => !id.value && !isLost.value),

@@ -1,7 +1,5 @@
 export default {
   connectNow: 'Connect',
   testConnect: 'Test',
-  cancel: 'Cancel',
-  save: 'Save',
   login: 'OK',
 };

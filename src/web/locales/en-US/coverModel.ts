@@ -5,10 +5,5 @@ export default {
   footTip: 'Replacing {cover} item(s), skipping {skip}',
   allSkip: 'Skip all',
   allCover: 'Replace all',
-  skip: 'Skip',
   cover: 'Replace',
-  table: {
-    path: 'Name',
-    handel: 'Action',
-  },
 };

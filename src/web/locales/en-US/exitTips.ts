@@ -7,5 +7,4 @@ export default {
   forgottenTitle: 'Go on without the passphrase',
   forgottenText:
     "Saved passwords, keys and the agent's records can't be read then, and you are signed out of the cloud account. The list of servers stays. Nothing is deleted: set the same passphrase again later and all of it comes back, but for what you have entered anew.",
-  forgottenGoOn: 'Go on',
 };

@@ -108,7 +108,6 @@ export default {
   paginationTotal: '{total} items',
   privateKeyNotFound: 'Private key file not found',
   days: 'Less than a day | {count} day | {count} days',
-  close: 'Close',
   dragSort: 'Drag to reorder',
   panel: {
     runtime: 'Up for {days} days',
@@ -117,8 +116,6 @@ export default {
     cpuCores: '{cores} cores',
   },
   terminal: {
-    collapseConfig: 'Collapse settings',
-    expandConfig: 'Expand advanced settings',
     advancedConfig: 'Advanced settings',
     advancedConfigSummary: 'Proxy, working directory, and notes',
     retry: 'Press Enter to retry',

@@ -1,6 +1,4 @@
 export default {
-  recentConnections: 'Recent connections',
-  removeRecentConnection: 'Remove from recent connections',
   empty: {
     title: 'Start managing remote files',
     description: 'Add an FTP server to browse, transfer, and organize remote files in one place.',
@@ -17,21 +15,9 @@ export default {
   },
   side: {
     addFtp: 'Server',
-    handle: 'Actions',
-    handleDropdown1: 'Import',
-    handleDropdown2: 'Export',
-    refresh: 'Refresh',
-    allServers: 'All servers',
-    connected: 'Connected',
-    connectionSummary: '{connected} of {total} connected',
-    connectionSummaryLabel: '{connected} of {total} servers connected',
     ipValuePlo: 'Server name or address',
-    grouping: 'Group',
-    import1: 'Standard format',
-    importTxt: 'Warning: Existing data may be overwritten. Continue?',
     importTit: 'Affected items',
     handel: {
-      group: 'Group',
       connect: 'Connect',
     },
   },
@@ -43,13 +29,10 @@ export default {
     delTxt: 'Deleting item. Continue?',
     config: 'Advanced options',
     label: {
-      name: 'Name',
       host: 'Host',
       user: 'Username',
       pass: 'Password',
-      groupId: 'Group',
       secure: 'Encryption',
-      remark: 'Notes',
       anonymous: 'User type',
       anonymousList: {
         convention: 'Regular',
@@ -57,9 +40,7 @@ export default {
       },
     },
     rules: {
-      name: 'Name required',
       host: 'Host required',
-      port: 'Port invalid',
       user: 'Username required',
       pass: 'Password required',
       remark: 'Remark',
@@ -67,11 +48,9 @@ export default {
     pla: {
       name: 'Name or description',
       host: 'Host name or IP address',
-      port: 'Port',
       user: 'Username',
       pass: 'Password',
       secure: 'Encryption',
-      remark: 'Notes',
     },
     configModel: {
       timeout: 'Timeout',
@@ -95,29 +74,18 @@ export default {
   },
   group: {
     tit: 'Add',
-    edit: 'Edit',
     delTit: 'Delete',
     delTxt: 'Deleting group. Continue?',
     defaultName: 'No group',
     from: {
       name: 'Name',
-      rulesName: 'Name required',
-      plaName: 'Group name',
     },
   },
   content: {
     pasteElsewhere:
       'These files were cut on another server or login. Move the files with the same paths on this one?',
-    noContent: 'Nothing here yet',
     connectErr: 'The FTP connection failed',
-    reconnection: 'Reconnect',
-    delResultTit: 'Deletion result',
     table: {
-      name: 'Name',
-      permissions: 'Permissions',
-      group: 'User/Group',
-      size: 'Size',
-      updateTime: 'Modified',
       noData: 'No Data',
     },
   },

@@ -36,11 +36,13 @@ import toolbox from './toolbox';
 import transferTaskPanel from './transferTaskPanel';
 import trust from './trust';
 import updateModel from './updateModel';
+import word from './word';
 
 export { default as dates } from 'dayjs/locale/en';
 export { default as kit } from 'element-plus/es/locale/lang/en';
 
 export default {
+  word,
   agentParameters,
   agentTools,
   terminalTheme,

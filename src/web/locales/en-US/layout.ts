@@ -8,6 +8,5 @@ export default {
   minimise: 'Minimize',
   maximise: 'Maximize',
   restore: 'Restore',
-  close: 'Close',
   reload: 'Reload',
 } as const;

@@ -29,14 +29,9 @@ export default {
   },
   group: {
     placeholder: 'All groups',
-    add: 'Add group',
-    edit: 'Edit group',
     from: {
       label: {
         name: 'Name',
-      },
-      plo: {
-        name: 'Enter group name',
       },
     },
     del: {
@@ -65,8 +60,6 @@ export default {
       label: {
         title: 'Name',
         secretKey: 'KvPanel Secret Key',
-        groupId: 'Group',
-        proxyId: 'Proxy',
         xtermAdd: 'Also add to terminals',
         xtermAddHint: 'Enable to configure a terminal group and connection proxy for this server',
       },

@@ -1,4 +1,1 @@
-export default {
-  compress: 'Compressing',
-  uncompress: 'Extracting',
-};
+export default {};

@@ -1,7 +1,6 @@
 export default {
   label: {
     proxyType: 'Proxy mode',
-    proxyId: 'Proxy',
   },
   rules: {
     proxyId: 'Select a proxy',
@@ -10,12 +9,9 @@ export default {
     proxyId: 'Select a proxy',
   },
   handel: {
-    test: 'Test',
     add: 'Add proxy',
   },
   proxyType: {
     text1: 'None',
-    text2: 'Proxy',
-    text3: 'SSH tunnel',
   },
 };

@@ -1,6 +1,5 @@
 export default {
   table: {
-    name: 'Name',
     result: 'Result',
   },
   total: 'Total',

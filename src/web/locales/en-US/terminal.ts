@@ -3,8 +3,6 @@ export default {
   removeRecentConnection: 'Remove from recent connections',
   doubleClick: 'Double-click to connect',
   disconnected: 'The connection was closed',
-  btn1: 'Terminal',
-  btn2: 'Files',
   empty: {
     title: 'Start a remote session',
     description: 'Connect to a server and manage terminals, files, and status in one workspace.',
@@ -21,36 +19,21 @@ export default {
   paste: {
     title: 'Paste text? Lines: {lines}',
     warning: 'What runs here can’t tell a paste from typing: the end of each line acts as the Enter key.',
-    confirm: 'Paste',
   },
   side: {
-    localResources: 'Local resources',
-    localDevice: 'This device',
     addBtn: 'Server',
-    handle: 'Actions',
-    handleDropdown1: 'Import',
-    handleDropdown2: 'Export',
-    refresh: 'Refresh',
     allServers: 'All servers',
-    connected: 'Connected',
     noServers: 'No servers yet',
     noMatches: 'No matching servers',
     connectionSummary: '{connected} of {total} connected',
     connectionSummaryLabel: '{connected} of {total} servers connected',
     ipValuePlo: 'Server name or address',
-    groupingTit: 'Groups',
-    grouping: 'Group',
-    addGrouping: 'Add group',
     importList: 'Imported',
-    handle1: 'Terminal',
-    handle2: 'Files',
     import1: 'Standard format',
     importDefault: 'Import (standard format)',
     importSshConfig: 'Import (SSH config file)',
-    importTxt: 'Importing may overwrite existing data. Continue?',
   },
   monitor: {
-    system: 'OS',
     uptimeDays: 'Uptime',
     more: 'More',
     upMore: 'Hide',
@@ -71,7 +54,6 @@ export default {
     networkTrend: 'Network activity',
     lastMinute: 'Last 60 seconds',
     loading: 'Loading…',
-    errorBtn: 'Retry',
     connecting: 'Connecting',
     connectingTo: 'Connecting to {host}',
     failed: {
@@ -87,7 +69,6 @@ export default {
       unknownTitle: 'Connection failed',
       unknownDesc: 'Unable to retrieve monitoring data.',
       needs: 'Monitoring needs /proc on the server, and df and timeout of GNU coreutils.',
-      detail: 'Technical details',
     },
   },
   model: {
@@ -97,18 +78,13 @@ export default {
     connectionSubtitle: 'Configure SSH connection details',
     form: {
       label: {
-        name: 'Name',
         host: 'Host',
-        port: 'Port',
         auType: 'Authentication',
         user: 'Username',
         pass: 'Password',
         privateKey: 'Private key',
         passphrase: 'Passphrase',
-        credentialId: 'Credentials',
-        group: 'Group',
         jumpId: 'SSH tunnel',
-        remark: 'Notes',
         isSave: 'Save server',
         homeDir: 'Working directory',
       },
@@ -127,21 +103,18 @@ export default {
       ploList: {
         name: 'Server name',
         host: 'IP address or host name',
-        port: 'Port',
         user: 'Username',
         pass: 'Password',
         privateKey: 'Private key',
         passphrase: 'Passphrase, if the key has one',
         credentialId: 'Select a credential',
         jumpId: 'Select an SSH tunnel',
-        remark: 'Notes',
         isSave: 'Keep in the server list',
         homeDir: 'Where the login lands',
       },
       rules: {
         name: 'Name required',
         host: 'Host required',
-        port: 'Invalid port',
         user: 'Username required',
         pass: 'Password required',
         privateKey: 'Private key required',
@@ -150,12 +123,6 @@ export default {
       },
       handel: {
         privateKey: 'Import private key',
-        credentialId: 'Add credential',
-      },
-      auType: {
-        text1: 'Password',
-        text2: 'SSH key',
-        text3: 'Credential',
       },
       selectData: {
         default: 'Default',
@@ -165,15 +132,8 @@ export default {
   groupModel: {
     addTit: 'Add group',
     editTit: 'Edit group',
-    plo: 'Select a group',
     defaultName: 'No group',
     form: {
-      label: {
-        name: 'Name',
-      },
-      ploList: {
-        name: 'Group name',
-      },
       rules: {
         name: 'Name required',
       },
@@ -207,7 +167,6 @@ export default {
       subtitle: 'Manage reusable terminal commands',
       form: {
         label: {
-          name: 'Name',
           cmd: 'Command',
         },
         ploList: {
@@ -230,32 +189,22 @@ export default {
       txt: 'Delete this group and the commands in it?',
     },
   },
-  downloadList: {
-    subtitle: 'Manage downloads from the current server',
-  },
-  uploadingList: {
-    subtitle: 'Manage uploads to the current server',
-  },
   tabs: {
     numbered: '{label} {number}',
     backToMenu: 'Back to tab actions',
-    menu: 'Tab actions',
     detachPane: 'Move current pane to a new tab',
     movePane: 'Move current pane to',
     mergeTab: 'Merge this tab into',
     statusWaiting: 'Connecting or closed',
-    statusConnected: 'Connected',
     statusError: 'Connection failed',
   },
   commandPane: {
     commandLine: 'Command line',
     clear: 'Clear',
     execute: 'Run (Ctrl+Enter)',
-    file: 'Files',
     quickCommand: 'Quick commands',
     commonCommand: 'Saved commands',
     loadFailed: 'Could not load the saved commands',
-    retry: 'Retry',
     scope: {
       currentWindow: 'This terminal',
       currentSessions: 'This server’s terminals',
@@ -267,13 +216,8 @@ export default {
   },
   split: {
     resize: 'Resize terminal panes',
-    right: 'Split right',
-    down: 'Split down',
     close: 'Close this pane',
     move: 'Drag to swap position',
-    limit: 'Maximum number of panes reached',
-    depthLimit: 'Maximum split nesting depth reached',
-    unavailable: 'This tab does not support splitting',
     dragHint: {
       paneIdle: 'Drop on a tab to move, on empty space for a new tab',
       tabIdle: 'Drop on another tab to merge into a split view',

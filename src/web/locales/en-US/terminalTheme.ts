@@ -7,7 +7,6 @@ export default {
   chooseTheme: 'Color theme',
   custom: 'Custom',
   setDefault: 'Set as default',
-  defaultTheme: 'Default',
   create: 'New theme',
   delete: 'Delete theme',
   name: 'Theme name',
@@ -47,9 +46,7 @@ export default {
   saveFailed: 'The save result could not be confirmed. Reload settings and try again.',
   conflict: 'Themes changed in another window. Reload settings before editing again.',
   unsupported: 'These theme settings require a newer app version. Please update the app.',
-  unavailable: 'This client does not support saving terminal themes. Update the client and retry.',
   invalidSettings: 'Terminal appearance settings are invalid. Check the names, colors and fonts, then retry.',
-  busy: 'Please wait for the current change to finish.',
   recovered:
     'Terminal appearance settings were damaged. Valid settings have been recovered. Saving will replace the invalid settings.',
   reload: 'Reload settings',
@@ -62,11 +59,7 @@ export default {
   livePreview: 'Live preview',
   editorHint:
     'Click a color swatch or enter a HEX value. Confirm saves and switches to this theme; Cancel discards changes.',
-  autoSaveHint: 'Changes save automatically.',
-  saving: 'Saving…',
   edit: 'Edit theme',
-  cancel: 'Cancel',
-  confirm: 'Confirm',
   presets: {
     kvLight: 'KV Light',
     kvDark: 'KV Dark',

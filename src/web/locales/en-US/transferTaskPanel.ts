@@ -1,5 +1,4 @@
 export default {
-  refresh: 'Refresh',
   title: 'Transfer tasks',
   resize: 'Drag to resize the task panel, or use the up and down arrow keys',
   resizeValue: 'Task panel height: {size} pixels',
@@ -30,7 +29,6 @@ export default {
     type: 'Type',
     progress: 'Size / Progress',
     status: 'Status',
-    source: 'Source',
     target: 'Destination path',
   },
 };

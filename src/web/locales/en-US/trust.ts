@@ -17,7 +17,6 @@ export default {
     hint: 'Ask the server’s administrator whether the {what} was replaced. Keep the old {what} until you are sure.',
     known: 'Previous fingerprint',
     offered: 'Current fingerprint',
-    close: 'Close',
     remove: 'The {what} was replaced…',
   },
   remove: {

@@ -4,10 +4,5 @@ export default {
   footTip: '将覆盖 {cover} 项，跳过 {skip} 项',
   allSkip: '全部跳过',
   allCover: '全部覆盖',
-  skip: '跳过',
   cover: '覆盖',
-  table: {
-    path: '名称',
-    handel: '操作',
-  },
 } as const;

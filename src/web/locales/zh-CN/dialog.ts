@@ -1,9 +1,6 @@
 export default {
   tips: '提示',
   warning: '警告',
-  cancel: '取消',
-  confirm: '确定',
-  continue: '继续',
   break: '终止',
   system: '系统设置 → 隐私与安全性 → 自动化 → Kelvo终端 → 启用 “System Events”',
 } as const;

@@ -106,7 +106,6 @@ export default {
   paginationTotal: '共 {total} 条',
   privateKeyNotFound: '未找到私钥文件',
   days: '不到 1 天 | {count} 天 | {count} 天',
-  close: '关闭',
   dragSort: '拖动排序',
   panel: {
     runtime: '运行 {days} 天',
@@ -115,8 +114,6 @@ export default {
     cpuCores: '{cores}核',
   },
   terminal: {
-    collapseConfig: '收起配置，点击收起',
-    expandConfig: '更多配置，点击展开',
     advancedConfig: '高级配置',
     advancedConfigSummary: '代理、工作目录和备注',
     retry: '按回车键重试 / Press Enter to retry',

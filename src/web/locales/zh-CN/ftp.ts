@@ -1,6 +1,4 @@
 export default {
-  recentConnections: '最近连接',
-  removeRecentConnection: '从最近连接中移除',
   empty: {
     title: '开始管理远程文件',
     description: '添加 FTP 服务器，集中完成文件浏览、上传下载与目录管理。',
@@ -17,21 +15,9 @@ export default {
   },
   side: {
     addFtp: '服务器',
-    handle: '操作',
-    handleDropdown1: '导入',
-    handleDropdown2: '导出',
-    refresh: '刷新',
-    allServers: '全部服务器',
-    connected: '已连接',
-    connectionSummary: '已连接 {connected} / {total} 台',
-    connectionSummaryLabel: '已连接 {connected} 台，共 {total} 台',
     ipValuePlo: '请输入主机名称或IP',
-    grouping: '分组',
-    import1: '标准格式',
-    importTxt: '已存在数据可能会被即将导入数据覆盖，继续吗？',
     importTit: '导入结果',
     handel: {
-      group: '分组',
       connect: '连接',
     },
   },
@@ -43,13 +29,10 @@ export default {
     delTxt: '正在删除服务器信息，是否继续?',
     config: '高级选项',
     label: {
-      name: '名称',
       host: '主机名',
       user: '用户名',
       pass: '密码',
-      groupId: '分组',
       secure: '加密',
-      remark: '备注',
       anonymous: '用户类型',
       anonymousList: {
         convention: '常规',
@@ -57,9 +40,7 @@ export default {
       },
     },
     rules: {
-      name: '名称不能为空',
       host: '主机名不能为空',
-      port: '端口格式错误',
       user: '用户名不能为空',
       pass: '密码不能为空',
       remark: '备注',
@@ -67,11 +48,9 @@ export default {
     pla: {
       name: '请输入FTP名称',
       host: '请输入主机名',
-      port: '请输入端口',
       user: '请输入用户名',
       pass: '请输入密码',
       secure: '请选择加密',
-      remark: '请输入备注',
     },
     configModel: {
       timeout: '响应超时',
@@ -95,28 +74,17 @@ export default {
   },
   group: {
     tit: '添加分组',
-    edit: '编辑分组',
     delTit: '删除FTP',
     delTxt: '正在删除FTP分组，是否继续?',
     defaultName: '不分组',
     from: {
       name: '名称',
-      rulesName: '名称不能为空',
-      plaName: '请输入名称',
     },
   },
   content: {
     pasteElsewhere: '这些文件是在另一台服务器或另一个账号上剪切的。仍要移动当前服务器上路径相同的文件吗？',
-    noContent: '暂无内容',
     connectErr: 'FTP连接失败',
-    reconnection: '重新连接',
-    delResultTit: '删除结果',
     table: {
-      name: '名称',
-      permissions: '权限',
-      group: '用户名/组名',
-      size: '大小',
-      updateTime: '修改时间',
       noData: '暂无数据',
     },
   },

@@ -36,11 +36,13 @@ import toolbox from './toolbox';
 import transferTaskPanel from './transferTaskPanel';
 import trust from './trust';
 import updateModel from './updateModel';
+import word from './word';
 
 export { default as dates } from 'dayjs/locale/zh-cn';
 export { default as kit } from 'element-plus/es/locale/lang/zh-cn';
 
 export default {
+  word,
   agentParameters,
   agentTools,
   terminalTheme,

@@ -8,6 +8,5 @@ export default {
   minimise: '最小化',
   maximise: '最大化',
   restore: '还原',
-  close: '关闭',
   reload: '重新加载',
 } as const;

@@ -29,14 +29,9 @@ export default {
   },
   group: {
     placeholder: '全部分组',
-    add: '添加分组',
-    edit: '编辑分组',
     from: {
       label: {
         name: '分组名称',
-      },
-      plo: {
-        name: '请输入分组名称',
       },
     },
     del: {
@@ -65,8 +60,6 @@ export default {
       label: {
         title: '面板名称',
         secretKey: '面板私钥',
-        groupId: '分组',
-        proxyId: '代理',
         xtermAdd: '同时添加到终端列表',
         xtermAddHint: '开启后可为该服务器设置终端分组和连接代理',
       },

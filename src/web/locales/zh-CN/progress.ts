@@ -1,4 +1,1 @@
-export default {
-  compress: '压缩中',
-  uncompress: '解压中',
-} as const;
+export default {} as const;

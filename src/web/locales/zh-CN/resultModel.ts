@@ -1,6 +1,5 @@
 export default {
   table: {
-    name: '名称',
     result: '结果',
   },
   total: '共计',

@@ -3,8 +3,6 @@ export default {
   removeRecentConnection: '从最近连接中移除',
   doubleClick: '双击连接',
   disconnected: '连接已断开',
-  btn1: '终端',
-  btn2: '文件',
   empty: {
     title: '开始新的远程会话',
     description: '连接服务器并在一个工作区中完成终端操作、文件管理与状态查看。',
@@ -21,36 +19,21 @@ export default {
   paste: {
     title: '粘贴 {lines} 行文字？',
     warning: '正在运行的程序分不清粘贴和键入：每到行尾就相当于按下回车键。',
-    confirm: '粘贴',
   },
   side: {
-    localResources: '本机资源',
-    localDevice: '本机',
     addBtn: '服务器',
-    handle: '操作',
-    handleDropdown1: '导入',
-    handleDropdown2: '导出',
-    refresh: '刷新',
     allServers: '全部服务器',
-    connected: '已连接',
     noServers: '还没有服务器',
     noMatches: '没有匹配的服务器',
     connectionSummary: '已连接 {connected} / {total} 台',
     connectionSummaryLabel: '已连接 {connected} 台，共 {total} 台',
     ipValuePlo: '请输入名称或服务器IP',
-    groupingTit: '分组管理',
-    grouping: '分组',
-    addGrouping: '添加分组',
     importList: '导入列表',
-    handle1: '终端',
-    handle2: '文件',
     import1: '标准格式',
     importDefault: '导入（标准格式）',
     importSshConfig: '导入（SSH Config File）',
-    importTxt: '已存在数据可能会被即将导入数据覆盖，继续吗？',
   },
   monitor: {
-    system: '系统',
     uptimeDays: '运行时间',
     more: '更多',
     upMore: '收起',
@@ -71,7 +54,6 @@ export default {
     networkTrend: '网络波动',
     lastMinute: '最近 60 秒',
     loading: '加载中',
-    errorBtn: '重试',
     connecting: '正在连接',
     connectingTo: '正在连接 {host}',
     failed: {
@@ -87,7 +69,6 @@ export default {
       unknownTitle: '连接失败',
       unknownDesc: '无法获取监控数据',
       needs: '监控需要服务器上有 /proc，以及 GNU 的 df 和 timeout（coreutils）。',
-      detail: '技术详情',
     },
   },
   model: {
@@ -97,18 +78,13 @@ export default {
     connectionSubtitle: '配置 SSH 连接信息',
     form: {
       label: {
-        name: '名称',
         host: '服务器地址',
-        port: '端口',
         auType: '验证方式',
         user: '用户名',
         pass: '密码',
         privateKey: '密钥',
         passphrase: '密钥密码',
-        credentialId: '登录凭证',
-        group: '分组',
         jumpId: 'SSH隧道',
-        remark: '备注',
         isSave: '保存服务器',
         homeDir: '工作目录',
       },
@@ -127,21 +103,18 @@ export default {
       ploList: {
         name: '请输入终端名称',
         host: '请输入服务器地址',
-        port: '请输入端口',
         user: '请输入用户名',
         pass: '请输入密码',
         privateKey: '请输入私钥',
         passphrase: '请输入密钥密码',
         credentialId: '选择登录凭证',
         jumpId: '选择SSH隧道',
-        remark: '请输入备注',
         isSave: '保存到服务器列表',
         homeDir: '登录后所在的目录',
       },
       rules: {
         name: '终端名称不能为空',
         host: '服务器IP不能为空',
-        port: '端口格式错误',
         user: '用户名不能为空',
         pass: '密码不能为空',
         privateKey: '私钥不能为空',
@@ -150,12 +123,6 @@ export default {
       },
       handel: {
         privateKey: '加载本地私钥',
-        credentialId: '添加登录凭证',
-      },
-      auType: {
-        text1: '密码验证',
-        text2: '密钥验证',
-        text3: '登录凭证',
       },
       selectData: {
         default: '默认',
@@ -165,15 +132,8 @@ export default {
   groupModel: {
     addTit: '新建分组',
     editTit: '修改分组',
-    plo: '请选择分组',
     defaultName: '不分组',
     form: {
-      label: {
-        name: '名称',
-      },
-      ploList: {
-        name: '请输入分组名称',
-      },
       rules: {
         name: '分组名称不能为空',
       },
@@ -207,7 +167,6 @@ export default {
       subtitle: '管理可复用的终端命令',
       form: {
         label: {
-          name: '名称',
           cmd: '命令',
         },
         ploList: {
@@ -230,32 +189,22 @@ export default {
       txt: '确定删除该分组及其中的所有命令？',
     },
   },
-  downloadList: {
-    subtitle: '管理当前服务器的下载任务',
-  },
-  uploadingList: {
-    subtitle: '管理当前服务器的上传任务',
-  },
   tabs: {
     numbered: '{label}{number}',
     backToMenu: '返回标签操作',
-    menu: '标签操作',
     detachPane: '将当前分屏移至新标签',
     movePane: '将当前分屏移至',
     mergeTab: '将此标签合并至',
     statusWaiting: '连接中或已退出',
-    statusConnected: '已连接',
     statusError: '连接失败',
   },
   commandPane: {
     commandLine: '命令行',
     clear: '清空',
     execute: '执行（Ctrl+Enter）',
-    file: '文件',
     quickCommand: '快捷命令',
     commonCommand: '常用命令',
     loadFailed: '常用命令加载失败',
-    retry: '重试',
     scope: {
       currentWindow: '当前终端',
       currentSessions: '此服务器的终端',
@@ -267,13 +216,8 @@ export default {
   },
   split: {
     resize: '调整分屏大小',
-    right: '向右分屏',
-    down: '向下分屏',
     close: '关闭当前分屏',
     move: '拖动交换位置',
-    limit: '已达到分屏数量上限',
-    depthLimit: '已达到分屏嵌套层数上限',
-    unavailable: '当前标签页不支持分屏',
     dragHint: {
       paneIdle: '拖到标签页可移入，拖到空白处新建',
       tabIdle: '拖到另一个标签页可合并为分屏',

@@ -1,5 +1,4 @@
 export default {
-  refresh: '刷新',
   title: '传输任务',
   resize: '拖动调整任务面板高度，或使用上下方向键',
   resizeValue: '任务面板高度 {size} 像素',
@@ -29,7 +28,6 @@ export default {
     type: '类型',
     progress: '大小 / 进度',
     status: '状态',
-    source: '来源',
     target: '目标地址',
   },
 } as const;

@@ -17,7 +17,6 @@ export default {
     hint: '请先向服务器管理员确认{what}是否更换过，确认之前不要移除旧{what}。',
     known: '以前的指纹',
     offered: '现在的指纹',
-    close: '关闭',
     remove: '{what}确实换过…',
   },
   remove: {

@@ -4,10 +4,5 @@ export default {
   footTip: '將覆蓋 {cover} 項，跳過 {skip} 項',
   allSkip: '全部跳過',
   allCover: '全部覆蓋',
-  skip: '跳過',
   cover: '覆蓋',
-  table: {
-    path: '名稱',
-    handel: '操作',
-  },
 };

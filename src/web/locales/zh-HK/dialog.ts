@@ -1,9 +1,6 @@
 export default {
   tips: '提示',
   warning: '警告',
-  cancel: '取消',
-  confirm: '確定',
-  continue: '繼續',
   break: '終止',
   system: '系統設定 → 隱私與安全性 → 自動化 → Kelvo終端 → 啟用「System Events」',
 };

@@ -7,5 +7,4 @@ export default {
   forgottenTitle: '不用密碼繼續',
   forgottenText:
     '儲存的密碼、金鑰和 Agent 記錄將無法讀取，雲端帳號會登出，伺服器列表保留。讀不出的內容仍留在資料中：以後重新設定同一個密碼即可恢復，重新輸入的內容會取代它們。',
-  forgottenGoOn: '繼續',
 };

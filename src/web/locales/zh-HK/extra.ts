@@ -106,7 +106,6 @@ export default {
   paginationTotal: '共 {total} 條',
   privateKeyNotFound: '未找到私鑰檔案',
   days: '不到 1 天 | {count} 天 | {count} 天',
-  close: '關閉',
   dragSort: '拖曳排序',
   panel: {
     runtime: '已運行 {days} 天',
@@ -115,8 +114,6 @@ export default {
     cpuCores: '{cores}核',
   },
   terminal: {
-    collapseConfig: '收起配置，點擊收起',
-    expandConfig: '更多配置，點擊展開',
     advancedConfig: '進階配置',
     advancedConfigSummary: '代理、工作目錄和備註',
     retry: '按 Enter 鍵重試 / Press Enter to retry',

@@ -1,6 +1,4 @@
 export default {
-  recentConnections: '最近連線',
-  removeRecentConnection: '從最近連線中移除',
   empty: {
     title: '開始管理遠端檔案',
     description: '新增 FTP 伺服器，集中完成檔案瀏覽、上載下載與目錄管理。',
@@ -17,21 +15,9 @@ export default {
   },
   side: {
     addFtp: '伺服器',
-    handle: '操作',
-    handleDropdown1: '匯入',
-    handleDropdown2: '匯出',
-    refresh: '重新整理',
-    allServers: '全部伺服器',
-    connected: '已連線',
-    connectionSummary: '已連線 {connected} / {total} 台',
-    connectionSummaryLabel: '已連線 {connected} 台，共 {total} 台',
     ipValuePlo: '請輸入主機名稱或IP',
-    grouping: '分組',
-    import1: '標準格式',
-    importTxt: '已存在資料可能會被即將匯入資料覆蓋，繼續嗎？',
     importTit: '匯入結果',
     handel: {
-      group: '分組',
       connect: '連線',
     },
   },
@@ -43,13 +29,10 @@ export default {
     delTxt: '正在刪除伺服器資訊，是否繼續?',
     config: '進階選項',
     label: {
-      name: '名稱',
       host: '主機名',
       user: '用戶名稱',
       pass: '密碼',
-      groupId: '分組',
       secure: '加密',
-      remark: '備註',
       anonymous: '用戶類型',
       anonymousList: {
         convention: '常規',
@@ -57,9 +40,7 @@ export default {
       },
     },
     rules: {
-      name: '名稱不能為空',
       host: '主機名不能為空',
-      port: '連接埠格式錯誤',
       user: '用戶名稱不能為空',
       pass: '密碼不能為空',
       remark: '備註',
@@ -67,11 +48,9 @@ export default {
     pla: {
       name: '請輸入FTP名稱',
       host: '請輸入主機名',
-      port: '請輸入連接埠',
       user: '請輸入用戶名稱',
       pass: '請輸入密碼',
       secure: '請選擇加密',
-      remark: '請輸入備註',
     },
     configModel: {
       timeout: '回應逾時',
@@ -95,28 +74,17 @@ export default {
   },
   group: {
     tit: '新增分組',
-    edit: '編輯分組',
     delTit: '刪除FTP',
     delTxt: '正在刪除FTP分組，是否繼續?',
     defaultName: '不分組',
     from: {
       name: '名稱',
-      rulesName: '名稱不能為空',
-      plaName: '請輸入名稱',
     },
   },
   content: {
     pasteElsewhere: '這些檔案是在另一台伺服器或另一個帳號上剪下的。仍要移動目前伺服器上路徑相同的檔案嗎？',
-    noContent: '暫無內容',
     connectErr: 'FTP連線失敗',
-    reconnection: '重新連線',
-    delResultTit: '刪除結果',
     table: {
-      name: '名稱',
-      permissions: '權限',
-      group: '用戶名稱/群組名稱',
-      size: '大小',
-      updateTime: '修改時間',
       noData: '暫無資料',
     },
   },

@@ -8,6 +8,5 @@ export default {
   minimise: '最小化',
   maximise: '最大化',
   restore: '還原',
-  close: '關閉',
   reload: '重新載入',
 } as const;

@@ -29,14 +29,9 @@ export default {
   },
   group: {
     placeholder: '全部分組',
-    add: '新增分組',
-    edit: '編輯分組',
     from: {
       label: {
         name: '分組名稱',
-      },
-      plo: {
-        name: '請輸入分組名稱',
       },
     },
     del: {
@@ -65,8 +60,6 @@ export default {
       label: {
         title: '面板名稱',
         secretKey: '面板私鑰',
-        groupId: '分組',
-        proxyId: '代理',
         xtermAdd: '同時新增到終端列表',
         xtermAddHint: '開啟後可為該伺服器設定終端分組和連線代理',
       },

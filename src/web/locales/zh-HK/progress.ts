@@ -1,4 +1,1 @@
-export default {
-  compress: '壓縮中',
-  uncompress: '解壓中',
-};
+export default {};

@@ -1,7 +1,6 @@
 export default {
   label: {
     proxyType: '代理方式',
-    proxyId: '代理',
   },
   rules: {
     proxyId: '請選擇代理',
@@ -10,12 +9,9 @@ export default {
     proxyId: '請選擇代理',
   },
   handel: {
-    test: '測試',
     add: '新增代理',
   },
   proxyType: {
     text1: '暫不使用',
-    text2: '代理',
-    text3: 'SSH隧道',
   },
 };

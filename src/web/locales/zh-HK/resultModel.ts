@@ -1,6 +1,5 @@
 export default {
   table: {
-    name: '名稱',
     result: '結果',
   },
   total: '共計',

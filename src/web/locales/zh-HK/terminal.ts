@@ -3,8 +3,6 @@ export default {
   removeRecentConnection: '從最近連線中移除',
   doubleClick: '雙擊連線',
   disconnected: '連線已斷開',
-  btn1: '終端',
-  btn2: '檔案',
   empty: {
     title: '開始新的遠端會話',
     description: '連線伺服器並在一個工作區中完成終端操作、檔案管理與狀態檢視。',
@@ -21,36 +19,21 @@ export default {
   paste: {
     title: '貼上 {lines} 行文字？',
     warning: '正在執行的程式分不清貼上和鍵入：每到行尾就相當於按下 Enter 鍵。',
-    confirm: '貼上',
   },
   side: {
-    localResources: '本機資源',
-    localDevice: '本機',
     addBtn: '伺服器',
-    handle: '操作',
-    handleDropdown1: '匯入',
-    handleDropdown2: '匯出',
-    refresh: '重新整理',
     allServers: '全部伺服器',
-    connected: '已連線',
     noServers: '還沒有伺服器',
     noMatches: '沒有符合的伺服器',
     connectionSummary: '已連線 {connected} / {total} 台',
     connectionSummaryLabel: '已連線 {connected} 台，共 {total} 台',
     ipValuePlo: '請輸入名稱或伺服器IP',
-    groupingTit: '分組管理',
-    grouping: '分組',
-    addGrouping: '新增分組',
     importList: '匯入列表',
-    handle1: '終端',
-    handle2: '檔案',
     import1: '標準格式',
     importDefault: '匯入（標準格式）',
     importSshConfig: '匯入（SSH Config File）',
-    importTxt: '已存在資料可能會被即將匯入資料覆蓋，繼續嗎？',
   },
   monitor: {
-    system: '系統',
     uptimeDays: '運行時間',
     more: '更多',
     upMore: '收起',
@@ -71,7 +54,6 @@ export default {
     networkTrend: '網絡波動',
     lastMinute: '最近 60 秒',
     loading: '載入中',
-    errorBtn: '重試',
     connecting: '正在連線',
     connectingTo: '正在連線 {host}',
     failed: {
@@ -87,7 +69,6 @@ export default {
       unknownTitle: '連線失敗',
       unknownDesc: '無法獲取監控資料',
       needs: '監控需要伺服器上有 /proc，以及 GNU 的 df 和 timeout（coreutils）。',
-      detail: '技術詳情',
     },
   },
   model: {
@@ -97,18 +78,13 @@ export default {
     connectionSubtitle: '配置 SSH 連線資訊',
     form: {
       label: {
-        name: '名稱',
         host: '伺服器地址',
-        port: '連接埠',
         auType: '驗證方式',
         user: '用戶名稱',
         pass: '密碼',
         privateKey: '金鑰',
         passphrase: '金鑰密碼',
-        credentialId: '登入憑證',
-        group: '分組',
         jumpId: 'SSH隧道',
-        remark: '備註',
         isSave: '儲存伺服器',
         homeDir: '工作目錄',
       },
@@ -127,21 +103,18 @@ export default {
       ploList: {
         name: '請輸入終端名稱',
         host: '請輸入伺服器地址',
-        port: '請輸入連接埠',
         user: '請輸入用戶名稱',
         pass: '請輸入密碼',
         privateKey: '請輸入私鑰',
         passphrase: '請輸入金鑰密碼',
         credentialId: '選擇登入憑證',
         jumpId: '選擇SSH隧道',
-        remark: '請輸入備註',
         isSave: '儲存到伺服器列表',
         homeDir: '登入後所在的目錄',
       },
       rules: {
         name: '終端名稱不能為空',
         host: '伺服器IP不能為空',
-        port: '連接埠格式錯誤',
         user: '用戶名稱不能為空',
         pass: '密碼不能為空',
         privateKey: '私鑰不能為空',
@@ -150,12 +123,6 @@ export default {
       },
       handel: {
         privateKey: '載入本地私鑰',
-        credentialId: '新增登入憑證',
-      },
-      auType: {
-        text1: '密碼驗證',
-        text2: '金鑰驗證',
-        text3: '登入憑證',
       },
       selectData: {
         default: '預設',
@@ -165,15 +132,8 @@ export default {
   groupModel: {
     addTit: '新建分組',
     editTit: '修改分組',
-    plo: '請選擇分組',
     defaultName: '不分組',
     form: {
-      label: {
-        name: '名稱',
-      },
-      ploList: {
-        name: '請輸入分組名稱',
-      },
       rules: {
         name: '分組名稱不能為空',
       },
@@ -207,7 +167,6 @@ export default {
       subtitle: '管理可重用的終端命令',
       form: {
         label: {
-          name: '名稱',
           cmd: '命令',
         },
         ploList: {
@@ -230,32 +189,22 @@ export default {
       txt: '確定刪除該分組及其中的所有命令？',
     },
   },
-  downloadList: {
-    subtitle: '管理目前伺服器的下載任務',
-  },
-  uploadingList: {
-    subtitle: '管理目前伺服器的上載任務',
-  },
   tabs: {
     numbered: '{label}{number}',
     backToMenu: '返回標籤操作',
-    menu: '標籤操作',
     detachPane: '將目前分屏移至新標籤',
     movePane: '將目前分屏移至',
     mergeTab: '將此標籤合併至',
     statusWaiting: '連線中或已退出',
-    statusConnected: '已連線',
     statusError: '連線失敗',
   },
   commandPane: {
     commandLine: '命令列',
     clear: '清空',
     execute: '執行（Ctrl+Enter）',
-    file: '檔案',
     quickCommand: '快捷命令',
     commonCommand: '常用命令',
     loadFailed: '常用命令載入失敗',
-    retry: '重試',
     scope: {
       currentWindow: '目前終端',
       currentSessions: '此伺服器的終端',
@@ -267,13 +216,8 @@ export default {
   },
   split: {
     resize: '調整分屏大小',
-    right: '向右分屏',
-    down: '向下分屏',
     close: '關閉目前分屏',
     move: '拖曳交換位置',
-    limit: '已達到分屏數量上限',
-    depthLimit: '已達到分屏嵌套層數上限',
-    unavailable: '目前標籤頁不支援分屏',
     dragHint: {
       paneIdle: '拖到標籤頁可移入，拖到空白處新建',
       tabIdle: '拖到另一個標籤頁可合併為分屏',

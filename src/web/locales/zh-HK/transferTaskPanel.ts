@@ -1,5 +1,4 @@
 export default {
-  refresh: '重新整理',
   title: '傳輸任務',
   resize: '拖曳調整任務面板高度，或使用上下方向鍵',
   resizeValue: '任務面板高度 {size} 像素',
@@ -29,7 +28,6 @@ export default {
     type: '類型',
     progress: '大小 / 進度',
     status: '狀態',
-    source: '來源',
     target: '目標地址',
   },
 };

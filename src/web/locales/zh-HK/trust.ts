@@ -17,7 +17,6 @@ export default {
     hint: '請先向伺服器管理員確認{what}是否更換過，確認之前不要移除舊{what}。',
     known: '以前的指紋',
     offered: '現在的指紋',
-    close: '關閉',
     remove: '{what}確實換過…',
   },
   remove: {

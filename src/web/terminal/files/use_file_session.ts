@@ -127,7 +127,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     id,
     loss: computed(() =>
       isLost.value
-        ? { reason: reason.value || t('terminal.disconnected'), retry: t('terminal.monitor.errorBtn') }
+        ? { reason: reason.value || t('terminal.disconnected'), retry: t('word.retry') }
         : undefined,
     ),
     isConnecting: computed(() => !id.value && !isLost.value),

@@ -148,7 +148,7 @@ export function useFileTransfers(pane: FilePane) {
       conflict,
     }));
     const readers = { arriving: remoteFacts(scene), standing: remoteFacts(scene) };
-    const chosen = isStill(scene) ? await settle(t('rightClick.paste'), items, readers) : [];
+    const chosen = isStill(scene) ? await settle(t('word.paste'), items, readers) : [];
     if (!chosen?.length || !isStill(scene)) return;
     // What is asked for next doesn't wait for it.
     void finishPaste(scene, nonce, chosen);

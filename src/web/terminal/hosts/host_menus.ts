@@ -3,14 +3,14 @@ import type { MenuItem } from '../../widgets/menus/menu_items';
 import type { HostTreeNode } from './host_tree';
 
 const HOST_MENU = [
-  { value: 'connect', labelKey: 'terminal.side.handle1', image: 'icon-term.png' },
-  { value: 'openFiles', labelKey: 'terminal.side.handle2', image: 'icon-sftp.png' },
+  { value: 'connect', labelKey: 'word.terminal', image: 'icon-term.png' },
+  { value: 'openFiles', labelKey: 'word.files', image: 'icon-sftp.png' },
   ...SERVER_ITEMS,
 ] as const satisfies MenuItem[];
 
 const GROUP_MENU = [
   { value: 'addHost', labelKey: 'terminal.model.addTit', image: 'icon-serve.png' },
-  { value: 'addGroup', labelKey: 'terminal.side.addGrouping', image: 'icon-group.png' },
+  { value: 'addGroup', labelKey: 'word.addGroup', image: 'icon-group.png' },
   ...GROUP_ITEMS,
 ] as const satisfies MenuItem[];
 

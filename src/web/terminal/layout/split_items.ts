@@ -5,13 +5,13 @@ export function splitItems(toTheRight: boolean, downwards: boolean): MenuItem[] 
   return [
     {
       value: 'split-row',
-      labelKey: 'rightClick.splitRight',
+      labelKey: 'word.splitRight',
       icon: 'icon-split-right',
       disabled: !toTheRight,
     },
     {
       value: 'split-column',
-      labelKey: 'rightClick.splitDown',
+      labelKey: 'word.splitDown',
       icon: 'icon-split-down',
       disabled: !downwards,
     },

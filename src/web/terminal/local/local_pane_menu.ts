@@ -22,8 +22,8 @@ interface LocalPaneChoices {
 export function localPaneMenu(choices: LocalPaneChoices): MenuItem[] {
   const { ready, active, opening, blocked, closeFailed, canDetach } = choices;
   const items: (MenuItem | false)[] = [
-    { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' },
-    { value: 'paste', labelKey: 'rightClick.paste', image: 'icon-paste.png', disabled: !ready },
+    { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' },
+    { value: 'paste', labelKey: 'word.paste', image: 'icon-paste.png', disabled: !ready },
     { value: 'clear', labelKey: 'rightClick.clear', image: 'icon-clear.png' },
     { type: 'divider' },
     {
@@ -49,7 +49,7 @@ export function localPaneMenu(choices: LocalPaneChoices): MenuItem[] {
     canDetach && { value: 'detach', labelKey: 'terminal.tabs.detachPane', disabled: blocked },
     {
       value: 'close-pane',
-      labelKey: canDetach ? 'rightClick.closePane' : 'rightClick.close',
+      labelKey: canDetach ? 'terminal.split.close' : 'rightClick.close',
       image: 'icon-close.png',
       disabled: blocked || !choices.canClose,
     },

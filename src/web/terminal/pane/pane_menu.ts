@@ -11,7 +11,7 @@ interface SplitChoices {
 
 /** While the server refuses the login nothing else makes sense. */
 export const REFUSED_MENU: MenuItem[] = [
-  { value: 'reconnection', labelKey: 'rightClick.reconnection', image: 'icon-reconnection.png' },
+  { value: 'reconnection', labelKey: 'word.reconnect', image: 'icon-reconnection.png' },
 ];
 
 /** The menu of a terminal on a server. */
@@ -19,15 +19,15 @@ export function paneMenu({ canSplitRight, canSplitDown, canClose }: SplitChoices
   return [
     ...SITE_MENU,
     { type: 'divider' },
-    { value: 'copy', labelKey: 'rightClick.copy', image: 'icon-copy.png' },
-    { value: 'paste', labelKey: 'rightClick.paste', image: 'icon-paste.png' },
+    { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' },
+    { value: 'paste', labelKey: 'word.paste', image: 'icon-paste.png' },
     { value: 'copy-paste', labelKey: 'rightClick.copyPaste', image: 'icon-copy-paste.png' },
     { value: 'clear', labelKey: 'rightClick.clear', image: 'icon-clear.png' },
     ...REFUSED_MENU,
     { value: 'break', labelKey: 'rightClick.break', image: 'icon-break.png' },
     { type: 'divider' },
     ...splitItems(canSplitRight, canSplitDown),
-    { value: 'close-pane', labelKey: 'rightClick.closePane', image: 'icon-close.png', disabled: !canClose },
+    { value: 'close-pane', labelKey: 'terminal.split.close', image: 'icon-close.png', disabled: !canClose },
   ];
 }
 

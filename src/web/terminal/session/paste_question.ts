@@ -17,7 +17,7 @@ export async function mayBeTyped(text: string): Promise<boolean> {
     title: t('terminal.paste.title', { lines: lines.at(-1) ? lines.length : lines.length - 1 }),
     txt: t('terminal.paste.warning'),
     txt1: text.length > LONGEST_SHOWN ? `${text.slice(0, LONGEST_SHOWN)}…` : text,
-    okText: t('terminal.paste.confirm'),
+    okText: t('word.paste'),
     width: 520,
   });
 }

@@ -33,8 +33,8 @@ export function confirmDialog(question: Question, content?: Content): Promise<tr
         {
           ...question,
           title: question.title || t('dialog.tips'),
-          okText: question.okText || t('dialog.confirm'),
-          cancelText: question.cancelText || t('dialog.cancel'),
+          okText: question.okText || t('word.ok'),
+          cancelText: question.cancelText || t('word.cancel'),
           show: show.value,
           onConfirmCancel: answer,
         },

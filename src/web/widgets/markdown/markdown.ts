@@ -166,7 +166,7 @@ function drawCode(code: HTMLElement): void {
   shown.innerHTML = `<div class="code-header">
     <span class="code-language">${quote(language || t('aiAgentPanel.code'))}</span>
     <button type="button" class="code-copy" aria-label="${quote(t('aiAgentPanel.copyCode'))}">
-      <span class="copy-label">${quote(t('aiAgentPanel.copy'))}</span>
+      <span class="copy-label">${quote(t('word.copy'))}</span>
     </button>
   </div>
   <pre tabindex="0"><code class="hljs language-${colored === undefined ? 'plaintext' : quote(language)}">${colored ?? quote(text)}</code></pre>`;
