@@ -26,6 +26,8 @@ export interface HeldFolder extends HeldNode {
   pathTo(name: string): string | Buffer;
   /** Of the node itself, when it is a link. */
   lstat(name: string): BigIntStats;
+  /** Whether this user may give names in a folder in it, and take them. */
+  mayChange(name: string): boolean;
   /** For reading, and no link. */
   open(name: string): HeldFile;
   /** For writing into what is there. */

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   chownSync,
   linkSync,
@@ -11,6 +12,7 @@ import {
   readlinkSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -128,10 +130,11 @@ test.each(['here', 'on another volume'])(
     const { ino } = lstatSync(at('from/sub/file'));
     const targetPath = where === 'here' ? at('to') : away;
     const end = await run({ operation: 'move', targetPath });
-    const progress = { completedFiles: 5, completedBytes: 8, partialFiles: [] };
-    expect(end).toMatchObject({ state: 'completed', progress });
-    expect(end.progress.items.every(({ status }) => status === 'completed')).toBe(true);
+    // What only changes its name isn't looked into.
+    const counted = where === 'here' ? { completedFiles: 1 } : { completedFiles: 5, completedBytes: 8 };
+    expect(end).toMatchObject({ state: 'completed', progress: { ...counted, items: [], partialFiles: [] } });
     const moved = join(targetPath, 'from');
+    expect(end.moved.get(at('from'))).toBe(moved);
     expect([tree(moved), facts(moved), readlinkSync(join(moved, 'link'))]).toEqual(before);
     expect(lstatSync(join(moved, 'sub/file')).ino === ino).toBe(where === 'here');
     expect(readdirSync(folder)).toEqual(['to']);
@@ -153,7 +156,8 @@ test.each([
     writeFileSync(at('from/a.txt'), 'new');
     writeFileSync(at('to/a.txt'), 'old');
     const end = await run({ sourcePaths: [at('from/a.txt')], conflictPolicy }, { answer });
-    expect(end).toMatchObject({ state: 'completed', progress: { items: [{ decision }], partialFiles: [] } });
+    const items = decision === 'skip' ? [{ decision }] : [];
+    expect(end).toMatchObject({ state: 'completed', progress: { items, partialFiles: [] } });
     expect(tree(at('to'))).toEqual(left);
     expect(end.questions).toHaveLength(asked);
   },
@@ -214,25 +218,32 @@ test('links are copied as links, over older ones too, also into a folder that a 
   expect(readdirSync(at('to/from'))).toHaveLength(3);
 });
 
-test('what is copied onto itself, or onto its other name, stays as it is', async () => {
+test('what is copied onto its other name stays as it is; in its own folder it gets a second copy', async () => {
   writeFileSync(at('from/file'), 'text');
   linkSync(at('from/file'), at('to/file'));
   const before = lstatSync(at('from')).ctimeMs;
   const end = await run({ sourcePaths: [at('from/file')] });
-  const again = await run({ sourcePaths: [at('from')], targetPath: folder, conflictPolicy: 'overwrite' });
-  for (const { state, progress, questions } of [end, again]) {
-    expect([state, questions.length]).toEqual(['completed', 0]);
-    expect(progress.items.every(({ status }) => status === 'skipped')).toBe(true);
-  }
+  expect(end).toMatchObject({
+    state: 'completed',
+    questions: [],
+    progress: { items: [{ status: 'skipped' }] },
+  });
+  for (const conflictPolicy of ['ask', 'overwrite', 'keep-both'] as const)
+    expect(await run({ targetPath: folder, conflictPolicy })).toMatchObject({
+      state: 'completed',
+      questions: [],
+    });
   expect(lstatSync(at('from')).ctimeMs).toBe(before);
-  expect((await run({ targetPath: folder, conflictPolicy: 'keep-both' })).state).toBe('completed');
-  expect(tree(at('from (1)'))).toEqual({ file: 'text' });
+  for (const name of ['from (1)', 'from (2)', 'from (3)']) expect(tree(at(name))).toEqual({ file: 'text' });
+  const inPlace = await run({ operation: 'move', targetPath: folder });
+  expect(inPlace.progress.items).toMatchObject([{ status: 'skipped' }]);
 });
 
-test('one thing that can’t be copied keeps nothing else from it', async () => {
+test('one thing that can’t be copied keeps nothing else from it, but a folder moves whole or not at all', async () => {
   writeFileSync(at('from/file'), 'text');
   execFileSync('mkfifo', [at('from/pipe')]);
-  const sourcePaths = [at('missing'), at('from')];
+  mkdirSync(at('other'));
+  const sourcePaths = [at('missing'), at('from'), at('other')];
   const end = await run({ operation: 'move', sourcePaths, targetPath: away });
   expect(end).toMatchObject({ state: 'failed', errorCode: 'LOCAL_FILE_NOT_FOUND' });
   const results = end.progress.items.map(({ sourcePath, status, errorCode }) => [
@@ -241,23 +252,43 @@ test('one thing that can’t be copied keeps nothing else from it', async () => 
     errorCode,
   ]);
   expect(results).toContainEqual([at('from/pipe'), 'failed', 'LOCAL_TRANSFER_UNSUPPORTED']);
-  const partialFiles = [join(away, 'from')];
-  expect(end.progress).toMatchObject({ totalFiles: 4, completedFiles: 1, partialFiles });
+  expect(end.progress).toMatchObject({ totalFiles: 5, completedFiles: 1, partialFiles: [] });
+  expect([readdirSync(away), readdirSync(at('from'))]).toEqual([['other'], ['file', 'pipe']]);
+  expect(await run({ targetPath: away })).toMatchObject({ state: 'failed' });
   expect(tree(join(away, 'from'))).toEqual({ file: 'text' });
-  expect(readdirSync(at('from'))).toEqual(['pipe']);
 
   // On the same disk nothing is copied.
   expect(await run({ operation: 'move' })).toMatchObject({ state: 'completed' });
-  expect(readdirSync(at('to/from'))).toEqual(['pipe']);
+  expect(readdirSync(at('to/from'))).toEqual(['file', 'pipe']);
 });
 
-test('nothing is written for a request that is too large, or leads into itself by a link', async () => {
+test('nothing is written for a request that leads into itself by a link', async () => {
   symlinkSync(at('from'), at('way'));
   mkdirSync(at('from/inside'));
   expect(await run({ targetPath: at('way/inside') })).toMatchObject({ errorCode: 'LOCAL_PATH_INVALID' });
-  for (let count = 0; count < 1000; count++) writeFileSync(at(`from/${count}`), '');
-  expect(await run({})).toMatchObject({ state: 'failed', errorCode: 'LOCAL_TRANSFER_LIMIT' });
   expect([readdirSync(at('to')), readdirSync(at('from/inside'))]).toEqual([[], []]);
+});
+
+test('thousands of files are copied, merged and moved, and their record stays small', async () => {
+  for (let count = 0; count < 1500; count++) writeFileSync(at(`from/${count}`), `${count}`);
+  const whole = { completedFiles: 1501, items: [], partialFiles: [] };
+  expect(await run({})).toMatchObject({ state: 'completed', progress: whole });
+  const skipped = await run({ conflictPolicy: 'skip' });
+  // The folder itself is merged into.
+  expect(skipped).toMatchObject({ state: 'completed', progress: { completedFiles: 1501 } });
+  expect(JSON.stringify(skipped.progress).length).toBeLessThan(100_000);
+  const end = await run({ operation: 'move', conflictPolicy: 'overwrite' });
+  expect(end).toMatchObject({ state: 'completed', progress: { completedFiles: 1501, totalFiles: 1501 } });
+  expect([readdirSync(folder), readdirSync(at('to/from')).length]).toEqual([['to'], 1500]);
+});
+
+test('of a file with holes only what it holds is written', async () => {
+  writeFileSync(at('from/disk image'), 'begin');
+  truncateSync(at('from/disk image'), 50_000_000);
+  appendFileSync(at('from/disk image'), 'end');
+  expect((await run({})).state).toBe('completed');
+  execFileSync('cmp', [at('from/disk image'), at('to/from/disk image')]);
+  expect(lstatSync(at('to/from/disk image')).blocks * 512).toBeLessThan(1_000_000);
 });
 
 /** Calls it once all has been counted and a file is about to be copied. */

@@ -26,6 +26,8 @@ export interface LocalTransferExecution {
 
 export interface LocalTransferOutcome extends TransferEnd {
   progress: LocalTransferProgress;
+  /** Where a move has put what has gone: new paths by the old ones. A folder stands for all that was in it. */
+  moved: ReadonlyMap<string, string>;
 }
 
 /** Runs in a process of the helper, which ends in order what it must not part, also when this program has gone. */
@@ -33,9 +35,11 @@ export async function executeLocalTransfer(execution: LocalTransferExecution): P
   const { request, signal, report, ask, onStuck } = execution;
   using lying = new LyingBeside();
   let progress = EMPTY_PROGRESS;
+  const moved = new Map<string, string>();
   const onNews = async (news: TransferNews) => {
     if ('question' in news) return ask(news.question).catch(() => null);
-    const { newItems, beside, ...step } = news.step;
+    const { newItems, moved: gone, beside, ...step } = news.step;
+    for (const [from, to] of gone) moved.set(from, to);
     lying.become(beside);
     progress = { ...step, items: [...progress.items, ...newItems] };
     report(progress);
@@ -46,9 +50,9 @@ export async function executeLocalTransfer(execution: LocalTransferExecution): P
     const paths = validateLocalTransferLocalPaths(request.sourcePaths, request.targetPath, platform);
     const call = { signal, onNews, onCancel: 'ask', onStuck } as const;
     const end = await nativeHelper.change('transfer', { ...request, ...paths }, call);
-    return { ...end, progress };
+    return { ...end, progress, moved };
   } catch (error) {
     const errorCode = localTransferErrorCode(error);
-    return { state: endStateOf(errorCode), errorCode, progress };
+    return { state: endStateOf(errorCode), errorCode, progress, moved };
   }
 }

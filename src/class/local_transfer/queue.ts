@@ -56,7 +56,8 @@ export class LocalTransferQueue {
   readonly view = (record: Stored) => viewTask(record, this.runs.get(record.task.taskId));
 
   hasPlace({ preferences }: LocalTransferHistory): boolean {
-    return [...this.runs.values()].filter((run) => !run.isStuck).length < preferences.concurrency;
+    const isMoving = (run: LocalTransferRun) => !run.isStuck && !run.isAsking;
+    return [...this.runs.values()].filter(isMoving).length < preferences.concurrency;
   }
 
   /** The oldest waiting task takes each place that is free. */
@@ -136,7 +137,11 @@ export class LocalTransferQueue {
         request: { operation, sourcePaths, targetPath, conflictPolicy },
         signal: run.signal,
         report: (reported) => run.report(reported),
-        ask: (question) => run.ask(question),
+        ask: (question) => {
+          const answer = run.ask(question);
+          this.startOthers();
+          return answer;
+        },
         onStuck: () => this.leaveStuck(run),
       });
       const isHalf = state === 'completed' && !isWhole(progress);
@@ -161,6 +166,11 @@ export class LocalTransferQueue {
   private leaveStuck(run: LocalTransferRun): void {
     run.isStuck = true;
     this.giveUp(run, 'LOCAL_TRANSFER_STATE_UNKNOWN');
+    this.startOthers();
+  }
+
+  /** One that rests gives its place to whoever waits. */
+  private startOthers(): void {
     if (this.fault || this.isShutDown) return;
     try {
       this.startNext();

@@ -1,10 +1,20 @@
 /** What an ordinary user may copy. The helper's processes inherit the user that this file becomes. */
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
-import { becomeOrdinaryUser } from '../../../test/peers/ordinary_user';
+import { asRoot, becomeOrdinaryUser, isRoot } from '../../../test/peers/ordinary_user';
 import { executeLocalTransfer } from './execution';
 
 becomeOrdinaryUser();
@@ -28,9 +38,9 @@ afterEach(() => {
 
 const at = (name: string) => join(folder, name);
 
-const transfer = (operation: 'copy' | 'move', targetPath = at('to')) =>
+const transfer = (operation: 'copy' | 'move', targetPath = at('to'), source = at('from/file')) =>
   executeLocalTransfer({
-    request: { operation, sourcePaths: [at('from/file')], targetPath, conflictPolicy: 'overwrite' },
+    request: { operation, sourcePaths: [source], targetPath, conflictPolicy: 'overwrite' },
     signal: new AbortController().signal,
     report: () => undefined,
     ask: async () => 'skip',
@@ -54,4 +64,29 @@ test('a folder below others that may be passed, but not read, takes files', asyn
   mkdirSync(at('to/inner'));
   chmodSync(at('to'), 0o111);
   expect((await transfer('move', at('to/inner'))).state).toBe('completed');
+});
+
+test('a folder with read-only ones in it moves to another disk whole, or stays whole where it may not be emptied', async () => {
+  const away = mkdtempSync('/dev/shm/kv-rights-');
+  mkdirSync(at('from/inner'));
+  writeFileSync(at('from/inner/file'), 'text');
+  chmodSync(at('from/inner'), 0o555);
+  const names = (path: string) => readdirSync(path, { recursive: true }).sort();
+  if (isRoot) {
+    asRoot(() => chownSync(at('from/inner'), 0, 0));
+    expect(await transfer('move', away, at('from'))).toMatchObject({
+      errorCode: 'LOCAL_FILE_PERMISSION_DENIED',
+      progress: { items: [{ sourcePath: at('from/inner') }, { sourcePath: at('from') }] },
+    });
+    expect([names(away), names(at('from'))]).toEqual([[], ['file', 'inner', 'inner/file']]);
+  }
+  const owner = statSync(at('from')).uid;
+  if (isRoot) asRoot(() => chownSync(at('from/inner'), owner, 0));
+  expect(await transfer('move', away, at('from'))).toMatchObject({ state: 'completed' });
+  expect(names(join(away, 'from'))).toEqual(['file', 'inner', 'inner/file']);
+  expect(statSync(join(away, 'from/inner')).mode & 0o777).toBe(0o555);
+  expect(readdirSync(folder)).toEqual(['to']);
+  mkdirSync(at('from'));
+  chmodSync(join(away, 'from/inner'), 0o755);
+  rmSync(away, { recursive: true });
 });

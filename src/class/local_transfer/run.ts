@@ -96,6 +96,10 @@ export class LocalTransferRun {
     });
   }
 
+  get isAsking(): boolean {
+    return this.#question !== null;
+  }
+
   /** The question that waits for an answer. */
   isAsked(conflictId: string): boolean {
     return !this.signal.aborted && this.#question?.conflictId === conflictId;

@@ -19,7 +19,7 @@ export function viewTask(
       pause: false,
       resume: false,
       cancel: state === 'queued' || (state === 'running' && run !== undefined && !run.isSealed),
-      retry: !run && isOurs && (state === 'failed' || state === 'canceled'),
+      retry: !run && isOurs && (state === 'failed' || state === 'canceled' || isUnknown),
       probe: !run && isOurs && isUnknown,
       stopTracking: isUnknown,
       clear: !run && isLocalTransferHistory(task),

@@ -36,7 +36,7 @@ function newTasks(): LocalTransferTasks {
     execute: (execution) =>
       new Promise((resolve) => {
         const end = (outcome: Partial<LocalTransferOutcome>) =>
-          resolve({ state: 'completed', errorCode: null, progress: done(1), ...outcome });
+          resolve({ state: 'completed', errorCode: null, progress: done(1), moved: new Map(), ...outcome });
         works.push({ ...execution, end });
       }),
     reveal: async () => undefined,
@@ -133,9 +133,13 @@ test('copies to a share that has gone are given up, and make way for those to ot
   });
 });
 
-test('a question waits for the answer that fits it', async () => {
+test('a question waits for the answer that fits it, and gives its place to others meanwhile', async () => {
+  tasks.updatePreferences({ ...tasks.getPreferences(), concurrency: 1 });
   const task = tasks.enqueue(request());
+  tasks.enqueue(request());
+  expect(states()).toEqual(['queued', 'running']);
   const asked = works[0]?.ask({ sourcePath: '/from/file', targetPath: '/to/file', kind: 'type-mismatch' });
+  expect(states()).toEqual(['running', 'running']);
   const { pendingConflict } = tasks.get(actionOf(task));
   const answer = { ...actionOf(task), conflictId: pendingConflict?.conflictId, decision: 'skip' };
   for (const wrong of [{ conflictId: DEVICE }, { decision: 'overwrite' }])
@@ -165,7 +169,7 @@ test('progress is stored ten times a second, and a half-written file at once', a
   expect(tasks.get(actionOf(task))).toMatchObject({ sequence: first + 2, partialFiles: ['/to/.part'] });
 });
 
-test('what was under way at a quit, or at a crash, is unknown from the next start', async () => {
+test('what was under way at a quit, or at a crash, is unknown from the next start, and can be tried again', async () => {
   const running = tasks.enqueue(request());
   works[0]?.report({ ...EMPTY_PROGRESS, partialFiles: ['/to/.part'] });
   restart().enqueue(request());
@@ -178,12 +182,19 @@ test('what was under way at a quit, or at a crash, is unknown from the next star
   const listed = restart().list(page).tasks;
   expect(listed).toMatchObject([
     { state: 'unknown', completedBytes: 8 },
-    { state: 'unknown', partialFiles: ['/to/.part'], capabilities: { probe: true, retry: false } },
+    { state: 'unknown', partialFiles: ['/to/.part'], capabilities: { probe: true, retry: true } },
   ]);
   expect(works).toHaveLength(2);
-  tasks.stopTracking(actionOf(running));
-  tasks.clear(actionOf(running));
-  expect(states()).toEqual(['unknown']);
+  const again = tasks.retry(actionOf(running));
+  expect(again).toMatchObject({ attempt: 2, state: 'running', previousAttempts: [{ state: 'failed' }] });
+  works[2]?.end({});
+  await settled();
+  expect(states()).toEqual(['unknown', 'completed']);
+  for (const task of restart().list(page).tasks.slice(0, 1)) {
+    tasks.stopTracking(actionOf(task));
+    tasks.clear(actionOf(task));
+  }
+  expect(states()).toEqual(['completed']);
 });
 
 test('ended tasks go when they are old, too many, or in the way of a new one', async () => {

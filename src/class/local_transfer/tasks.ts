@@ -27,6 +27,8 @@ import { LocalTransferError, type LocalTransferErrorCode, localTransferErrorCode
 /** How long somebody waits for a copy to stop, or for a folder to be shown. */
 const CONTROL_MS = 5000;
 const MAX_REVEALS = 8;
+/** Of an earlier attempt. */
+const KEPT_ITEMS = 10;
 
 export interface TasksDependencies extends QueueDependencies {
   /** Shows a path in the system's file manager. */
@@ -160,12 +162,17 @@ export class LocalTransferTasks {
     const { task, request } = this.findIdle(action);
     this.requireCapability(action, 'retry', 'LOCAL_TRANSFER_INVALID_TRANSITION');
     const { attempt, state, endedAt, errorCode, items, partialFiles, completedFiles, completedBytes } = task;
-    if ((state !== 'failed' && state !== 'canceled') || endedAt === null)
-      throw new LocalTransferError('LOCAL_TRANSFER_INVALID_TRANSITION');
     if (task.previousAttempts.length >= MAX_PREVIOUS_ATTEMPTS)
       throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
     this.requireRoom();
-    const ended = { attempt, state, endedAt, errorCode, items, partialFiles, completedFiles, completedBytes };
+    const ended = {
+      ...{ attempt, errorCode, completedFiles, completedBytes },
+      state: state === 'canceled' ? state : 'failed',
+      // Nobody saw the end of one that a crash cut off.
+      endedAt: endedAt ?? Date.now(),
+      items: items.slice(0, KEPT_ITEMS),
+      partialFiles: partialFiles.slice(0, KEPT_ITEMS),
+    } as const;
     const next = {
       ...task,
       ...newAttempt(),

@@ -45,12 +45,7 @@ function startTasks(deviceId: string): LocalTransferTasks {
 /** What was typed into a file and not saved goes with it. */
 async function execute(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
   const outcome = await executeLocalTransfer(execution);
-  if (execution.request.operation === 'move') {
-    const moved = outcome.progress.items.filter(({ status }) => status === 'completed');
-    await localFileTexts().followEach(
-      new Map(moved.map(({ sourcePath, targetPath }) => [sourcePath, targetPath])),
-    );
-  }
+  if (outcome.moved.size > 0) await localFileTexts().followEach(outcome.moved);
   return outcome;
 }
 

@@ -16,6 +16,7 @@ import { unlessRefused } from '../node_facts';
 import type { NodeIdentity, WorkingRoot } from '../operations';
 import { PosixNode } from './node';
 import {
+  isAllowed,
   linkNames,
   nameOpenFile,
   renameNoReplace,
@@ -104,6 +105,10 @@ export class PosixFolder extends PosixNode implements HeldFolder {
 
   has(name: string): boolean {
     return lstatSync(this.pathTo(name), { throwIfNoEntry: false }) !== undefined;
+  }
+
+  mayChange(name: string): boolean {
+    return isAllowed(this.descriptor, name, constants.W_OK | constants.X_OK);
   }
 
   /** It doesn't wait for a pipe's other end. */

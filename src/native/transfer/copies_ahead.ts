@@ -22,6 +22,7 @@ const flush = promisify(fsync);
 export class CopiesAhead implements Disposable {
   /** By the id of the file's item. */
   readonly #copies = new Map<string, FileCopy>();
+  readonly #places: Map<string, number>;
 
   constructor(
     private readonly hold: HoldFolder,
@@ -29,7 +30,9 @@ export class CopiesAhead implements Disposable {
     private readonly nodes: SourceNode[],
     private readonly to: Workplace,
     private readonly operation: TransferRequest['operation'],
-  ) {}
+  ) {
+    this.#places = new Map(nodes.map(({ itemId }, place) => [itemId, place]));
+  }
 
   /** Null for a file that has to be copied now. */
   async take({ itemId }: SourceNode): Promise<FileCopy | null> {
@@ -40,7 +43,7 @@ export class CopiesAhead implements Disposable {
   }
 
   #filesFrom(itemId: string): FoundNode[] {
-    const start = this.nodes.findIndex((node) => node.itemId === itemId);
+    const start = this.#places.get(itemId) ?? this.nodes.length;
     const files: FoundNode[] = [];
     let room = BYTES_AT_ONCE;
     for (const node of this.nodes.slice(start, start + AT_ONCE)) {

@@ -6,6 +6,7 @@ import { isWriteProtected } from '../../common/file_rights';
 import type { LocalTransferConflictPolicy, LocalTransferDecision } from '../../types/local_transfer';
 import { requireNode } from '../identity';
 import type { Ledger } from './ledger';
+import type { TransferRequest } from './messages';
 import { lookUp, type Place, versionOf, type Workplace } from './place';
 
 const MAX_COPIES_OF_NAME = 1000;
@@ -21,7 +22,7 @@ export interface Destination {
 
 /** Follows the policy, or asks the person, where the name is taken. */
 export async function chooseDestination(
-  { path, info }: { path: string; info: BigIntStats },
+  { path, info, operation }: { path: string; info: BigIntStats; operation: TransferRequest['operation'] },
   place: Workplace,
   name: string,
   policy: LocalTransferConflictPolicy,
@@ -29,9 +30,12 @@ export async function chooseDestination(
 ): Promise<Destination> {
   const existing = lookUp(place, name);
   if (!existing) return { name, existing, decision: null };
-  const isItself =
-    (existing.ino === info.ino && existing.dev === info.dev) || (await place.isPathOf(name, path));
-  if (isItself && (policy === 'ask' || policy === 'overwrite')) return { name, existing, decision: 'skip' };
+  const isAtHome = await place.isPathOf(name, path);
+  const isItself = isAtHome || (existing.ino === info.ino && existing.dev === info.dev);
+  const isAsked = policy === 'ask' || policy === 'overwrite';
+  // Whoever pastes into the same folder wants a second one.
+  if (isAtHome && isAsked && operation === 'copy') return beside(place, name, info);
+  if (isItself && isAsked) return { name, existing, decision: 'skip' };
 
   const kind = conflictKind(info, existing);
   const answer =
@@ -39,12 +43,17 @@ export async function chooseDestination(
       ? await ledger.ask({ sourcePath: path, targetPath: join(place.path, name), kind })
       : policy;
   ledger.requireWanted();
-  if (answer === 'keep-both')
-    return { name: freeName(place, name, !info.isDirectory()), existing: null, decision: answer };
+  if (answer === 'keep-both') return beside(place, name, info);
   if (answer !== 'overwrite') return { name, existing, decision: answer };
   if (kind === 'type-mismatch') throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
   return { name, existing, decision: kind === 'directory' ? 'merge-directory' : answer };
 }
+
+const beside = (place: Place, name: string, info: BigIntStats): Destination => ({
+  name: freeName(place, name, !info.isDirectory()),
+  existing: null,
+  decision: 'keep-both',
+});
 
 /** A file that is protected keeps its content, also where its folder would let it be replaced. */
 export function requireReplaceable(place: Place, name: string, existing: BigIntStats): void {

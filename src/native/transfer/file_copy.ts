@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type BigIntStats, fdatasyncSync, fsyncSync, readSync, writeSync } from 'node:fs';
+import { type BigIntStats, fdatasyncSync, fsyncSync, ftruncateSync, readSync, writeSync } from 'node:fs';
 import { basename } from 'node:path';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import type { HeldFile, HeldFolder } from '../held_folder';
@@ -10,6 +10,9 @@ import type { Place } from './place';
 import type { FoundNode } from './scan';
 
 const CHUNK_BYTES = 256 * 1024;
+/** Smaller ones cost more calls than they save room. */
+const HOLE_BYTES = 64 * 1024;
+const HOLE = Buffer.alloc(HOLE_BYTES);
 /**
  * What has been written goes to the disk in pieces that take about this long. All of it at the end would
  * be minutes of silence on a slow memory stick, whose copy would then look as if it hung.
@@ -101,13 +104,18 @@ async function copyContent(
     if (length === 0) throw changed();
     hash.update(chunk.subarray(0, length));
     for (let done = 0; done < length; ) {
-      const written = writeSync(to.descriptor, chunk, done, length - done, copied + done);
+      const block = chunk.subarray(done, Math.min(done + HOLE_BYTES, length));
+      // A disk image is mostly holes, and would fill a disk that it fits on.
+      const written = block.equals(HOLE.subarray(0, block.length))
+        ? block.length
+        : writeSync(to.descriptor, block, 0, block.length, copied + done);
       done += written;
       await onPiece(written);
     }
     copied += length;
     flush(length);
   }
+  ftruncateSync(to.descriptor, size);
   return hash.digest('hex');
 }
 

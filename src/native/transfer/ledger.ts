@@ -5,7 +5,9 @@ import { BesideNotes } from '../beside_notes';
 import type { Progress } from '../operations';
 import type { LocalTransferAnswer, LocalTransferQuestion, TransferNews } from './messages';
 
-const MAX_PARTIAL_PATHS = 1000;
+/** What the record of a transfer says of its files; the others are counted. */
+const ITEMS_BYTES = 64 * 1024;
+const PARTIAL_BYTES = 16 * 1024;
 
 /** What a transfer has done so far, and what of it may lie about half done. */
 export class Ledger {
@@ -15,6 +17,8 @@ export class Ledger {
   private totals: { totalFiles: number; totalBytes: number } | null = null;
   private completedFiles = 0;
   private newItems: LocalTransferItem[] = [];
+  private itemBytes = 0;
+  private moved: [from: string, to: string][] = [];
   private firstError: LocalTransferErrorCode | null = null;
 
   constructor(private readonly progress: Progress<TransferNews, LocalTransferAnswer | null>) {}
@@ -29,20 +33,31 @@ export class Ledger {
     await this.tell();
   }
 
+  /** A folder that was to move whole goes name by name. */
+  addTotals(files: number, bytes: number): void {
+    if (!this.totals) return;
+    this.totals.totalFiles += files;
+    this.totals.totalBytes += bytes;
+  }
+
   /** A file has another size than when it was counted. */
   changeTotal(bytes: number): void {
     if (this.totals) this.totals.totalBytes += bytes;
   }
 
   add(item: LocalTransferItem): void {
-    this.newItems.push(item);
     if (item.status === 'completed' || item.status === 'skipped') this.completedFiles += 1;
     this.firstError ??= item.errorCode;
+    if (item.status === 'completed' || this.itemBytes > ITEMS_BYTES) return;
+    this.itemBytes += Buffer.byteLength(JSON.stringify(item));
+    this.newItems.push(item);
+  }
+
+  addMoved(from: string, to: string): void {
+    this.moved.push([from, to]);
   }
 
   markPartial(path: string): void {
-    if (!this.partialFiles.has(path) && this.partialFiles.size >= MAX_PARTIAL_PATHS)
-      throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
     this.partialFiles.add(path);
   }
 
@@ -71,13 +86,14 @@ export class Ledger {
   }
 
   async tell(): Promise<void> {
-    const { completedFiles, completedBytes, newItems } = this;
+    const { completedFiles, completedBytes, newItems, moved } = this;
     this.newItems = [];
+    this.moved = [];
     const { totalFiles, totalBytes } = this.totals ?? { totalFiles: null, totalBytes: null };
-    const partialFiles = [...this.partialFiles];
+    const partialFiles = asManyAs(PARTIAL_BYTES, this.partialFiles);
     const beside = this.beside.files;
     await this.progress.tell({
-      step: { totalFiles, totalBytes, completedFiles, completedBytes, partialFiles, newItems, beside },
+      step: { totalFiles, totalBytes, completedFiles, completedBytes, partialFiles, newItems, moved, beside },
     });
   }
 
@@ -87,4 +103,15 @@ export class Ledger {
     if (!answer) throw new LocalTransferError('LOCAL_OPERATION_CANCELED');
     return answer;
   }
+}
+
+function asManyAs(bytes: number, paths: Iterable<string>): string[] {
+  const some: string[] = [];
+  let room = bytes;
+  for (const path of paths) {
+    room -= Buffer.byteLength(path);
+    if (room < 0) break;
+    some.push(path);
+  }
+  return some;
 }

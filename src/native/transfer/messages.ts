@@ -22,7 +22,10 @@ export type LocalTransferAnswer = 'overwrite' | 'skip' | 'keep-both';
 
 /** How far it has come; of the items only those that are new. */
 export interface TransferStep extends Omit<LocalTransferProgress, 'items'> {
+  /** What didn't simply go well, as far as the record has room for it. */
   newItems: LocalTransferItem[];
+  /** Old paths and new ones, of a folder that went whole only its own. */
+  moved: [from: string, to: string][];
   /** All that lies beside somebody's files now, or is about to. */
   beside: FileBeside[];
 }

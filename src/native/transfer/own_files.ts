@@ -1,10 +1,11 @@
 import type { BigIntStats } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { nodeKey, type Workplace } from './place';
 
 /** What a transfer has put in place: nothing of it may make room for a later file of the same name. */
 export class OwnFiles {
   readonly #nodes = new Set<string>();
+  readonly #folders = new Set<string>();
   /** By what they are without the case of their letters. */
   readonly #paths = new Map<string, string[]>();
 
@@ -14,8 +15,16 @@ export class OwnFiles {
     this.#paths.set(alike, [...(this.#paths.get(alike) ?? []), path]);
   }
 
+  /** With all that is in it. */
+  addWhole(path: string): void {
+    this.#folders.add(path);
+  }
+
   async has(to: Workplace, name: string, found: BigIntStats): Promise<boolean> {
     if (this.#nodes.has(nodeKey(found))) return true;
+    if (this.#folders.size > 0)
+      for (let path = to.path; path !== dirname(path); path = dirname(path))
+        if (this.#folders.has(path)) return true;
     for (const path of this.#paths.get(join(to.path, name).toLowerCase()) ?? [])
       if (await to.isPathOf(name, path)) return true;
     return false;

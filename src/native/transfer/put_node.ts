@@ -19,6 +19,9 @@ export interface PutRequest {
   destination: Destination;
 }
 
+/** In which every system counts what a file takes on its disk; one with holes takes less than it holds. */
+const BLOCK_BYTES = 512n;
+
 /** The copy of a file that has several names, which it gets on the other disk, too. */
 interface SharedCopy {
   folder: string;
@@ -129,7 +132,9 @@ export class NodePutter {
   async #copy({ node, from, to }: PutRequest): Promise<FileCopy> {
     const { ledger } = this;
     const { bavail, bsize } = statfsSync(to.folder.pathTo('.'), { bigint: true });
-    if (bavail * bsize < node.found.info.size) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
+    const { size, blocks } = node.found.info;
+    const needed = blocks * BLOCK_BYTES < size ? blocks * BLOCK_BYTES : size;
+    if (bavail * bsize < needed) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
     const copy = FileCopy.open(node, from, await to.work(), to.newName());
     try {
       this.#recount(node, copy);

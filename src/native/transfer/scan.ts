@@ -12,13 +12,15 @@ import type { HeldFolder, HoldFolder } from '../held_folder';
 import { type NodeVersion, requireNode } from '../identity';
 import { openNames } from '../names';
 import type { Ledger } from './ledger';
+import type { TransferRequest } from './messages';
 import { Place, versionOf } from './place';
 
-const MAX_NODES = 1000;
+/** What the helper can keep in mind. */
+const MAX_NODES = 200_000;
 const MAX_DEPTH = 128;
-/** What the record of a transfer may have to say of its files, whose results all go into it. */
-const MAX_RECORD_BYTES = 160 * 1024;
-const ITEM_BYTES = 384;
+/** In such a folder names go only by the hand of their files' owners. */
+const STICKY = 0o1000n;
+const USER = BigInt(process.geteuid?.() ?? 0);
 
 /** A file, link or folder that is to be copied, as it was found. */
 export interface SourceNode {
@@ -29,41 +31,54 @@ export interface SourceNode {
   found: { info: BigIntStats; version: NodeVersion } | null;
   /** It can't be copied, but counts. */
   errorCode: LocalTransferErrorCode | null;
-  /** In the order in which the folder has them. */
-  children: SourceNode[];
+  /** In the order in which the folder has them. Null where it is to move whole, and nobody has looked. */
+  children: SourceNode[] | null;
 }
 
 export type FoundNode = SourceNode & { found: NonNullable<SourceNode['found']> };
 
+export interface ScanRules {
+  operation: TransferRequest['operation'];
+  /** The disk that all goes to. */
+  device: bigint;
+}
+
 /** Looks at everything that a request names before anything is written. */
 export class Scan {
   private count = 0;
-  private bytes: number;
 
   constructor(
     private readonly hold: HoldFolder,
     private readonly ledger: Ledger,
-    paths: { sourcePaths: string[]; targetPath: string },
-  ) {
-    this.bytes = 2 * Buffer.byteLength(JSON.stringify(paths));
-  }
+    private readonly rules: ScanRules,
+  ) {}
 
-  async source(path: string, targetPath: string): Promise<SourceNode> {
-    const node = this.newNode(path, targetPath, 0);
+  /** A folder that can move by its name alone isn't looked into. */
+  async source(path: string): Promise<SourceNode> {
+    const node = this.newNode(path, 0);
     await this.note(node, async () => {
       const folder = realPathSync(dirname(path));
       node.path = join(folder, basename(path));
       using place = Place.at(this.hold, folder);
-      await this.look(node, place, targetPath, 0);
+      const isMove = this.rules.operation === 'move';
+      const mayRename = isMove && place.info.dev === this.rules.device;
+      await this.look(node, place, 0, !mayRename);
+      // Its copy would arrive, and it would stay.
+      if (isMove && !place.folder.mayChange('.'))
+        throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
     });
     return node;
   }
 
-  private newNode(path: string, target: string, depth: number): SourceNode {
+  /** For one that has to move name by name after all. */
+  async lookInside(node: SourceNode): Promise<void> {
+    using place = Place.at(this.hold, dirname(node.path));
+    await this.look(node, place, 0, true);
+  }
+
+  private newNode(path: string, depth: number): SourceNode {
     this.count += 1;
-    this.bytes += 2 * Buffer.byteLength(path) + 2 * Buffer.byteLength(target) + ITEM_BYTES;
-    if (depth > MAX_DEPTH || this.count > MAX_NODES || this.bytes > MAX_RECORD_BYTES)
-      throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
+    if (depth > MAX_DEPTH || this.count > MAX_NODES) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
     return { itemId: String(this.count), path, found: null, errorCode: null, children: [] };
   }
 
@@ -79,7 +94,7 @@ export class Scan {
     }
   }
 
-  private async look(node: SourceNode, place: Place, target: string, depth: number): Promise<void> {
+  private async look(node: SourceNode, place: Place, depth: number, looksInside: boolean): Promise<void> {
     const name = basename(node.path);
     const info = place.folder.lstat(name);
     node.found = { info, version: versionOf(info) };
@@ -91,17 +106,29 @@ export class Scan {
     const { R_OK, X_OK } = constants;
     accessSync(place.folder.pathTo(name), info.isDirectory() ? R_OK | X_OK : R_OK);
     if (!info.isDirectory()) return;
+    node.children = looksInside ? [] : null;
+    if (!node.children) return;
 
     using inside = Place.at(this.hold, node.path);
     requireNode(inside.info, node.found.version);
     for (const entry of this.namesIn(inside.folder)) {
       if (!isLocalName(entry, process.platform)) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
-      const childTarget = join(target, entry);
-      const child = this.newNode(join(node.path, entry), childTarget, depth + 1);
+      const child = this.newNode(join(node.path, entry), depth + 1);
       node.children.push(child);
-      await this.note(child, () => this.look(child, inside, childTarget, depth + 1));
+      await this.note(child, () => this.look(child, inside, depth + 1, true));
     }
+    this.requireRemovable(node.children, place, name, info);
     requireNode(place.folder.lstat(name), node.found.version);
+  }
+
+  /** Of a move to another disk: a folder that may not be emptied would be torn in two. */
+  private requireRemovable(children: SourceNode[], place: Place, name: string, info: BigIntStats): void {
+    const { operation, device } = this.rules;
+    const isOwn = info.uid === USER || USER === 0n;
+    if (operation !== 'move' || info.dev === device || children.length === 0 || isOwn) return;
+    const isSticky = (info.mode & STICKY) !== 0n;
+    const isHeld = isSticky && children.some(({ found }) => found?.info.uid !== USER);
+    if (isHeld || !place.folder.mayChange(name)) throw new LocalTransferError('LOCAL_FILE_PERMISSION_DENIED');
   }
 
   /** Not more than the limit can take, however many there are. */
@@ -123,5 +150,5 @@ export class Scan {
 /** The node and everything below it, each folder ahead of what it holds. */
 export function* flat(node: SourceNode): Generator<SourceNode> {
   yield node;
-  for (const child of node.children) yield* flat(child);
+  for (const child of node.children ?? []) yield* flat(child);
 }

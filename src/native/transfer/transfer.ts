@@ -27,6 +27,7 @@ const PLATFORM = requireLocalPlatform(process.platform);
 /** What has to be there while a new folder is being filled. */
 const OWNER_RIGHTS = 0o700;
 /** Of a mode. */
+const ALL_RIGHTS = 0o7777;
 const KIND = 0o170000n;
 
 /** What can be known of a node that has been worked on. */
@@ -59,6 +60,7 @@ class Transfer {
   private readonly putter: NodePutter;
   /** The folder around what is named in the request. Mostly it is one for all. */
   private around: Workplace | null = null;
+  private scan: Scan | null = null;
   private readonly own = new OwnFiles();
 
   constructor(
@@ -73,18 +75,17 @@ class Transfer {
     const { hold, ledger } = this;
     const { sourcePaths, operation } = this.request;
     using target = this.openTarget();
-    const scan = new Scan(hold, ledger, { sourcePaths, targetPath: this.request.targetPath });
+    const scan = new Scan(hold, ledger, { operation, device: target.info.dev });
+    this.scan = scan;
     const nodes: SourceNode[] = [];
-    for (const path of sourcePaths) nodes.push(await scan.source(path, target.path));
+    for (const path of sourcePaths) nodes.push(await scan.source(path));
     const found = nodes.filter((node) => node.found).map(({ path }) => path);
     // Only now are all links on the way out of the paths.
     if (!areApart(found, PLATFORM) || isAmongOrIn(target.path, found, PLATFORM))
       throw new LocalTransferError('LOCAL_PATH_INVALID');
 
-    const all = nodes.flatMap((node) => [...flat(node)]);
-    const bytes = all.reduce((sum, { found }) => sum + (found?.info.isFile() ? found.info.size : 0n), 0n);
-    if (bytes > Number.MAX_SAFE_INTEGER) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
-    await ledger.setTotals(all.length, Number(bytes));
+    const totals = totalsOf(nodes);
+    await ledger.setTotals(totals.files, totals.bytes);
 
     try {
       using ahead = new CopiesAhead(hold, nodes, target, operation);
@@ -158,7 +159,13 @@ class Transfer {
     const { operation, conflictPolicy } = this.request;
     Object.assign(
       destination,
-      await chooseDestination({ path: node.path, info }, to, destination.name, conflictPolicy, ledger),
+      await chooseDestination(
+        { path: node.path, info, operation },
+        to,
+        destination.name,
+        conflictPolicy,
+        ledger,
+      ),
     );
     const { name, existing, decision } = destination;
     const targetPath = join(to.path, name);
@@ -170,8 +177,14 @@ class Transfer {
       if (await this.own.has(to, name, existing)) throw new LocalTransferError('LOCAL_TRANSFER_CONFLICT');
       requireReplaceable(to, name, existing);
     }
-    const canRename = operation === 'move' && !existing && from.info.dev === to.info.dev;
+    const isSameDisk = from.info.dev === to.info.dev;
+    const canRename = operation === 'move' && !existing && isSameDisk;
     if (canRename && this.rename(node, from, to, destination)) return { isGood: true, stays: false };
+    await this.lookInside(node);
+    // Nothing in a folder stays behind: it would be in two places, and whole in neither.
+    const isParted = operation === 'move' && !isSameDisk && info.isDirectory();
+    const held = isParted ? [...flat(node)].filter(({ errorCode }) => errorCode) : [];
+    if (held.length > 0) return this.leave(node, held, targetPath);
     if (node.errorCode) throw new LocalTransferError(node.errorCode);
     if (info.isDirectory()) return this.putFolder(node, from, to, destination);
 
@@ -183,6 +196,24 @@ class Transfer {
     const bytes = info.isFile() ? Number(info.size) : 0;
     this.addItem(node, { targetPath, status: 'completed', bytes, decision });
     return { isGood: true, stays: false };
+  }
+
+  private async lookInside(node: SourceNode): Promise<void> {
+    if (node.children !== null) return;
+    await this.scan?.lookInside(node);
+    const { files, bytes } = totalsOf(node.children ?? []);
+    this.ledger.addTotals(files, bytes);
+  }
+
+  /** All of a folder stays where it is, for the sake of what in it can't go. */
+  private leave(node: SourceNode, held: SourceNode[], targetPath: string): Result {
+    for (const each of held) {
+      const path = join(targetPath, relative(node.path, each.path));
+      this.addItem(each, { targetPath: path, status: 'failed', errorCode: each.errorCode });
+    }
+    if (!held.includes(node))
+      this.addItem(node, { targetPath, status: 'failed', errorCode: held[0]?.errorCode ?? null });
+    return { isGood: false, stays: true };
   }
 
   /**
@@ -202,11 +233,10 @@ class Transfer {
     this.ledger.markPartial(targetPath);
     for (const place of [to, from]) place.folder.sync();
     if (lookUp(to, name)?.ino !== ino) throw new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');
-    for (const { found, path } of flat(node)) {
-      if (!found) continue;
-      this.own.add(join(targetPath, relative(node.path, path)), found.info);
-      if (found.info.isFile()) this.ledger.completedBytes += Number(found.info.size);
-    }
+    this.own.add(targetPath, node.found.info);
+    if (node.found.info.isDirectory()) this.own.addWhole(targetPath);
+    for (const { found } of flat(node))
+      if (found?.info.isFile()) this.ledger.completedBytes += Number(found.info.size);
     this.addAll(node, targetPath, 'completed', decision);
     this.ledger.markWhole(targetPath);
     return true;
@@ -227,7 +257,7 @@ class Transfer {
     ledger.markPartial(path);
 
     const isMove = this.request.operation === 'move';
-    const { isGood, stays } = await this.fill(node, path, !existing);
+    const { isGood, stays } = await this.fill({ ...node, children: node.children ?? [] }, path, !existing);
     if (isGood && !stays && isMove) {
       rmdirSync(from.folder.pathTo(basename(node.path)));
       from.folder.sync();
@@ -242,7 +272,11 @@ class Transfer {
     return { isGood, stays: stays || !isGood };
   }
 
-  private async fill(node: FoundNode, path: string, isNew: boolean): Promise<Result> {
+  private async fill(
+    node: FoundNode & { children: SourceNode[] },
+    path: string,
+    isNew: boolean,
+  ): Promise<Result> {
     const { hold, ledger } = this;
     const { operation } = this.request;
     const { info } = node.found;
@@ -250,13 +284,20 @@ class Transfer {
     using source = this.openSource(node.path);
     if (source.info.ino !== info.ino) throw changed();
     using target = new Workplace(hold, path, 'reading', ledger.beside);
-    {
+    // Nothing goes from a folder that is read-only, which its owner may change.
+    const rights = Number(info.mode) & ALL_RIGHTS;
+    const isClosed = operation === 'move' && (rights & OWNER_RIGHTS) !== OWNER_RIGHTS;
+    if (isClosed) source.folder.setRights(rights | OWNER_RIGHTS);
+    try {
       using ahead = new CopiesAhead(hold, node.children, target, operation);
       for (const child of node.children) {
         const { isGood, stays } = await this.process(child, source, target, ahead);
         result.isGood &&= isGood;
         result.stays ||= stays;
       }
+    } finally {
+      source.close();
+      if (isClosed) source.folder.setRights(rights);
     }
     target.close();
     target.folder.sync();
@@ -295,6 +336,8 @@ class Transfer {
     item: Pick<LocalTransferItem, 'targetPath' | 'status'> & Partial<LocalTransferItem>,
   ): void {
     const isBad = item.status === 'failed' || item.status === 'partial';
+    if (item.status === 'completed' && this.request.operation === 'move')
+      this.ledger.addMoved(path, item.targetPath);
     this.ledger.add({
       itemId,
       sourcePath: path,
@@ -304,6 +347,18 @@ class Transfer {
       ...item,
     });
   }
+}
+
+function totalsOf(nodes: SourceNode[]): { files: number; bytes: number } {
+  const totals = { files: 0, bytes: 0 };
+  for (const node of nodes) {
+    for (const { found } of flat(node)) {
+      totals.files += 1;
+      if (found?.info.isFile()) totals.bytes += Number(found.info.size);
+    }
+  }
+  if (totals.bytes > Number.MAX_SAFE_INTEGER) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
+  return totals;
 }
 
 /** Another file may have come in its place, of which then that one is copied. A folder is the one that was looked through. */

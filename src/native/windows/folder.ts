@@ -65,6 +65,11 @@ export class WindowsFolder implements HeldFolder {
     return isIdentity(this.info, identity);
   }
 
+  /** Access lists tell when something is changed. */
+  mayChange(): boolean {
+    return true;
+  }
+
   lstat(name: string): BigIntStats {
     return lstatSync(this.pathTo(name), { bigint: true });
   }

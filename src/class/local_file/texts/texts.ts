@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { basename, join, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { requireHandle, sendToPage } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
@@ -166,7 +166,7 @@ export class LocalFileTexts {
     sendToPage('moved_files', { place: THIS_MACHINE, from, to });
   }
 
-  /** As `follow`, for files that were moved one by one: their new paths by the old ones. */
+  /** As `follow`, for many: their new paths by the old ones. A folder stands for all that was in it. */
   async followEach(moved: ReadonlyMap<string, string>): Promise<void> {
     const drafts = await this.#drafts.list().catch((error) => {
       console.error('local drafts:', error);
@@ -175,8 +175,10 @@ export class LocalFileTexts {
     const here = drafts.filter(({ place }) => place === THIS_MACHINE).map(({ path }) => path);
     const open = [...this.#sessions.values()].map(({ version }) => version.path);
     for (const path of new Set([...here, ...open])) {
-      const to = moved.get(path);
-      if (to !== undefined) await this.follow(path, to);
+      let from = path;
+      while (!moved.has(from) && from !== dirname(from)) from = dirname(from);
+      const to = moved.get(from);
+      if (to !== undefined) await this.follow(path, join(to, relative(from, path)));
     }
   }
 

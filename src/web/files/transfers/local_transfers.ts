@@ -56,7 +56,7 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
       case 'cancel':
         return ['queued', 'running', 'paused'].includes(state) && may.cancel;
       case 'retry':
-        return ['failed', 'canceled'].includes(state) && may.retry;
+        return (['failed', 'canceled'].includes(state) || (state === 'unknown' && tracking)) && may.retry;
       case 'probe':
       case 'stopTracking':
         return state === 'unknown' && tracking && may[action];
