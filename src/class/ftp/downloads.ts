@@ -14,6 +14,7 @@ import { requirePath } from '../sftp/remote_path';
 import { withCopyBeside } from '../storage/files_beside';
 import { putHere } from '../storage/put_here';
 import { type BatchItem, requireOwnNames, runBatch } from './batch';
+import { FtpRefusal } from './client';
 import { childPath } from './commands';
 import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
@@ -27,6 +28,9 @@ const PIECE_BYTES = 1024 * 1024;
 const SMALL_BYTES = 256 * 1024;
 /** Some disks find nothing under a name that they refuse. */
 const REFUSED_NAME = ['EINVAL', 'EILSEQ', 'ENAMETOOLONG', 'ENOENT'];
+
+/** What a server says of a file that it doesn't give. */
+const NO_ACCESS = 550;
 
 /** What the whole download has made here so far, by paths without their case. */
 type Made = Map<string, string>;
@@ -112,7 +116,11 @@ async function fetchFolder(
   if (!(await takesName(make, dirname(target)))) return options.leftOut.add('LOCAL_NAMES_INVALID', path);
   for (const file of files) {
     const inner = await localPathOf(file.path, target, options);
-    if (inner !== undefined) await fetchFile(session, file, inner, options);
+    if (inner === undefined) continue;
+    await fetchFile(session, file, inner, options).catch((error) => {
+      if (!(error instanceof FtpRefusal) || error.code !== NO_ACCESS) throw error;
+      options.leftOut.add('FTP_FILES_REFUSED', file.path);
+    });
   }
   for (const folder of folders) {
     const inner = await localPathOf(folder.path, target, options);

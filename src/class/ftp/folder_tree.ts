@@ -38,7 +38,7 @@ export async function readTree(
       const inner = await readTree(entry.path, signal, leftOut, list);
       tree.folders.push(inner);
       tree.bytes += inner.bytes;
-    }
+    } else leftOut.add('FTP_KINDS_LEFT_OUT', entry.path);
   }
   return tree;
 }

@@ -2,6 +2,8 @@ import { say } from '../../common/say';
 
 type Reason =
   | 'FTP_NAMES_ALIKE'
+  | 'FTP_FILES_REFUSED'
+  | 'FTP_KINDS_LEFT_OUT'
   | 'FTP_NAMES_WITH_BREAKS'
   | 'LOCAL_FILES_UNREADABLE'
   | 'LOCAL_NAMES_ALIKE'

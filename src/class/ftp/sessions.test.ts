@@ -215,7 +215,13 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       { status: 3, name: 'none', error: '本地路径不存在' },
       { status: 0, name: 'tree' },
       { status: 1, fileName: script, type: 'upload', total: 3 },
-      { status: 2, name: 'tree', total: 3, progress: 100 },
+      {
+        status: 2,
+        name: 'tree',
+        total: 3,
+        progress: 100,
+        error: expect.stringMatching(/^未传输 \S+inner\/link：/),
+      },
     ]);
     expect(readFileSync(script, 'utf8')).toBe('new');
     expect(statSync(script).mode & 0o777).toBe(0o755);
@@ -223,6 +229,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(join(server.home, 'tree/inner'))).toEqual(['空.txt']);
 
     symlinkSync('/etc', join(server.home, 'tree/inner/link'));
+    server.write('tree/secret', 'secret', 0);
     const back = join(data.userData, 'back');
     mkdirSync(back);
     const remotes = [
@@ -231,7 +238,13 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     ];
     expect(await told(FtpOperator.download(id, back, remotes))).toBe(null);
     expect(data.events('ftp_download')[1]).toMatchObject({ status: 3, error: '不支持此文件类型' });
+    expect(data.events('ftp_download').at(-1)).toMatchObject({
+      status: 2,
+      error: expect.stringMatching(/inner\/link：.*\n未下载 \S+secret：/),
+    });
     expect(readFileSync(join(back, 'tree/a b.sh'), 'utf8')).toBe('new');
+    expect(readdirSync(join(back, 'tree'))).not.toContain('secret');
+    rmSync(join(server.home, 'tree/secret'));
     expect(readdirSync(join(back, 'tree/inner'))).toEqual(['空.txt']);
 
     // A link in them leads out of what was agreed to be changed.

@@ -83,6 +83,16 @@ export const FTP_TEXTS = {
     '{path} was changed on the server while it was downloaded. Download it again',
     '遠端檔案 {path} 在下載期間被改寫',
   ],
+  FTP_KINDS_LEFT_OUT: [
+    '未传输 {paths}：链接、管道和套接字不能随文件夹传输',
+    'Not transferred: {paths}. Links, pipes and sockets do not go with a folder',
+    '未傳輸 {paths}：連結、管線和通訊端不能隨資料夾傳輸',
+  ],
+  FTP_FILES_REFUSED: [
+    '未下载 {paths}：服务器不允许读取',
+    'Not downloaded: {paths}. The server does not let you read it',
+    '未下載 {paths}：伺服器不允許讀取',
+  ],
   LOCAL_FILES_UNREADABLE: [
     '未上传 {paths}：本机文件已被删除，或没有读取权限',
     'Not uploaded: {paths}. Deleted on this computer meanwhile, or you lack permission to read it',
