@@ -20,7 +20,7 @@ import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
-import { type FtpSession, ftpSessions } from './sessions';
+import { type FtpLine, ftpSessions } from './sessions';
 
 /** What is written at once: a disk takes few large pieces faster than many small ones. */
 const PIECE_BYTES = 1024 * 1024;
@@ -68,11 +68,11 @@ export async function download(ftpId: string, localDir: string, remotes: FtpRemo
   await runBatch(
     session,
     'download',
-    remotes.map(({ path, type }) => toItem(session, localDir, fromRoot(path), type, made)),
+    remotes.map(({ path, type }) => toItem(session.transferLine, localDir, fromRoot(path), type, made)),
   );
 }
 
-function toItem(session: FtpSession, localDir: string, path: string, type: number, made: Made): BatchItem {
+function toItem(session: FtpLine, localDir: string, path: string, type: number, made: Made): BatchItem {
   return {
     name: posix.basename(path),
     async prepare(signal, leftOut) {
@@ -96,7 +96,7 @@ function toItem(session: FtpSession, localDir: string, path: string, type: numbe
   };
 }
 
-async function listRemote(session: FtpSession, path: string): Promise<FolderEntry[]> {
+async function listRemote(session: FtpLine, path: string): Promise<FolderEntry[]> {
   const entries = await session.inTurn((commands) => commands.list(path));
   return entries.map(({ name, size, isFile, isDirectory }) => ({
     path: childPath(path, name),
@@ -107,7 +107,7 @@ async function listRemote(session: FtpSession, path: string): Promise<FolderEntr
 }
 
 async function fetchFolder(
-  session: FtpSession,
+  session: FtpLine,
   { path, files, folders }: FolderTree,
   target: string,
   options: FetchOptions,
@@ -130,7 +130,7 @@ async function fetchFolder(
 
 /** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */
 async function fetchFile(
-  session: FtpSession,
+  session: FtpLine,
   { path, size }: { path: string; size: number },
   file: string,
   options: FetchOptions,

@@ -6,6 +6,7 @@ import { say } from '../../common/say';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { decodeText } from '../storage/decode_text';
+import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
 import { listEntries } from './listing';
@@ -25,8 +26,16 @@ const PICTURES: Record<string, string> = {
 /** Whatever the login directory is, the page counts from the root. */
 export const fromRoot = (path: string) => (path.startsWith('/') ? path : `/${path}`);
 
+/** Without what only lies there for a time, while a transfer needs it. */
 export async function listFtp(ftpId: string, path: string): Promise<FtpEntry[]> {
-  return listEntries(ftpSessions().get(ftpId), path && fromRoot(path));
+  const session = ftpSessions().get(ftpId);
+  const folder = path && fromRoot(path);
+  const where = folder || (await session.home);
+  // One may come or go meanwhile.
+  const before = copiesIn(session.place, where);
+  const entries = await listEntries(session, folder);
+  const copies = [...before, ...copiesIn(session.place, where)];
+  return copies.length > 0 ? entries.filter(({ name }) => !copies.includes(name)) : entries;
 }
 
 export async function readFtpText(ftpId: string, path: string): Promise<FtpText> {

@@ -165,6 +165,24 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(data.events('ftp')).toEqual([]);
   });
 
+  test.each([
+    ['folders open while a file is sent', [], ['listed', 'sent']],
+    ['where one connection is all there is, they take turns', ['max_per_ip=1'], ['sent', 'listed']],
+  ])('%s', async (_, config, order) => {
+    const server = await start(['local_max_rate=4000000', ...config]);
+    const sent = join(data.userData, 'big');
+    writeFileSync(sent, Buffer.alloc(8_000_000));
+    const id = await open(accessToFtp(server));
+    const ended: string[] = [];
+    const upload = told(FtpOperator.upload(id, server.home, [sent], 0)).then(() => ended.push('sent'));
+    await until(() => expect(data.events('ftp_upload').at(-1)).toMatchObject({ status: 1 }));
+    expect(await names(id, server.home)).toEqual(ended.length > 0 ? ['big'] : []);
+    ended.push('listed');
+    await upload;
+    expect(ended).toEqual(order);
+    expect(statSync(join(server.home, 'big')).size).toBe(8_000_000);
+  });
+
   test('a file that is rewritten on its way replaces nothing; one that grows arrives as it was', async () => {
     const server = await start(['local_max_rate=4000000']);
     const id = await open(accessToFtp(server));
@@ -748,7 +766,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     await until(async () => expect(await told(FtpOperator.cancelDownload(left.id))).toBe('未找到FTP连接'));
     expect(await left.upload).toBe(null);
     expect(statSync(join(server.home, 'left/sent')).size).toBe(4_000_000);
-    await until(() => expect(server.log().match(/Client "127.0.0.1", "QUIT"/g)).toHaveLength(3));
+    // Each transfer had a connection of its own.
+    await until(() => expect(server.log().match(/Client "127.0.0.1", "QUIT"/g)).toHaveLength(5));
   });
 
   test('the page hears when a session ends, and its id answers no more', async () => {

@@ -6,9 +6,12 @@ import { say } from '../../common/say';
 import { FTP_CANCELED } from '../../types/ftp_session';
 import type { FtpAccess } from '../../types/saved_ftp';
 import { onLocalIpcInvalidated } from '../page_document/caller';
-import { type FtpClient, logInToFtp } from './client';
+import { type FtpClient, logInToFtp, placeOfSite } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
+
+/** No server ends a connection sooner. */
+const REST_MS = 45_000;
 
 export type Direction = 'upload' | 'download';
 
@@ -18,13 +21,34 @@ interface Transfer {
   ended: Promise<void>;
 }
 
-export class FtpSession {
+/** What files are moved over. */
+export interface FtpLine {
+  readonly place: string;
+  inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T>;
+}
+
+export class FtpSession implements FtpLine {
   readonly id = newId();
+  /** For transfers, so that folders open meanwhile. Where the server allows no second connection, they take turns. */
+  readonly transferLine: FtpLine;
+  private second: Promise<FtpClient> | undefined;
+  private readonly over = new AbortController();
   /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
   listingOffset: number | undefined;
   private readonly transfers = new Set<Transfer>();
 
-  constructor(private readonly client: FtpClient) {}
+  constructor(
+    private readonly client: FtpClient,
+    private readonly access: FtpAccess,
+  ) {
+    this.transferLine = {
+      place: client.place,
+      inTurn: async (work) => {
+        this.second ??= this.openSecond();
+        return (await this.second).inTurn(work);
+      },
+    };
+  }
 
   /** Which server and login this is, and the way that leads there. */
   get place(): string {
@@ -44,9 +68,14 @@ export class FtpSession {
     const control = new AbortController();
     const transfer = { direction, control, ended: run(control.signal) };
     this.transfers.add(transfer);
+    // Servers end a connection that rests, and this one is what the person can stop the transfer by.
+    const beat = setInterval(() => {
+      this.inTurn((commands) => commands.send('NOOP')).catch(() => {});
+    }, REST_MS).unref();
     try {
       await transfer.ended;
     } finally {
+      clearInterval(beat);
       this.transfers.delete(transfer);
     }
   }
@@ -60,6 +89,7 @@ export class FtpSession {
   /** Lets what is being moved get to its end. */
   async closeWhenDone(): Promise<void> {
     await Promise.allSettled([...this.transfers].map(({ ended }) => ended));
+    this.over.abort(new Refusal(say('FTP_CLOSED')));
     this.client.close();
   }
 
@@ -67,6 +97,21 @@ export class FtpSession {
   close(): Promise<void> {
     for (const { control } of this.transfers) control.abort(new Refusal(say('FTP_CLOSED')));
     return this.closeWhenDone();
+  }
+
+  private async openSecond(): Promise<FtpClient> {
+    try {
+      // Its proxy may be another one by now.
+      if (placeOfSite(this.access) !== this.place) return this.client;
+      const client = await logInToFtp(this.access, this.over.signal);
+      client.onEnd = () => {
+        this.second = undefined;
+      };
+      return client;
+    } catch {
+      // What really is wrong, the first connection meets as well.
+      return this.client;
+    }
   }
 }
 
@@ -79,7 +124,7 @@ class FtpSessions {
   async open(access: FtpAccess): Promise<string> {
     const { document } = this;
     const client = await logInToFtp(access);
-    const session = new FtpSession(client);
+    const session = new FtpSession(client, access);
     if (document !== this.document) {
       client.close();
       throw new Refusal(say('CONNECTION_CANCELED'));
@@ -87,7 +132,9 @@ class FtpSessions {
     this.sessions.set(session.id, session);
     client.onEnd = ({ status, message }) => {
       // Who closed it here knows already.
-      if (this.sessions.delete(session.id)) sendToPage('ftp', { ftpId: session.id, status, message });
+      if (!this.sessions.delete(session.id)) return;
+      sendToPage('ftp', { ftpId: session.id, status, message });
+      void session.closeWhenDone();
     };
     return session.id;
   }

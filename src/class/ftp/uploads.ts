@@ -20,7 +20,7 @@ import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
-import { type FtpSession, ftpSessions } from './sessions';
+import { type FtpLine, ftpSessions } from './sessions';
 import {
   COPIED_BYTES,
   type Content,
@@ -103,17 +103,17 @@ export async function upload(
   requirePaths(paths);
   const directory = fromRoot(remoteDir);
   // Within the batch, so that a cancel is heard from the beginning.
-  const taken = lazy(() => namesIn(session, directory));
+  const taken = lazy(() => namesIn(session.transferLine, directory));
   const sentPaths: Sent = new Map();
   await runBatch(
     session,
     'upload',
-    paths.map((path) => toItem(session, path, directory, taken, sentPaths)),
+    paths.map((path) => toItem(session.transferLine, path, directory, taken, sentPaths)),
   );
 }
 
 function toItem(
-  session: FtpSession,
+  session: FtpLine,
   path: string,
   directory: string,
   taken: () => Promise<Map<string, FileInfo>>,
@@ -157,7 +157,7 @@ async function listLocal(path: string): Promise<FolderEntry[]> {
 }
 
 async function storeFolder(
-  session: FtpSession,
+  session: FtpLine,
   { path: source, files, folders }: FolderTree,
   target: string,
   options: FolderOptions,
@@ -206,7 +206,7 @@ const smallFiles = (source: string, target: string, files: FolderTree['files']):
 
 /** One list for all of them: to ask about each would take as long as to send a small one. */
 async function requireAllStored(
-  session: FtpSession,
+  session: FtpLine,
   directory: string,
   sent: Map<string, number>,
 ): Promise<void> {
@@ -218,14 +218,14 @@ async function requireAllStored(
   }
 }
 
-async function requireStored(session: FtpSession, path: string, sent: number): Promise<void> {
+async function requireStored(session: FtpLine, path: string, sent: number): Promise<void> {
   if (await session.inTurn((commands) => isStored(commands, path, sent))) return;
   throw new Refusal(say('FTP_PARTLY_WRITTEN', { path }));
 }
 
 /** `standing` is what the directory holds, undefined where it is new. Gives how many bytes were sent. */
 async function storeLocal(
-  session: FtpSession,
+  session: FtpLine,
   content: Content,
   target: string,
   standing: Map<string, FileInfo> | undefined,
@@ -270,7 +270,7 @@ async function openLocal(path: string, size: number): Promise<OpenFile> {
  * Servers on Windows take "Config.php" for "config.php", which a folder here can hold both: the second would replace the
  * first.
  */
-async function replacesSent(session: FtpSession, path: string, sentPaths: Sent): Promise<boolean> {
+async function replacesSent(session: FtpLine, path: string, sentPaths: Sent): Promise<boolean> {
   const alike = path.normalize().toLowerCase();
   const earlier = sentPaths.get(alike);
   sentPaths.set(alike, path);
@@ -280,7 +280,7 @@ async function replacesSent(session: FtpSession, path: string, sentPaths: Sent):
 }
 
 /** What a directory holds; nothing where there is none yet. */
-async function namesIn(session: FtpSession, directory: string): Promise<Map<string, FileInfo>> {
+async function namesIn(session: FtpLine, directory: string): Promise<Map<string, FileInfo>> {
   try {
     const entries = await session.inTurn((commands) => commands.list(directory));
     return new Map(entries.map((entry) => [entry.name, entry]));
