@@ -113,6 +113,17 @@ test('a move into a folder that ends in the middle leaves each file in one of th
   ]);
 });
 
+test('a copy that fails leaves nothing behind, also of folders that are protected from their owner', async () => {
+  const [sourcePath, targetPath] = [join(server.home, 'shut/site'), join(server.home, 'shut/to/site')];
+  for (const path of [sourcePath, targetPath]) make(path, { 'closed/file': path });
+  execFileSync('chown', ['-R', '--reference', server.home, join(server.home, 'shut')]);
+  for (const path of [sourcePath, targetPath]) chmodSync(join(path, 'closed'), 0o500);
+  const item = { operation: 'copy' as const, sourcePath, targetPath, allowOverwrite: true };
+  await expect(placeEntry(session.files as RemoteFiles, session, item)).rejects.toThrow('没有权限');
+  expect(readdirSync(join(targetPath, '..'))).toEqual(['site']);
+  expect(readFileSync(join(targetPath, 'closed/file'), 'utf8')).toBe(targetPath);
+});
+
 test.runIf(canHaveOwnUser)(
   'what root copies keeps its owners, rights and times, also merged into a folder with a group of its own',
   async () => {

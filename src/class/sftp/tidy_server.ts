@@ -5,7 +5,7 @@ import type { RemoteFiles } from '../server/remote_files';
 import { type PlaceAccess, tidyUp } from '../storage/files_beside';
 import { endConnection } from './lost_connection';
 import { copyScript } from './take_place';
-import { removeTree } from './trees';
+import { removeCopy } from './trees';
 
 /** After so long without a change nobody is copying into a file any more. */
 const STILL_MS = 3000;
@@ -14,7 +14,7 @@ const STILL_MS = 3000;
 export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void> {
   const access: PlaceAccess = {
     exists: async (path) => (await files.findItself(path)) !== null,
-    remove: (path) => removeTree(files, server, path),
+    remove: (path) => removeCopy(files, server, path),
     rename: (path, newPath) => files.rename(path, newPath),
     finish: (content) => finishCopy(files, server, content),
     end: (connection) => endConnection(server, connection),

@@ -13,7 +13,7 @@ import type { TransactionAdapter } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { copyWhole, eachInTree, refuseLasting, refuseMounts, removeTree } from './trees';
+import { copyWhole, eachInTree, refuseLasting, refuseMounts, removeCopy, removeTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -39,10 +39,10 @@ export function transactionAdapter(
     noted.get(path)?.forget();
     noted.delete(path);
   };
-  const removePath = async (path: string) => {
+  const removePath = async (path: string, remove = removeCopy) => {
     // Half removed it is nobody's original any more.
     noted.get(path)?.turnInto({ kind: 'copy', path });
-    await removeTree(files, server, path);
+    await remove(files, server, path);
     forget(path);
   };
   /** Whatever changes from now on is newer than these. */
@@ -153,7 +153,7 @@ export function transactionAdapter(
       return async (incoming) => (await run(replacedSince(mark, targetPath, incoming))) === '';
     },
     pathExists,
-    removePath,
+    removePath: (path) => removePath(path),
     async removeMoved(sourcePath) {
       if (!copied) return removeEmptied(files, sourcePath);
       const { mark, changes } = copied;
@@ -167,7 +167,7 @@ export function transactionAdapter(
       try {
         if ((await server.run(changesSince(mark, aside))) !== changes)
           throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
-        await removePath(aside);
+        await removePath(aside, removeTree);
       } catch (error) {
         await files.rename(aside, sourcePath);
         forget(aside);

@@ -4,7 +4,7 @@ import pLimit from 'p-limit';
 import { isBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { isNotRun } from '../server/command';
+import { CommandFailure, isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
@@ -32,6 +32,17 @@ export async function removeTree(
       await (entry.attrs.isDirectory() ? files.removeDirectory(inner) : files.remove(inner));
     });
     await files.removeDirectory(path);
+  }
+}
+
+/** The same of a copy that this program has made: of folders that nobody may change, it is none either. */
+export async function removeCopy(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {
+  try {
+    await removeTree(files, server, path);
+  } catch (error) {
+    if (!(error instanceof CommandFailure)) throw error;
+    await server.run(`find ${escapePath(path)} -type d -exec chmod u+rwx {} \\;`).catch(() => {});
+    await removeTree(files, server, path);
   }
 }
 
