@@ -25,7 +25,9 @@ export const callTool = (
   runId = 'run',
   knowledgeRouter = new AgentKnowledgeRouter(),
 ): Promise<AgentToolResult> =>
-  withContext({ tool, boundTargets, runId, knowledgeRouter }, (context) => tool.execute(context, args));
+  withContext({ tool, boundTargets, runId, knowledgeRouter }, (context) =>
+    tool.execute({ ...context, asRoot: args.asRoot === true }, args),
+  );
 
 /** Looks for the person who is about to be asked. Gives the arguments that their yes is to. */
 export const lookFirst = async (

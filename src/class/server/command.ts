@@ -47,6 +47,8 @@ export interface CommandOptions {
   runsToEnd?: boolean;
   /** Of an output that is too long, keeps the beginning and the end, and says how many lines are missing between them. */
   keepsEnds?: boolean;
+  /** By `sudo`, which fails where it would have to ask for a password. */
+  asRoot?: boolean;
 }
 
 export interface CommandLimits extends CommandOptions {

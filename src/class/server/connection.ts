@@ -63,9 +63,9 @@ export class FileClient {
     this.storing = storing;
   }
 
-  async openFiles(onClosed: () => void): Promise<void> {
+  async openFiles(onClosed: () => void, asRoot = false): Promise<void> {
     this.onFilesClosed = onClosed;
-    await this.call('openFiles', []);
+    await this.call('openFiles', [asRoot]);
   }
 
   end(): void {

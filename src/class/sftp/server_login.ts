@@ -25,17 +25,18 @@ export class ServerLogin {
   private constructor(
     private readonly connection: FileConnection,
     private readonly place: string,
+    private readonly asRoot: boolean,
   ) {}
 
-  /** The signal ends the login at any time: its commands are killed, and whatever its files wait for fails. */
-  static async open(options: SshConnectOptions, signal: AbortSignal): Promise<ServerLogin> {
+  /** The files, and the commands beside them, can be those of root. The signal ends the login at any time: its commands are killed, and whatever its files wait for fails. */
+  static async open(options: SshConnectOptions, signal: AbortSignal, asRoot = false): Promise<ServerLogin> {
     const opening = new AbortController();
     const cancel = () => opening.abort(signal.reason);
     signal.addEventListener('abort', cancel);
     if (signal.aborted) cancel();
     try {
       const connection = await logInBy(FileConnection, options, opening.signal);
-      const login = new ServerLogin(connection, placeOf(options));
+      const login = new ServerLogin(connection, placeOf(options), asRoot);
       const end = () => void login.close().then(() => connection.destroy());
       signal.addEventListener('abort', end, { signal: connection.ended });
       return login;
@@ -51,7 +52,9 @@ export class ServerLogin {
 
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<CommandResult> {
     const stop = this.stopOr(signal);
-    return this.untilEnd(stop, (client) => runCommand(client, command, { ...limits, signal: stop }));
+    return this.untilEnd(stop, (client) =>
+      runCommand(client, command, { asRoot: this.asRoot, ...limits, signal: stop }),
+    );
   }
 
   /** See `beginCommand` in `server/command`. */
@@ -125,7 +128,7 @@ export class ServerLogin {
   private async openFiles(): Promise<RemoteFiles> {
     const { client } = this.connection;
     // Whoever asks for something then hears of it.
-    await client.openFiles(() => {});
+    await client.openFiles(() => {}, this.asRoot);
     const files = new RemoteFiles(client);
     void tidyServer(files, this.server);
     return files;

@@ -46,7 +46,7 @@ export function grantScopesOf(
   args: Record<string, unknown>,
   exposedTo?: readonly string[],
 ): readonly AgentGrantScope[] | undefined {
-  if (guardCall({ tool, arguments: args, exposedTo })) return ['once'];
+  if (args.asRoot === true || guardCall({ tool, arguments: args, exposedTo })) return ['once'];
   const { definition, approvalScopes, localExecutionClass } = tool;
   return allowedAgentGrantScopes(definition.name, args, approvalScopes, localExecutionClass);
 }

@@ -36,7 +36,8 @@ export const filePermissionToolNames = (): string[] => [...FILE_CONTENT_READ_TOO
 export function permissionBoundArguments(toolName: string, args: unknown): unknown {
   if (!isFileContentReadTool(toolName) || isOfThisMachine(memberOf(args, 'targetRef'))) return args;
   const path = memberOf(args, 'path');
-  return path === undefined ? {} : { path };
+  const asRoot = memberOf(args, 'asRoot') === true && { asRoot: true };
+  return path === undefined ? {} : { path, ...asRoot };
 }
 
 export function hashAgentPermissionArguments(toolName: string, args: unknown): string {

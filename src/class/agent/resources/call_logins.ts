@@ -9,6 +9,8 @@ import type { LastingResult } from './host_login';
 import type { ResourceScope } from './operations';
 import { loginsOfRun, RunLogins } from './run_logins';
 
+export type CallOfRun = Pick<ResourceScope, 'signal' | 'waiting' | 'runId' | 'asRoot'>;
+
 interface CalledHost {
   run(command: string, options?: CommandLimits): Promise<CommandResult>;
   begin(command: string, options: CommandLimits): Promise<LastingResult>;
@@ -26,11 +28,13 @@ export class CallLogins {
   private readonly closing = new AbortController();
   private readonly own = new RunLogins();
   private readonly shared: RunLogins;
+  readonly asRoot: boolean;
   private readonly waiting: ResourceScope['waiting'];
   private readonly running = new Set<Promise<unknown>>();
   private readonly sites = new Map<string, Promise<FtpClient>>();
 
-  constructor({ signal, waiting, runId }: Pick<ResourceScope, 'signal' | 'waiting' | 'runId'>) {
+  constructor({ signal, waiting, runId, asRoot = false }: CallOfRun) {
+    this.asRoot = asRoot;
     this.signal = AbortSignal.any([signal, this.closing.signal]);
     // One for each request that is under way.
     setMaxListeners(0, this.signal);
@@ -40,13 +44,14 @@ export class CallLogins {
 
   host(id: string, access: HostAccess): CalledHost {
     const host = this.shared.host(id, access);
-    const { signal, waiting } = this;
+    const { signal, waiting, asRoot } = this;
+    const files = () => (asRoot ? this.shared.filesOfRoot(id, access) : host);
     const call = { signal, waiting };
     return {
-      run: (command, options) => this.untilEnd(host.run(call, command, options)),
-      begin: (command, options) => this.untilEnd(host.begin(call, command, options)),
+      run: (command, options) => this.untilEnd(host.run(call, command, { asRoot, ...options })),
+      begin: (command, options) => this.untilEnd(host.begin(call, command, { asRoot, ...options })),
       waitFor: (running, limitMs) => this.untilEnd(host.waitFor(call, running, limitMs)),
-      onServer: (work) => this.untilEnd(host.onServer(call)(work)),
+      onServer: (work) => this.untilEnd(files().onServer(call)(work)),
     };
   }
 

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { CodedError, Refusal } from '../../../common/errors';
+import { CodedError, messageOf, Refusal } from '../../../common/errors';
 import type { OpenServer } from '../../server/open_server';
 import { isRefused, type RemoteFiles } from '../../server/remote_files';
 import type { RemoteStats } from '../../server/remote_stats';
@@ -15,6 +15,8 @@ import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
 const SPECIAL_BITS = 0o7000;
+/** The protocol's number. */
+const PERMISSION_DENIED = 3;
 
 /** Files of saved hosts by SFTP. */
 export const remoteLinuxSftp: RoutedAdapter = {
@@ -118,7 +120,8 @@ async function onHost<T>(
   } catch (error) {
     // A stop ends the connection, and whatever was asked over it fails.
     logins.assertOpen();
-    throw error;
+    if (logins.asRoot || !isRefused(error, PERMISSION_DENIED)) throw error;
+    throw new Refusal(`${messageOf(error)}（可加上 asRoot: true 以 root 重试）`);
   }
 }
 

@@ -44,7 +44,10 @@ export class HostLogin {
   private usedAt = performance.now();
   private idle: NodeJS.Timeout | undefined;
 
-  constructor(access: HostAccess) {
+  constructor(
+    access: HostAccess,
+    private readonly asRoot = false,
+  ) {
     this.access = accessOf(access);
     this.place = placeOfHost(access);
   }
@@ -196,7 +199,7 @@ export class HostLogin {
     const { signal } = this.closing;
     try {
       const options = await buildSshConnectConfig(this.access, { signal, waiting });
-      return await ServerLogin.open(options, signal);
+      return await ServerLogin.open(options, signal, this.asRoot);
     } finally {
       // Nothing more comes of a connection that has ended during a question.
       waiting(false);

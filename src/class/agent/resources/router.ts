@@ -5,7 +5,7 @@ import { LocalAgentContextError } from '../policy/local_errors';
 import { agentResourceRefKey, isRetiredResource } from '../policy/resource_refs';
 import { type AgentExecutionAdapter, AgentExecutionAdapterRegistry } from './adapters';
 import { assertLocalSnapshot } from './bound_resources';
-import { CallLogins } from './call_logins';
+import { CallLogins, type CallOfRun } from './call_logins';
 import { ftpFiles } from './ftp_files';
 import { remoteLinuxSsh } from './host_commands';
 import { remoteLinuxSftp } from './host_files';
@@ -24,8 +24,6 @@ export interface OperationTarget {
   connectionId: string;
   logins: CallLogins;
 }
-
-type CallOfRun = Pick<ResourceScope, 'signal' | 'waiting' | 'runId'>;
 
 /** A way to resources with the operations that it carries out. */
 export interface RoutedAdapter extends AgentExecutionAdapter {

@@ -10,10 +10,19 @@ export class RunLogins {
 
   /** Logs in when something is asked of it. One whose saved host was changed since is closed. */
   host(id: string, access: HostAccess): HostLogin {
+    return this.login(id, access, false);
+  }
+
+  /** The files of root need a way of their own. */
+  filesOfRoot(id: string, access: HostAccess): HostLogin {
+    return this.login(`root ${id}`, access, true);
+  }
+
+  private login(id: string, access: HostAccess, asRoot: boolean): HostLogin {
     const known = this.hosts.get(id);
     if (known?.isFor(access)) return known;
     void known?.close();
-    const login = new HostLogin(access);
+    const login = new HostLogin(access, asRoot);
     this.hosts.set(id, login);
     return login;
   }

@@ -75,6 +75,8 @@ export interface AgentToolContext {
   /** As the tool has declared them: it can reach nothing else. */
   requiredCapabilities: readonly AgentCapability[];
   platformCapabilities: readonly AgentPlatformCapability[];
+  /** See `ResourceScope`. */
+  asRoot?: boolean;
   /** The only way to hosts and FTP servers. */
   executionRouter: AgentResourceRouter;
   /** The way to the web, as far as the run may use it. */

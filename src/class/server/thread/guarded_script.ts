@@ -20,6 +20,9 @@ done
 done
 kill -KILL $family`;
 
+/** Reads the scripts. */
+export const shellFor = (asRoot = false) => (asRoot ? 'exec sudo -n -H sh' : 'exec sh');
+
 /** The end of the connection's input means a stop, or a line that was cut. */
 const AT_THE_END = 'read -r end';
 

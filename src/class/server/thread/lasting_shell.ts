@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Client, ClientChannel } from 'ssh2';
 import { bytesOfText } from '../../../common/byte_names';
 import { CommandError } from '../command';
+import { shellFor } from './guarded_script';
 import { notRun } from './running_command';
 
 /** Whoever changes one small file after the other meets the same shell; then it makes room for others. */
@@ -23,9 +24,9 @@ export class LastingShell {
   private readonly channel: Promise<ClientChannel>;
   private idle: NodeJS.Timeout | undefined;
 
-  constructor(client: Client) {
+  constructor(client: Client, asRoot: boolean) {
     this.channel = new Promise((resolve, reject) => {
-      client.exec('exec sh', (error, channel) => {
+      client.exec(shellFor(asRoot), (error, channel) => {
         if (error) return reject(error);
         this.follow(channel);
         resolve(channel);

@@ -13,7 +13,7 @@ import {
   FAILURES,
   KILL_LIMIT_MS,
 } from '../command';
-import { guardedScript, lastingScript, outlivingScript, STOP_LINE } from './guarded_script';
+import { guardedScript, lastingScript, outlivingScript, STOP_LINE, shellFor } from './guarded_script';
 
 /**
  * After the exit code the outputs may still bring something. Whatever has been left in the background keeps them open, so
@@ -116,7 +116,7 @@ class RunningCommand {
   start(client: Client, command: string): void {
     const refuse = (error: Error) => this.fail(notRun(error.message));
     try {
-      client.exec('exec sh', (error, channel) => {
+      client.exec(shellFor(this.options.asRoot), (error, channel) => {
         if (error) refuse(error);
         else if (this.stoppedFor) channel.close();
         else this.follow(channel, command);

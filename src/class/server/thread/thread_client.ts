@@ -56,6 +56,17 @@ export interface OpenLocalFile {
   isFile: boolean;
 }
 
+interface Protocol {
+  subsystem(channel: number, name: string, wantsReply: boolean): void;
+  exec(channel: number, command: string, wantsReply: boolean): void;
+}
+
+/** Where distributions keep the program. Any login shell can read this line. */
+const ROOT_FILES =
+  `exec sh -c 'for one in /usr/lib/openssh /usr/libexec/openssh /usr/lib/ssh /usr/libexec /usr/lib; do
+[ ! -x $one/sftp-server ] || exec sudo -n -H $one/sftp-server;
+done; exit 127'`.replaceAll('\n', ' ');
+
 type Answer<T> = (error?: Error | null, value?: T) => void;
 
 /** One connection with a server, and the local files that are moved over it. The program calls its methods. */
@@ -69,6 +80,7 @@ export class ThreadClient {
   private lastId = 0;
   private files: SFTPWrapper | undefined;
   private shell: LastingShell | undefined;
+  private asRoot = false;
   private isDestroyed = false;
   private acceptKey: ((valid: boolean) => void) | undefined;
 
@@ -107,7 +119,9 @@ export class ThreadClient {
     this.socket.destroy();
   }
 
-  openFiles(): Promise<void> {
+  openFiles(_call: Call, asRoot = false): Promise<void> {
+    this.asRoot = asRoot;
+    if (asRoot) this.startFilesAsRoot();
     return new Promise((resolve, reject) => {
       this.client.sftp((error, files) => {
         if (error) return reject(error);
@@ -118,6 +132,12 @@ export class ThreadClient {
         resolve();
       });
     });
+  }
+
+  /** The library can only ask for the server's own way to files, which leads to those of the login. */
+  private startFilesAsRoot(): void {
+    const { _protocol: protocol } = this.client as unknown as { _protocol: Protocol };
+    protocol.subsystem = (channel, _name, wantsReply) => protocol.exec(channel, ROOT_FILES, wantsReply);
   }
 
   ask(_call: Call, request: PlainRequest, ...args: unknown[]): Promise<unknown> {
@@ -181,7 +201,7 @@ export class ThreadClient {
   }
 
   runToEnd(_call: Call, script: string): Promise<number> {
-    if (!this.shell || this.shell.isOver) this.shell = new LastingShell(this.client);
+    if (!this.shell || this.shell.isOver) this.shell = new LastingShell(this.client, this.asRoot);
     return this.shell.run(script);
   }
 

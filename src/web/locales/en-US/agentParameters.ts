@@ -1,5 +1,6 @@
 /** What is given to the tools of the agent, by the names that the model uses. */
 export default {
+  asRoot: 'As root',
   action: 'Action',
   allowedDomains: 'Only these sites',
   appliedSha256: 'Checksum now',

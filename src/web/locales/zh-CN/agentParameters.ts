@@ -1,5 +1,6 @@
 /** What is given to the tools of the agent, by the names that the model uses. */
 export default {
+  asRoot: '以 root 执行',
   action: '动作',
   allowedDomains: '仅限网站',
   appliedSha256: '当前内容校验值',

@@ -1,5 +1,6 @@
 /** What is given to the tools of the agent, by the names that the model uses. */
 export default {
+  asRoot: '以 root 執行',
   action: '動作',
   allowedDomains: '僅限網站',
   appliedSha256: '目前內容校驗值',

@@ -256,7 +256,7 @@ class Operation {
 /** All that a tool gets. Throws when what the run may act on has changed. */
 export function toolContextOf(
   run: ActiveRun,
-  { call, tool, targetRef, localCall }: PreparedCall,
+  { call, tool, targetRef, localCall, arguments: args }: PreparedCall,
   { signal, waiting }: CallLifetime,
 ): AgentToolContext {
   const { boundTargets, platformCapabilities } = run.checkpoint;
@@ -272,6 +272,7 @@ export function toolContextOf(
     platformCapabilities,
     executionRouter,
     knowledgeRouter,
+    asRoot: args.asRoot === true,
     signal,
     waiting,
     ...(localCall && { localCall }),

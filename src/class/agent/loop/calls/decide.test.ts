@@ -100,6 +100,23 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   expect(done).toEqual([]);
 });
 
+test('in "auto" a call as root asks: what only reads once a server, a change each time', async () => {
+  const definition = { name: '', description: '', parameters: schemaOf({ asRoot: { type: 'boolean' } }) };
+  offer('read', { ...onHosts, definition: { ...definition, name: 'read' } });
+  offer('write', { ...onHosts, risk: 'write', definition: { ...definition, name: 'write' } });
+  const ask = (name: string) => ({ toolCalls: [{ name, arguments: { asRoot: true } }] });
+  agent.script.push(ask('read'), ask('read'), ask('write'), ask('write'), { text: 'done' });
+  const runId = agent.start({ permissionMode: 'auto' });
+  const asked: string[] = [];
+  let outcome = await agent.launch(runId);
+  while (outcome.status === 'waiting_approval') {
+    asked.push(outcome.pendingToolCall.name);
+    decide(runId, true);
+    outcome = await agent.launch(runId);
+  }
+  expect([asked, done.length]).toEqual([['read', 'write', 'write'], 4]);
+});
+
 test('a tool that does not exist and one that the mode forbids are answered, too, and the rest is carried out', async () => {
   offer('read', onHosts);
   offer('write', { ...onHosts, risk: 'write' });

@@ -6,7 +6,9 @@ import { say } from '../../../../common/say';
 import { tellFailure } from '../../../../common/tell_failure';
 import type { AgentPolicyDecision } from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
+import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
+import { parseJson } from '../../../parse_json';
 import { closedPathOf, guardCall } from '../../policy/guard';
 import { localAgentArgumentSummary } from '../../policy/local_audit';
 import { decideByLocalClass } from '../../policy/local_permissions';
@@ -197,8 +199,23 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const guarded = guardCall(call);
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
-    if (guarded === 'ask' && call.permissionMode !== 'full_access') return 'ask';
+    const asks = guarded === 'ask' || this.asksForRoot(call);
+    if (asks && call.permissionMode !== 'full_access') return 'ask';
     return decision === 'ask' && this.isGranted(call) ? 'allow' : decision;
+  }
+
+  /** What only reads is asked about once a server and run, all else each time. */
+  private asksForRoot({ runId, tool, targetRef, arguments: args }: DecidedCall): boolean {
+    if (args.asRoot !== true) return false;
+    if (tool.risk !== 'read' && tool.risk !== 'controlled') return true;
+    const target = targetRef ? JSON.stringify(targetRef) : '';
+    const isRoot = (stored: string) => {
+      const asked = parseJson(stored);
+      return isPlainRecord(asked) && asked.asRoot === true;
+    };
+    return !this.approvals
+      .listToolCalls(runId)
+      .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
   }
 
   private isGranted(call: DecidedCall): boolean {

@@ -63,7 +63,7 @@ test('only a regular file is read, under its own name', async () => {
   ] as const)
     expect([name, await read(at(name))]).toMatchObject([
       name,
-      { ok: false, error: `${error}\n`, data: { exitCode } },
+      { ok: false, error: expect.stringContaining(error), data: { exitCode } },
     ]);
   expect(await read(at('file'))).toMatchObject({ ok: true, data: { content: 'text', eof: true } });
   chmodSync(at('locked'), 0o700);

@@ -73,7 +73,7 @@ describe.each([
       expect([name, await stat(name)]).toMatchObject([name, { ok: true, data }]);
     expect(await stat('none')).toMatchObject({ error: '文件不存在\n', data: { exitCode: 66 } });
     expect(await stat('locked/file')).toMatchObject({
-      error: '没有权限访问该路径\n',
+      error: expect.stringContaining('没有权限访问该路径'),
       data: { exitCode: 77 },
     });
     if (!canHaveOwnUser) return;

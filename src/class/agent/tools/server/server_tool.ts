@@ -13,9 +13,22 @@ interface ServerTool extends Omit<AgentTool, Reach> {
   capability: AgentCapability;
 }
 
+const AS_ROOT = { type: 'boolean', description: '权限不足时以 root 执行（sudo -n）' };
+
+export const ROOT_HINT = '权限不足；如确有需要，可加上 asRoot: true 以 root 重试';
+const DENIED =
+  /permission denied|operation not permitted|access denied|authentication (is )?required|are you root|must be root|superuser|没有权限/i;
+
 export function serverTool({ capability, ...tool }: ServerTool): AgentTool {
+  const { definition } = tool;
+  const { properties, ...schema } = definition.parameters as { properties: object };
+  const withRoot = {
+    ...definition,
+    parameters: { ...schema, properties: { ...properties, asRoot: AS_ROOT } },
+  };
   return {
     ...tool,
+    definition: capability === 'resource.context' ? definition : withRoot,
     targetKinds: ['terminal'],
     requiredCapabilities: [capability],
     executionAdapterIds: ['remote-linux-ssh', 'remote-linux-sftp'],
@@ -38,7 +51,10 @@ export async function executeAgentCommand(
 ): Promise<AgentCommandResult> {
   const [capability] = context.requiredCapabilities;
   if (!capability) throw new Error('A tool without a capability runs no commands');
-  return context.executionRouter.command(context, requireTarget(context), capability, { command, ...limits });
+  const asked = { command, ...limits };
+  const execution = await context.executionRouter.command(context, requireTarget(context), capability, asked);
+  const isDenied = !context.asRoot && execution.exitCode !== 0 && DENIED.test(execution.stderr);
+  return isDenied ? { ...execution, stderr: `${execution.stderr.trimEnd()}\n${ROOT_HINT}\n` } : execution;
 }
 
 /** The answer while a command goes on that may take long. */

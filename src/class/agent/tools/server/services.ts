@@ -5,7 +5,7 @@ import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
 import { filtered, requireCommands } from './server_script';
-import { commandResult, complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { commandResult, complaintOf, executeAgentCommand, ROOT_HINT, serverTool } from './server_tool';
 
 const SERVICE_NAME = /^[\w.@-]{1,128}$/;
 
@@ -136,7 +136,11 @@ export const journalQueryTool = serverTool({
   async execute(context, { service, sinceMinutes, priority, limit }) {
     const { command, ...asked } = buildJournalQueryCommand(service, sinceMinutes, priority, limit);
     const limits = { timeoutMs: 20_000, maxOutputChars: 65_536 };
-    return commandResult(await executeAgentCommand(context, command, limits), asked);
+    const execution = await executeAgentCommand(context, command, limits);
+    // It is content with what this login may see, if that is nothing at all.
+    if (/not seeing messages|No journal files were opened/i.test(execution.stderr))
+      return { ok: false, data: { ...asked, execution }, error: `此登录用户看不到系统日志：${ROOT_HINT}` };
+    return commandResult(execution, asked);
   },
 });
 

@@ -1,0 +1,37 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { fileListTool } from '../remote_files';
+import { fileReadTool } from './file_read';
+import { journalQueryTool } from './services';
+import { terminalExecTool } from './terminal';
+
+let server: ServerFiles;
+shareServer((started) => {
+  server = started;
+});
+
+test('a refusal names the way to root, which commands and files take only when they are told to', async () => {
+  const path = server.make('closed', 'secret', 0o000);
+  const folder = server.makeFolder('closed folder', 0o000);
+  server.replaceCommand('systemctl', 'true');
+  server.replaceCommand('journalctl', 'echo "Hint: You are currently not seeing messages" >&2');
+  const refused = [
+    server.call(fileReadTool, { path }),
+    server.call(fileListTool, { path: folder }),
+    server.call(journalQueryTool, { service: 'web' }),
+  ];
+  for (const call of refused) {
+    const told = await call.then(({ ok, error }) => `${ok} ${error}`, String);
+    expect(told).toContain('asRoot: true');
+  }
+  const log = server.path('sudo log');
+  server.replaceCommand('sudo', `echo "$*" >>'${log}'; shift 2; AS_ROOT=yes exec "$@"`);
+  const command = 'echo "root: $AS_ROOT"';
+  const exec = (fields: object) =>
+    server.call(terminalExecTool, { command, missingCapability: 'none', ...fields });
+  expect((await exec({})).data.execution).toMatchObject({ stdout: 'root: \n' });
+  expect((await exec({ asRoot: true })).data.execution).toMatchObject({ stdout: 'root: yes\n' });
+  expect(await server.call(fileListTool, { path: server.folder, asRoot: true })).toMatchObject({ ok: true });
+  expect(readFileSync(log, 'utf8')).toMatch(/^-n -H sh\n-n -H \/.*sftp-server\n$/);
+});
