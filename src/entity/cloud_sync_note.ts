@@ -4,7 +4,7 @@ import { encryptedText } from './encrypted';
 
 /**
  * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed, and
- * records that the account's other devices don't have.
+ * records that belong to another account.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
@@ -15,6 +15,8 @@ export const CloudSyncNote = sqliteTable(
     extId: text('ext_id').notNull(),
     action: text('action').notNull(),
     value: encryptedText('value').notNull(),
+    /** Whose record it is. */
+    account: text('account').notNull().default(''),
     serverSeq: integer('server_seq').notNull().default(0),
   },
   (table) => [index('cloud_sync_notes_ext_id').on(table.extId)],

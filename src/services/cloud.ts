@@ -1,4 +1,5 @@
 import { cloudAccount } from '../class/cloud/account';
+import { countForeignRecords, takeForeignRecords } from '../class/cloud/other_accounts';
 import { syncTimer } from '../class/cloud/schedule';
 import { queueEverything } from '../class/cloud/snapshot';
 import { recordSync } from '../class/cloud/sync';
@@ -18,6 +19,14 @@ export class Cloud extends ServiceBase {
 
   static hasSignInEnded() {
     return answer(() => cloudAccount().hasEnded());
+  }
+
+  static countForeignRecords() {
+    return answer(countForeignRecords);
+  }
+
+  static takeForeignRecords() {
+    return answer(takeForeignRecords);
   }
 
   static userInfo() {

@@ -280,6 +280,14 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await button(laptop, '手动同步').click();
     await page.getByText('请先登录 [ 云端账号 ] 后再使用云端同步。').waitFor();
 
+    await office.page.evaluate(async () => {
+      await window.cloud.login('heidi');
+      window.dispatchEvent(new Event('focus'));
+    });
+    await office.page.getByText('属于其他账号的记录：7 条').waitFor();
+    await button(office, '归入此账号').click();
+    await button(office, '归入此账号').waitFor({ state: 'hidden' });
+
     service.fault = () => 'unauthorized';
     await office.page.keyboard.press('Escape');
     await office.page.evaluate(() => window.dispatchEvent(new Event('focus')));

@@ -50,11 +50,16 @@ export class CloudAccount {
     if (!this.lookedUp.has(code)) await this.lookUp(code);
     const found = this.lookedUp.get(code);
     if (!found) return;
+    // They know this account, and can't be loaded before it.
+    const { leaveRecordsTo } = await import('./other_accounts');
     this.lookedUp.delete(code);
     if (this.hasTokens()) this.logout();
     this.session += 1;
     const history = new SyncHistory(this.store);
-    if (history.owner && history.owner !== found.name) leaveQueueTo(history.owner);
+    if (history.owner && history.owner !== found.name) {
+      leaveQueueTo(history.owner);
+      leaveRecordsTo(history.owner, found.name);
+    }
     history.owner = found.name;
     // From now on, what is saved here is known to this one, and to no later one.
     history.account ??= found.name;

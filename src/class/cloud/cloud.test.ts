@@ -12,10 +12,12 @@ import { commandTree } from '../commands/command_tree';
 import { addCommand, deleteCommand } from '../commands/commands';
 import { addGroup } from '../hosts/groups';
 import { addHost, getHost, updateHost } from '../hosts/hosts';
+import { listHostRows } from '../hosts/list';
 import { sharedCipher } from '../secrets/cipher';
 import { writeSetting } from '../settings/app_settings';
 import { tidySecrets } from '../settings/data_patch';
 import { DEFAULT_SETTINGS } from '../settings/defaults';
+import { countForeignRecords, takeForeignRecords } from './other_accounts';
 import { requestCloud } from './request';
 import { restoreChange } from './restore';
 import { reportUsage } from './usage_report';
@@ -167,7 +169,7 @@ test('a change that the service refuses holds up only what is about the same rec
   ]);
 });
 
-test('after a change of accounts the new one gets its updates, and edits of old records reach its other devices', async () => {
+test('after a change of accounts the new one gets its updates, and learns nothing of old records until they are handed over', async () => {
   const [office, laptop] = [newInstallation(), newInstallation()];
   await office.signIn('ada');
   office.do(() => {
@@ -188,18 +190,33 @@ test('after a change of accounts the new one gets its updates, and edits of old 
   await office.pull();
   expect(office.commands()).toEqual(['b=2', 'x=4']);
 
-  office.do(() => updateHost('old', { ...SERVER, name: 'edited', groupId: 'g' }));
+  const home = newInstallation();
+  await home.signIn('ada');
+  office.do(() => {
+    updateHost('old', { ...SERVER, name: 'edited', groupId: 'g' });
+    addHost({ ...SERVER, host: 'new', groupId: 'g' }, 'new');
+  });
+  await office.push();
+  await laptop.pull();
+  expect(laptop.do(listHostRows)).toEqual([]);
+  expect(laptop.commands()).toEqual(['b=2']);
+
+  await office.signIn('ada');
+  office.save('x', 'back');
+  await office.push();
+  await home.pull();
+  expect(home.do(() => getHost('old'))).toMatchObject({ name: 'edited', group: { id: 'g' } });
+  expect(home.do(() => getHost('new'))).toMatchObject({ group: { id: 'g' } });
+  expect(home.commands()).toEqual(['x=back']);
+
+  await office.signIn('bob');
+  // The group, both hosts and the command.
+  expect(office.do(countForeignRecords)).toBe(4);
+  office.do(takeForeignRecords);
   await office.push();
   await laptop.pull();
   expect(laptop.do(() => getHost('old'))).toMatchObject({ name: 'edited', group: { id: 'g' } });
-  // What nobody has touched since stays with the account that it was made for.
-  expect(laptop.commands()).toEqual(['b=2']);
-
-  office.signOut();
-  office.save('x', 'signed out');
-  await office.signIn('ada');
-  await office.pull();
-  expect(office.commands()).toContain('x=signed out');
+  expect([laptop.commands(), office.do(countForeignRecords)]).toEqual([['b=2', 'x=back'], 0]);
 });
 
 test('what has not been sent goes to the account that it was made for, and to no other', async () => {
@@ -213,15 +230,14 @@ test('what has not been sent goes to the account that it was made for, and to no
   office.save('b', 'signed out');
   await office.signIn('bob');
   expect((await office.push()).at(-1)).toMatchObject({ status: SyncStatus.none });
-  office.save('a', "bob's");
+  office.save('a', 'a new password');
   office.save('c', '1');
   await office.push();
-  expect(sent('bob')).toEqual(['insert a', 'update a', 'insert c']);
-  expect(JSON.stringify(service.changesOf('bob'))).not.toContain('a password');
+  expect(sent('bob')).toEqual(['insert c']);
 
   await office.signIn('ada');
   await office.push();
-  expect(sent('ada')).toEqual(['insert before', 'insert a', 'insert b']);
+  expect(sent('ada')).toEqual(['insert before', 'insert a', 'insert b', 'update a']);
 
   // Somebody else signs in while a request waits for its answer, which says that its token has expired.
   office.save('d', '1');

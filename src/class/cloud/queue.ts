@@ -8,6 +8,7 @@ import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { isLocked, whenUnlocked } from '../secrets/keys';
 import { SyncHistory } from './history';
+import { noteOwner, ownerOf } from './record_owners';
 import type { SyncedTable } from './synced_records';
 import { toCloud } from './traveling_form';
 
@@ -15,10 +16,13 @@ export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
 export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;
 
-/** Waits to be sent to the account of now. What waits for another one is as if it weren't there. */
-export function isWaiting({ synced, account }: Record<'synced' | 'account', SQLiteColumn> = CloudSync) {
+/** Waits to be sent to the account of now. What waits for another one, `other`, is as if it weren't there. */
+export function isWaiting(
+  { synced, account }: Record<'synced' | 'account', SQLiteColumn> = CloudSync,
+  other?: string,
+) {
   const { owner = '' } = new SyncHistory(requireHandle('store'));
-  return and(eq(synced, SyncState.Pending), inArray(account, ['', owner]));
+  return and(eq(synced, SyncState.Pending), inArray(account, other ? [other] : ['', owner]));
 }
 
 /**
@@ -81,11 +85,13 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
   action: SyncAction,
   value: T,
 ): void {
+  const other = otherAccount(tx, table, action, value);
   let { changed } = value;
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
-    const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting());
-    const replaced = and(sameRecord, eq(CloudSync.action, action), notExists(laterGroupDeletion(tx)));
+    const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting(CloudSync, other));
+    const isReplaced = notExists(laterGroupDeletion(tx, other));
+    const replaced = and(sameRecord, eq(CloudSync.action, action), isReplaced);
     const pointless = tx.delete(CloudSync).where(action === 'delete' ? sameRecord : replaced);
     for (const earlier of pointless.returning({ value: CloudSync.value }).all().filter(isLegible)) {
       const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);
@@ -105,12 +111,31 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     action,
     value: JSON.stringify({ ...toCloud(table, value), ...OWN_FIELDS[table], changed }),
     synced: SyncState.Pending,
+    account: other,
     seq: (findLast.get()?.seq ?? 0) + 1,
   });
 }
 
+/** Whose change it is when not that of the account of now. What refers to a record of another one is that one's too. */
+function otherAccount(
+  tx: Transaction,
+  table: SyncedTable,
+  action: SyncAction,
+  value: { id: string },
+): string | undefined {
+  const owner = ownerOf(tx, value.id);
+  if (owner !== undefined || action !== 'insert') return owner;
+  for (const id of namedRecords(value)) {
+    const account = ownerOf(tx, id);
+    if (account === undefined) continue;
+    noteOwner(tx, table, value.id, account);
+    return account;
+  }
+  return undefined;
+}
+
 /** A record may have left the group before; the others must hear of that first, or they delete it too. */
-function laterGroupDeletion(tx: Transaction) {
+function laterGroupDeletion(tx: Transaction, other: string | undefined) {
   const later = alias(CloudSync, 'later');
   return tx
     .select({ id: later.id })
@@ -118,7 +143,7 @@ function laterGroupDeletion(tx: Transaction) {
     .where(
       and(
         gt(later.seq, CloudSync.seq),
-        isWaiting(later),
+        isWaiting(later, other),
         eq(later.action, 'delete'),
         like(later.tableName, '%_group'),
       ),

@@ -13,10 +13,10 @@ import { type CloudChange, changeOf, forgetSent, noteSent } from './changes';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
 import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
+import { claimRecords } from './record_owners';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
 import { queueEverything } from './snapshot';
 import { syncedKind, syncedKinds } from './synced_records';
-import { noteAllUnknown, noteKnown, queueUnknown } from './unknown_records';
 
 /** So many changes share one write to the disk; then the program beside it gets its turn. */
 const CHANGES_AT_ONCE = 20;
@@ -108,7 +108,6 @@ export class RecordSync {
     let total = 0;
     try {
       await this.meetAccount();
-      queueUnknown();
       const queued = queuedChanges();
       if (queued.length === 0) {
         report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PUSH'));
@@ -156,10 +155,7 @@ export class RecordSync {
     const account = await this.account.identify();
     this.requireSameAccount();
     if (this.history.account !== account) {
-      if (this.history.account) {
-        forgetSent();
-        noteAllUnknown();
-      }
+      if (this.history.account) forgetSent();
       this.history.account = account;
     }
     this.history.requireTables(syncedKinds.map(([table]) => table));
@@ -229,7 +225,7 @@ export class RecordSync {
       const batch = changes.slice(start, start + CHANGES_AT_ONCE);
       this.database.transaction(() => {
         for (const change of batch) onStep(merge.take(change));
-        noteKnown(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
+        claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
       });
       this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       await new Promise((turn) => setImmediate(turn));

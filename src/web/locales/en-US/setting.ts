@@ -166,6 +166,8 @@ export default {
     },
   },
   contentDescriptions: {
+    foreignRecords:
+      'Their changes wait until that account is signed in again. Used in this account, they are synced to it, passwords and keys included.',
     account: 'Sign in to sync connections and app settings.',
     subscription: 'View subscription benefits and the current validity period.',
     subscriptionActive: 'Subscription active',
@@ -205,6 +207,8 @@ export default {
     cloudSync: 'Cloud sync',
     manualSync: 'Sync now',
     autoSync: 'Automatic sync',
+    foreignRecords: 'Records of another account: {count}',
+    takeForeignRecords: 'Use in this account',
     lastSync: 'Last sync: {time}',
     lastSyncFailed: 'The last sync failed ({time}): {reason}',
     syncModal: {

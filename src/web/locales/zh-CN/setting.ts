@@ -165,6 +165,8 @@ export default {
     },
   },
   contentDescriptions: {
+    foreignRecords:
+      '它们的更改会等到该账号重新登录后再同步。归入此账号后，这些记录连同密码和密钥都会同步到此账号。',
     account: '登录后可同步连接信息与应用设置。',
     subscription: '查看当前账号的订阅权益和有效期限。',
     subscriptionActive: '订阅生效中',
@@ -201,6 +203,8 @@ export default {
     cloudSync: '云端同步',
     manualSync: '手动同步',
     autoSync: '自动同步设置',
+    foreignRecords: '属于其他账号的记录：{count} 条',
+    takeForeignRecords: '归入此账号',
     lastSync: '上次同步：{time}',
     lastSyncFailed: '上次同步失败（{time}）：{reason}',
     syncModal: {

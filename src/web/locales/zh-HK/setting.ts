@@ -165,6 +165,8 @@ export default {
     },
   },
   contentDescriptions: {
+    foreignRecords:
+      '它們的變更會等到該帳號重新登入後再同步。歸入此帳號後，這些記錄連同密碼和金鑰都會同步到此帳號。',
     account: '登入後可同步連線資訊與應用程式設定。',
     subscription: '檢視目前帳號的訂閱權益和有效期限。',
     subscriptionActive: '訂閱生效中',
@@ -201,6 +203,8 @@ export default {
     cloudSync: '雲端同步',
     manualSync: '手動同步',
     autoSync: '自動同步設定',
+    foreignRecords: '屬於其他帳號的記錄：{count} 筆',
+    takeForeignRecords: '歸入此帳號',
     lastSync: '上次同步：{time}',
     lastSyncFailed: '上次同步失敗（{time}）：{reason}',
     syncModal: {

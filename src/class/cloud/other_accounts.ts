@@ -1,0 +1,47 @@
+/** What is saved here and belongs to another account than the one that is signed in. */
+import { eq } from 'drizzle-orm';
+import { requireHandle } from '../../common/common';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
+import type { Transaction } from '../database/open';
+import { findRow } from '../database/rows';
+import { queueChange } from './queue';
+import { isForeign, noteOwner } from './record_owners';
+import { syncedKind, syncedKinds } from './synced_records';
+
+/** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
+export function leaveRecordsTo(before: string, next: string): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const foreign = foreignIds(tx);
+    for (const [table, { list }] of syncedKinds) {
+      for (const { id } of list?.(tx) ?? []) if (!foreign.has(id)) noteOwner(tx, table, id, before);
+    }
+    tx.delete(CloudSyncNote).where(eq(CloudSyncNote.account, next)).run();
+  });
+}
+
+export function countForeignRecords(): number {
+  const database = requireHandle('dataSource');
+  const notes = database.select().from(CloudSyncNote).where(isForeign).all();
+  return notes.filter(({ tableName, extId }) => {
+    const entity = syncedKind(tableName)?.entity;
+    return entity && findRow(database, entity, extId);
+  }).length;
+}
+
+/** Hands them all over to the account of now, passwords and keys included. */
+export function takeForeignRecords(): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const foreign = foreignIds(tx);
+    tx.delete(CloudSyncNote).where(isForeign).run();
+    for (const [table, { list }] of syncedKinds) {
+      for (const record of list?.(tx) ?? []) {
+        if (foreign.has(record.id)) queueChange(tx, table, 'insert', record);
+      }
+    }
+  });
+}
+
+function foreignIds(tx: Transaction): Set<string> {
+  const notes = tx.select({ id: CloudSyncNote.extId }).from(CloudSyncNote).where(isForeign).all();
+  return new Set(notes.map(({ id }) => id));
+}

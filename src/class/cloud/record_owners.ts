@@ -1,0 +1,43 @@
+/**
+ * Whose records are whose. What is saved while an account is signed in, or arrives from it, belongs to that account,
+ * and no other one learns of it. Noted are only the records that don't belong to the account of now.
+ */
+import { and, eq, inArray, sql } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
+import { madeOnce } from '../database/made_once';
+import type { Transaction } from '../database/open';
+import { insertRow } from '../database/rows';
+
+/** Earlier releases have noted records of another account without saying of which. */
+const UNNAMED = 'unnamed';
+
+export const isForeign = eq(CloudSyncNote.kind, 'unknown');
+
+/** The other account that the record belongs to; undefined for a record of the account of now. */
+export function ownerOf(tx: Transaction, id: string): string | undefined {
+  const find = madeOnce(tx, 'owner of a record', () =>
+    tx
+      .select({ account: CloudSyncNote.account })
+      .from(CloudSyncNote)
+      .where(and(isForeign, eq(CloudSyncNote.extId, sql.placeholder('id'))))
+      .prepare(),
+  );
+  const note = find.get({ id });
+  return note && (note.account || UNNAMED);
+}
+
+export function noteOwner(tx: Transaction, tableName: string, extId: string, account: string): void {
+  insertRow(tx, CloudSyncNote, {
+    ...{ id: newId(), kind: 'unknown', tableName, extId, account },
+    ...{ action: '', value: '' },
+  });
+}
+
+/** The account of now has sent them itself. */
+export function claimRecords(ids: string[]): void {
+  requireHandle('dataSource')
+    .delete(CloudSyncNote)
+    .where(and(isForeign, inArray(CloudSyncNote.extId, ids)))
+    .run();
+}
