@@ -204,7 +204,7 @@ test('the keys return to the terminal from a new name for its tab and from a ser
   await card('换密码').getByRole('button', { name: '关闭当前' }).click();
   await page.getByRole('button', { name: '中断' }).click();
   await card('换密码').waitFor({ state: 'detached' });
-  await page.locator('.xterm-helper-textarea:focus').waitFor();
+  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
   await run('echo closed-$((6*7))', 'closed-42');
 });
 

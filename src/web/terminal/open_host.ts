@@ -3,6 +3,7 @@ import { RecentConnectionsClient } from '../saved/recent_connections';
 import { useHostsStore } from '../stores/hosts';
 import { detailsOf, type OpenableHost, savedServerKey } from '../stores/saved/host_access';
 import { TabType, useTerminalStore } from '../stores/terminal';
+import { holdKeys } from './pane/early_keys';
 
 /** Opens a saved host in a new tab, with its record as it is now; at once if it can, since the next key is for it. */
 export async function openHost(id: string, tabType: number = TabType.terminal): Promise<void> {
@@ -15,6 +16,7 @@ export async function openHost(id: string, tabType: number = TabType.terminal): 
 
 /** Shows the server with one more tab, whether it was open or not. */
 export function openServer(key: string, host: OpenableHost, tabType: number = TabType.terminal): void {
+  if (tabType !== TabType.files) holdKeys();
   const store = useTerminalStore();
   store.setServerKey(key);
   store.setServerList({ key, id: host.id, ...detailsOf(host) }, tabType);

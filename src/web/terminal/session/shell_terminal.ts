@@ -154,6 +154,11 @@ export class ShellTerminal {
     return true;
   }
 
+  /** As if the person typed it there. */
+  type(text: string): void {
+    if (text) this.emulator.input(text);
+  }
+
   resizeTerminal(delay = FIT_DELAY): void {
     clearTimeout(this.fitTimer);
     if (!this.destroyed) this.fitTimer = window.setTimeout(() => void this.fitTerminal(), delay);
