@@ -144,7 +144,10 @@ test('a question outlives its page, and the answer decides; a quit stops a copy 
   await paste([join(from, 'large')], to);
   await until(async () => expect((await newest('running')).completedBytes).toBeGreaterThan(0));
   // The page may go ahead of its answer.
-  await program.page.evaluate(() => window.app.quit()).catch(() => {});
+  const quitting = program.page.evaluate(() => window.app.quit()).catch(() => {});
+  const question = program.page.getByRole('dialog', { name: '仍有内容在运行' });
+  await question.getByRole('button', { name: '中断' }).click();
+  await quitting;
   await program.ended;
   program = await startProgram({ display, home: join(folder, 'home') });
   expect(await newest('unknown')).toMatchObject({ partialFiles: [] });

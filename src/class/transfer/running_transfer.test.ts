@@ -466,18 +466,24 @@ test.runIf(canMount())(
   },
 );
 
-test('what a server loses while it unpacks an archive arrives by itself', async () => {
-  const folder = join(local, 'folder');
-  mkdirSync(folder);
-  for (const name of ['Readme', 'readme', 'other']) writeFileSync(join(folder, name), name);
+test.each<[what: string, direction: TransferDirection, tar: string]>([
+  ['loses a file while it unpacks an archive', 'upload', '/bin/tar "$@" && rm "$4"/Read*'],
+  ['has no room for an archive', 'upload', 'echo "No space left on device" >&2; exit 2'],
+  ['has no room for an archive', 'download', 'echo "No space left on device" >&2; exit 2'],
+  ['packs something else', 'download', 'echo text >"$2"'],
+])('where a server %s, files go by themselves: %s', async (_, direction, tar) => {
+  const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
+  mkdirSync(join(from, 'folder'));
+  for (const name of ['Readme', 'readme', 'other']) writeFileSync(join(from, 'folder', name), name);
   const tools = join(server.home, 'tools');
   mkdirSync(tools);
-  writeFileSync(join(tools, 'tar'), '#!/bin/sh\n/bin/tar "$@" && rm "$4"/Read*\n', { mode: 0o755 });
+  writeFileSync(join(tools, 'tar'), `#!/bin/sh\n${tar}\n`, { mode: 0o755 });
   writeFileSync(join(server.home, '.bashrc'), `PATH=${tools}:$PATH`);
-  expect(await transfer('upload', folder, join(remote, 'folder'))).toEqual(DONE);
+  expect(await transfer(direction, join(from, 'folder'), join(to, 'folder'))).toEqual(DONE);
   rmSync(join(server.home, '.bashrc'));
   rmSync(tools, { recursive: true });
-  expect(contentOf(join(remote, 'folder'))).toBe(contentOf(folder));
+  expect(contentOf(join(to, 'folder'))).toBe(contentOf(join(from, 'folder')));
+  expect(readdirSync(to)).toEqual(['folder']);
 });
 
 test.each<[TransferDirection, login: string, config: string[]]>([
@@ -588,6 +594,30 @@ test('canceled while the server packs a folder, a transfer ends the packing', as
 });
 
 const NO_COMMANDS = ['ForceCommand internal-sftp'];
+
+test('folders that are read-only arrive, and merge', async () => {
+  const folder = join(local, 'folder');
+  mkdirSync(join(folder, 'inner'), { recursive: true });
+  writeFileSync(join(folder, 'inner/file'), 'text');
+  const setRights = (mode: number, ...names: string[]) => {
+    for (const name of names) chmodSync(join(folder, name), mode);
+  };
+  setRights(0o555, 'inner', '');
+  expect(await transfer('upload', folder, join(remote, 'folder'))).toEqual(DONE);
+  expect(contentOf(join(remote, 'folder'))).toBe(contentOf(folder));
+  chmodSync(join(remote, 'folder'), 0o755);
+  setRights(0o755, '');
+  mkdirSync(join(folder, 'new'));
+  writeFileSync(join(folder, 'new/file'), 'text');
+  setRights(0o555, 'new');
+  expect(await transfer('upload', folder, join(remote, 'folder'))).toEqual(DONE);
+  expect(contentOf(join(remote, 'folder'))).toBe(contentOf(folder));
+  chmodSync(join(remote, 'folder'), 0o555);
+  setRights(0o555, '');
+  mkdirSync(join(local, 'back'));
+  expect(await transfer('download', join(remote, 'folder'), join(local, 'back/folder'))).toEqual(DONE);
+  expect(contentOf(join(local, 'back/folder'))).toBe(contentOf(folder));
+});
 
 test.each<[TransferDirection, login: string, config: string[]]>([
   ['upload', 'any', []],

@@ -88,10 +88,12 @@ export class SentTree {
     await eachAtOnce(nodes, REQUESTS_AT_ONCE, (node) => unlessLeftOut(node, () => make(node)));
   }
 
-  async closeFolders(): Promise<void> {
-    const { files } = this.target;
+  /** Belongs after they have their names: a folder that is read-only doesn't move. What stood there stays as it was. */
+  async closeFolders(root = this.target.path, standing?: ReadonlyMap<string, boolean>): Promise<void> {
     const deepestFirst = this.closed.toSorted((a, b) => b.inTree.length - a.inTree.length);
-    for (const node of deepestFirst) await files.setRights(this.pathOf(node), node.mode & ORDINARY_RIGHTS);
+    for (const { inTree, mode } of deepestFirst)
+      if (!standing?.has(inTree))
+        await this.target.files.setRights(posix.join(root, inTree), mode & ORDINARY_RIGHTS);
   }
 
   pathOf({ inTree }: TreeNode): string {

@@ -26,6 +26,8 @@ import { changedWhilePacked } from './tar_warnings';
 import {
   bytesOf,
   compareTrees,
+  hasSameSize,
+  isSameFile,
   nodesHere,
   nodesThere,
   ofKind,
@@ -110,9 +112,10 @@ export class SftpDownload extends SftpTransfer {
     const { allowOverwrite } = this.order;
     const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled());
     const there = allowOverwrite ? await nodesHere(target, this.signal) : [];
+    const standing = new Map(there.map(({ inTree, kind }) => [inTree, kind === 'directory']));
     const nodes = sortOut(found, this.leftOut, {
       only: leftToMove(this.task),
-      standing: new Map(there.map(({ inTree, kind }) => [inTree, kind === 'directory'])),
+      standing,
       isName: (name) => isLocalName(name, process.platform),
     });
     const exists = (path: string) => lstat(systemPath(path));
@@ -124,6 +127,10 @@ export class SftpDownload extends SftpTransfer {
       if (done > 0) await this.unpackParts(nodes, arrived, done);
       await this.fill(nodes, arrived, part, done > 0);
       await this.putInPlace(arrived, target);
+      // Only now: a folder that is read-only doesn't move.
+      const isClosed = ({ inTree, mode }: TreeNode) => !isOpen(mode) && !standing.has(inTree);
+      for (const { inTree, mode } of ofKind(nodes, 'directory').filter(isClosed).toReversed())
+        await chmod(systemPath(join(target, inTree)), mode & FETCHED_RIGHTS);
     });
   }
 
@@ -142,7 +149,7 @@ export class SftpDownload extends SftpTransfer {
     if (packages.length > 0 && (await this.mayRunTar())) {
       this.enter('compressing');
       await this.fetchPackages(packages, { arrived, part, begin });
-      whole = await this.findWhole(nodes, arrived);
+      whole = await this.findWhole(nodes, arrived, hasSameSize);
     }
     begin();
     const fetch = (node: TreeNode) =>
@@ -162,7 +169,7 @@ export class SftpDownload extends SftpTransfer {
         () => this.files.findItself(node.path),
       ),
     );
-    for (const folder of folders.toReversed()) await chmod(pathOf(folder), folder.mode & FETCHED_RIGHTS);
+    for (const folder of folders) await chmod(pathOf(folder), (folder.mode & FETCHED_RIGHTS) | OWNER_RIGHTS);
   }
 
   private async fetchInTree(node: TreeNode, arrived: string, part: KeptPart): Promise<void> {
@@ -224,8 +231,8 @@ export class SftpDownload extends SftpTransfer {
   }
 
   /** What is whole here. Whatever else lies here goes. */
-  private async findWhole(nodes: TreeNode[], arrived: string): Promise<Set<string>> {
-    const { whole, useless } = compareTrees(nodes, await nodesHere(arrived, this.signal));
+  private async findWhole(nodes: TreeNode[], arrived: string, isSame = isSameFile): Promise<Set<string>> {
+    const { whole, useless } = compareTrees(nodes, await nodesHere(arrived, this.signal), isSame);
     for (const { path } of useless) await removeHere(path);
     return whole;
   }
@@ -292,5 +299,7 @@ export class SftpDownload extends SftpTransfer {
     }
   }
 }
+
+const isOpen = (mode: number) => (mode & OWNER_RIGHTS) === OWNER_RIGHTS;
 
 const removeHere = (path: string) => rm(systemPath(path), { recursive: true, force: true });

@@ -113,9 +113,12 @@ export class SftpUpload extends SftpTransfer {
     const { allowOverwrite } = this.order;
     const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
     const mayUnpack = await this.mayRunTar(allowOverwrite ? `test -w ${escapePath(target)}` : undefined);
-    const nodes = await this.nodesFor(sourcePath, allowOverwrite ? target : null);
+    const { nodes, standing } = await this.nodesFor(sourcePath, allowOverwrite ? target : null);
     // In a folder that may only be changed below, nothing can lie beside what is replaced.
-    if (allowOverwrite && !mayUnpack) return this.fill(nodes, { path: target, overwrite: true });
+    if (allowOverwrite && !mayUnpack) {
+      const tree = await this.fill(nodes, { path: target, overwrite: true });
+      return tree.closeFolders();
+    }
     const remove = (path: string) => removeTree(files, session, path);
     const part = this.folderPart({ place: session.place, remove }, (path) => files.findItself(path));
     const newPath = besidePath(allowOverwrite ? target : posix.dirname(target));
@@ -124,15 +127,16 @@ export class SftpUpload extends SftpTransfer {
       if (done === 0) await files.makeDirectory(beside, 0o700);
       else await this.unpackPart(beside, done);
       const left = done === 0 ? new Set<string>() : await this.findWhole(nodes, arrived);
-      await this.fill(nodes, { path: arrived, overwrite: false }, { part, left, mayUnpack });
+      const tree = await this.fill(nodes, { path: arrived, overwrite: false }, { part, left, mayUnpack });
       await this.checkTarget();
-      if (!allowOverwrite) return giveName(files, arrived, target);
       const refuse = (file: string, error: unknown) => this.leftOut.add(file, transferErrorCode(error));
-      await mergeFolder(files, session, arrived, target, () => this.checkCanceled(), refuse);
+      if (!allowOverwrite) await giveName(files, arrived, target);
+      else await mergeFolder(files, session, arrived, target, () => this.checkCanceled(), refuse);
+      await tree.closeFolders(target, standing);
     });
   }
 
-  private async nodesFor(sourcePath: string, standingPath: string | null): Promise<TreeNode[]> {
+  private async nodesFor(sourcePath: string, standingPath: string | null) {
     const found = await nodesHere(sourcePath, this.signal);
     const standing = new Map<string, boolean>();
     // Whatever is in a folder that meets something else would be sent for nothing.
@@ -143,14 +147,15 @@ export class SftpUpload extends SftpTransfer {
       if (there) standing.set(inTree, there.isDirectory());
     };
     if (standingPath) await eachAtOnce(ofKind(found, 'directory'), REQUESTS_AT_ONCE, look);
-    return sortOut(found, this.leftOut, { only: leftToMove(this.task), standing });
+    const nodes = sortOut(found, this.leftOut, { only: leftToMove(this.task), standing });
+    return { nodes, standing };
   }
 
   private async fill(
     nodes: TreeNode[],
     target: { path: string; overwrite: boolean },
     earlier?: { part: KeptPart; left: Set<string>; mayUnpack: boolean },
-  ): Promise<void> {
+  ): Promise<SentTree> {
     const { files, session: server } = this;
     const { part, left = new Set<string>(), mayUnpack = false } = earlier ?? {};
     const tree = new SentTree({
@@ -179,7 +184,7 @@ export class SftpUpload extends SftpTransfer {
     } else this.startMoving(bytes, bytes - bytesOf(missing()));
     await tree.sendFiles(missing());
     await tree.makeLinks(ofKind(nodes, 'link').filter(({ inTree }) => !left.has(inTree)));
-    await tree.closeFolders();
+    return tree;
   }
 
   /** Gives what is whole there then. Whatever can't be packed here or unpacked there goes by itself. */

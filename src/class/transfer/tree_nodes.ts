@@ -62,10 +62,15 @@ export const isSameFile = (one: TreeNode, other: TreeNode): boolean =>
   one.size === other.size &&
   Math.floor(one.modified / 1000) === Math.floor(other.modified / 1000);
 
+/** Of what has just been unpacked whole. Memory sticks know no odd seconds. */
+export const hasSameSize = (one: TreeNode, other: TreeNode): boolean =>
+  one.kind === 'file' && other.kind === 'file' && one.size === other.size;
+
 /** What is whole at the target, and what else lies there. A folder that is wanted counts as whole. */
 export function compareTrees(
   wanted: TreeNode[],
   arrived: TreeNode[],
+  isSame = isSameFile,
 ): { whole: Set<string>; useless: TreeNode[] } {
   const meant = new Map(wanted.map((node) => [node.inTree, node]));
   const whole = new Set<string>();
@@ -74,7 +79,7 @@ export function compareTrees(
     const { inTree, kind } = node;
     const source = meant.get(inTree);
     const isFolder = kind === 'directory' && source?.kind === 'directory';
-    if (isFolder || (source && isSameFile(source, node))) whole.add(inTree);
+    if (isFolder || (source && isSame(source, node))) whole.add(inTree);
     // What is in it goes with it.
     else if (inTree === '' || whole.has(folderOf(inTree))) useless.push(node);
   }
