@@ -100,6 +100,16 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   expect(done).toEqual([]);
 });
 
+test('a folder with a slash at its end is the same folder, for the guard, too', async () => {
+  const definition = { name: 'read', description: '', parameters: schemaOf({ path: { type: 'string' } }) };
+  offer('read', { ...onHosts, definition, paths: { path: 'read' } });
+  const ask = (path: string) => ({ toolCalls: [{ name: 'read', arguments: { path } }] });
+  agent.script.push(ask('/var/log/'), ask('/'), ask('/srv/.env/'));
+  const runId = agent.start({ permissionMode: 'auto' });
+  expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
+  expect(done).toMatchObject([{ path: '/var/log' }, { path: '/' }]);
+});
+
 test('in "auto" a call as root asks: what only reads once a server, a change each time', async () => {
   const definition = { name: '', description: '', parameters: schemaOf({ asRoot: { type: 'boolean' } }) };
   offer('read', { ...onHosts, definition: { ...definition, name: 'read' } });

@@ -49,9 +49,10 @@ export async function prepareCall(
   call: AskedToolCall,
   signal = run.signal,
 ): Promise<PreparedCall> {
-  const args = parseCallArguments(call);
+  const written = parseCallArguments(call);
   const known = run.dependencies.tools.get(call.name);
   if (!known) throw new UnknownTool(`工具不存在：${call.name}`);
+  const args = known.localExecutionClass ? written : withPlainPaths(known, written);
   const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
@@ -97,6 +98,17 @@ export function parseCallArguments({ arguments: written }: AgentModelToolCall): 
   const args = written ? parseJson(written) : {};
   if (!isPlainRecord(args)) throw new Refusal('工具参数不是合法的 JSON 对象');
   return args;
+}
+
+/** A folder is the same with a slash at its end. Everybody else knows only one spelling of a path. */
+function withPlainPaths({ paths }: AgentTool, args: Record<string, unknown>): Record<string, unknown> {
+  const isPath = (name: string) => name === 'cwd' || Object.hasOwn(paths, name);
+  return Object.fromEntries(
+    Object.entries(args).map(([name, value]) => [
+      name,
+      isPath(name) && typeof value === 'string' ? value.replace(/(?<=[^/])\/$/, '') : value,
+    ]),
+  );
 }
 
 /** What the model has read without its secrets it may write back by a command, and they would be gone for good. */

@@ -19,7 +19,7 @@ export async function executeDocker(
   return commandResult(
     execution,
     { ...asked, available: execution.exitCode === 0 },
-    { cut: 'Docker 工具输出超过上限，结果不完整', ended: 'Docker 命令退出码' },
+    { ended: 'Docker 命令退出码' },
   );
 }
 

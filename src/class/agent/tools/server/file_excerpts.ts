@@ -32,6 +32,10 @@ export const fileSearchTool = serverTool({
     ),
   },
   capability: 'file.search',
+  async look(_context, { path, query, maxMatches }) {
+    buildFileSearchCommand(path, query, maxMatches);
+    return undefined;
+  },
   async execute(context, { path, query, maxMatches }) {
     const { command, ...asked } = buildFileSearchCommand(path, query, maxMatches);
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });

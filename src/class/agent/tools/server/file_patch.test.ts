@@ -37,7 +37,7 @@ test('a yes to a change is to the difference that was shown, on the file that wa
   await expect(files.call(filePatchAtomicTool, call)).rejects.toThrow(`未执行任何操作：${path}`);
   await expect(files.lookFirst(filePatchAtomicTool, { ...args, operations: [] })).rejects.toThrow('invalid');
   const missing = { path, operations: [{ find: 'Root', replace: 'root' }] };
-  await expect(files.lookFirst(filePatchAtomicTool, missing)).rejects.toThrow('expected 1, got 0');
+  await expect(files.lookFirst(filePatchAtomicTool, missing)).rejects.toThrow('未找到 "Root"');
 
   const again = await files.lookFirst(filePatchAtomicTool, args);
   const { data } = await files.call(filePatchAtomicTool, again.call);
@@ -52,7 +52,7 @@ test('a file is left alone where the change is doubtful', async () => {
   const patch = (find: string, replace: string) =>
     files.call(filePatchAtomicTool, { path, operations: [{ find, replace }] });
   const before = new AgentFileChangeStore().list().length;
-  await expect(patch('x', 'y')).rejects.toThrow('patch match count mismatch: expected 1, got 2');
+  await expect(patch('x', 'y')).rejects.toThrow('"x" 出现 2 次（第 1 行）');
   await expect(patch('x x', 'key=[redacted]')).rejects.toThrow('写入内容含有遮盖标记');
   writeFileSync(path, Buffer.from('x\xff', 'latin1'));
   await expect(patch('x', 'y')).rejects.toThrow('远程文件不是合法的 UTF-8 文本');

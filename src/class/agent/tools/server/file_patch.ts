@@ -99,14 +99,30 @@ const isText = (value: unknown): value is string =>
 const isCount = (value: unknown): value is number =>
   Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_COUNT;
 
+const MAX_TOLD_LINES = 20;
+
+/** Says where the text stands, so that the next attempt can tell one place from the other. */
+function tellMatches(find: string, parts: readonly string[], expected: number): string {
+  const subject = JSON.stringify(find.length > 80 ? `${find.slice(0, 80)}…` : find);
+  if (parts.length === 1) return `未找到 ${subject}：空格、缩进和换行也必须与文件完全一致，请重新读取该处`;
+  const lines: number[] = [];
+  let line = 1;
+  for (const part of parts.slice(0, Math.min(parts.length - 1, MAX_TOLD_LINES))) {
+    line += part.split('\n').length - 1;
+    lines.push(line);
+    line += find.split('\n').length - 1;
+  }
+  const places = `${[...new Set(lines)].join('、')}${parts.length - 1 > MAX_TOLD_LINES ? ' …' : ''}`;
+  return `${subject} 出现 ${parts.length - 1} 次（第 ${places} 行），预期 ${expected} 次：请在 find 中加入上下文，或设置 expectedCount`;
+}
+
 /** Each operation finds what those before it have made. */
 export function applyTextPatch(text: string, operations: readonly PatchOperation[]) {
   let content = text;
   const applied = operations.map(({ find, replace, expectedCount }) => {
     const parts = content.split(find);
     const actualCount = parts.length - 1;
-    if (actualCount !== expectedCount)
-      throw new Refusal(`patch match count mismatch: expected ${expectedCount}, got ${actualCount}`);
+    if (actualCount !== expectedCount) throw new Refusal(tellMatches(find, parts, expectedCount));
     content = parts.join(replace);
     return { find, expectedCount, actualCount };
   });

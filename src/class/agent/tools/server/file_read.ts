@@ -45,6 +45,10 @@ export const fileReadTool = serverTool({
     ),
   },
   capability: 'file.read',
+  async look(_context, { path, offset, limit }) {
+    buildFileReadCommand(path, offset, limit);
+    return undefined;
+  },
   async execute(context, args) {
     const { command, path } = buildFileReadCommand(args.path, args.offset, args.limit);
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });

@@ -93,15 +93,16 @@ test('a probe goes where it was meant to, or nowhere', () => {
     host: '2001:db8::1',
     scheme: 'http',
   });
-  expect(command).toContain("-- 'http://[2001:db8::1]:443/'");
+  expect(command).toContain("-- 'http://[2001:db8::1]:80/'");
   expect(probe).toEqual({
     mode: 'http',
     host: '2001:db8::1',
-    port: 443,
+    port: 80,
     scheme: 'http',
     path: '/',
     timeoutSeconds: 5,
   });
+  expect(buildNetworkProbeCommand({ mode: 'http', host: 'a', port: 80 }).scheme).toBe('http');
   for (const [fields, refusal] of [
     [{ mode: 'ping' }, '网络探测模式不受支持'],
     ...['a; id', '-a', ':1', 'a..b', 'a'.repeat(254), '', 1].map((host) => [

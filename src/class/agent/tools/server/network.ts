@@ -62,12 +62,19 @@ export const networkProbeTool = serverTool({
   approvalScopes: ['once', 'call_signature'],
   timeoutMs: 25_000,
   capability: 'network.probe',
+  async look(_context, args) {
+    buildNetworkProbeCommand(args);
+    return undefined;
+  },
   async execute(context, args) {
     const probe = buildNetworkProbeCommand(args);
     const limits = { timeoutMs: 20_000, maxOutputChars: 16_384 };
     return commandResult(await executeAgentCommand(context, probe.command, limits), probe);
   },
 });
+
+/** Web servers speak without encryption there. */
+const PLAIN_PORTS = [80, 8000, 8080];
 
 export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const { mode } = input;
@@ -77,13 +84,15 @@ export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const start = `export LC_ALL=C; host=${shellWord(host)}; timeout ${timeoutSeconds}`;
   if (mode === 'dns') return { mode, host, timeoutSeconds, command: `${start} getent ahosts "$host"` };
 
-  const port = integerWithin(input.port, mode === 'http' ? 443 : Number.NaN, 1, MAX_PORT, 'port');
+  const usualPort = input.scheme === 'http' ? 80 : 443;
+  const port = integerWithin(input.port, mode === 'http' ? usualPort : Number.NaN, 1, MAX_PORT, 'port');
   if (mode === 'tcp') {
     const command = `${start} bash -c 'exec 3<>/dev/tcp/$1/$2' bash "$host" ${port}`;
     return { mode, host, port, timeoutSeconds, command };
   }
 
-  const scheme = input.scheme === 'http' ? 'http' : 'https';
+  const isPlain = input.scheme === 'http' || (input.scheme === undefined && PLAIN_PORTS.includes(port));
+  const scheme = isPlain ? 'http' : 'https';
   const path = requireHttpPath(input.path);
   const url = `${scheme}://${host.includes(':') ? `[${host}]` : host}:${port}${path}`;
   // One request, whatever the settings of the account say, and brackets in a path never stand for many addresses.

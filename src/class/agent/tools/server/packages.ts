@@ -87,16 +87,16 @@ export const packageActionTool = serverTool({
   risk: 'write',
   timeoutMs: 120_000,
   capability: 'package.install',
+  async look(_context, { name, action }) {
+    buildPackageActionCommand(name, action);
+    return undefined;
+  },
   async execute(context, args) {
     const { name, action, command } = buildPackageActionCommand(args.name, args.action);
     const limits = { timeoutMs: 110_000, maxOutputChars: 65_536, runsToEnd: true, mayTakeLong: true };
     const execution = await executeAgentCommand(context, command, limits);
     if (execution.running) return runningResult(execution, { package: name, action });
-    return commandResult(
-      execution,
-      { package: name, action },
-      { cut: '软件包动作输出被截断，远程状态未知', ended: '软件包动作退出码' },
-    );
+    return commandResult(execution, { package: name, action }, { ended: '软件包动作退出码' });
   },
 });
 

@@ -43,7 +43,6 @@ printf 'process=%s\\nuser=%s\\n' "$process" "$(stat -c %U /proc/${pid})"`;
     const { command, ...asked } = buildProcessSignalCommand(args.pid, args.signal, findingsOf(args));
     const limits = { timeoutMs: 10_000, maxOutputChars: 65_536, runsToEnd: true };
     return commandResult(await executeAgentCommand(context, command, limits), asked, {
-      cut: '进程信号输出被截断，远程状态未知',
       ended: '信号发送退出码',
     });
   },

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
 import {
@@ -20,6 +21,12 @@ test('the busiest processes come first, as many as were asked for', async () => 
   expect(shares).toEqual([...shares].sort((a, b) => b - a));
   expect(shares).toHaveLength(3);
 
+  const busy = spawn('sh', ['-c', 'while :; do :; done']);
+  const now = String((await server.call(processListTool, {})).data.stdout).split('\n');
+  busy.kill('SIGKILL');
+  const share = now.find((row) => row.startsWith(`${busy.pid} `))?.split(' ')[4];
+  expect(Number(share)).toBeGreaterThan(0);
+
   const mend = server.replaceCommand('ps', 'echo "ps: unrecognized option: sort" >&2; exit 1');
   expect(await server.call(processListTool, {})).toMatchObject({
     ok: false,
@@ -36,11 +43,7 @@ test.each([
   [undefined, 20],
 ])('a limit of %s lists %s processes', (asked, limit) => {
   const list = buildProcessListCommand('cpu; id', asked);
-  expect([list.sortBy, list.limit, list.command.includes(`head -n ${limit + 1}`)]).toEqual([
-    'cpu',
-    limit,
-    true,
-  ]);
+  expect([list.sortBy, list.limit, list.command.includes(`head -n ${limit} `)]).toEqual(['cpu', limit, true]);
 });
 
 test('one process is described without its command line; one that has gone is none', async () => {

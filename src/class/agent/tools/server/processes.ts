@@ -2,7 +2,7 @@
 import { boundedCount } from '../../records/bounded_count';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
-import { filtered, giveUp } from './server_script';
+import { giveUp } from './server_script';
 import { commandResult, executeAgentCommand, outputResult, serverTool } from './server_tool';
 
 const MAX_PROCESSES = 50;
@@ -12,7 +12,7 @@ export const MAX_PID = 4_194_304;
 export const processListTool = serverTool({
   definition: {
     name: 'ssh_process_list',
-    description: '按 CPU 或内存占用获取 Linux 进程列表。命令模板固定且只读。',
+    description: '列出此刻占用 CPU（一秒内实测）或内存最多的进程，及其所属的 systemd 单元',
     parameters: schemaOf({
       sort: { type: 'string', enum: ['cpu', 'memory'], description: '排序指标，默认 cpu' },
       limit: {
@@ -42,11 +42,36 @@ export const processListTool = serverTool({
 export function buildProcessListCommand(sort?: unknown, maxProcesses?: unknown) {
   const sortBy = sort === 'memory' ? 'memory' : 'cpu';
   const limit = boundedCount(maxProcesses, DEFAULT_PROCESSES, MAX_PROCESSES);
-  const field = sortBy === 'memory' ? '%mem' : '%cpu';
-  const list = `ps -eo pid,ppid,user,stat,%cpu,%mem,etime,comm --sort=-${field}`;
-  // The names of the columns stand in the first line.
-  return { command: `export LC_ALL=C\n${filtered(list, `head -n ${limit + 1}`)}`, sortBy, limit };
+  const column = sortBy === 'memory' ? 6 : 5;
+  const command = `${LOOK_TWICE}
+printf 'PID PPID USER STAT %%CPU %%MEM ELAPSED COMMAND UNIT\\n'
+shares | sort -rn -k${column},${column} | head -n ${limit} | while read -r pid row; do
+unit=$(sed -n 's/.*\\/\\([^/]*\\.\\(service\\|scope\\)\\).*/\\1/p' "/proc/$pid/cgroup" 2>/dev/null | head -n 1)
+printf '%s %s %s\\n' "$pid" "$row" "\${unit:--}"
+done`;
+  return { command, sortBy, limit };
 }
+
+/**
+ * `ps` gives the share of a process in all of its life, which says little of the moment. So its time is taken twice. What
+ * looks belongs to a session of its own and is left out.
+ */
+const LOOK_TWICE = String.raw`export LC_ALL=C
+cpu_times() { cat /proc/[0-9]*/stat 2>/dev/null | awk '{ pid = $1; sub(/^.*\) /, ""); print pid, $12 + $13, $4 }'; }
+before=$(cpu_times)
+sleep 1
+after=$(cpu_times)
+rows=$(ps -eo pid,ppid,user,stat,%mem,etime,comm) || exit
+ticks=$(getconf CLK_TCK 2>/dev/null || echo 100)
+shares() {
+printf '%s\n-\n%s\n-\n%s\n' "$before" "$after" "$rows" | awk -v self=$$ -v ticks="$ticks" '
+$1 == "-" { part++; next }
+part == 0 { old[$1] = $2; next }
+part == 1 { used[$1] = $2 - old[$1]; session[$1] = $3; next }
+$1 == "PID" || session[$1] == session[self] { next }
+{ name = $7; for (i = 8; i <= NF; i++) name = name "_" $i
+printf "%s %s %s %s %.1f %s %s %s\n", $1, $2, $3, $4, 100 * used[$1] / ticks, $5, $6, name }'
+}`;
 
 export const processInspectTool = serverTool({
   definition: {

@@ -88,22 +88,15 @@ export const complaintOf = ({ exitCode, signal, stderr }: AgentCommandResult, en
   stderr || `${ended}：${exitCode ?? signal}`;
 
 /**
- * What a tool gives of which the model reads the output itself: all of it, also when it's incomplete or the command has
- * failed. `cut` and `ended` say so in the tool's own words.
+ * What a tool gives of which the model reads the output itself: also when the command has failed. Of a long one the two
+ * ends will do.
  */
 export function commandResult(
   execution: AgentCommandResult,
   fields: object,
-  { cut = '工具输出超过上限，结果不完整', ...judgement }: CommandJudgement = {},
+  judgement: Parameters<typeof failureOf>[1] = {},
 ): AgentToolResult {
-  if (execution.truncated) return { ok: false, data: { ...fields, execution }, error: cut };
   return outputResult(execution, { ...fields, execution }, judgement);
-}
-
-interface CommandJudgement {
-  cut?: string;
-  ended?: string;
-  partWillDo?: boolean;
 }
 
 /** The same where the beginning of a long output will do. */

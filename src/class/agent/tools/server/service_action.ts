@@ -40,6 +40,10 @@ export const serviceActionTool = serverTool({
   risk: 'write',
   timeoutMs: 35_000,
   capability: 'service.systemd.action',
+  async look(_context, { service, action }) {
+    buildServiceActionCommand(service, action);
+    return undefined;
+  },
   async execute(context, args) {
     const { command, ...asked } = buildServiceActionCommand(args.service, args.action);
     // systemd goes on with what it has been told, whoever still listens.

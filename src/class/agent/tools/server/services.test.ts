@@ -67,7 +67,7 @@ test('services are listed up to a limit; a failing list is none', async () => {
   mend();
 });
 
-test('a journal is read as far as it was asked for, and never passes for whole when it was cut', async () => {
+test('a journal gives the newest lines of the time that was asked for', async () => {
   const mendSystem = server.replaceCommand('systemctl', SYSTEMCTL);
   const journal = (script: string, fields: object = {}) => {
     server.replaceCommand('journalctl', script);
@@ -79,14 +79,14 @@ test('a journal is read as far as it was asked for, and never passes for whole w
       priority: 'info',
       execution: {
         stdout:
-          '<--no-pager><--output=short-iso><--unit><web.service><--since><10080 minutes ago><--priority><info><-n><200>',
+          '<--no-pager><--output=short-iso><--unit><web.service><--since><10080 minutes ago><--priority><info>',
       },
     },
   });
-  expect(await journal('yes | head -n 50000')).toMatchObject({
-    ok: false,
-    error: '工具输出超过上限，结果不完整',
-    data: { execution: { exitCode: 0 } },
+  // The newest lines stand last.
+  expect(await journal('seq 1000', { limit: 2 })).toMatchObject({
+    ok: true,
+    data: { execution: { stdout: '999\n1000\n' } },
   });
   expect(await journal('exit 1')).toMatchObject({ ok: false, error: '命令退出码：1' });
   mendSystem();

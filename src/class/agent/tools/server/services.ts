@@ -133,6 +133,10 @@ export const journalQueryTool = serverTool({
   approvalScopes: ['once', 'call_signature'],
   timeoutMs: 25_000,
   capability: 'service.systemd.logs',
+  async look(_context, { service, sinceMinutes, priority, limit }) {
+    buildJournalQueryCommand(service, sinceMinutes, priority, limit);
+    return undefined;
+  },
   async execute(context, { service, sinceMinutes, priority, limit }) {
     const { command, ...asked } = buildJournalQueryCommand(service, sinceMinutes, priority, limit);
     const limits = { timeoutMs: 20_000, maxOutputChars: 65_536 };
@@ -154,9 +158,11 @@ export function buildJournalQueryCommand(
   const sinceMinutes = integerWithin(minutes, 60, 1, MAX_SINCE_MINUTES, 'sinceMinutes');
   const priority = JOURNAL_PRIORITIES.find((one) => one === level) ?? 'info';
   const limit = integerWithin(maxLines, 200, 1, MAX_JOURNAL_LINES, 'limit');
+  // Its own limit would count from the oldest line on.
+  const journal = `journalctl --no-pager --output=short-iso --unit "$unit" --since '${sinceMinutes} minutes ago' --priority ${priority}`;
   // Without systemd, journalctl is content with no entries.
   const command = `${requireSystemd}
 unit=${shellWord(service)}
-journalctl --no-pager --output=short-iso --unit "$unit" --since '${sinceMinutes} minutes ago' --priority ${priority} -n ${limit}`;
+${filtered(journal, `tail -n ${limit}`)}`;
   return { service, sinceMinutes, priority, limit, command };
 }
