@@ -11,7 +11,17 @@ import { createDefaults as createTerminalTheme } from '../../src/rules/terminal_
 import { findBrowser } from '../../src/shell/browser/find_browser';
 
 const root = resolve(import.meta.dirname, '../..');
-const SERVICES = ['account', 'app', 'cloud', 'keptFiles', 'panelWindow', 'settings', 'trust', 'update'];
+const SERVICES = [
+  'account',
+  'app',
+  'cloud',
+  'keptFiles',
+  'panelWindow',
+  'settings',
+  'trust',
+  'update',
+  'workspace',
+];
 
 export interface FrameOptions {
   platform?: string;
@@ -101,6 +111,7 @@ export async function buildFrames(): Promise<Frames> {
           'keptFiles.list': { ok: true, data: [] },
           'update.version': { ok: true, data: '3.2.0' },
           'update.versions': { ok: true, data: [] },
+          'workspace.takeOver': { ok: true, data: { state: '', hasCrashed: false } },
           ...answers,
         },
       });
