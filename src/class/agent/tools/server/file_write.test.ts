@@ -138,7 +138,7 @@ describe.each([
       error: '原文件摘要与预期不一致\n',
       data: { execution: { exitCode: 75 } },
     });
-    expect([text(), lastStatus()]).toEqual([`${NEW}more`, 'unknown']);
+    expect([text(), lastStatus()]).toEqual([`${NEW}more`, 'failed']);
 
     const mend = files.replaceCommand('nginx', `echo late >>${shellWord(path)}; exit 1`);
     const late = await write({ expectedSha256: sha256(`${NEW}more`), content: 'new\n', validator: 'nginx' });

@@ -100,7 +100,12 @@ export async function replaceFile(
     });
     if (execution.truncated) return unknown('SSH 文件变更输出被截断，远程状态未知', { status: 'unknown' });
     const result = readResult(execution);
-    if (!result) return unknown(complaintOf(execution), { execution });
+    if (!result) {
+      const error = complaintOf(execution);
+      if (!hasGivenUp(execution)) return unknown(error, { execution });
+      store.markWriteOutcome(record, 'failed', error);
+      return { ok: false, data: { execution }, error };
+    }
     const originalSha256 = change.expectedSha256 === NO_FILE ? NO_FILE : result.originalSha256;
     const data = { changeId, path: change.path, ...result, originalSha256 };
     if (result.status === 'applied') {
@@ -127,6 +132,10 @@ async function makeBackupFolder(context: AgentToolContext): Promise<string> {
 }
 
 const STILL_REFUSED = '配置检查在修改前后都未通过，新内容已保留；请继续修正，此时重启服务会使其停止';
+
+/** With these codes it ends before it touches the file. */
+const hasGivenUp = ({ exitCode }: AgentCommandResult): boolean =>
+  exitCode !== null && exitCode >= 65 && exitCode <= 77;
 
 /** Undefined when the script has ended before it had anything to tell. */
 function readResult({ stdout }: AgentCommandResult) {
