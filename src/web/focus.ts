@@ -124,7 +124,8 @@ export function useFocusRules(): void {
     { capture: true },
   );
   useEventListener(document, 'focusin', ({ target }) => {
-    if (!(target instanceof HTMLElement)) return;
+    // The kit's dialogs leave the focus on the page itself when what had it before can't take it.
+    if (!(target instanceof HTMLElement) || target === document.body) return;
     const others = places.filter((place) => place.deref() && place.deref() !== target);
     places = [...others.slice(1 - MAX_PLACES), new WeakRef(target)];
   });
@@ -181,7 +182,7 @@ function isShown(element: Element): boolean {
 }
 
 function canTakeFocus(element: HTMLElement | undefined): boolean {
-  return (
-    element !== undefined && isShown(element) && !element.matches(':disabled') && !element.closest('[inert]')
-  );
+  if (!element || !isShown(element) || element.matches(':disabled')) return false;
+  // A dialog that was answered is still there while it fades.
+  return !element.closest('[inert], .dialog-fade-leave-active');
 }
