@@ -284,8 +284,8 @@ describe('a dialog', () => {
     await button('确认').click();
     await dialog().getByText('成功 2 个').waitFor();
     expect(await onServer((server) => [...server.rights])).toEqual([
-      ['/srv/www', ['0751', 33, 33, true]],
-      ['/srv/shared', ['2751', 33, 33, true]],
+      ['/srv/www', ['0751', null, null, true]],
+      ['/srv/shared', ['2751', null, null, true]],
     ]);
     await press('Escape');
     await expect.poll(answers).toBe('[true]');

@@ -152,7 +152,7 @@ test('a saved command runs in all terminals', async () => {
   await page.getByRole('button', { name: '常用命令' }).hover();
   await page.getByRole('treeitem', { name: '谁' }).click();
   await page.getByRole('combobox', { name: '命令执行范围' }).press('Enter');
-  await page.getByRole('option', { name: '所有窗口中的会话' }).click();
+  await page.getByRole('option', { name: '所有服务器的终端' }).click();
   expect(await findBarriers(page)).toEqual([]);
   await page.getByLabel('命令行', { exact: true }).press('Control+Enter');
   await paneWith('[left42]').waitFor();

@@ -79,10 +79,9 @@ async function order(
   { session: through = session, leftOut, ...changes }: TransferChanges = {},
 ) {
   const reports: TransferReport[] = [];
-  const look = () =>
-    inspectSftpTransferTarget(direction, { sourcePath, targetPath, leftOut }, sftpConnection(session));
-  const { stamp, conflict } = await look();
   const connection = sftpConnection(through);
+  const look = () => inspectSftpTransferTarget(direction, { sourcePath, targetPath, leftOut }, connection);
+  const { stamp, conflict } = await look();
   const given: TransferOrder = {
     task: {
       ...{ direction, sourcePath, targetPath, filename: basename(sourcePath) },
@@ -308,18 +307,16 @@ test.runIf(process.getuid?.() === 0)(
     for (const path of ['', 'inner']) chmodSync(join(there, path), 0o2777);
     chmodSync(join(there, 'inner/file'), 0o666);
     const before = ['', 'inner', 'inner/file'].map(facts);
-    const user = session;
     for (const username of ['root', server.user]) {
-      session = await openFileSession(server, server.port, { username });
+      const through = { session: await openFileSession(server, server.port, { username }) };
       writeFileSync(join(folder, 'inner/file'), username);
-      expect(await transfer('upload', folder, there)).toEqual(DONE);
+      expect(await transfer('upload', folder, there, through)).toEqual(DONE);
       expect(['', 'inner', 'inner/file'].map(facts)).toEqual(before);
       expect(readFileSync(join(there, 'inner/file'), 'utf8')).toBe(username);
       rmSync(join(there, 'inner/new'));
-      session.disconnect();
+      through.session.disconnect();
     }
     // Who may not write to it doesn't, although the folder would let it be replaced.
-    session = user;
     for (const [uid, mode] of [
       [54_321, 0o640],
       [61_234, 0o444],
@@ -423,19 +420,18 @@ test.runIf(canMount())('a folder is merged into one with other disks and groups 
   }
   // It sees what was there when it started.
   const own = await startSshServer();
-  const usual = session;
   for (const [index, root] of roots.entries()) {
-    session = await openFileSession(own, own.port, { username: tops[index]?.[0] ?? own.user });
-    expect(await transfer('upload', folder, root)).toEqual(DONE);
+    const username = tops[index]?.[0] ?? own.user;
+    const through = { session: await openFileSession(own, own.port, { username }) };
+    expect(await transfer('upload', folder, root, through)).toEqual(DONE);
     const names = (at: string) => readdirSync(at, { recursive: true }).sort();
     expect(names(root)).toEqual(names(folder));
     expect(readFileSync(join(root, 'disk/old'), 'utf8')).toBe('new');
     const groups = ['old', 'file', 'new', 'new/file'].map((path) => statSync(join(root, 'team', path)).gid);
     expect(groups).toEqual([61_234, other, other, other]);
     rmSync(join(root, 'disk/new'), { recursive: true });
-    session.disconnect();
+    through.session.disconnect();
   }
-  session = usual;
   await own.stop();
   for (const root of roots) execFileSync('umount', [join(root, 'disk')]);
   for (const each of [disk, full]) each.end();
@@ -447,8 +443,7 @@ test.runIf(canMount())(
     const disk = smallDisk('1m');
     chmodSync(disk.path, 0o777);
     const closed = await startSshServer({ config: ['ForceCommand internal-sftp'] });
-    const usual = session;
-    session = await openFileSession(closed);
+    const through = { session: await openFileSession(closed) };
     const folder = join(local, 'folder');
     for (const at of [folder, join(disk.path, 'folder')]) {
       mkdirSync(at);
@@ -456,11 +451,10 @@ test.runIf(canMount())(
         writeFileSync(join(at, `${count}`), at.padEnd(at === folder ? 90_000 : 40_000));
     }
     execFileSync('chown', ['-R', '--reference', closed.home, disk.path]);
-    const end = transfer('upload', folder, join(disk.path, 'folder'));
+    const end = transfer('upload', folder, join(disk.path, 'folder'), through);
     expect(await end).toMatchObject({ errorCode: 'SFTP_TRANSFER_NO_SPACE' });
     expect(readdirSync(join(disk.path, 'folder'))).toHaveLength(20);
-    session.disconnect();
-    session = usual;
+    through.session.disconnect();
     await closed.stop();
     disk.end();
   },
@@ -494,8 +488,7 @@ test.each<[TransferDirection, login: string, config: string[]]>([
   '%s, %s login: what can not be moved is named, the rest arrives, and a retry takes only that',
   async (direction, _, config) => {
     const own = await startSshServer({ config });
-    const usual = session;
-    session = await openFileSession(own);
+    const through = { session: await openFileSession(own) };
     const [from, to] = direction === 'upload' ? [local, own.home] : [own.home, local];
     const [source, target] = [join(from, 'folder'), join(to, 'folder')];
     mkdirSync(join(source, 'data/closed'), { recursive: true });
@@ -506,7 +499,7 @@ test.each<[TransferDirection, login: string, config: string[]]>([
     // Whoever runs this test may read everything here.
     const secrets = direction === 'upload' ? [] : ['data/closed', 'data/secret'];
     for (const name of secrets) chmodSync(join(source, name), 0);
-    const { run } = await order(direction, source, target);
+    const { run } = await order(direction, source, target, through);
     await run.start();
     const { leftOut } = run.task;
     expect(run.task).toMatchObject(DONE);
@@ -530,7 +523,7 @@ test.each<[TransferDirection, login: string, config: string[]]>([
     rmSync(join(source, 'data/pipe'));
     writeFileSync(join(source, 'data/pipe'), 'a file now');
     writeFileSync(join(target, 'zz'), 'changed since');
-    const again = await order(direction, source, target, { leftOut });
+    const again = await order(direction, source, target, { ...through, leftOut });
     await again.run.start();
     expect(again.run.task).toMatchObject({ ...DONE, leftOut: { count: 1, files: [{ file: 'mysql.sock' }] } });
     expect(names()).toEqual([
@@ -544,8 +537,7 @@ test.each<[TransferDirection, login: string, config: string[]]>([
     ]);
     expect(readFileSync(join(target, 'zz'), 'utf8')).toBe('changed since');
     socket.close();
-    session.disconnect();
-    session = usual;
+    through.session.disconnect();
     await own.stop();
   },
 );
@@ -628,19 +620,18 @@ test.each<[TransferDirection, login: string, config: string[]]>([
   '%s, %s login: after a cut a folder goes on with the files that are missing',
   async (direction, _, config) => {
     const own = await startSshServer({ config });
-    const line = await startSlowLine(own.port, 20_000_000);
+    const line = await startSlowLine(own.port, 8_000_000);
     const [from, to] = direction === 'upload' ? [local, own.home] : [own.home, local];
     const [source, target] = [join(from, 'folder'), join(to, 'folder')];
     const write = (name: string, size: number) => writeFileSync(join(source, name), randomBytes(size));
     mkdirSync(join(source, 'inner/empty'), { recursive: true });
-    for (let at = 0; at < 20; at++) write(`${at}`, 500_000);
-    write('inner/large', 20_000_000);
+    for (let at = 0; at < 20; at++) write(`${at}`, 200_000);
+    write('inner/large', 8_000_000);
     symlinkSync('large', join(source, 'inner/link'));
-    const usual = session;
     /** Gives how much counted as there from the beginning on. */
     const attempt = async (cutAfter?: number) => {
-      session = await openFileSession(own, line.port);
-      const { run, reports } = await order(direction, source, target);
+      const far = await openFileSession(own, line.port);
+      const { run, reports } = await order(direction, source, target, { session: far });
       const ended = run.start();
       const begun = () => reports.find(({ phase }) => phase === 'transferring')?.completedBytes;
       if (cutAfter) {
@@ -649,19 +640,18 @@ test.each<[TransferDirection, login: string, config: string[]]>([
       }
       await ended;
       expect(endOf(run).state).toBe(cutAfter ? 'unknown' : 'completed');
-      session.disconnect();
+      far.disconnect();
       return begun() ?? 0;
     };
-    expect(await attempt(8_000_000)).toBe(0);
-    write('0', 600_000);
+    expect(await attempt(3_200_000)).toBe(0);
+    write('0', 300_000);
     rmSync(join(source, '1'));
     write('new', 1000);
-    const before = await attempt(8_000_000);
-    expect(before).toBeGreaterThan(2_000_000);
+    const before = await attempt(3_200_000);
+    expect(before).toBeGreaterThan(800_000);
     expect(await attempt()).toBeGreaterThan(before);
     execFileSync('diff', ['-r', '--no-dereference', source, target]);
     expect(execFileSync('find', [to, '-name', '.kv-*']).toString()).toBe('');
-    session = usual;
     line.close();
     await own.stop();
   },
@@ -748,12 +738,12 @@ test.each<TransferDirection>(['upload', 'download'])(
 test.each<TransferDirection>(['upload', 'download'])(
   '%s: after a cut a large file goes on where it was, unless it or what has arrived is another one',
   async (direction) => {
-    const line = await startSlowLine(server.port, 20_000_000);
+    const line = await startSlowLine(server.port, 8_000_000);
     const [from, to] = direction === 'upload' ? [local, remote] : [remote, local];
     const [source, target] = [join(from, 'source'), join(to, 'target')];
     // The server's login must read what this test has written there.
     const mode = direction === 'upload' ? 0o600 : 0o604;
-    writeFileSync(source, randomBytes(30_000_000), { mode });
+    writeFileSync(source, randomBytes(12_000_000), { mode });
     const left = () => readdirSync(to).filter((name) => name.startsWith('.kv-'));
     /** Gives how much counted as there from the beginning on. */
     const attempt = async (cutAt?: number) => {
@@ -767,15 +757,15 @@ test.each<TransferDirection>(['upload', 'download'])(
       far.disconnect();
       return reports.find(({ phase }) => phase === 'transferring')?.completedBytes ?? 0;
     };
-    expect(await attempt(8_000_000)).toBe(0);
+    expect(await attempt(3_200_000)).toBe(0);
     expect(left().map((name) => statSync(join(to, name)).mode & 0o777)).toEqual([mode]);
-    expect(await attempt(16_000_000)).toBeGreaterThan(4_000_000);
+    expect(await attempt(6_400_000)).toBeGreaterThan(1_600_000);
     // Somebody has been at what has arrived.
-    truncateSync(join(to, left()[0] ?? ''), 1_000_000);
-    expect(await attempt(8_000_000)).toBe(0);
-    writeFileSync(source, randomBytes(30_000_000));
-    expect(await attempt(8_000_000)).toBe(0);
-    expect(await attempt()).toBeGreaterThan(4_000_000);
+    truncateSync(join(to, left()[0] ?? ''), 400_000);
+    expect(await attempt(3_200_000)).toBe(0);
+    writeFileSync(source, randomBytes(12_000_000));
+    expect(await attempt(3_200_000)).toBe(0);
+    expect(await attempt()).toBeGreaterThan(1_600_000);
     expect(readFileSync(target).equals(readFileSync(source))).toBe(true);
     expect(left()).toEqual([]);
     line.close();
