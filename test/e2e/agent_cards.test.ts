@@ -184,7 +184,8 @@ test.runIf(canRunFtpServer).each(TASKS)(
     const answers = calls.map(([target, name, argumentsOf]) => ({ text }: { text: string }) => {
       const args = argumentsOf(text);
       given.push(args);
-      return { toolCalls: [{ name, arguments: { ...args, targetRef: targets[target] } }] };
+      const toolCalls = [{ name, arguments: { ...args, targetRef: targets[target] } }];
+      return { text: `I need ${name}.`, toolCalls };
     });
     model.questions.length = 0;
     model.script.splice(0, Infinity, improvise, ...answers, { text: `${task}: done` });
@@ -202,6 +203,8 @@ test.runIf(canRunFtpServer).each(TASKS)(
       const shown = await card.innerText();
       for (const value of [machine(target), ...valuesIn(given[at])])
         expect.soft(shown, name).toContain(value);
+      // Of a task on this machine nothing that the model says meanwhile is kept.
+      if (target !== 'here') await page.getByText(`I need ${name}.`).waitFor();
       await allow.click();
     }
     await page.getByText(`${task}: done`).last().waitFor();

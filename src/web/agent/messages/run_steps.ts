@@ -193,6 +193,12 @@ export function lastContent(events: readonly AgentEventDTO[]): string {
   return textOf(recordOf(said?.payload).content);
 }
 
+/** What the model has said with the call that waits for the person: why it wants that. */
+export function contentWithCall(events: readonly AgentEventDTO[]): string {
+  const answer = events.findLast(({ type }) => type === 'model_call_completed');
+  return textOf(recordOf(answer?.payload).content);
+}
+
 /** By the ids of the calls; empty for a run that can act on one resource only. */
 type Targets = ReadonlyMap<string, unknown>;
 
