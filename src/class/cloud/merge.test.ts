@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CloudService, type Fault } from '../../../test/peers/cloud_service';
+import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
@@ -10,9 +11,9 @@ import { Terminal } from '../../entity/terminal';
 import type { HostFields } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
 import { deleteCommand } from '../commands/commands';
-import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
+import { addCredential, deleteCredential, listCredentials, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
-import { addHost, getHost, moveHost, updateHost } from '../hosts/hosts';
+import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy, listProxies } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
 
@@ -58,15 +59,6 @@ const hosts = (one: Installation) =>
 function change(id: string, fields: Partial<HostFields>): void {
   const { group, ...host } = getHost(id);
   updateHost(id, { ...host, groupId: group?.id ?? '', ...fields });
-}
-
-/** The same numbers for the same seed, so that a failure can be run again. */
-function dice(seed: number): (sides: number) => number {
-  let state = seed;
-  return (sides) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((state / 2 ** 32) * sides);
-  };
 }
 
 test.each([1, 4, 5])(
@@ -228,6 +220,53 @@ test('hosts keep the login of a credential that was changed and deleted before t
     expect(one.do(() => getHost('a'))).toMatchObject({ auType: 0, user: 'admin', pass: 'new' });
   }
 });
+
+test.each([false, true])(
+  'what a host has come to need meanwhile outlives its deletion elsewhere, and so does a new shared password (first: %s)',
+  async (isFirst) => {
+    const login = (pass: string) => ({
+      ...{ name: 'shared', auType: 0, user: 'admin', pass },
+      ...{ privateKey: '', passphrase: '' },
+    });
+    office.do(() => {
+      addCredential(login('old'), 'c');
+      addCredential(login('needed'), 'd');
+      addProxy({ name: 'p', host: 'proxy', port: 1080, protocol: 2, user: '', pass: '' }, 'p');
+      addHost(server('jump'), 'j');
+      addHost(server('one', { auType: 2, credentialId: 'c' }), 'a');
+      addHost(server('two', { proxyType: 2, jumpId: 'j' }), 'b');
+    });
+    for (const id of ['by login', 'by proxy', 'by jump host']) office.do(() => addHost(server(id), id));
+    await syncAll();
+    office.do(() => {
+      for (const id of ['c', 'd']) deleteCredential(id);
+      deleteProxy('p');
+      deleteHost('j');
+    });
+    laptop.do(() => {
+      updateCredential('c', login('new'));
+      change('by login', { auType: 2, credentialId: 'd' });
+      change('by proxy', { proxyType: 1, proxyId: 'p' });
+      change('by jump host', { proxyType: 2, jumpId: 'j' });
+    });
+    if (isFirst) await laptop.push();
+    await syncAll();
+    for (const one of [office, laptop]) {
+      expect(one.do(() => getHost('a'))).toMatchObject({ auType: 0, pass: 'new' });
+      expect(one.do(() => getHost('by login'))).toMatchObject({ auType: 2, credentialId: 'd' });
+      expect(one.do(() => getHost('by proxy'))).toMatchObject({ proxyType: 1, proxyId: 'p' });
+      expect(one.do(() => listCredentials())).toMatchObject([{ id: 'd', pass: 'needed' }]);
+      expect(one.do(listProxies)).toMatchObject([{ id: 'p' }]);
+      expect(one.do(() => getHost('j'))).toMatchObject({ host: 'jump' });
+    }
+
+    // Whoever deletes a jump host with all that need it in sight means it.
+    office.do(() => deleteHost('j'));
+    await syncAll();
+    expect(hosts(office).some((host) => host.startsWith('j='))).toBe(false);
+    expect(hosts(laptop)).toEqual(hosts(office));
+  },
+);
 
 test('an address passes from one host to another, and two devices may have saved the same server', async () => {
   office.do(() => {

@@ -10,10 +10,10 @@ import {
   noteFailed,
   takeFailed,
 } from './changes';
-import { addQueue, queuedActions, queuedChanges } from './queue';
+import { addQueue } from './queue';
 import { restoreChange } from './restore';
 import { findRecord, type SyncedRecord } from './synced_records';
-import { dropUnsent, giveWay, unsentChanges } from './unsent';
+import { giveWay, unsentChanges } from './unsent';
 
 /**
  * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two
@@ -21,10 +21,11 @@ import { dropUnsent, giveWay, unsentChanges } from './unsent';
  */
 export class Merge {
   private readonly own: Set<CloudChange>;
-  private readonly ownDeletions: Set<string>;
   /** Records that this list has changed here already, so that whatever follows counts, own changes too. */
   private readonly touched = new Set<string>();
-  private othersDeletedGroup = false;
+  /** Deleted by others who hadn't heard of an own change yet, which may need the record. */
+  private readonly doubtful: { deletion: Change; record: SyncedRecord }[] = [];
+  private readonly lastOwn: number;
 
   /** Up to `known` the history was here before the person signed out, and comes once more. */
   constructor(
@@ -32,17 +33,18 @@ export class Merge {
     private readonly known: number,
   ) {
     this.own = findOwn(changes);
-    this.ownDeletions = new Set(
-      [...this.own].filter(({ Action }) => Action === 'delete').map(({ ExtId }) => ExtId),
-    );
+    this.lastOwn = [...this.own].at(-1)?.ServerSeq ?? 0;
   }
 
   /** Gives why the change could not be applied. It is then kept for the next pull and holds nothing up. */
   take(change: CloudChange): string | undefined {
     try {
       const left = this.isToDo(change) ? this.withoutNewer(change) : undefined;
-      if (left && this.own.has(change)) this.restore(left);
-      else if (left) this.takeForeign(left);
+      if (!left) return undefined;
+      const isOwn = this.own.has(change);
+      const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
+      if (record && change.ServerSeq < this.lastOwn) this.doubtful.push({ deletion: left, record });
+      this.restore(left, isOwn);
       return undefined;
     } catch (error) {
       noteFailed(change);
@@ -50,43 +52,35 @@ export class Merge {
     }
   }
 
+  /** To be called after the last change: what own ones have come to use again is put back. */
+  finish(): void {
+    for (const { deletion, record } of this.doubtful) {
+      if (findRecord(deletion.ExtId)) continue;
+      restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
+      this.restore(deletion, false);
+    }
+  }
+
   private isToDo(change: CloudChange): boolean {
     return this.own.has(change) ? this.isUndone(change) : this.isNews(change);
   }
 
-  private takeForeign(change: Change): void {
-    if (change.Action === 'delete' && change.TableName.endsWith('_group')) {
-      this.othersDeletedGroup = true;
-      keepUnsent(change.ExtId, () => this.restore(change));
-    } else {
-      this.restore(change);
-    }
-    giveWay(change);
-    forgetFailed(change);
-    const record = this.isInGroupDeletedHere(change) ? findRecord(change.ExtId) : undefined;
-    if (record) saveOutsideGroups(record);
-  }
-
-  private restore(change: Change): void {
+  private restore(change: Change, isOwn: boolean): void {
     restoreChange(change);
     this.touched.add(change.ExtId);
-  }
-
-  /** The cloud gets the deletion later than the change, and the record would go with the group everywhere. */
-  private isInGroupDeletedHere(change: Change): boolean {
-    if (!namesPlace(change)) return false;
-    const { groupId, parentId, targetGroupId, newParentId } = JSON.parse(change.Value);
-    const group = String(groupId ?? parentId ?? targetGroupId ?? newParentId ?? '');
-    return (
-      this.ownDeletions.has(group) || queuedActions(requireHandle('dataSource'), group).includes('delete')
-    );
+    if (!isOwn) {
+      giveWay(change);
+      forgetFailed(change);
+    }
+    const used = isDeletion(change) ? findRecord(change.ExtId) : undefined;
+    // It is still in use here, and the others have deleted it by now.
+    if (used) addQueue(used.table, 'insert', used.value, null);
   }
 
   /** An own change is here already, unless those of others have been applied over it. */
   private isUndone(change: CloudChange): boolean {
     if (unsentChanges(change).some(({ Action }) => Action === 'delete')) return false;
-    if (this.touched.has(change.ExtId)) return true;
-    return this.othersDeletedGroup && change.Action === 'insert' && !findRecord(change.ExtId);
+    return this.touched.has(change.ExtId);
   }
 
   private isNews(change: CloudChange): boolean {
@@ -121,6 +115,8 @@ export class Merge {
   }
 }
 
+const isDeletion = ({ Action }: Change) => Action === 'delete';
+
 const namesPlace = (change: Change) =>
   fieldsOf(change).some((name) => name === 'groupId' || name === 'parentId');
 
@@ -144,26 +140,4 @@ export function retryFailed(): void {
       }
     }
   });
-}
-
-/**
- * What the person has changed here and not sent yet outlives the deletion of its group by others, and comes
- * back to them too.
- */
-function keepUnsent(groupId: string, deleteGroup: () => void): void {
-  const unsent = findRecord(groupId)
-    ? queuedChanges().map(({ extId }) => (extId === groupId ? undefined : findRecord(extId)))
-    : [];
-  deleteGroup();
-  for (const record of unsent) {
-    if (record && !findRecord(record.value.id)) saveOutsideGroups(record);
-  }
-}
-
-function saveOutsideGroups({ table, value }: SyncedRecord): void {
-  const loose = { ...value, groupId: '', parentId: '' };
-  const change = { TableName: table, ExtId: value.id, Action: 'insert', Value: JSON.stringify(loose) };
-  restoreChange(change);
-  dropUnsent(change);
-  addQueue(table, 'insert', loose, null);
 }

@@ -87,8 +87,10 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
 ): void {
   const other = otherAccount(tx, table, action, value);
   let { changed } = value;
+  // Whoever deletes a shared login elsewhere compares it with this one, and must have heard of its last change.
+  const isCompared = table === 'terminal_credential' && action === 'delete';
   // What the new change makes pointless is not sent any more.
-  if (action !== 'insert') {
+  if (action !== 'insert' && !isCompared) {
     const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting(CloudSync, other));
     const isReplaced = notExists(laterGroupDeletion(tx, other));
     const replaced = and(sameRecord, eq(CloudSync.action, action), isReplaced);
@@ -153,15 +155,6 @@ function laterGroupDeletion(tx: Transaction, other: string | undefined) {
 /** Records that went with their group are named one by one: elsewhere they may stand outside of it. */
 export function queueDeletions(tx: Transaction, table: SyncedTable, ids: string[]): void {
   for (const id of ids) addQueue(table, 'delete', { id }, tx);
-}
-
-/** What has been done to a record here since the last sync. */
-export function queuedActions(tx: Transaction, id: string): string[] {
-  const queued = tx
-    .select({ action: CloudSync.action })
-    .from(CloudSync)
-    .where(and(eq(CloudSync.extId, id), isWaiting()));
-  return queued.all().map(({ action }) => action);
 }
 
 export function queuedChanges(): QueuedChange[] {

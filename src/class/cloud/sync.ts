@@ -230,6 +230,7 @@ export class RecordSync {
       this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       await new Promise((turn) => setImmediate(turn));
     }
+    this.database.transaction(() => merge.finish());
     for (const [, kind] of syncedKinds) kind.settle?.();
     forgetSent();
   }

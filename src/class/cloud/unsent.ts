@@ -15,7 +15,7 @@ export function unsentChanges(change: Change): Change[] {
   return rows.filter(isLegible).map(changeOf);
 }
 
-export function dropUnsent(change: Change): void {
+function dropUnsent(change: Change): void {
   requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
 }
 

@@ -38,7 +38,7 @@ test('the page hears once that its hosts have changed, also when only something 
     }),
   ).toBe(1);
   expect(await after(() => updateCredential('shared', { ...login, pass: 'new' }))).toBe(0);
-  expect(await after(() => deleteCredential('shared', true))).toBe(1);
+  expect(await after(() => deleteCredential('shared'))).toBe(1);
   expect(await after(() => deleteHost('a', true))).toBe(1);
   expect(await after(() => deleteGroup('group'))).toBe(1);
 });

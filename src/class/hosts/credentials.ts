@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { and, eq, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
@@ -6,7 +7,7 @@ import { say } from '../../common/say';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';
-import { addQueue, queuedActions, queueUpdate } from '../cloud/queue';
+import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { queueHostUpdate, readHost } from './hosts';
@@ -34,14 +35,14 @@ export function updateCredential(id: string, fields: CredentialFields, restore =
 }
 
 /** The hosts that use the credential take its login over, still encrypted, and go on connecting as before. */
-export function deleteCredential(id: string, restore = false): void {
+export function deleteCredential(id: string, restore = false, elsewhere: CredentialDeletion = {}): void {
+  if (restore) {
+    takeDeletion(id, elsewhere);
+    return;
+  }
   requireHandle('dataSource').transaction((tx) => {
-    readCredential(tx, id);
-    const isUser = and(eq(Terminal.credentialId, id), eq(Terminal.auType, HostAuth.credential));
-    // Other devices do the same with the login as they know it. When that is an old one or none, the hosts take it along.
-    const isUnknown = !restore && queuedActions(tx, id).length > 0;
-    const users = isUnknown ? tx.select({ id: Terminal.id }).from(Terminal).where(isUser).all() : [];
-    const saved = users.map((host) => readHost(tx, host.id));
+    const login = loginOf(readCredential(tx, id));
+    const saved = usersOf(tx, id).map((host) => readHost(tx, host));
     tx.run(sql`
       UPDATE ${Terminal}
       SET au_type = credential.au_type, user = credential.user, pass = credential.pass,
@@ -49,10 +50,53 @@ export function deleteCredential(id: string, restore = false): void {
       FROM ${TerminalCredential} AS credential
       WHERE credential.id = ${id} AND ${Terminal.credentialId} = ${id} AND ${Terminal.auType} = ${HostAuth.credential}`);
     tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
-    if (restore) return;
     for (const host of saved) queueHostUpdate(tx, host);
-    addQueue('terminal_credential', 'delete', { id }, tx);
+    const deletion: CredentialDeletion = { login, users: saved.map((host) => host.id) };
+    addQueue('terminal_credential', 'delete', { id, ...deletion }, tx);
   });
+}
+
+/** What a device has deleted: the login as it was there, and the hosts that have kept it. */
+export interface CredentialDeletion {
+  login?: Login;
+  users?: string[];
+}
+
+/**
+ * The hosts that the other device knew of have their login by now. One that has been changed meanwhile reaches them
+ * still, and with a host that has come to use it the credential stays.
+ */
+function takeDeletion(id: string, { login, users = [] }: CredentialDeletion): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const newer = loginOf(readCredential(tx, id));
+    for (const user of login && !isSameLogin(newer, login) ? users : []) {
+      const host = findRow(tx, Terminal, user);
+      if (!host || !login || !isSameLogin(loginOf(host), login)) continue;
+      const before = readHost(tx, user);
+      updateRow(tx, Terminal, user, newer);
+      queueHostUpdate(tx, before);
+    }
+    if (usersOf(tx, id).length > 0) return;
+    tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
+  });
+}
+
+type Login = Omit<CredentialFields, 'name'>;
+
+const loginOf = ({ auType, user, pass, privateKey, passphrase }: Login): Login => ({
+  auType,
+  user,
+  pass,
+  privateKey,
+  passphrase,
+});
+
+const isSameLogin = (one: Login, other: Login) => isDeepStrictEqual(loginOf(one), loginOf(other));
+
+function usersOf(tx: Transaction, id: string): string[] {
+  const isUser = and(eq(Terminal.credentialId, id), eq(Terminal.auType, HostAuth.credential));
+  const users = tx.select({ id: Terminal.id }).from(Terminal).where(isUser).all();
+  return users.map((host) => host.id);
 }
 
 export function getCredential(id: string): SavedCredential {

@@ -1,4 +1,4 @@
-import { inArray } from 'drizzle-orm';
+import { eq, inArray, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -8,9 +8,11 @@ import type { HostGroup } from '../../types/saved_host';
 import { addQueue, queueDeletions, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
+import { LAST_POSITION } from '../ordered_tree/tree';
 import { forgetDeletedHosts } from './forget';
 import { hangGroup, subtreeIds } from './group_tree';
-import { groupsOf, nextSort, placeInList, renumberList } from './order';
+import { queueHostDeletions } from './jump_hosts';
+import { groupsOf, hostsOf, nextSort, placeInList, renumberList } from './order';
 
 export type HostGroupWithParent = HostGroup & { parent: HostGroup | null };
 
@@ -40,25 +42,47 @@ export function renameGroup(id: string, name: string, restore = false): void {
   });
 }
 
-/** Takes everything below the group with it, hosts included. */
+/**
+ * Takes everything below the group with it, hosts included. Another device has named each of them; what is in the group
+ * beyond that has come there meanwhile, and goes to the top.
+ */
 export function deleteGroup(id: string, restore = false): void {
+  if (restore) {
+    dissolveGroup(id);
+    return;
+  }
   const deletedHosts = requireHandle('dataSource').transaction((tx) => {
     const { parent } = readGroup(tx, id);
     const subtree = subtreeIds(tx, id);
-    const hosts = tx
-      .delete(Terminal)
-      .where(inArray(Terminal.groupId, subtree))
-      .returning({ id: Terminal.id });
-    const hostIds = hosts.all().map((host) => host.id);
+    const isBelow = inArray(Terminal.groupId, subtree);
+    const hosts = tx.select({ id: Terminal.id }).from(Terminal).where(isBelow).all();
+    const hostIds = hosts.map((host) => host.id);
+    queueHostDeletions(tx, hostIds);
+    tx.delete(Terminal).where(isBelow).run();
     tx.delete(TermGroup).where(inArray(TermGroup.id, subtree)).run();
     renumberList(tx, groupsOf(parent?.id ?? null));
-    if (!restore) {
-      queueDeletions(tx, 'terminal', hostIds);
-      queueDeletions(tx, 'terminal_group', [...subtree.filter((group) => group !== id), id]);
-    }
+    queueDeletions(tx, 'terminal_group', [...subtree.filter((group) => group !== id), id]);
     return hostIds;
   });
   forgetDeletedHosts(deletedHosts, '终端分组');
+}
+
+function dissolveGroup(id: string): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const { parent } = readGroup(tx, id);
+    const inside = tx.select({ id: TermGroup.id }).from(TermGroup).where(eq(TermGroup.parentId, id)).all();
+    for (const group of inside) {
+      hangGroup(tx, group.id, null);
+      placeInList(tx, groupsOf(null), group.id, LAST_POSITION);
+    }
+    tx.update(Terminal)
+      .set({ groupId: null, sort: sql`${Terminal.sort} + ${nextSort(tx, hostsOf(null))}` })
+      .where(eq(Terminal.groupId, id))
+      .run();
+    tx.delete(TermGroup).where(eq(TermGroup.id, id)).run();
+    renumberList(tx, hostsOf(null));
+    renumberList(tx, groupsOf(parent?.id ?? null));
+  });
 }
 
 /** The position counts from 0; one that doesn't exist is the end. */
@@ -70,7 +94,7 @@ export function moveGroup(
 ): void {
   requireHandle('dataSource').transaction((tx) => {
     const from = readGroup(tx, id).parent?.id ?? null;
-    const to = targetGroupId || null;
+    const to = restore ? groupOrTop(tx, targetGroupId) : targetGroupId || null;
     if (to !== from) {
       if (to !== null && !findRow(tx, TermGroup, to)) throw new Refusal(say('PARENT_GROUP_GONE'));
       hangGroup(tx, id, to);

@@ -2,7 +2,6 @@ import { eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
@@ -13,6 +12,7 @@ import { LAST_POSITION } from '../ordered_tree/tree';
 import { forgetDeletedHosts } from './forget';
 import { groupOrTop, readGroup, toGroup } from './groups';
 import { checkLogin, checkRoute, requireAddress } from './host_checks';
+import { queueHostDeletions, usersOfJumpHost } from './jump_hosts';
 import { hostsOf, nextSort, placeInList, renumberList } from './order';
 
 const DEFAULT_ICON = 'server';
@@ -27,7 +27,7 @@ const GIVEN_FIELDS = [
 export function addHost(given: HostFields, givenId?: string, restore = false): SavedHost {
   return requireHandle('dataSource').transaction((tx) => {
     requireAddress(given);
-    const fields = restore ? withoutMissing(tx, given) : given;
+    const fields = restore ? { ...given, groupId: groupOrTop(tx, given.groupId) } : given;
     if (!restore) {
       checkLogin(tx, fields);
       checkRoute(tx, fields, givenId ? 'to come' : 'saved');
@@ -52,7 +52,7 @@ export function addHost(given: HostFields, givenId?: string, restore = false): S
 /** The fields stay even when the group that they name can't be had. */
 export function updateHost(id: string, given: HostFields, restore = false): void {
   const database = requireHandle('dataSource');
-  const fields = restore ? withoutMissing(database, given) : given;
+  const fields = restore ? { ...given, groupId: groupOrTop(database, given.groupId) } : given;
   const groupId = database.transaction((tx) => {
     requireAddress(fields);
     const saved = readHost(tx, id);
@@ -75,14 +75,17 @@ export function queueHostUpdate(tx: Transaction, before: SavedHost): void {
 
 const withGroupId = (host: SavedHost) => ({ ...host, groupId: host.group?.id });
 
-export function deleteHost(id: string, restore = false): void {
-  requireHandle('dataSource').transaction((tx) => {
+/** `knownUsers` are the hosts that another device has seen behind this one. With any other behind it, it stays. */
+export function deleteHost(id: string, restore = false, knownUsers?: string[]): void {
+  const isDeleted = requireHandle('dataSource').transaction((tx) => {
     const { group } = readHost(tx, id);
+    if (knownUsers && usersOfJumpHost(tx, id).some((user) => !knownUsers.includes(user))) return false;
+    if (!restore) queueHostDeletions(tx, [id]);
     tx.delete(Terminal).where(eq(Terminal.id, id)).run();
     renumberList(tx, hostsOf(group?.id ?? null));
-    if (!restore) addQueue('terminal', 'delete', { id }, tx);
+    return true;
   });
-  forgetDeletedHosts([id], '终端');
+  if (isDeleted) forgetDeletedHosts([id], '终端');
 }
 
 /** The position counts from 0; one that doesn't exist is the end. */
@@ -94,7 +97,7 @@ export function moveHost(
 ): void {
   requireHandle('dataSource').transaction((tx) => {
     const from = readHost(tx, id).group?.id ?? null;
-    const to = namedGroup(targetGroupId);
+    const to = restore ? groupOrTop(tx, targetGroupId) : namedGroup(targetGroupId);
     if (to !== from) {
       if (to !== null) readGroup(tx, to);
       updateRow(tx, Terminal, id, { groupId: to });
@@ -119,20 +122,6 @@ export function readHost(tx: Transaction, id: string): SavedHost {
 
 /** Callers name the top level in every way there is. */
 const namedGroup = (id: string | null | undefined) => (id && id !== '0' ? id : null);
-
-/**
- * Another device has checked its hosts against its own records. A group or proxy that is missing here has
- * been deleted since, and must not cost the host.
- */
-function withoutMissing(tx: Transaction, fields: HostFields): HostFields {
-  const { groupId, proxyType, proxyId = '' } = fields;
-  const isDirect = proxyType === HostRoute.proxy && !findRow(tx, SavedProxy, proxyId);
-  return {
-    ...fields,
-    proxyType: isDirect ? HostRoute.direct : proxyType,
-    groupId: groupOrTop(tx, groupId),
-  };
-}
 
 /** What goes into the row as it was given. The ways to the server that are not in use keep what they were. */
 function storedFields(fields: HostFields) {

@@ -6,7 +6,7 @@ import type { CredentialFields, HostFields } from '../../types/saved_host';
 import { oldestFirst, parentGroupsFirst, type SyncedKind } from '../cloud/synced_kind';
 import { LAST_POSITION, openRing } from '../ordered_tree/tree';
 import { parentsFirst } from '../parents_first';
-import { addCredential, deleteCredential, updateCredential } from './credentials';
+import { addCredential, type CredentialDeletion, deleteCredential, updateCredential } from './credentials';
 import { addGroup, deleteGroup, moveGroup, renameGroup } from './groups';
 import { addHost, deleteHost, moveHost, updateHost } from './hosts';
 
@@ -37,7 +37,7 @@ export const syncedHosts: SyncedKind = {
   restore: {
     insert: (id, fields: HostFields) => void addHost(fields, id, true),
     update: (id, fields: HostFields) => updateHost(id, fields, true),
-    delete: (id) => deleteHost(id, true),
+    delete: (id, { users }: { users?: string[] }) => deleteHost(id, true, users),
     move: (id, { type, targetGroupId, targetSort }: Move) => {
       if (type === 'group') moveGroup(id, freeParent(id, targetGroupId), targetSort, true);
       else moveHost(id, targetGroupId, targetSort, true);
@@ -61,7 +61,7 @@ export const syncedCredentials: SyncedKind = {
   restore: {
     insert: (id, fields: CredentialFields) => addCredential(ownFields(fields), id, true),
     update: (id, fields: CredentialFields) => updateCredential(id, ownFields(fields), true),
-    delete: (id) => deleteCredential(id, true),
+    delete: (id, deletion: CredentialDeletion) => deleteCredential(id, true, deletion),
   },
 };
 

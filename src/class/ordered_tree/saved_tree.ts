@@ -62,9 +62,13 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     });
   }
 
-  /** Takes everything below the group with it, and gives the ids of the records that have gone. */
+  /**
+   * Takes everything below the group with it, and gives the ids of the records that have gone. Another device has named
+   * each of them; what is in the group beyond that has come there meanwhile, and goes to the top.
+   */
   deleteGroup(id: string, restore = false): string[] {
     const { groups, records, synced } = this.tables;
+    if (restore) return this.dissolveGroup(id);
     return requireHandle('dataSource').transaction((tx) => {
       this.readGroup(tx, id);
       const position = this.positions.get(tx, 'group', id);
@@ -75,12 +79,23 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
       tx.delete(records).where(isBelow).run();
       this.positions.removeGroups(tx, position, subtree);
       tx.delete(groups).where(inArray(groups.id, subtree)).run();
-      if (!restore) {
-        queueDeletions(tx, synced.records, recordIds);
-        queueDeletions(tx, synced.groups, [...subtree.filter((group) => group !== id), id]);
-      }
+      queueDeletions(tx, synced.records, recordIds);
+      queueDeletions(tx, synced.groups, [...subtree.filter((group) => group !== id), id]);
       return recordIds;
     });
+  }
+
+  private dissolveGroup(id: string): string[] {
+    requireHandle('dataSource').transaction((tx) => {
+      this.readGroup(tx, id);
+      const inside = this.positions.all(tx).filter(({ parentId }) => parentId === id);
+      for (const { entityId, type } of inside) {
+        this.move(entityId, type as Type | 'group', '', LAST_POSITION, true);
+      }
+      this.positions.remove(tx, this.positions.get(tx, 'group', id));
+      tx.delete(this.tables.groups).where(eq(this.tables.groups.id, id)).run();
+    });
+    return [];
   }
 
   getGroup(id: string): SavedGroup {
@@ -125,9 +140,10 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
   }
 
   /** Moves a record or a group to a place that counts from 1, as near to it as there is. */
-  move(entityId: string, type: Type | 'group', newParentId: string, wanted: number, restore = false): void {
+  move(entityId: string, type: Type | 'group', target: string, wanted: number, restore = false): void {
     const { groups, records, synced } = this.tables;
     requireHandle('dataSource').transaction((tx) => {
+      const newParentId = restore ? this.groupOrTop(tx, target) : target;
       const position = this.positions.get(tx, type, entityId);
       if (type === 'group') this.checkParent(tx, entityId, newParentId);
       else if (newParentId !== '') this.readGroup(tx, newParentId);
