@@ -60,9 +60,9 @@ test('without a store the ends of a long result are all that is left of it', asy
 
 test.each([
   [2400, undefined, 2400],
-  [2401, undefined, 1800 + 34 + 600],
-  [101, 100, 75 + 34 + 25],
-  [65, 10, 48 + 34 + 16],
+  [2401, undefined, 1800 + 36 + 600],
+  [101, 100, 75 + 36 + 25],
+  [65, 10, 48 + 36 + 16],
 ])('the preview of %s characters for %s', (length, bound, expected) => {
   expect(createPreview('x'.repeat(length), bound)).toHaveLength(expected);
 });

@@ -5,7 +5,6 @@ import { safeAgentJson } from '../policy/redaction';
 const PREVIEW_CHARS = 2400;
 const MIN_PREVIEW_CHARS = 64;
 const MAX_TAIL_CHARS = 600;
-const OMITTED = '\n...[artifact content omitted]...\n';
 
 export interface AgentArtifactDescriptor {
   id: string;
@@ -67,5 +66,8 @@ export function createPreview(content: string, maxChars = PREVIEW_CHARS): string
   if (content.length <= maxChars) return content;
   const chars = Math.max(maxChars, MIN_PREVIEW_CHARS);
   const tail = Math.min(MAX_TAIL_CHARS, Math.floor(chars / 4));
-  return content.slice(0, chars - tail) + OMITTED + content.slice(-tail);
+  const between = content.slice(chars - tail, -tail);
+  // The lines of a text are written as escapes within JSON.
+  const lines = between.split(/\n|\\n/).length - 1;
+  return `${content.slice(0, chars - tail)}\n...[省略 ${lines} 行，可用 artifact_read 读取]...\n${content.slice(-tail)}`;
 }

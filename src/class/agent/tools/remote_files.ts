@@ -123,7 +123,7 @@ const ONE_PATH = { properties: { path: PATH }, required: ['path'] };
 export const fileListTool = hostTool({
   name: 'file_list',
   paths: { path: 'look' },
-  description: '列出 Terminal 目标上的目录内容；通过已绑定的文件执行器读取，结果最多返回 500 项。',
+  description: '列出 Linux 主机上一个目录的内容，最多 500 项',
   properties: { path: { ...PATH, description: '目标资源内的原生绝对路径' } },
   required: ['path'],
   version: '1.1.0',

@@ -98,8 +98,7 @@ export const fileTailTool = serverTool({
   ...CONTENT_READER,
   definition: {
     name: 'file_tail',
-    description:
-      '读取 Linux 主机指定普通日志文件的末尾内容。首次读取路径时需审批，同一运行内的非敏感路径授权可复用。',
+    description: '读取一个文本文件的最后几行，例如日志',
     parameters: schemaOf(
       {
         path: { type: 'string', description: '日志文件的绝对路径' },

@@ -27,7 +27,8 @@ interface PatchOperation {
 export const filePatchAtomicTool = serverTool({
   definition: {
     name: 'file_patch_atomic',
-    description: '按精确文本匹配和期望次数对 Linux UTF-8 文件做有界原子补丁，复用哈希前置条件和回滚审计',
+    description:
+      '替换 Linux 文本文件中的几处文字，其余保持不变；find 必须逐字符一致。配置检查失败会自动回滚，返回的 changeId 可用 file_rollback 撤销。',
     parameters: schemaOf(
       {
         path: { type: 'string', minLength: 1, maxLength: 900 },

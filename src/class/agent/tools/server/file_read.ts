@@ -23,8 +23,7 @@ export const fileReadTool = serverTool({
   ...CONTENT_READER,
   definition: {
     name: 'file_read',
-    description:
-      '按字节范围读取远程 Linux 的普通文本文件。拒绝符号链接和非普通文件，单次最多读取 16000 字节。',
+    description: '读取 Linux 文本文件，每次最多 16000 字节；用 offset 继续读取',
     parameters: schemaOf(
       {
         path: { type: 'string', description: '普通文件的绝对路径' },
