@@ -208,7 +208,9 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
   await allow();
   await until(() => expect(commandsWith(sleep).length).toBeGreaterThan(1));
   if (end === 'ended') {
-    await program.page.evaluate(() => window.app.exit()).catch(() => {});
+    const exiting = program.page.evaluate(() => window.app.exit()).catch(() => {});
+    await button('中断').click();
+    await exiting;
     await program.ended;
   }
   await program.stop();

@@ -61,7 +61,9 @@ test('how a server is doing shows beside its terminal, and is known already when
 
 test('a server that can not be watched says why, and is once it can', async () => {
   replace('timeout', 'exit 127');
-  await page.locator('.tab-card', { hasText: '工作机' }).getByRole('button', { name: '关闭当前' }).click();
+  const card = page.locator('.tab-card', { hasText: '工作机' });
+  await card.getByRole('button', { name: '关闭当前' }).click();
+  await card.waitFor({ state: 'hidden' });
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
   await toggle().click();
   await panel().getByText('无法获取服务器磁盘容量').waitFor();
