@@ -158,6 +158,8 @@ test('a host that another device changes while it is open has its new name and p
     await page.locator('.tab-card', { hasText: 'shop' }).waitFor();
     await page.locator('.terminal-pane').click({ button: 'right' });
     await page.getByRole('menuitem', { name: '重新连接' }).click();
+    // The scripted one can't say whether something runs there.
+    await page.getByRole('button', { name: '中断' }).click();
     await page.getByText('second>').waitFor();
   } finally {
     await server.close();
