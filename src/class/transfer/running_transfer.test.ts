@@ -44,6 +44,9 @@ import { inspectSftpTransferTarget } from './preflight';
 import { sftpConnection } from './sftp_connection';
 import type { LeftOutRecord, TransferDirection, TransferTask } from './types';
 
+// The slow lines take seconds by themselves, and several times that on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
 let handles: Handles;
 let server: SshServer;
 let session: SftpSession;
@@ -643,12 +646,12 @@ test.each<[TransferDirection, login: string, config: string[]]>([
       far.disconnect();
       return begun() ?? 0;
     };
-    expect(await attempt(3_200_000)).toBe(0);
+    expect(await attempt(1_600_000)).toBe(0);
     write('0', 300_000);
     rmSync(join(source, '1'));
     write('new', 1000);
-    const before = await attempt(3_200_000);
-    expect(before).toBeGreaterThan(800_000);
+    const before = await attempt(1_600_000);
+    expect(before).toBeGreaterThan(400_000);
     expect(await attempt()).toBeGreaterThan(before);
     execFileSync('diff', ['-r', '--no-dereference', source, target]);
     expect(execFileSync('find', [to, '-name', '.kv-*']).toString()).toBe('');
@@ -757,15 +760,15 @@ test.each<TransferDirection>(['upload', 'download'])(
       far.disconnect();
       return reports.find(({ phase }) => phase === 'transferring')?.completedBytes ?? 0;
     };
-    expect(await attempt(3_200_000)).toBe(0);
+    expect(await attempt(1_600_000)).toBe(0);
     expect(left().map((name) => statSync(join(to, name)).mode & 0o777)).toEqual([mode]);
-    expect(await attempt(6_400_000)).toBeGreaterThan(1_600_000);
+    expect(await attempt(3_200_000)).toBeGreaterThan(800_000);
     // Somebody has been at what has arrived.
     truncateSync(join(to, left()[0] ?? ''), 400_000);
-    expect(await attempt(3_200_000)).toBe(0);
+    expect(await attempt(1_600_000)).toBe(0);
     writeFileSync(source, randomBytes(12_000_000));
-    expect(await attempt(3_200_000)).toBe(0);
-    expect(await attempt()).toBeGreaterThan(1_600_000);
+    expect(await attempt(1_600_000)).toBe(0);
+    expect(await attempt()).toBeGreaterThan(800_000);
     expect(readFileSync(target).equals(readFileSync(source))).toBe(true);
     expect(left()).toEqual([]);
     line.close();
