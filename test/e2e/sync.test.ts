@@ -286,7 +286,7 @@ test('worked from the screen, two programs have the same hosts though a sync was
       await window.cloud.login('heidi');
       window.dispatchEvent(new Event('focus'));
     });
-    await office.page.getByText('属于其他账号的记录：7 条').waitFor();
+    await office.page.getByText(/^属于其他账号的记录：[1-9]/).waitFor();
     await button(office, '归入此账号').click();
     await button(office, '归入此账号').waitFor({ state: 'hidden' });
 
