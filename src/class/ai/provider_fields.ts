@@ -63,7 +63,7 @@ export function fillProvider(
     fields.endpointMode || saved?.endpointMode || template.endpointMode,
     say('AI_ADDRESS_MODE_INVALID'),
   );
-  const addresses = chooseAddresses(form, source, endpointMode === 'full_url');
+  const addresses = chooseAddresses(form, source, endpointMode === 'full_url', restore);
   requireJson(fields.extraHeaders, 'extraHeaders');
   requireJson(fields.extraBody, 'extraBody');
   const icon = requireIcon(fields.icon === undefined ? (saved?.icon ?? '') : (fields.icon ?? '').trim());
@@ -178,10 +178,12 @@ type Addresses = Pick<
  * The vendor's own addresses or the person's. An address that is entered is always the person's, also an empty
  * one; a field that is missing keeps what is saved.
  */
-function chooseAddresses(form: Form, source: string, isFull: boolean): Addresses {
+function chooseAddresses(form: Form, source: string, isFull: boolean, restore: boolean): Addresses {
   const { fields, saved, template } = form;
   const endpointSource = fields.endpointSource === undefined ? undefined : requireEndpointSource(fields);
-  const isEntered = (isFull ? fields.chatCompletionsUrl : fields.baseUrl) !== undefined;
+  // Another device names the vendor's own address, too.
+  const isGiven = (isFull ? fields.chatCompletionsUrl : fields.baseUrl) !== undefined;
+  const isEntered = isGiven && !(restore && endpointSource === 'preset');
   const wantsPreset = endpointSource ? endpointSource === 'preset' : !!fields.endpointOptionId?.trim();
   const returnsToPreset = source === 'official' && !isEntered && wantsPreset;
   const isSavedCustom = (endpointSource ?? saved?.endpointSource) === 'custom';

@@ -4,6 +4,8 @@ import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { AiProviderEntity } from '../../entity/ai_provider';
+import type { AiProviderFields } from '../../types/ai_provider';
+import { takeForeignRecords } from '../cloud/other_accounts';
 import { findRow } from '../database/rows';
 import { addProxy, deleteProxy } from '../proxy/saved_proxies';
 import { sharedCipher } from '../secrets/cipher';
@@ -69,10 +71,13 @@ test('providers and their models reach other devices, and the account’s own st
   const key = laptop.do(() => findRow(requireHandle('dataSource'), AiProviderEntity, id)?.apiKey);
   expect(key).toBe('secret key');
 
-  // Another account knows none of it, until something of it changes.
+  // Another account knows none of it, until the person hands it over.
   laptop.signOut();
   await laptop.signIn('eve');
   laptop.do(() => selectModels(id, [{ model: 'deepseek-v4-pro' }]));
+  await laptop.push();
+  expect(service.changesOf('eve')).toEqual([]);
+  laptop.do(takeForeignRecords);
   await laptop.push();
   const guest = new Installation();
   await guest.signIn('eve');
@@ -94,6 +99,14 @@ async function syncAll(): Promise<void> {
     await one.push();
   }
 }
+
+test('a vendor’s plan arrives as that plan, not as an address of the person’s own', async () => {
+  const fields = { vendor: 'alibaba', apiKey: 'key', endpointSource: 'preset', endpointOptionId: 'token_plan' };
+  const { id, baseUrl } = office.do(() => addProvider(fields as AiProviderFields));
+  await syncAll();
+  const plan = { baseUrl, endpointSource: 'preset', endpointOptionId: 'token_plan' };
+  expect(laptop.do(() => getProvider(id))).toMatchObject(plan);
+});
 
 test('each device keeps its current provider, and what either has changed of one arrives at both', async () => {
   const [one, two] = office.do(() => {

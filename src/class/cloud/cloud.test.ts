@@ -384,7 +384,7 @@ test('use is reported once a calendar day', async () => {
   expect(service.reports).toHaveLength(1);
 });
 
-test('a change goes out within a minute while the automatic sync is on, and soon again after a failure', async () => {
+test('while the automatic sync is on, news is asked for after each start, and a change goes out within a minute, soon again after a failure', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
   const office = newInstallation();
   await office.signIn();
@@ -393,7 +393,17 @@ test('a change goes out within a minute while the automatic sync is on, and soon
   const result = () => office.do(() => requireHandle('store').get('cloud.sync.result'));
   try {
     vi.advanceTimersByTime(60_000);
-    expect(result()).toBeUndefined();
+    await until(() => expect(result()).toMatchObject({ status: SyncStatus.none }));
+    const store = office.do(() => requireHandle('store'));
+    const full = vi.spyOn(store, 'set').mockImplementation(() => {
+      throw new Error('no space left');
+    });
+    office.save('b', '1');
+    vi.advanceTimersByTime(30_000);
+    await until(() => expect(full).toHaveBeenCalled());
+    full.mockRestore();
+    vi.advanceTimersByTime(60_000);
+    await until(() => expect(service.changesOf('ada')).toMatchObject([{ ExtId: 'b' }]));
     service.fault = (path) => (path === '/cloud/sync/push' ? 'refuse' : undefined);
     office.save('a', '1');
     vi.advanceTimersByTime(60_000);
@@ -401,7 +411,7 @@ test('a change goes out within a minute while the automatic sync is on, and soon
     service.fault = () => undefined;
     vi.advanceTimersByTime(60_000);
     await until(() => expect(result()).toMatchObject({ status: SyncStatus.success }));
-    expect(service.changesOf('ada')).toMatchObject([{ ExtId: 'a' }]);
+    expect(service.changesOf('ada')).toMatchObject([{ ExtId: 'b' }, { ExtId: 'a' }]);
   } finally {
     timer.stop();
     vi.useRealTimers();

@@ -18,12 +18,18 @@ const LOOK_EVERY_MS = 30_000;
 /** After a failure the next look waits longer each time, up to this, unless something new is to be sent. */
 const LONGEST_PAUSE_MS = 3_600_000;
 
+/** Stands for the newest change when only news from elsewhere is due. */
+const NOTHING_UNSENT = -1;
+
 /** Runs the sync in the background at the times that the person has chosen, and soon after each change. */
 export class SyncTimer {
   private job: Cron | undefined;
   private looks: NodeJS.Timeout | undefined;
   /** What could not be sent, and when to try again. */
   private stuck = { at: 0, pauseMs: 0, until: 0 };
+  /** News may have been missed while the program was closed, or the machine asleep at the chosen time. */
+  private isBehind = true;
+  private lastLook = 0;
 
   constructor(private readonly sync: RecordSync) {}
 
@@ -34,6 +40,7 @@ export class SyncTimer {
     this.stop();
     if (enabled !== 1) return;
     const report = (error: unknown) => console.error('cloud sync error:', error);
+    this.lastLook = Date.now();
     this.job = new Cron(cron.expr, { protect: true, unref: true, catch: report }, () => this.run());
     this.looks = setInterval(() => void this.sendNews().catch(report), LOOK_EVERY_MS).unref();
   }
@@ -45,20 +52,29 @@ export class SyncTimer {
   }
 
   private async run(): Promise<void> {
-    if (await this.sync.pull(true)) await this.sync.push(true);
+    if (await this.sync.pull(true)) {
+      this.isBehind = false;
+      await this.sync.push(true);
+    }
     // They show how it went.
     sendToPage('records', ['settings']);
   }
 
   private async sendNews(): Promise<void> {
+    const now = Date.now();
+    if (now - this.lastLook > 2 * LOOK_EVERY_MS) this.isBehind = true;
+    this.lastLook = now;
     const { at, pauseMs, until } = this.stuck;
-    const newest = newestUnsent();
+    const newest = newestUnsent() ?? (this.isBehind ? NOTHING_UNSENT : undefined);
     if (newest === undefined || (newest === at && performance.now() < until)) return;
     const longer = newest === at ? Math.min(pauseMs * 2, LONGEST_PAUSE_MS) : LOOK_EVERY_MS;
     const stuck = { at: newest, pauseMs: longer, until: Number.POSITIVE_INFINITY };
     this.stuck = stuck;
-    await this.run();
-    stuck.until = performance.now() + longer;
+    try {
+      await this.run();
+    } finally {
+      stuck.until = performance.now() + longer;
+    }
   }
 }
 
