@@ -101,7 +101,12 @@ async function syncAll(): Promise<void> {
 }
 
 test('a vendor’s plan arrives as that plan, not as an address of the person’s own', async () => {
-  const fields = { vendor: 'alibaba', apiKey: 'key', endpointSource: 'preset', endpointOptionId: 'token_plan' };
+  const fields = {
+    vendor: 'alibaba',
+    apiKey: 'key',
+    endpointSource: 'preset',
+    endpointOptionId: 'token_plan',
+  };
   const { id, baseUrl } = office.do(() => addProvider(fields as AiProviderFields));
   await syncAll();
   const plan = { baseUrl, endpointSource: 'preset', endpointOptionId: 'token_plan' };

@@ -1,7 +1,7 @@
 import { requireHandle } from '../../common/common';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
 import type { AiModelFields, AiModelRecord, AiProviderRow } from '../../types/ai_provider';
-import { oldestFirst, type SyncedKind } from '../cloud/synced_kind';
+import { oldestFirst, refer, type SyncedKind } from '../cloud/synced_kind';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import { addModel, deleteModel, updateModel } from './models';
@@ -36,6 +36,17 @@ export const syncedAiProviders: SyncedKind = {
       if (isForeign(id)) deleteProvider(id, true);
     },
   },
+  doubles: {
+    identity: (provider: AiProviderRow) => [
+      ...[provider.vendor, provider.source, provider.relayTemplateId, provider.adapter],
+      ...[provider.baseUrl, provider.chatCompletionsUrl, provider.apiKey, provider.extraHeaders],
+    ],
+    replace: (id, by) => {
+      refer(AiModelEntity, AiModelEntity.providerId, id, { providerId: by });
+      const { enabled = 0 } = findRow(requireHandle('dataSource'), AiProviderEntity, id) ?? {};
+      if (enabled === 1) refer(AiProviderEntity, AiProviderEntity.id, by, { enabled });
+    },
+  },
   settle: migrateLegacyProviders,
 };
 
@@ -43,6 +54,7 @@ export const syncedAiModels: SyncedKind = {
   entity: AiModelEntity,
   list: (tx) =>
     (oldestFirst(AiModelEntity)(tx) as AiModelRecord[]).filter(({ providerId }) => !isOwn(tx, providerId)),
+  doubles: { identity: ({ providerId, model }: AiModelFields) => [providerId, model] },
   restore: {
     insert: (id, fields: AiModelFields) => {
       if (hasForeignProvider(fields)) addModel(fields, id, true);

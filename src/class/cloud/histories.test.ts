@@ -89,7 +89,7 @@ test.each([8, 31, 119])(
       const action = roll(18);
       steps.push(`  ${action} ${host} ${group} ${credential} ${way}`);
       if (action === 0) addHost({ ...server(`${next}`), groupId: group }, add('h'));
-      else if (action === 1) addGroup(roll(2) ? group : null, 'group', add('g'));
+      else if (action === 1) addGroup(roll(2) ? group : null, `${next}`, add('g'));
       else if (action === 2) addCredential(login(`${next}`), add('c'));
       else if (action === 3) addProxy(proxy(next + 1), add('p'));
       else if (action === 4 && group) {
@@ -108,8 +108,9 @@ test.each([8, 31, 119])(
         deleteProxy(way);
       } else if (action === 8 && credential) updateCredential(credential, login(`new ${steps.length}`));
       else if (action === 9 && host && group) moveGroupOf(group, one(TermGroup));
-      else if (action === 10) addCommand({ name: 'x', value: 'x', groupId: one(CommandGroup) }, add('x'));
-      else if (action === 11) commandTree.addGroup('', 'group', add('y'));
+      else if (action === 10)
+        addCommand({ name: `${next}`, value: 'x', groupId: one(CommandGroup) }, add('x'));
+      else if (action === 11) commandTree.addGroup('', `${next}`, add('y'));
       else if (action === 12) {
         const folder = one(CommandGroup);
         if (!folder) return;

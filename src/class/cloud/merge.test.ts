@@ -9,8 +9,10 @@ import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { HostFields } from '../../types/saved_host';
+import { selectModels } from '../ai/models';
+import { addProvider, listProviders } from '../ai/providers';
 import { commandTree } from '../commands/command_tree';
-import { deleteCommand } from '../commands/commands';
+import { addCommand, deleteCommand } from '../commands/commands';
 import { addCredential, deleteCredential, listCredentials, updateCredential } from '../hosts/credentials';
 import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
@@ -268,14 +270,70 @@ test.each([false, true])(
   },
 );
 
-test('an address passes from one host to another, and two devices may have saved the same server', async () => {
+test('what two machines had saved alike before they were signed in is there once, and where secrets differ, twice', async () => {
+  const fill = (machine: string, pass: string) => () => {
+    const id = (name: string) => `${machine} ${name}`;
+    addGroup(null, 'customers', id('outer'));
+    addGroup(id('outer'), 'north', id('inner'));
+    addProxy({ name: 'p', host: 'proxy', port: 1080, protocol: 2, user: '', pass: '' }, id('proxy'));
+    const login = { auType: 0, user: 'admin', pass: 'shared', privateKey: '', passphrase: '' };
+    addCredential({ name: 'shared', ...login }, id('login'));
+    addHost(server('jump', { groupId: id('outer') }), id('jump'));
+    const shared = { auType: 2, credentialId: id('login') };
+    addHost(server('web', { ...shared, groupId: id('inner'), proxyType: 2, jumpId: id('jump') }), id('web'));
+    addHost(server('db', { groupId: id('inner'), proxyType: 1, proxyId: id('proxy') }), id('db'));
+    addHost(server('other', { pass }), id('other'));
+    addHost(server(machine, { groupId: id('inner'), proxyType: 1, proxyId: id('proxy') }), id('own'));
+    commandTree.addGroup('', 'daily', id('folder'));
+    addCommand({ name: 'list', value: 'ls', groupId: id('folder') }, id('command'));
+    const provider = addProvider({ vendor: 'deepseek', apiKey: 'key' }, id('provider'));
+    selectModels(provider.id, [{ model: 'deepseek-flash' }]);
+  };
+  const home = new Installation();
+  try {
+    office.do(fill('office', 'one'));
+    home.do(fill('home', 'two'));
+    await office.push();
+    await home.signIn();
+    await home.pull();
+    await home.push();
+    await syncAll();
+    const named = (one: Installation) =>
+      one.do(() => {
+        const rows = requireHandle('dataSource').select().from(Terminal).orderBy(Terminal.id).all();
+        return rows.map(({ id, groupId, credentialId, proxyId, jumpId }) =>
+          [id, groupId, credentialId, proxyId, jumpId].filter((name) => name && name !== '0').join(', '),
+        );
+      });
+    expect(named(home)).toEqual([
+      'home other',
+      'home own, office inner, office proxy',
+      'office db, office inner, office proxy',
+      'office jump, office outer',
+      'office other',
+      'office own, office inner, office proxy',
+      'office web, office inner, office login, office jump',
+    ]);
+    for (const one of [office, laptop]) expect(named(one)).toEqual(named(home));
+    for (const one of [office, home]) {
+      expect(one.do(() => commandTree.listRecords())).toMatchObject([{ groupId: 'office folder' }]);
+      expect(one.do(listProxies)).toHaveLength(1);
+      const providers = one.do(listProviders).filter(({ vendor }) => vendor === 'deepseek');
+      expect(providers).toMatchObject([{ id: 'office provider', models: [{ model: 'deepseek-flash' }] }]);
+    }
+  } finally {
+    home.close();
+  }
+});
+
+test('an address passes from one host to another, and another device may have saved a server with another password', async () => {
   office.do(() => {
     addHost(server('old'), 'a');
     updateHost('a', server('new'));
     addHost(server('old'), 'b');
     updateHost('a', server('newer'));
   });
-  laptop.do(() => addHost(server('old'), 'c'));
+  laptop.do(() => addHost(server('old', { pass: 'other' }), 'c'));
   await syncAll();
   expect(hosts(office)).toEqual(['a=newer null 0', 'b=old null 0', 'c=old null 0']);
   expect(hosts(laptop)).toEqual(hosts(office));

@@ -10,6 +10,7 @@ import {
   noteFailed,
   takeFailed,
 } from './changes';
+import { joinDoubles } from './doubles';
 import { addQueue } from './queue';
 import { restoreChange } from './restore';
 import { findRecord, type SyncedRecord } from './synced_records';
@@ -26,6 +27,7 @@ export class Merge {
   /** Deleted by others who hadn't heard of an own change yet, which may need the record. */
   private readonly doubtful: { deletion: Change; record: SyncedRecord }[] = [];
   private readonly lastOwn: number;
+  private readonly arrived = new Set<string>();
 
   /** Up to `known` the history was here before the person signed out, and comes once more. */
   constructor(
@@ -45,6 +47,7 @@ export class Merge {
       const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
       if (record && change.ServerSeq < this.lastOwn) this.doubtful.push({ deletion: left, record });
       this.restore(left, isOwn);
+      if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
       return undefined;
     } catch (error) {
       noteFailed(change);
@@ -59,6 +62,7 @@ export class Merge {
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
       this.restore(deletion, false);
     }
+    joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
   }
 
   private isToDo(change: CloudChange): boolean {

@@ -1,4 +1,6 @@
+import { eq } from 'drizzle-orm';
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
+import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
 import type { Entity } from '../database/rows';
 import { parentsFirst } from '../parents_first';
@@ -15,12 +17,36 @@ export interface SyncedKind {
    * told not to send it back. An action that is missing is passed over.
    */
   restore: Partial<Record<SyncAction, Restore>>;
+  /** How one machine's record is known to be another's that was saved apart. Missing where that doesn't matter. */
+  doubles?: {
+    /** What both have in common, secrets included. */
+    identity(record: never): unknown[];
+    /** Whatever refers to the first record refers to the second one from now on. */
+    replace?(id: string, by: string): void;
+  };
   /** Runs once all changes of a sync are in place. */
   settle?(): void;
 }
 
 /** The value has come from one of our own programs; each function checks what it stores. */
 type Restore = (id: string, value: never) => void;
+
+/** A reference that names nothing is written in several ways. */
+export const namedId = (id: string | null | undefined) => (id && id !== '0' ? id : '');
+
+/** Lets all rows that name one record in this column name another one. */
+export function refer<T extends Entity>(
+  entity: T,
+  column: SQLiteColumn,
+  id: string,
+  change: Partial<T['$inferInsert']>,
+): void {
+  requireHandle('dataSource')
+    .update(entity)
+    .set(change as never)
+    .where(eq(column, id))
+    .run();
+}
 
 /** For records that don't refer to each other. */
 export const oldestFirst = (entity: Entity) => (tx: Transaction) =>

@@ -1,5 +1,5 @@
 import { Command, CommandGroup } from '../../entity/command';
-import { oldestFirst, type SyncedKind } from '../cloud/synced_kind';
+import { namedId, oldestFirst, type SyncedKind } from '../cloud/synced_kind';
 import { restoreMove, syncedGroups } from '../ordered_tree/synced_tree';
 import { commandTree } from './command_tree';
 import { addCommand, type CommandFields, deleteCommand, updateCommand } from './commands';
@@ -7,6 +7,9 @@ import { addCommand, type CommandFields, deleteCommand, updateCommand } from './
 export const syncedCommands: SyncedKind = {
   entity: Command,
   list: oldestFirst(Command),
+  doubles: {
+    identity: ({ name, value, groupId }: CommandFields) => [name, value, namedId(groupId)],
+  },
   restore: {
     insert: (id, fields: CommandFields) => addCommand(fields, id, true),
     update: (id, fields: CommandFields) => updateCommand(id, fields, true),

@@ -1,6 +1,6 @@
 import { FtpConnection, FtpGroup } from '../../entity/ftp';
 import type { FtpFields } from '../../types/saved_ftp';
-import { oldestFirst, type SyncedKind } from '../cloud/synced_kind';
+import { namedId, oldestFirst, type SyncedKind } from '../cloud/synced_kind';
 import { restoreMove, syncedGroups } from '../ordered_tree/synced_tree';
 import { ftpTree } from './connection_tree';
 import { addFtpConnection, deleteFtpConnection, deleteFtpGroup, updateFtpConnection } from './connections';
@@ -8,6 +8,11 @@ import { addFtpConnection, deleteFtpConnection, deleteFtpGroup, updateFtpConnect
 export const syncedFtpConnections: SyncedKind = {
   entity: FtpConnection,
   list: oldestFirst(FtpConnection),
+  doubles: {
+    identity: ({ host, port, user, pass, anonymous, secure, proxyType, proxyId }: FtpFields) => [
+      ...[host, port, user, pass, anonymous, secure, proxyType, namedId(proxyId)],
+    ],
+  },
   restore: {
     insert: (id, fields: FtpFields) => void addFtpConnection(fields, id, true),
     update: (id, fields: FtpFields) => updateFtpConnection(id, fields, true),

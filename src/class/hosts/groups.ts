@@ -70,18 +70,25 @@ export function deleteGroup(id: string, restore = false): void {
 function dissolveGroup(id: string): void {
   requireHandle('dataSource').transaction((tx) => {
     const { parent } = readGroup(tx, id);
+    moveContents(id, null);
+    tx.delete(TermGroup).where(eq(TermGroup.id, id)).run();
+    renumberList(tx, groupsOf(parent?.id ?? null));
+  });
+}
+
+/** Puts whatever stands in a group last into another one, or at the top; other devices hear nothing of it. */
+export function moveContents(id: string, target: string | null): void {
+  requireHandle('dataSource').transaction((tx) => {
     const inside = tx.select({ id: TermGroup.id }).from(TermGroup).where(eq(TermGroup.parentId, id)).all();
     for (const group of inside) {
-      hangGroup(tx, group.id, null);
-      placeInList(tx, groupsOf(null), group.id, LAST_POSITION);
+      hangGroup(tx, group.id, target);
+      placeInList(tx, groupsOf(target), group.id, LAST_POSITION);
     }
     tx.update(Terminal)
-      .set({ groupId: null, sort: sql`${Terminal.sort} + ${nextSort(tx, hostsOf(null))}` })
+      .set({ groupId: target, sort: sql`${Terminal.sort} + ${nextSort(tx, hostsOf(target))}` })
       .where(eq(Terminal.groupId, id))
       .run();
-    tx.delete(TermGroup).where(eq(TermGroup.id, id)).run();
-    renumberList(tx, hostsOf(null));
-    renumberList(tx, groupsOf(parent?.id ?? null));
+    renumberList(tx, hostsOf(target));
   });
 }
 

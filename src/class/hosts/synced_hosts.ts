@@ -2,12 +2,12 @@ import { requireHandle } from '../../common/common';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
-import type { CredentialFields, HostFields } from '../../types/saved_host';
-import { oldestFirst, parentGroupsFirst, type SyncedKind } from '../cloud/synced_kind';
+import { type CredentialFields, HostAuth, type HostFields, HostRoute } from '../../types/saved_host';
+import { namedId, oldestFirst, parentGroupsFirst, refer, type SyncedKind } from '../cloud/synced_kind';
 import { LAST_POSITION, openRing } from '../ordered_tree/tree';
 import { parentsFirst } from '../parents_first';
 import { addCredential, type CredentialDeletion, deleteCredential, updateCredential } from './credentials';
-import { addGroup, deleteGroup, moveGroup, renameGroup } from './groups';
+import { addGroup, deleteGroup, moveContents, moveGroup, renameGroup } from './groups';
 import { addHost, deleteHost, moveHost, updateHost } from './hosts';
 
 interface GroupFields {
@@ -34,6 +34,14 @@ export const syncedHosts: SyncedKind = {
       'cut rings',
     );
   },
+  doubles: {
+    identity: (host: typeof Terminal.$inferSelect) => [
+      ...[host.host, host.port, host.osType, ...loginOf(host), host.proxyType],
+      host.proxyType === HostRoute.proxy && host.proxyId,
+      host.proxyType === HostRoute.jumpHost && host.jumpId,
+    ],
+    replace: (id, by) => refer(Terminal, Terminal.jumpId, id, { jumpId: by }),
+  },
   restore: {
     insert: (id, fields: HostFields) => void addHost(fields, id, true),
     update: (id, fields: HostFields) => updateHost(id, fields, true),
@@ -48,6 +56,10 @@ export const syncedHosts: SyncedKind = {
 export const syncedHostGroups: SyncedKind = {
   entity: TermGroup,
   list: parentGroupsFirst(TermGroup),
+  doubles: {
+    identity: ({ name, parentId }: GroupFields) => [name, namedId(parentId)],
+    replace: moveContents,
+  },
   restore: {
     insert: (id, { name, parentId }: GroupFields) => addGroup(parentId, name, id, true),
     update: (id, { name }: GroupFields) => renameGroup(id, name, true),
@@ -58,12 +70,21 @@ export const syncedHostGroups: SyncedKind = {
 export const syncedCredentials: SyncedKind = {
   entity: TerminalCredential,
   list: oldestFirst(TerminalCredential),
+  doubles: {
+    identity: (credential: CredentialFields) => Object.values(ownFields(credential)),
+    replace: (id, by) => refer(Terminal, Terminal.credentialId, id, { credentialId: by }),
+  },
   restore: {
     insert: (id, fields: CredentialFields) => addCredential(ownFields(fields), id, true),
     update: (id, fields: CredentialFields) => updateCredential(id, ownFields(fields), true),
     delete: (id, deletion: CredentialDeletion) => deleteCredential(id, true, deletion),
   },
 };
+
+const loginOf = ({ auType, credentialId, ...host }: typeof Terminal.$inferSelect) =>
+  auType === HostAuth.credential
+    ? [auType, credentialId]
+    : [auType, host.user, host.pass, host.privateKey, host.passphrase];
 
 const freeParent = (id: string, parentId: string | null) =>
   openRing(requireHandle('dataSource'), TermGroup, id, parentId, (group) =>

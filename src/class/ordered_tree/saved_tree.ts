@@ -85,13 +85,18 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     });
   }
 
+  /** Puts whatever stands in a group last into another one, or at the top; other devices hear nothing of it. */
+  moveContents(id: string, target: string): void {
+    const inside = this.positions.all(requireHandle('dataSource')).filter(({ parentId }) => parentId === id);
+    for (const { entityId, type } of inside) {
+      this.move(entityId, type as Type | 'group', target, LAST_POSITION, true);
+    }
+  }
+
   private dissolveGroup(id: string): string[] {
     requireHandle('dataSource').transaction((tx) => {
       this.readGroup(tx, id);
-      const inside = this.positions.all(tx).filter(({ parentId }) => parentId === id);
-      for (const { entityId, type } of inside) {
-        this.move(entityId, type as Type | 'group', '', LAST_POSITION, true);
-      }
+      this.moveContents(id, '');
       this.positions.remove(tx, this.positions.get(tx, 'group', id));
       tx.delete(this.tables.groups).where(eq(this.tables.groups.id, id)).run();
     });

@@ -1,6 +1,6 @@
 /** How the changes that another device has made to a tree are made here. */
 import type { groupTable } from '../../entity/positions';
-import { parentGroupsFirst, type SyncedKind } from '../cloud/synced_kind';
+import { namedId, parentGroupsFirst, type SyncedKind } from '../cloud/synced_kind';
 import type { SavedTree } from './saved_tree';
 
 type AnyTree<Type extends string> = SavedTree<Type, { id: string }>;
@@ -22,6 +22,10 @@ export const syncedGroups = (
 ): SyncedKind => ({
   entity: groups,
   list: parentGroupsFirst(groups),
+  doubles: {
+    identity: ({ name, parentId }: GroupFields) => [name, namedId(parentId)],
+    replace: (id, by) => tree.moveContents(id, by),
+  },
   restore: {
     insert: (id, { name, parentId }: GroupFields) => tree.addGroup(parentId, name, id, true),
     update: (id, { name, parentId }: GroupFields) =>

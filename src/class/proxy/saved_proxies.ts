@@ -29,7 +29,8 @@ export function updateProxy(id: string, fields: ProxyFields, restore = false): v
   requireAddress(fields);
   requireHandle('dataSource').transaction((tx) => {
     const saved = readProxy(tx, id);
-    if (!restore) requireNewAddress(tx, fields, id);
+    const isMoved = fields.host !== saved.host || fields.port !== saved.port;
+    if (!restore && isMoved) requireNewAddress(tx, fields, id);
     updateRow(tx, SavedProxy, id, fields);
     if (!restore) queueUpdate(tx, 'proxy', saved, readProxy(tx, id));
   });

@@ -1,11 +1,24 @@
+import { AiProviderEntity } from '../../entity/ai_provider';
+import { FtpConnection } from '../../entity/ftp';
+import { Panel } from '../../entity/panel';
 import { SavedProxy } from '../../entity/proxy';
+import { Terminal } from '../../entity/terminal';
 import type { ProxyFields } from '../../types/saved_proxy';
-import { oldestFirst, type SyncedKind } from '../cloud/synced_kind';
+import { oldestFirst, refer, type SyncedKind } from '../cloud/synced_kind';
 import { addProxy, deleteProxy, updateProxy } from './saved_proxies';
 
 export const syncedProxies: SyncedKind = {
   entity: SavedProxy,
   list: oldestFirst(SavedProxy),
+  doubles: {
+    identity: ({ host, port, protocol, user, pass }: ProxyFields) => [host, port, protocol, user, pass],
+    replace: (id, by) => {
+      refer(Terminal, Terminal.proxyId, id, { proxyId: by });
+      refer(FtpConnection, FtpConnection.proxyId, id, { proxyId: by });
+      refer(AiProviderEntity, AiProviderEntity.proxyId, id, { proxyId: by });
+      refer(Panel, Panel.proxyId, id, { proxyId: by });
+    },
+  },
   restore: {
     insert: (id, fields: ProxyFields) => addProxy(ownFields(fields), id, true),
     update: (id, fields: ProxyFields) => updateProxy(id, ownFields(fields), true),
