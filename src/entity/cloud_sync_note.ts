@@ -3,19 +3,19 @@ import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
 /**
- * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed, and
- * records that belong to another account.
+ * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed,,
+ * records that belong to another account, and how far the history has been taken over.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
   {
     ...baseColumns,
-    kind: text('kind', { enum: ['sent', 'failed', 'unknown'] }).notNull(),
+    kind: text('kind', { enum: ['sent', 'failed', 'unknown', 'position'] }).notNull(),
     tableName: text('table_name').notNull(),
     extId: text('ext_id').notNull(),
     action: text('action').notNull(),
     value: encryptedText('value').notNull(),
-    /** Whose record it is. */
+    /** Whose record or position it is. */
     account: text('account').notNull().default(''),
     serverSeq: integer('server_seq').notNull().default(0),
   },

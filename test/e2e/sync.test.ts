@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -111,6 +111,43 @@ test('two programs keep the same hosts though one is killed in the middle of its
     readFileSync(file).includes(SECRET),
   );
   expect(readable).toEqual([]);
+});
+
+test('a database that is restored from a copy, or lost, gets back all that the cloud has', async () => {
+  const file = filesBelow(homes.office).find((name) => name.endsWith('app.db')) ?? '';
+  const copy = `${file}.copy`;
+  const nights = async () => (await savedHosts(office)).filter((host) => String(host).startsWith('backup/'));
+  for (const program of [office, laptop]) {
+    await program.page.evaluate(() => window.cloud.login('nora'));
+    await sync(program);
+  }
+  await addHosts(laptop, 'backup', 2);
+  for (const program of [laptop, office]) await sync(program);
+  await office.stop();
+  copyFileSync(file, copy);
+  office = await start('office');
+  await laptop.page.evaluate(async () => {
+    const saved = await window.terminal.flatList();
+    const hosts = saved.ok ? saved.data.filter(({ name }) => name.startsWith('backup')) : [];
+    const [edited, deleted] = hosts.map(({ id }) => id);
+    const host = await window.terminal.get(edited ?? '');
+    if (host.ok) {
+      const groupId = host.data.group?.id ?? '';
+      await window.terminal.update(edited ?? '', { ...host.data, groupId, name: 'renamed' });
+      await window.terminal.add({ ...host.data, groupId, name: 'later', host: 'later' });
+    }
+    await window.terminal.delete(deleted ?? '');
+  });
+  for (const program of [laptop, office]) await sync(program);
+  const expected = [`backup/later/${SECRET}`, `backup/renamed/${SECRET}`];
+  expect(await nights()).toEqual(expected);
+  for (const restore of [() => copyFileSync(copy, file), () => rmSync(file)]) {
+    await office.stop();
+    restore();
+    office = await start('office');
+    await sync(office);
+    expect(await nights()).toEqual(expected);
+  }
 });
 
 test('a host that another device changes while it is open has its new name and password, also where the old one was refused', async () => {

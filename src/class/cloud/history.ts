@@ -1,4 +1,8 @@
+import { and, eq } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { SyncResult } from '../../types/cloud_account';
+import { insertRow } from '../database/rows';
 import type { JsonStore } from '../storage/json_store';
 
 const POSITION = 'cloud.sync.lastServerSeq';
@@ -16,17 +20,53 @@ const RESULT = 'cloud.sync.result';
 export class SyncHistory {
   constructor(private readonly store: JsonStore) {}
 
+  /** The database may be an older copy than the settings, or the other way round: the lower position counts. */
   get position(): number {
-    return this.store.get(POSITION, 0);
+    return Math.min(this.store.get(POSITION, 0), this.saved ?? 0);
   }
 
   /** Up to here the history was taken over before the person signed out, and comes once more. */
   get known(): number {
-    return this.store.get(this.seenKey(), 0);
+    return Math.min(this.store.get(this.seenKey(), 0), this.saved ?? Number.POSITIVE_INFINITY);
   }
 
-  /** Once the history before the sign-out has passed, every change from elsewhere counts again. */
+  /** How far this very database has got with the account, at any time. */
+  private get saved(): number | undefined {
+    const { serverSeq } = CloudSyncNote;
+    const database = requireHandle('dataSource');
+    return database.select({ serverSeq }).from(CloudSyncNote).where(this.isPosition()).get()?.serverSeq;
+  }
+
+  private save(position: number): void {
+    const database = requireHandle('dataSource');
+    database.delete(CloudSyncNote).where(this.isPosition()).run();
+    insertRow(database, CloudSyncNote, {
+      ...{ id: newId(), kind: 'position', serverSeq: position, account: this.account },
+      ...{ tableName: '', extId: '', action: '', value: '' },
+    });
+  }
+
+  private isPosition() {
+    return and(eq(CloudSyncNote.kind, 'position'), eq(CloudSyncNote.account, this.account ?? ''));
+  }
+
+  /** A database that doesn't say how far it has got may be new and empty: the history comes once more. */
+  meetDatabase(): void {
+    if (this.saved !== undefined) return;
+    const known = Math.max(this.store.get(POSITION, 0), this.known);
+    this.store.batch(() => {
+      this.store.set(this.seenKey(), known);
+      this.store.set(POSITION, 0);
+    });
+    this.save(known);
+  }
+
+  /**
+   * To be called in the transaction that takes the changes over. Once the history before the sign-out has passed, every
+   * change from elsewhere counts again.
+   */
   reach(position: number): void {
+    if (position > (this.saved ?? 0)) this.save(position);
     this.store.batch(() => {
       this.store.set(POSITION, Math.max(position, this.position));
       if (this.position >= this.known) this.store.delete(this.seenKey());

@@ -158,6 +158,7 @@ export class RecordSync {
       if (this.history.account) forgetSent();
       this.history.account = account;
     }
+    this.history.meetDatabase();
     this.history.requireTables(syncedKinds.map(([table]) => table));
   }
 
@@ -226,8 +227,8 @@ export class RecordSync {
       this.database.transaction(() => {
         for (const change of batch) onStep(merge.take(change));
         claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
+        this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       });
-      this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       await new Promise((turn) => setImmediate(turn));
     }
     this.database.transaction(() => merge.finish());
