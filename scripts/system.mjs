@@ -62,6 +62,12 @@ const NEEDS = {
     packages: ['vsftpd', 'lftp', 'curl'],
     isThere: () => existsSync('/usr/sbin/vsftpd') && ['lftp', 'curl'].every(hasCommand),
   },
+  memorySticks: {
+    what: 'the file system of memory sticks, which refuses some names, for downloads under test',
+    optional: true,
+    packages: ['exfat-fuse', 'exfatprogs'],
+    isThere: () => ['mount.exfat-fuse', 'mkfs.exfat'].every((name) => existsSync(`/usr/sbin/${name}`)),
+  },
 };
 
 /** Each need is looked into once; a start must not wait for that again. */

@@ -1,10 +1,16 @@
-/** Builds what unit tests start besides themselves: the helper program, its threads, and writers to kill. */
+/**
+ * Builds what unit tests start besides themselves: the helper program, its threads, and writers to kill. Gives the
+ * machine an id where it has none.
+ */
+import { randomBytes } from 'node:crypto';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'vite';
 
 const folder = join(import.meta.dirname, '../dist/test');
 
 export default async function buildOtherPrograms(): Promise<void> {
+  requireMachineId();
   const options = { outDir: folder, emptyOutDir: false };
   const writers = {
     input: {
@@ -24,4 +30,11 @@ export default async function buildOtherPrograms(): Promise<void> {
   ]);
   process.env.VITE_NATIVE_PROGRAM = join(folder, 'native.cjs');
   process.env.VITE_THREADS = folder;
+}
+
+/** Tests that play a distribution of Linux within Windows know it by this id, which some containers lack. */
+function requireMachineId(): void {
+  const file = '/etc/machine-id';
+  if (process.platform !== 'linux' || process.getuid?.() !== 0 || existsSync(file)) return;
+  writeFileSync(file, `${randomBytes(16).toString('hex')}\n`, { mode: 0o444 });
 }
