@@ -29,6 +29,9 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
+/** What a saved server needs beside its name and address. */
+const LOGIN = { auType: 0, user: 'root', pass: 'x', proxyType: 0, osType: 0 };
+
 /** Each test begins with an empty list. */
 beforeEach(() =>
   page.evaluate(async () => {
@@ -191,11 +194,61 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await shows('办公室 机房');
 });
 
+test('groups are made and named, and notes written, in their dialogs', async () => {
+  await page.evaluate(async (login) => {
+    await window.termGroup.add('', '机房', 'room');
+    await window.terminal.add({ ...login, name: 'db', host: '10.0.0.1', port: 22, remark: 'old' }, 'db');
+  }, LOGIN);
+  const dialog = page.getByRole('dialog');
+  const choose = async (name: string, action: string) => {
+    await row(name).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: action }).click();
+  };
+  const isLeft = () => dialog.waitFor({ state: 'hidden' });
+  const field = (hint: string) => page.getByPlaceholder(hint).and(page.locator(':focus'));
+
+  await page.getByRole('button', { name: '添加分组' }).click();
+  await field('请输入分组名称').waitFor();
+  await press('Space', 'Enter');
+  await dialog.getByText('分组名称不能为空').waitFor();
+  await page.keyboard.type('办公室');
+  expect(await findBarriers(page)).toEqual([]);
+  await press('Enter');
+  await isLeft();
+  await choose('机房', '添加分组');
+  await field('请输入分组名称').fill('二层');
+  await press('Enter');
+  await isLeft();
+  await choose('办公室', '编辑');
+  await expect.poll(() => field('请输入分组名称').inputValue()).toBe('办公室');
+  await press('End');
+  await page.keyboard.type('楼');
+  await press('Enter');
+  await isLeft();
+  await row('办公室楼').waitFor();
+  if (!(await row('二层').isVisible())) await row('机房').click();
+  await expect.poll(async () => (await rows()).join(' ')).toBe('db 机房 二层 办公室楼');
+
+  await choose('db', '备注');
+  await expect.poll(() => field('请输入备注').inputValue()).toBe('old');
+  // Another device gives the server a new name and password meanwhile.
+  await page.evaluate(async (login) => {
+    await window.terminal.update('db', { ...login, name: 'db-2', host: '10.0.0.1', port: 22, pass: 'new' });
+  }, LOGIN);
+  await press('Control+a');
+  await page.keyboard.type('first');
+  await press('Enter');
+  await page.keyboard.type('second');
+  await dialog.getByRole('button', { name: '确认' }).click();
+  await isLeft();
+  const saved = await page.evaluate(() => window.terminal.get('db'));
+  expect(saved).toMatchObject({ data: { name: 'db-2', pass: 'new', remark: 'first\nsecond' } });
+});
+
 test('servers are imported from an OpenSSH configuration, and exported', async () => {
-  const login = { auType: 0, user: 'root', pass: 'x', proxyType: 0, osType: 0 };
   await page.evaluate(
-    (fields) => window.terminal.add({ ...fields, name: 'db-1', host: '10.0.0.1', port: 22 }),
-    login,
+    (login) => window.terminal.add({ ...login, name: 'db-1', host: '10.0.0.1', port: 22 }),
+    LOGIN,
   );
   const known = `Host known\n  HostName 10.0.0.1\n  User root\n`;
   writeFileSync(
