@@ -8,7 +8,7 @@ import { agentDatabase, withAgentTransaction } from '../../src/class/agent/recor
 import { insertRow } from '../../src/class/database/rows';
 import { AgentConversation, AgentRun } from '../../src/entity/agent_conversation';
 import { openHandles } from '../peers/handles';
-import { ModelService } from '../peers/model_service';
+import { improvise, ModelService } from '../peers/model_service';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
@@ -19,6 +19,7 @@ import { openDisplay, type Program, removeHome, startProgram } from './program';
 const CONVERSATIONS = 150;
 
 const model = new ModelService();
+let modelUrl: string;
 let server: SshServer;
 let program: Program;
 let page: Page;
@@ -30,11 +31,11 @@ beforeAll(async () => {
   [program, server] = await Promise.all([startProgram({ home, display }), startSshServer()]);
   page = program.page;
   server.trustIn(program.dataDir);
-  const baseUrl = `http://127.0.0.1:${await model.listen()}`;
-  await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
+  modelUrl = `http://127.0.0.1:${await model.listen()}`;
+  await page.evaluate(saveAgentWork, { baseUrl: modelUrl, host: accessByKey(server) });
   // The page reads its providers when it begins, and after changes of its own.
   await page.reload();
-  await page.getByRole('button', { name: '打开 AI Agent' }).click();
+  await openPanel();
 });
 afterAll(async () => {
   const { home, display } = program;
@@ -71,6 +72,7 @@ beforeEach(async () => {
 });
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const openPanel = () => page.getByRole('button', { name: '打开 AI Agent' }).click();
 const permission = () => button(/^选择新任务的 Agent 权限/);
 const scope = () => button(/^选择 AI 可访问的资源/);
 const text = () => page.getByRole('textbox', { name: 'Agent 任务' });
@@ -146,6 +148,72 @@ test('a search hides no server that was chosen, and the next task is given all o
   await page.keyboard.press('Enter');
   const ids = ['web', 'mail'].map((connectionId) => ({ kind: 'terminal', connectionId }));
   await until(async () => expect(await latestRun()).toMatchObject({ task: 'look', requestedRefs: ids }));
+});
+
+test('a task goes to the provider and the model that were chosen, after a new start of the page, too', async () => {
+  await page.evaluate(async (baseUrl) => {
+    const relay = { vendor: 'openai', source: 'relay', relayTemplateId: 'manual-relay' } as const;
+    const added = await window.aiProvider.add({ ...relay, name: 'Office', apiKey: 'office key', baseUrl });
+    if (!added.ok) throw new Error(added.error);
+    await window.aiProvider.modelSelect(added.data.id, [{ model: 'small' }, { model: 'large' }]);
+  }, modelUrl);
+  await page.reload();
+  await openPanel();
+  const picker = button(/^选择本次任务使用的服务商与模型/);
+  const asks = async (task: string) => {
+    await button('新建会话').click();
+    await text().fill(task);
+    await page.keyboard.press('Enter');
+    await until(() => expect(model.questions.at(-1)?.text).toContain(task));
+    await button('发送').waitFor();
+    const { model: name, headers } = model.questions.at(-1) ?? {};
+    return [name, headers?.authorization];
+  };
+
+  await picker.click();
+  await option('Scripted').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await option('large').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect.poll(focused).toMatch(/^Office ·\slarge$/);
+  expect(await asks('ask the large one')).toEqual(['large', 'Bearer office key']);
+  await page.reload();
+  await openPanel();
+  expect(await asks('ask it again')).toEqual(['large', 'Bearer office key']);
+
+  await picker.click();
+  await option('Scripted').click();
+  await option('claude-opus-4-5').click();
+  expect(await asks('ask the first one')).toEqual(['claude-opus-4-5', undefined]);
+});
+
+test('what a task has found out is told to the model with the next one on that server, and nowhere else', async () => {
+  const found = 'The shop listens on port 8431.';
+  await page.evaluate((host) => window.terminal.add({ name: 'backup', osType: 0, ...host }, 'backup'), {
+    ...accessByKey(server),
+    user: 'keeper',
+  });
+  const run = async (name: string, task: string) => {
+    await button('新建会话').click();
+    await scope().click();
+    await page.getByRole('treeitem', { name }).click();
+    await button('确认').click();
+    const before = model.questions.length;
+    await text().fill(task);
+    await page.keyboard.press('Enter');
+    await until(async () => expect(await latestRun()).toMatchObject({ task, status: 'completed' }));
+    return JSON.stringify(model.questions.slice(before).map(({ body }) => body));
+  };
+  // A plan comes first.
+  model.script.push(improvise, { text: found });
+  await run('web tester', 'where does the shop listen');
+  const memories = () => page.evaluate(() => window.agent.memories());
+  await until(async () => expect(JSON.stringify(await memories())).toContain(found));
+  expect(await run('backup keeper', 'is the shop reachable')).not.toContain(found);
+  expect(await run('web tester', 'is the shop reachable')).toContain(found);
 });
 
 test('the list reads on to its first conversation; of several, the one that is still at work stays', async () => {
