@@ -1,6 +1,7 @@
 /** An SSH server whose every answer a test decides: for faults that a real one doesn't show on demand. */
 import type { AddressInfo } from 'node:net';
-import ssh2, { type Algorithms, type Connection, type ServerChannel, type Session } from 'ssh2';
+import { isDeepStrictEqual } from 'node:util';
+import ssh2, { type Algorithms, type Connection, type Prompt, type ServerChannel, type Session } from 'ssh2';
 
 export interface ScriptedServer {
   host: string;
@@ -19,8 +20,12 @@ export interface Script {
   algorithms?: Algorithms;
   /** The only password that is let in. */
   password?: string;
-  /** Asked of every login in place of a password; no answer is right. */
-  questions?: string[];
+  /** Asked of every login in place of a password. */
+  questions?: (string | Prompt)[];
+  /** The only ones that are let in; without them no answer is right. */
+  answers?: string[];
+  /** Sent before every login. */
+  banner?: string;
   /** False leaves every login without an answer. */
   answersLogins?: boolean;
   /** Answers to logins wait for this. */
@@ -45,7 +50,8 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
   const hostKey = script.hostKey ?? makeHostKey();
   const parsed = ssh2.utils.parseKey(hostKey);
   if (parsed instanceof Error) throw parsed;
-  const server = new ssh2.Server({ hostKeys: [hostKey], algorithms: script.algorithms }, (connection) => {
+  const { algorithms, banner } = script;
+  const server = new ssh2.Server({ hostKeys: [hostKey], algorithms, banner }, (connection) => {
     connections.push(connection);
     script.connected?.(connection);
     connection.on('error', () => {
@@ -58,7 +64,10 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
         await script.held;
       }
       if (login.method === 'keyboard-interactive') {
-        login.prompt(script.questions ?? [], () => login.reject());
+        login.prompt(script.questions ?? [], (answers) => {
+          if (script.answers && isDeepStrictEqual(answers, script.answers)) login.accept();
+          else login.reject(['keyboard-interactive']);
+        });
       } else if (script.questions) login.reject(['keyboard-interactive']);
       else if (login.method === 'password' && login.password === (script.password ?? PASSWORD))
         login.accept();

@@ -43,7 +43,9 @@ export class FileClient {
       if ('ready' in event) events.ready();
       else if ('ended' in event) events.ended(event.ended && received(event.ended));
       else if ('filesClosed' in event) this.onFilesClosed();
-      else {
+      else if ('questions' in event) {
+        events.askPerson(event.questions, (answers) => this.tell('answerQuestions', [answers]));
+      } else {
         const accept = (valid: boolean) => this.tell('answerHostKey', [valid]);
         events.checkHostKey(Buffer.from(event.hostKey), accept);
       }

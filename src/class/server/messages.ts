@@ -1,4 +1,5 @@
 /** What the program and its thread for remote files say to each other. */
+import type { LoginQuestions } from '../../types/trust';
 import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
 
 export type Request =
@@ -19,6 +20,8 @@ export type ThreadClientEvent =
   | { ended: SentError | null }
   /** Wants `answerHostKey`. */
   | { hostKey: Uint8Array }
+  /** Wants `answerQuestions`. */
+  | { questions: LoginQuestions }
   | { filesClosed: true };
 
 /** What the thread's methods get beside their arguments. */

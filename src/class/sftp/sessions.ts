@@ -5,13 +5,17 @@ import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import type { OnServer } from '../server/open_server';
+import { PERSON } from '../ssh/prepare';
 import { SessionList } from '../ssh/session_list';
 import { isConnectionKey } from './clipboard_payload';
 import { type SessionEnd, SftpSession } from './session';
 
 /** The sessions for remote files, by the ids under which the page knows them. */
 class SftpSessions {
-  private readonly list = new SessionList<SftpSession, [connectionKey?: string]>(SftpSession);
+  private readonly list = new SessionList<SftpSession, [connectionKey?: string]>(SftpSession, {
+    ...PERSON,
+    asksFor: 'files',
+  });
 
   /** Gives the session as soon as its handshake has begun; the rest arrives as events. */
   async open(fields: HostAccess, connectionKey?: string): Promise<SftpSession> {

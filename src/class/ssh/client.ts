@@ -6,7 +6,7 @@ import { reasonOf } from '../../common/tell_failure';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { ALGORITHMS } from './algorithms';
 import { ssh2 } from './library';
-import { loginMethods } from './login_methods';
+import { type AskPerson, loginMethods } from './login_methods';
 
 /** Whom to log in as, and where. Nothing but data, so that it can go to another thread. */
 export interface Login {
@@ -25,6 +25,8 @@ export interface Login {
 export type ConnectionError = Error & { level?: string };
 
 const SECOND_FACTOR_LEVEL = 'second-factor';
+/** Nobody reads more of a banner before a login. */
+const MAX_BANNER_CHARS = 10_000;
 
 export interface ClientEvents {
   /** The server has accepted the login. */
@@ -33,6 +35,8 @@ export interface ClientEvents {
   ended(error: ConnectionError | null): void;
   /** Nothing secret leaves before the answer. Comes again whenever the connection's keys are renewed. */
   checkHostKey(key: Buffer, accept: (valid: boolean) => void): void;
+  /** The login waits for the answers. */
+  askPerson: AskPerson;
   trace?: ((line: string) => void) | undefined;
 }
 
@@ -45,22 +49,23 @@ export function startClient(
 ): Client {
   const client = new ssh2.Client();
   let loggingIn = false;
-  let question = '';
+  let banner = '';
   // These listeners stay for good: a socket can still fail while it winds down.
   client
     .on('ready', () => {
       loggingIn = false;
       events.ready();
     })
-    .on('error', (error) => {
-      if (question && loggingIn) events.ended(asUnanswered(question));
-      else events.ended(loggingIn ? asRefusal(error) : asUnreached(error));
+    .on('banner', (text) => {
+      banner = (banner + text).slice(0, MAX_BANNER_CHARS);
     })
+    .on('error', (error) => events.ended(loggingIn ? asRefusal(error) : asUnreached(error)))
     .on('end', () => events.ended(null))
     .on('close', () => events.ended(null));
   try {
-    const offerLogin = loginMethods(login, (text) => {
-      question = text;
+    const offerLogin = loginMethods(login, (asked, answer) => {
+      const texts = [banner, ...asked.texts].map((text) => text.trim()).filter(Boolean);
+      events.askPerson({ ...asked, texts }, answer);
     });
     client.connect({
       sock: socket,
@@ -112,10 +117,9 @@ function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError
   return error;
 }
 
-/** No other password would help, so the person isn't asked for one. */
-function asUnanswered(question: string): ConnectionError {
-  const error = new Error(say('UNSUPPORTED_LOGIN_STEP', { question }));
-  return Object.assign(error, { level: SECOND_FACTOR_LEVEL });
+/** Of a login whose questions stay open. No other password would help, so the person isn't asked for one. */
+export function asUnanswered(message: string): ConnectionError {
+  return Object.assign(new Error(message), { level: SECOND_FACTOR_LEVEL });
 }
 
 /** Another attempt would end the same way. */

@@ -10,9 +10,17 @@ import {
   shownKey,
   UntrustedHostKeyError,
 } from '../trust/host_keys';
-import { askToTrust, reportChange } from '../trust/notices';
-import { type ClientEvents, type ConnectionError, isRefusedLogin, openSocket, startClient } from './client';
+import { askLoginQuestions, askToTrust, reportChange } from '../trust/notices';
+import {
+  asUnanswered,
+  type ClientEvents,
+  type ConnectionError,
+  isRefusedLogin,
+  openSocket,
+  startClient,
+} from './client';
 import { Countdown } from './countdown';
+import type { AskPerson } from './login_methods';
 import { LoginTurn } from './login_turn';
 import type { SshConnectOptions } from './options';
 import { readInTurns } from './read_in_turns';
@@ -27,7 +35,7 @@ export interface ConnectionEvents {
    */
   ended?(error: ConnectionError | null): void;
   /**
-   * A person is being asked about the server's key, or the same login is being tried by another connection; time
+   * A person is being asked about the server's key or by the server, or the same login is being tried by another connection; time
    * limits of the owner stand still meanwhile.
    */
   waiting?(begun: boolean): void;
@@ -35,6 +43,8 @@ export interface ConnectionEvents {
 
 /** After a polite end the server gets this long to close its side. */
 const CLOSE_GRACE_MS = 2000;
+/** Of what a server asks, in the message that nobody has answered it. */
+const TOLD_QUESTION_CHARS = 200;
 
 /** What speaks with the server, in this thread or in another, and the way to cut it off. */
 export interface StartedClient<C> {
@@ -62,6 +72,8 @@ export abstract class Connection<C extends { end(): void }> {
   /** About an unknown key: "trusted" from the person's yes until the login is accepted. */
   private question: 'none' | 'open' | 'trusted' = 'none';
   private hungUp = false;
+  /** Withdraws what the server asks the person: nobody waits for the answer any more. */
+  private withdraw = () => {};
 
   /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
   constructor(
@@ -91,6 +103,7 @@ export abstract class Connection<C extends { end(): void }> {
   /** Cuts the connection at once, without a word to the server. */
   destroy(reason?: unknown): void {
     this.over.abort(reason);
+    this.withdraw();
     this.limit?.stop();
     this.turn.end();
     this.started.destroy();
@@ -99,6 +112,7 @@ export abstract class Connection<C extends { end(): void }> {
   /** Takes leave of the server first. */
   close(): void {
     this.over.abort();
+    this.withdraw();
     this.limit?.stop();
     this.turn.end();
     this.client.end();
@@ -123,6 +137,7 @@ export abstract class Connection<C extends { end(): void }> {
           if (attempt === this.attempt) this.end(error);
         },
         checkHostKey: (key, accept) => void this.checkHostKey(key, accept),
+        askPerson: (questions, answer) => void this.askPerson(questions, answer),
         trace: options.trace,
       });
     } catch (error) {
@@ -140,6 +155,7 @@ export abstract class Connection<C extends { end(): void }> {
   }
 
   private end(error: ConnectionError | null): void {
+    this.withdraw();
     // Servers hang up on a person who reads carefully. That costs a new attempt, not the session.
     if (this.question === 'open') this.hungUp = true;
     else if (this.question === 'trusted' && !isRefusedLogin(error)) void this.connectAgain();
@@ -196,6 +212,31 @@ export abstract class Connection<C extends { end(): void }> {
   private tellWaiting(begun: boolean): void {
     this.events.waiting?.(begun);
     this.options.waiting?.(begun);
+  }
+
+  /** A login that no person waits for ends here: an empty answer would count as a failed attempt. */
+  private async askPerson(...[questions, answer]: Parameters<AskPerson>): Promise<void> {
+    const { options } = this;
+    const { asksFor } = options;
+    if (!asksFor) {
+      const question = questions.questions
+        .map(({ text }) => text)
+        .join(' ')
+        .slice(0, TOLD_QUESTION_CHARS);
+      // Those who can ask still have their turn.
+      this.turn.end();
+      return this.fail(asUnanswered(say('LOGIN_ASKS_PERSON', { question })));
+    }
+    const asking = new AbortController();
+    this.withdraw = () => asking.abort();
+    this.limit?.pause();
+    this.tellWaiting(true);
+    const answers = await askLoginQuestions(options, asksFor, questions, asking.signal);
+    if (this.ended.aborted) return;
+    this.limit?.resume();
+    this.tellWaiting(false);
+    if (answers) answer(answers);
+    else if (!asking.signal.aborted) this.fail(asUnanswered(say('LOGIN_NOT_ANSWERED')));
   }
 
   private async askToTrust(key: Buffer): Promise<void> {

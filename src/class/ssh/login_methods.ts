@@ -4,18 +4,57 @@ import type {
   KeyboardInteractiveAuthMethod,
   ParsedKey,
 } from 'ssh2';
+import type { LoginQuestions } from '../../types/trust';
 import type { Login } from './client';
 import { readPrivateKey } from './private_key';
 
+/** Passes on what only a person can answer. */
+export type AskPerson = (questions: LoginQuestions, answer: (answers: string[]) => void) => void;
+
+/** A code is mistyped or runs out more easily than a password, and a server allows some attempts. */
+const ATTEMPTS_OF_PERSON = 3;
+
 /**
  * Tries each way in that the login holds and the server takes, once. The password goes by one way only,
- * or a wrong one would count as two failed attempts. Tells of questions that nothing in the login answers.
- * Fails at once on a private key that cannot be used.
+ * or a wrong one would count as two failed attempts. Questions come first: a server that wants a code beside the
+ * password refuses the password alone. Fails at once on a private key that cannot be used.
  */
-export function loginMethods(login: Login, onQuestion: (text: string) => void): AuthHandlerMiddleware {
+export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMiddleware {
   const { username, password } = login;
   const keys = login.privateKey ? signers(readPrivateKey(login.privateKey, login.passphrase)) : [];
   let passwordLeft = Boolean(password);
+  let questionsLeft = true;
+  let timesAsked = 0;
+
+  /** The password answers once. */
+  function answerQuestions(): KeyboardInteractiveAuthMethod {
+    let saved = password;
+    questionsLeft = false;
+    const isRepeated = timesAsked > 0;
+    return {
+      type: 'keyboard-interactive',
+      username,
+      prompt(name, instructions, _language, prompts, finish) {
+        const answers = prompts.map(({ prompt, echo }) => {
+          if (!saved || echo || !asksForPassword(prompt)) return undefined;
+          const answer = saved;
+          saved = '';
+          passwordLeft = false;
+          return answer;
+        });
+        const open = prompts.filter((_, at) => answers[at] === undefined);
+        if (open.length === 0) return finish(answers.map(String));
+        const questions = open.map(({ prompt, echo }) => ({ text: prompt.trim(), isHidden: !echo }));
+        askPerson({ texts: [name, instructions], questions, isRepeated }, (given) => {
+          timesAsked += 1;
+          questionsLeft = timesAsked < ATTEMPTS_OF_PERSON;
+          const left = [...given];
+          finish(answers.map((answer) => answer ?? left.shift() ?? ''));
+        });
+      },
+    };
+  }
+
   return (accepted: AuthenticationType[] | null, partial, next) => {
     // The first request only asks what the server takes.
     if (!accepted) return next('none');
@@ -23,14 +62,12 @@ export function loginMethods(login: Login, onQuestion: (text: string) => void): 
       const key = keys.shift();
       if (key) return next({ type: 'publickey', username, key });
     }
-    if (password && passwordLeft) {
+    if ((questionsLeft || partial) && accepted.includes('keyboard-interactive')) {
+      return next(answerQuestions());
+    }
+    if (passwordLeft && accepted.includes('password')) {
       passwordLeft = false;
-      if (accepted.includes('password')) return next('password');
-      if (accepted.includes('keyboard-interactive')) {
-        return next(answerWith(username, password, onQuestion));
-      }
-    } else if (partial && accepted.includes('keyboard-interactive')) {
-      return next(answerWith(username, '', onQuestion));
+      return next('password');
     }
     // The library takes false for "no more"; its types have forgotten that.
     next(false as never);
@@ -50,28 +87,12 @@ function signers(key: ParsedKey): ParsedKey[] {
   return [key, bySha512];
 }
 
-const ABOUT_PASSWORD = /passw|密码|口令/i;
+/** As servers ask for it in the languages that they are set to. */
+const PASSWORD =
+  /passw|mot de passe|contraseña|senha|wachtwoord|lösenord|hasło|парол|パスワード|비밀번호|암호|密码|密碼|口令/i;
+/** Such as "One-time password" and "New password". */
+const OTHER_PASSWORD = /one.?time|\botp\b|oath|token|\bnew\b|动态|動態|一次性|新/i;
 
-/** Some servers ask for the password as a question. What else they may ask is left without an answer. */
-function answerWith(
-  username: string,
-  password: string,
-  onQuestion: (text: string) => void,
-): KeyboardInteractiveAuthMethod {
-  let asked = false;
-  return {
-    type: 'keyboard-interactive',
-    username,
-    prompt(_name, _instructions, _language, prompts, finish) {
-      const answers = prompts.map(({ prompt, echo }) => {
-        if (!asked && !echo && password) {
-          asked = true;
-          return password;
-        }
-        if (!ABOUT_PASSWORD.test(prompt)) onQuestion(prompt.trim());
-        return '';
-      });
-      finish(answers);
-    },
-  };
+function asksForPassword(question: string): boolean {
+  return PASSWORD.test(question) && !OTHER_PASSWORD.test(question);
 }

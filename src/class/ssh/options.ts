@@ -1,6 +1,7 @@
 import type { Duplex } from 'node:stream';
 import { requireHandle } from '../../common/common';
 import { getSshKeepAliveIntervalMs } from '../../rules/keepalive';
+import type { LoginPurpose } from '../../types/trust';
 import { serverPlace } from '../place';
 import type { Login } from './client';
 
@@ -12,6 +13,8 @@ export interface SshConnectOptions extends Login {
   handshakeLimitMs: number;
   /** Like the event of that name, also of the jump host's connection: whoever waits for both stops the clock by it. */
   waiting?: ((begun: boolean) => void) | undefined;
+  /** There is a person who can answer what the server asks at the login, and what it is for. */
+  asksFor?: LoginPurpose | undefined;
   /** Others that log in alike wait for this one from its start on. */
   goesFirst?: boolean;
   /** Carries the connection in place of a TCP connection of its own, and belongs to it. */

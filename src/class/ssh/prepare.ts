@@ -23,13 +23,14 @@ export interface Caller {
   outlastsSilence?: boolean;
   /** Offers the password that a credential may hold beside its key. */
   offersSparePassword: boolean;
-  /** See the options of that name. */
+  /** See the options of these names. */
   waiting?: SshConnectOptions['waiting'];
+  asksFor?: SshConnectOptions['asksFor'];
   missingCredential: 'RECORD_GONE' | 'HOST_CREDENTIAL_GONE';
   missingJumpHost: 'HOST_GONE' | 'JUMP_HOST_NOT_SSH';
 }
 
-/** A person is waiting for the session. */
+/** A person works with the server, perhaps without looking at this session. */
 export const PERSON: Caller = {
   checksAddress: false,
   keepsAlive: true,
@@ -39,7 +40,7 @@ export const PERSON: Caller = {
 };
 
 /** A person's terminal, with a command in it that nobody may end unasked. */
-export const TERMINAL: Caller = { ...PERSON, outlastsSilence: true };
+export const TERMINAL: Caller = { ...PERSON, outlastsSilence: true, asksFor: 'terminal' };
 
 const AGENT: Caller = {
   checksAddress: true,
@@ -97,6 +98,7 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   if (!Object.values<number>(HostAuth).includes(auType)) throw new HostMistake(say('AUTH_INVALID'));
   const options = baseOptions(host, port);
   if (caller.waiting) options.waiting = caller.waiting;
+  options.asksFor = caller.asksFor;
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
   if (caller.outlastsSilence) options.keepaliveCountMax = Number.POSITIVE_INFINITY;
   if (auType !== HostAuth.credential) {

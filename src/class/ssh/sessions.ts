@@ -57,7 +57,7 @@ export const sshSessions = lazy(() => {
 /** One login, to see whether it works. */
 export async function testLogin(fields: HostAccess): Promise<string> {
   requireAddress(fields);
-  const options = await prepareConnection(fields, { ...PERSON, keepsAlive: false });
+  const options = await prepareConnection(fields, { ...PERSON, keepsAlive: false, asksFor: 'test' });
   try {
     (await logIn(options)).close();
     return say('SSH_TEST_PASSED');

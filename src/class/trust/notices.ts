@@ -1,7 +1,7 @@
-import { common, sendToPage } from '../../common/common';
+import { common, newId, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import type { ShownProof, TrustNotice } from '../../types/trust';
+import type { LoginPurpose, LoginQuestions, ShownProof, TrustNotice } from '../../types/trust';
 import type { KnownHosts, ServerAddress } from './known_hosts';
 
 /** What a server proves itself by, and the store that remembers a yes to it. */
@@ -17,6 +17,8 @@ interface OpenNotice {
   notice: TrustNotice;
   /** A yes stands here from then on. */
   remember?: () => void;
+  /** Gets what the person has written. */
+  take?: (answers: string[]) => void;
   /** Lets the server be met anew. */
   forget?: () => void;
   /** The connections that wait for the answer. */
@@ -34,7 +36,7 @@ export function openNotices(): TrustNotice[] {
 export function askToTrust(address: ServerAddress, proof: Proof, signal: AbortSignal): Promise<boolean> {
   const { type, content, shown, store } = proof;
   const notice: TrustNotice = { ...noticeFacts('unknown', address, shown), kind: 'unknown', offered: shown };
-  return ask(notice, () => store.add(notice, content, type), signal);
+  return ask(notice, { remember: () => store.add(notice, content, type) }, signal);
 }
 
 /** Asks whether a password may travel to the server as plain text. */
@@ -43,18 +45,40 @@ export function askToSendPlainly(
   remember: () => void,
   signal: AbortSignal,
 ): Promise<boolean> {
-  return ask({ ...noticeFacts('unencrypted', address), kind: 'unencrypted' }, remember, signal);
+  return ask({ ...noticeFacts('unencrypted', address), kind: 'unencrypted' }, { remember }, signal);
+}
+
+/** Asks what a server wants to know from the person who logs in; undefined without an answer. */
+export async function askLoginQuestions(
+  address: ServerAddress & { username: string },
+  purpose: LoginPurpose,
+  questions: LoginQuestions,
+  signal: AbortSignal,
+): Promise<string[] | undefined> {
+  let given: string[] | undefined;
+  const take = (answers: string[]) => {
+    given = answers;
+  };
+  const { username } = address;
+  // A code often serves once, so that no two logins share their question.
+  const facts = { ...noticeFacts('login', address), id: newId() };
+  await ask({ ...facts, kind: 'login', username, purpose, ...questions }, { take }, signal);
+  return given;
 }
 
 /**
  * Connections that meet the same thing share one question; it is withdrawn when none of them waits any more. Without
  * a window the answer is no.
  */
-function ask(notice: TrustNotice, remember: () => void, signal: AbortSignal): Promise<boolean> {
+function ask(
+  notice: TrustNotice,
+  onYes: Pick<OpenNotice, 'remember' | 'take'>,
+  signal: AbortSignal,
+): Promise<boolean> {
   if (!common.mainWindow || signal.aborted) return Promise.resolve(false);
   return new Promise((resolve) => {
     const { id } = notice;
-    const entry = open.get(id) ?? { notice, remember, waiting: new Set() };
+    const entry = open.get(id) ?? { notice, ...onYes, waiting: new Set() };
     entry.waiting.add(resolve);
     show(entry);
     signal.addEventListener('abort', () => {
@@ -80,6 +104,14 @@ export function trust(id: string): void {
   const remember = open.get(id)?.remember;
   if (!remember) throw new Refusal(say('TRUST_QUESTION_GONE'));
   remember();
+  settle(id, true);
+}
+
+/** Sends the answers, in the order of the questions, to the server that has asked. */
+export function answerQuestions(id: string, answers: string[]): void {
+  const take = open.get(id)?.take;
+  if (!take) throw new Refusal(say('TRUST_QUESTION_GONE'));
+  take(answers.map(String));
   settle(id, true);
 }
 

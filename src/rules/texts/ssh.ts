@@ -62,10 +62,15 @@ export const SSH_TEXTS = {
     "This isn't a valid server address: {host}:{port}",
     '無效的伺服器地址：{host}:{port}',
   ],
-  UNSUPPORTED_LOGIN_STEP: [
-    '服务器还要求本程序不支持的验证：{question}',
-    "The server also asks for a way of signing in that this program doesn't have: {question}",
-    '伺服器還要求本程式不支援的驗證：{question}',
+  LOGIN_ASKS_PERSON: [
+    '服务器登录时要求回答“{question}”。只有终端和文件会请你回答；监控和 Agent 不会询问，因此无法登录这台服务器。',
+    "The server asks “{question}” at every login. Only terminals and files let you answer. The monitor and Agent don't ask, so they can't sign in there.",
+    '伺服器登入時要求回答「{question}」。只有終端和檔案會請你回答；監控和 Agent 不會詢問，因此無法登入這台伺服器。',
+  ],
+  LOGIN_NOT_ANSWERED: [
+    '登录已取消：没有回答服务器的问题',
+    "Login canceled: the server's questions weren't answered",
+    '登入已取消：沒有回答伺服器的問題',
   ],
   SFTP_MISSING: [
     '服务器未提供文件访问（SFTP）',

@@ -83,6 +83,7 @@ export class ThreadClient {
   private asRoot = false;
   private isDestroyed = false;
   private acceptKey: ((valid: boolean) => void) | undefined;
+  private takeAnswers: ((answers: string[]) => void) | undefined;
 
   constructor(
     { login, serverHostKey, transport }: ThreadClientStart,
@@ -96,11 +97,19 @@ export class ThreadClient {
         this.acceptKey = accept;
         tell({ hostKey: new Uint8Array(key) });
       },
+      askPerson: (questions, answer) => {
+        this.takeAnswers = answer;
+        tell({ questions });
+      },
     });
   }
 
   answerHostKey(_call: Call, valid: boolean): void {
     this.acceptKey?.(valid);
+  }
+
+  answerQuestions(_call: Call, answers: string[]): void {
+    this.takeAnswers?.(answers);
   }
 
   /** Takes leave of the server. */

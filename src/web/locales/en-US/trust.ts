@@ -40,4 +40,16 @@ export default {
     hint: 'If the server can do TLS, choose it under “Encryption” in the connection’s settings instead. You are asked once for each server.',
     trust: 'Send unencrypted',
   },
+  login: {
+    title: 'The server asks for verification',
+    text: 'Before {user} can sign in, {server} wants answers to the questions below. They are sent to this server only and not saved.',
+    again: 'The server did not accept your last answers. Try again.',
+    purpose: 'For',
+    terminal: 'Terminal',
+    files: 'Files',
+    test: 'Connection test',
+    hint: 'Terminals and files sign in separately, and the server asks each time. If a code works only once, wait for the next one.',
+    send: 'Sign in',
+    cancel: 'Cancel sign-in',
+  },
 };

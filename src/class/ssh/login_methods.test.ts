@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import {
+  PASSWORD,
+  type Script,
+  type ScriptedServer,
+  startScriptedServer,
+} from '../../../test/peers/scripted_ssh';
+import { until } from '../../../test/peers/until';
+import { FileConnection } from '../server/connection';
+import { knownHosts } from '../trust/known_hosts';
+import { answerQuestions, dismiss, openNotices } from '../trust/notices';
+import { logIn, logInBy, SshConnection } from './connection';
+import { baseOptions, type SshConnectOptions } from './options';
+
+let handles: Handles;
+let server: ScriptedServer;
+beforeEach(() => {
+  handles = openHandles();
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await server.close();
+  handles.close();
+});
+
+async function serve(script: Script): Promise<SshConnectOptions> {
+  server = await startScriptedServer(script);
+  knownHosts().add(server, server.hostKey);
+  const login = { username: 'me', password: PASSWORD, asksFor: 'terminal' } as const;
+  return { ...baseOptions(server.host, server.port), ...login };
+}
+
+async function nextNotice() {
+  await until(() => expect(openNotices()).toHaveLength(1));
+  const [notice] = openNotices();
+  if (notice?.kind !== 'login') throw new Error('Another question');
+  return notice;
+}
+
+const hidden = (prompt: string) => ({ prompt, echo: false });
+
+test.each([
+  ['this thread', SshConnection],
+  ['a thread of its own', FileConnection],
+])(
+  'the saved password answers one question for it, the person the others in their time: in %s',
+  async (_, Kind) => {
+    const questions = [
+      hidden('One-time password (OATH) for `me`: '),
+      hidden('(me@server) 密码：'),
+      hidden('New password: '),
+      { prompt: 'Password or desk: ', echo: true },
+    ];
+    const options = await serve({ questions, answers: ['1', PASSWORD, '2', '3'] });
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+    const login = logInBy<SshConnection | FileConnection>(Kind, options);
+    const { id, questions: asked } = await nextNotice();
+    expect(asked.map(({ text, isHidden }) => [text, isHidden])).toEqual([
+      ['One-time password (OATH) for `me`:', true],
+      ['New password:', true],
+      ['Password or desk:', false],
+    ]);
+    await vi.advanceTimersByTimeAsync(60_000);
+    vi.useRealTimers();
+    answerQuestions(id, ['1', '2', '3']);
+    (await login).destroy();
+  },
+);
+
+test('a question ends with its login: put away, or the server has hung up', async () => {
+  const options = await serve({ questions: [hidden('Code: ')] });
+  const login = expect(logIn(options)).rejects.toThrow('没有回答服务器的问题');
+  dismiss((await nextNotice()).id);
+  await login;
+
+  const left = expect(logIn({ ...options, username: 'other' })).rejects.toThrow();
+  await nextNotice();
+  server.connections.at(-1)?.end();
+  await left;
+  expect(openNotices()).toEqual([]);
+});
+
+test('a login without a person is cut off at the question, and leaves the turn to one with a person', async () => {
+  const options = await serve({ questions: [hidden('Code: ')], answers: ['1'] });
+  await expect(logIn({ ...options, asksFor: undefined })).rejects.toThrow('Code:');
+  const login = logIn(options);
+  answerQuestions((await nextNotice()).id, ['1']);
+  (await login).destroy();
+});
