@@ -266,6 +266,22 @@ test('a locked key asks for its passphrase until it is right, which brings the t
     .click();
 });
 
+test('a server that is opened again while it still closes keeps its new terminal', async () => {
+  const card = page.locator('.tab-card', { hasText: '工作机' });
+  await card.click();
+  await paneWith('42-new').waitFor();
+  const before = await tabs();
+  // It can't say yet whether something runs there.
+  server.freeze();
+  await card.getByRole('button', { name: '关闭当前' }).click();
+  await openHost('工作机');
+  await expect.poll(async () => (await tabs()).length).toBe(before.length + 1);
+  server.thaw();
+  await expect.poll(async () => (await tabs()).length).toBe(1);
+  await paneWith('tester$').waitFor();
+  await run('echo $((6*7))-again', '42-again');
+});
+
 test('with every server closed, the last ones are a click away', async () => {
   for (const name of ['共用登录', '换密码', '工作机']) {
     const card = page.locator('.tab-card', { hasText: name });
