@@ -8,7 +8,7 @@ import { buildSettings } from '../common/build_settings';
 import { common } from '../common/common';
 import { Refusal } from '../common/errors';
 import { noteQuit, onQuit } from '../common/quit';
-import { NoDisplayError } from '../shell/types';
+import { CancelableEvent, NoDisplayError } from '../shell/types';
 import { Core } from './core';
 import { MainWindow } from './main_window';
 
@@ -167,7 +167,7 @@ test('a domain that hangs holds the end back for 2500 ms and no longer', async (
 test("a cloud login from the browser is the page's to ask about, with the account's name", async () => {
   await start();
   const callBack = (address: string) => {
-    shell.emit('second-instance', ['--flag', address]);
+    shell.emit('second-instance', ['--flag', address], new CancelableEvent());
     return new Promise((done) => setTimeout(done, 10));
   };
   for (const address of ['kv://login', 'kv://login?code=', 'kv://%']) await callBack(address);

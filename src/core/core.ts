@@ -139,7 +139,11 @@ export class Core {
       if (!common.mainWindow) await window.show();
       await offerLogin(address);
     };
-    shell.on('second-instance', (argv) => {
+    shell.on('second-instance', (argv, event) => {
+      if (window.isDecidingQuit) {
+        event.preventDefault();
+        return;
+      }
       const address = argv.find((argument) => argument.startsWith(`${ADDRESS_SCHEME}://`));
       void (address ? openAddress(address) : window.show());
     });

@@ -41,6 +41,7 @@ export class MainWindow implements WindowControl {
   private closePromptReady = false;
   /** Whatever runs may end with the program. */
   private mayEndWork = false;
+  private decidingQuit = false;
   private hungTimer: NodeJS.Timeout | undefined;
   private page: Promise<string> | undefined;
   private lost: ShellWindow | undefined;
@@ -57,6 +58,11 @@ export class MainWindow implements WindowControl {
     shell.on('session-end', () => {
       this.mayEndWork = true;
     });
+  }
+
+  /** The page looks at what runs. Whoever starts the program now must not be sent to one that is about to end. */
+  get isDecidingQuit(): boolean {
+    return this.decidingQuit;
   }
 
   /** Starts what draws the window, which takes longer than everything else; the window itself comes later. */
@@ -113,6 +119,8 @@ export class MainWindow implements WindowControl {
 
   /** Whoever types elsewhere, and has asked for nothing, goes on there. */
   comeForward(isAwaited: boolean): void {
+    // A question has come of it, which the next start brings forward.
+    if (isAwaited) this.decidingQuit = false;
     const window = currentWindow();
     if (window && isAwaited) reveal(window);
     else window?.callAttention();
@@ -131,6 +139,7 @@ export class MainWindow implements WindowControl {
   }
 
   cancelClose(): void {
+    this.decidingQuit = false;
     this.pendingUnload = null;
     this.closeRequestPending = false;
     this.skipClosePromptOnce = false;
@@ -239,6 +248,7 @@ export class MainWindow implements WindowControl {
 
   private askAboutWork(): void {
     noteQuit(false);
+    this.decidingQuit = true;
     clearTimeout(this.hungTimer);
     this.hungTimer = setTimeout(() => this.confirmQuit(), HUNG_AFTER_MS);
     this.hungTimer.unref();
@@ -257,6 +267,7 @@ export class MainWindow implements WindowControl {
   private onUnloadVetoed(window: ShellWindow): void {
     this.pendingUnload = { window, action: isQuitting() ? 'quit' : 'reload' };
     noteQuit(false);
+    this.decidingQuit = false;
     this.closeRequestPending = false;
     this.skipClosePromptOnce = false;
     this.mayEndWork = false;

@@ -68,7 +68,8 @@ export interface ShellEvents {
   'window-all-closed': [];
   /** The dock icon was clicked (macOS). */
   activate: [];
-  'second-instance': [argv: string[]];
+  /** Once prevented, it comes again in a moment, unless this program has ended by then. */
+  'second-instance': [argv: string[], event: CancelableEvent];
   /** The system handed over an address of our scheme (macOS). */
   'open-url': [address: string];
 }

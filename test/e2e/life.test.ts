@@ -156,11 +156,8 @@ test.runIf(canMount())('a share that hangs keeps no program from being started a
     // The answer comes when that has reached the system.
     return window.localFile.listDrafts();
   }, hung.path);
-  // A start that comes before the page has agreed would only bring the window forward.
-  const closed = first.page.waitForEvent('close');
   // The page may go ahead of its answer.
   await first.page.evaluate(() => window.app.quit()).catch(() => {});
-  await closed;
   const second = await startProgram({ home, display });
   expect(first.process.exitCode).toBeNull();
   hung.end();

@@ -15,6 +15,7 @@ import { runTool } from '../system/tools';
 import type { SystemWindow } from '../system/window';
 import type { X11Desktop } from '../system/x11_desktop';
 import {
+  CancelableEvent,
   type InvokeHandler,
   type MenuItem,
   NoDisplayError,
@@ -121,14 +122,15 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     const { userData } = this.facts;
     return takeInstanceLock(userData, process.argv, (argv) => {
       if (this.road.isLeaving) return false;
-      if (!this.emit('second-instance', argv)) this.earlyStarts.push(argv);
-      return true;
+      const event = new CancelableEvent();
+      if (!this.emit('second-instance', argv, event)) this.earlyStarts.push(argv);
+      return !event.defaultPrevented;
     });
   }
 
   /** A login that another start hands over must not be lost while the program is still opening its window. */
   private deliverEarlyStarts(): void {
-    for (const argv of this.earlyStarts.splice(0)) this.emit('second-instance', argv);
+    for (const argv of this.earlyStarts.splice(0)) this.emit('second-instance', argv, new CancelableEvent());
   }
 
   /** The browser learns of our schemes only through their requests. */
