@@ -26,7 +26,7 @@ let runId: string;
 beforeEach(async () => {
   handles = openHandles();
   page = new PageDocument(handles.userData);
-  await waitWith(CALL, { toolVersion: '1.1.0', risk: 'destructive' });
+  await waitWith(CALL, { toolVersion: '1.2.0', risk: 'destructive' });
 });
 
 async function waitWith(
@@ -88,7 +88,7 @@ test('nobody agrees to what would now reach another machine', async () => {
   const host = { ...accessTo(login), name: 'web', osType: 0 };
   const targetRef = { kind: 'terminal', connectionId: addHost(host).id } as const;
   const args = { command: 'reboot', missingCapability: 'none', targetRef };
-  const tool = { toolVersion: '1.1.0', risk: 'destructive' } as const;
+  const tool = { toolVersion: '1.2.0', risk: 'destructive' } as const;
   await waitWith({ ...CALL, arguments: JSON.stringify(args) }, tool, [targetRef]);
   updateHost(targetRef.connectionId, { ...host, host: 'new.example' });
   await expect(say(true)).rejects.toThrow('地址 old.example:22 → new.example:22');
