@@ -195,6 +195,9 @@ describe('navigation', () => {
     await page.keyboard.press('Escape');
     expect(await button('Settings').count()).toBe(0);
     await page.keyboard.press('Enter');
+    // The menu takes the keys a moment after it has opened.
+    const hasKeys = () => page.evaluate(() => document.activeElement?.closest('[role=dialog]') !== null);
+    await expect.poll(hasKeys).toBe(true);
     await button('Settings').press('Enter');
     const dialog = page.getByRole('dialog', { name: 'Settings' });
     await dialog.waitFor();
