@@ -1,6 +1,5 @@
 /** A real FTP server for tests, on a loopback port. It needs root, for an account of its own. */
 import { chmodSync, chownSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -53,7 +52,7 @@ export async function startFtpServer(
   ];
   writeFileSync(file, `${lines.join('\n')}\n`);
   const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', ['/usr/sbin/vsftpd', file]);
-  while (!(await answers(port))) {
+  while (!isListening(port)) {
     if (server.exitCode !== null) throw new Error('vsftpd has ended');
     await wait(50);
   }
@@ -90,11 +89,8 @@ export const accessToFtp = (server: { port: number }, changes: Partial<FtpAccess
   ...changes,
 });
 
-function answers(port: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(port, '127.0.0.1', () => {
-      socket.destroy();
-      resolve(true);
-    }).on('error', () => resolve(false));
-  });
+/** Looked up, since a connection would still count for a moment where only one is allowed. */
+function isListening(port: number): boolean {
+  const local = port.toString(16).toUpperCase().padStart(4, '0');
+  return readFileSync('/proc/net/tcp', 'utf8').includes(`:${local} 00000000:0000 0A`);
 }
