@@ -51,6 +51,8 @@ export async function startFtpServer(
     ...config,
   ];
   writeFileSync(file, `${lines.join('\n')}\n`);
+  // The server makes it only for its first connection.
+  writeFileSync(log, '');
   const server = launchWithAccount(folder, 'vsftpd', '/run/vsftpd/empty', ['/usr/sbin/vsftpd', file]);
   while (!isListening(port)) {
     if (server.exitCode !== null) throw new Error('vsftpd has ended');
