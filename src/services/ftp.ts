@@ -1,3 +1,4 @@
+import { cancelTransfers, download, upload } from '../class/ftp/batch';
 import { exportFtp, importFtp } from '../class/ftp/connection_file';
 import { ftpTree } from '../class/ftp/connection_tree';
 import {
@@ -6,7 +7,7 @@ import {
   getFtpConnection,
   updateFtpConnection,
 } from '../class/ftp/connections';
-import { chooseDownload, download } from '../class/ftp/downloads';
+import { chooseDownload } from '../class/ftp/downloads';
 import {
   changeFtpMode,
   createFtpDirectory,
@@ -19,7 +20,7 @@ import {
   writeFtpText,
 } from '../class/ftp/files';
 import { ftpSessions, openSavedFtp } from '../class/ftp/sessions';
-import { checkUpload, chooseUpload, upload } from '../class/ftp/uploads';
+import { checkUpload, chooseUpload } from '../class/ftp/uploads';
 import { stoppable, stopWork } from '../class/page_document/stoppable';
 import type { FtpRemoteItem } from '../types/ftp_session';
 import type { FtpAccess, FtpFields } from '../types/saved_ftp';
@@ -79,9 +80,9 @@ export class Ftp extends ServiceBase {
  * transfers are on `ftp_download_callbacks` and `ftp_upload_callbacks`.
  */
 export class FtpOperator extends ServiceBase {
-  /** Gives the session's id once the login has succeeded. */
-  static connect(access: FtpAccess) {
-    return answer(() => ftpSessions().open(access));
+  /** Gives the session's id once the login has succeeded. `id` is that of the connection on the screen. */
+  static connect(access: FtpAccess, id?: string) {
+    return answer(() => ftpSessions().open(access, id));
   }
 
   static connectById(id: string) {
@@ -160,7 +161,7 @@ export class FtpOperator extends ServiceBase {
   }
 
   static cancelDownload(ftpId: string) {
-    return answer(() => ftpSessions().get(ftpId).cancel('download'));
+    return answer(() => cancelTransfers(ftpId, 'download'));
   }
 
   /** Asks for what to upload; `openType` is one of `FtpUploadSource`. */
@@ -178,6 +179,6 @@ export class FtpOperator extends ServiceBase {
   }
 
   static cancelUpload(ftpId: string) {
-    return answer(() => ftpSessions().get(ftpId).cancel('upload'));
+    return answer(() => cancelTransfers(ftpId, 'upload'));
   }
 }

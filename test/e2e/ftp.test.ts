@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
@@ -26,6 +27,7 @@ const LINE_SPEED = 10_000_000;
 describe.runIf(canRunFtpServer)('FTP', () => {
   let program: Program;
   let page: Page;
+  let startAgain: () => Promise<Program>;
   let server: FtpServer;
   let line: SlowLine;
   /** Holds what the file dialog gives. */
@@ -36,7 +38,9 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     writeFileSync(dialog, `#!/bin/sh\ncat '${folder}/answer' && rm '${folder}/answer'\n`);
     chmodSync(dialog, 0o755);
     const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
-    [server, program] = await Promise.all([startFtpServer(), startProgram({ env })]);
+    startAgain = () => startProgram({ env, home: join(folder, 'home') });
+    mkdirSync(join(folder, 'home'));
+    [server, program] = await Promise.all([startFtpServer(), startAgain()]);
     line = await startSlowLine(server.port, LINE_SPEED);
     page = program.page;
     server.write('site/index.html', 'old');
@@ -375,5 +379,49 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dialog('提示').getByRole('button', { name: '确定' }).click();
     await dialog('操作结果').getByText('notes.txt 已存在').waitFor();
     expect([readText('shared/notes.txt'), readText('cut/notes.txt')]).toEqual(['theirs!', 'cut']);
+  });
+
+  test('what a kill has left behind is sent with one click, and a large file from where it stood', async () => {
+    const slow = await startFtpServer(['local_max_rate=4000000']);
+    const restart = async () => {
+      program.process.kill('SIGKILL');
+      await program.ended;
+      await program.stop();
+      program = await startAgain();
+      page = program.page;
+    };
+    await restart();
+    const names = ['1', '2', '3', 'large', 'last'];
+    const files = names.map((name) => join(folder, `sent ${name}`));
+    for (const file of files)
+      writeFileSync(file, Buffer.alloc(file.endsWith('large') ? 20_000_000 : 1000, file));
+    await page.evaluate((fields) => window.ftp.add(fields), { ...accessToFtp(slow), name: 'slow' });
+    const openSlow = async () => {
+      await page.getByRole('button', { name: 'FTP', exact: true }).first().click();
+      await page.locator('.saved-list:visible').getByRole('button', { name: '刷新' }).click();
+      await page.getByRole('treeitem', { name: 'slow' }).dblclick();
+      await pane().getByRole('button', { name: '上传', exact: true }).waitFor();
+      await page.getByRole('treeitem', { name: 'slow' }).getByRole('img', { name: '已连接' }).waitFor();
+    };
+    await openSlow();
+    await upload(files.join('\n'), '文件');
+    const beside = () => readdirSync(slow.home).filter((name) => name.startsWith('.kv-'));
+    const sizes = () => beside().map((name) => statSync(join(slow.home, name)).size);
+    await until(() => expect(Math.max(0, ...sizes())).toBeGreaterThan(10_000_000));
+    await restart();
+
+    await openSlow();
+    await page.getByRole('button', { name: '传输任务（未完成' }).click();
+    const before = slow.log().length;
+    await page.getByRole('button', { name: '全部重试' }).click();
+    await until(() => expect(existsSync(join(slow.home, 'sent last'))).toBe(true));
+    const log = slow.log().slice(before);
+    expect(Number(/"REST (\d+)"/.exec(log)?.[1])).toBeGreaterThan(8_000_000);
+    expect(log).not.toMatch(/STOR .*sent [123]/);
+    for (const [at, file] of files.entries())
+      expect(readFileSync(join(slow.home, `sent ${names[at]}`)).equals(readFileSync(file))).toBe(true);
+    expect(beside()).toEqual([]);
+    await row('sent last').waitFor();
+    await slow.stop();
   });
 });

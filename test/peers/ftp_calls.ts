@@ -1,5 +1,11 @@
 /** The calls of the FTP screen as a test makes them, and the end of all that they have opened. */
-import { afterEach, beforeEach } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
+import { type AppDatabase, openDatabase } from '../../src/class/database/open';
+import { common } from '../../src/common/common';
+import { TRANSFER_ENTITIES } from '../../src/entity';
 import { FtpOperator } from '../../src/services/ftp';
 import type { ServiceResult } from '../../src/types/service_result';
 import { type Handles, openHandles } from './handles';
@@ -8,12 +14,24 @@ import { agreeing } from './person';
 export function useFtp() {
   let data: Handles;
   const ends: (() => unknown)[] = [];
+  // The queue of transfers keeps the one that it has begun with.
+  const folder = mkdtempSync(join(tmpdir(), 'kv-transfers-'));
+  let transfers: AppDatabase;
+  beforeAll(() => {
+    transfers = openDatabase(join(folder, 'transfers.db'), TRANSFER_ENTITIES, 'write-ahead log');
+  });
   beforeEach(() => {
     data = openHandles();
+    common.transferDataSource = transfers;
   });
   afterEach(async () => {
     for (const end of ends.splice(0)) await end();
+    common.transferDataSource = null;
     data.close();
+  });
+  afterAll(() => {
+    transfers.$client.close();
+    rmSync(folder, { recursive: true });
   });
 
   async function given<T>(result: Promise<ServiceResult<T>>): Promise<T> {

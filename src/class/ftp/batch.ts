@@ -1,79 +1,118 @@
-import { sendToPage } from '../../common/common';
+/** What the FTP screen sends and fetches goes into the one queue of transfers, and is waited for. */
+import { basename, join, posix } from 'node:path';
+import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { Refusal } from '../../common/errors';
+import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
-import { type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
-import { type TransferOptions, TransferProgress } from './data_transfer';
-import { LeftOut } from './left_out';
-import type { Direction, FtpSession } from './sessions';
+import { FTP_CANCELED, FtpFileType, type FtpRemoteItem, FtpUploadSource } from '../../types/ftp_session';
+import { requirePath } from '../sftp/remote_path';
+import type { TransferConnection } from '../transfer/connection';
+import type { TransferItem, TransferOrder } from '../transfer/execution';
+import { ftpConnection } from '../transfer/ftp_connection';
+import { FtpTransfer } from '../transfer/ftp_transfer';
+import { newTask } from '../transfer/new_task';
+import { transfers } from '../transfer/transfers';
+import type { TransferDirection } from '../transfer/types';
+import { downloadItem, requireItems } from './downloads';
+import { fromRoot } from './files';
+import type { MovedItem } from './moved_item';
+import { type FtpSession, ftpSessions } from './sessions';
+import { namesIn, requirePaths, uploadItem } from './uploads';
 
-/** Folders of small files would fill the line to the page. */
-const NEWS_EVERY_MS = 200;
-
-/** A file or folder that has been looked into. */
-export interface PreparedItem {
-  totalBytes: number;
-  move(options: TransferOptions): Promise<void>;
+interface Asked extends TransferItem {
+  isDirectory: boolean | null;
+  item: MovedItem;
 }
 
-export interface BatchItem {
-  name: string;
-  /** Gives why the item can't be transferred, where it is of such a kind; the others go on. */
-  prepare(signal: AbortSignal, leftOut: LeftOut): Promise<PreparedItem | string>;
-}
-
-/** Of several files with one name each would take the place of the one before. */
-export function requireOwnNames(names: string[]): void {
-  if (new Set(names).size < names.length) throw new Refusal(say('PASTE_SAME_NAMES'));
-}
-
-/** Moves one after the other, and tells the page how far each is. The first failure ends it. */
-export function runBatch(session: FtpSession, direction: Direction, items: BatchItem[]): Promise<void> {
-  return session.transfer(direction, async (signal) => {
-    for (const { name, prepare } of items) {
-      signal.throwIfAborted();
-      const about = { ftpId: session.id, name, fileName: name };
-      const send = (event: FtpTransferEvent) => sendToPage(`ftp_${direction}`, event);
-      send({ ...about, status: FtpTransferStatus.pending });
-      const leftOut = new LeftOut();
-      const item = await prepare(signal, leftOut);
-      if (typeof item === 'string') {
-        send({ ...about, status: FtpTransferStatus.failed, error: item });
-        continue;
-      }
-      const { totalBytes: total } = item;
-      const progress = trackProgress(total, (news) =>
-        send({ ...about, ...news, type: direction, total, status: FtpTransferStatus.running }),
-      );
-      await item.move({ signal, progress });
-      const error = leftOut.told || undefined;
-      send({ ...about, status: FtpTransferStatus.success, total, progress: 100, error });
-    }
+/** Whatever has the name of a file there is replaced. */
+export async function upload(
+  ftpId: string,
+  remoteDir: string,
+  paths: string[],
+  source: number,
+): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
+  if (!Object.values(FtpUploadSource).some((one) => one === source))
+    throw new Refusal(say('UPLOAD_KIND_INVALID'));
+  requirePaths(paths);
+  const directory = fromRoot(remoteDir);
+  const line = session.transferLine;
+  // One list for all of them, once the first one's turn has come.
+  const batch = { taken: lazy(() => namesIn(line, directory)), sentPaths: new Map(), mayReplace: true };
+  const asked = paths.map((path): Asked => {
+    const filename = basename(path);
+    const targetPath = posix.join(directory, filename);
+    const item = uploadItem(line, path, targetPath, batch);
+    return { sourcePath: path, targetPath, filename, isDirectory: null, item };
   });
+  await runBatch(session, 'upload', asked);
 }
 
-interface ProgressNews {
-  fileName: string;
-  progress: number;
-  bytes: number;
-  bytesOverall: number;
-}
-
-/** A server takes what is sent in bursts. What is told as the speed is that of the last seconds. */
-const SPEED_OVER_MS = 5000;
-
-/** Only the end itself is told as 100 percent. */
-function trackProgress(total: number, onNews: (news: ProgressNews) => void): TransferProgress {
-  const tracker = new TransferProgress();
-  let first = { time: performance.now() - NEWS_EVERY_MS, bytes: 0 };
-  const told = [first];
-  tracker.reportTo(({ bytesOverall }) => {
-    const time = performance.now();
-    const progress = (bytesOverall / total) * 100;
-    if (time - (told.at(-1) ?? first).time < NEWS_EVERY_MS || !(progress < 100)) return;
-    while (told[0] && time - told[0].time > SPEED_OVER_MS) first = told.shift() ?? first;
-    const bytes = Math.round(((bytesOverall - first.bytes) * 1000) / (time - first.time));
-    told.push({ time, bytes: bytesOverall });
-    onNews({ fileName: tracker.fileName, progress, bytes, bytesOverall });
+export async function download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]): Promise<void> {
+  const session = ftpSessions().get(ftpId);
+  requirePath(localDir, say('LOCAL_PATH_MISSING'));
+  requireItems(remotes);
+  const batch = { made: new Map(), mayReplace: true };
+  const asked = remotes.map(({ path, type }): Asked => {
+    const sourcePath = fromRoot(path);
+    const filename = posix.basename(sourcePath);
+    // The name comes from the server, and one that leads elsewhere is refused before anything is written.
+    const targetPath = join(localDir, isSafePathName(filename) ? filename : '_');
+    const item = downloadItem(session.transferLine, { path: sourcePath, type }, localDir, batch);
+    return { sourcePath, targetPath, filename, isDirectory: type === FtpFileType.directory, item };
   });
-  return tracker;
+  await runBatch(session, 'download', asked);
+}
+
+/** Ends all that a session moves that way. */
+export function cancelTransfers(ftpId: string, direction: TransferDirection): void {
+  transfers().queue.cancel(ftpSessions().get(ftpId).id, direction);
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
+const isOneLine = (path: string) => !/[\0-\x1f\x7f]/.test(path);
+
+/** Each ends for itself. The first failure is the one to tell. */
+async function runBatch(session: FtpSession, direction: TransferDirection, asked: Asked[]): Promise<void> {
+  const { sources, queue } = transfers();
+  const connection = ftpConnection(session);
+  const source = sources.ensure(connection);
+  const begun: FtpTransfer[] = [];
+  const now = Date.now();
+  const odd = asked.filter(({ sourcePath, targetPath }) => !isOneLine(sourcePath) || !isOneLine(targetPath));
+  // Transfers are noted in one line each.
+  if (odd.length > 0)
+    throw new Refusal(
+      say('FTP_NAMES_WITH_BREAKS', { paths: odd.map(({ filename }) => filename).join('、') }),
+    );
+  queue.admit(
+    source,
+    asked.map(({ item, isDirectory, ...paths }) => {
+      const begin = (order: TransferOrder) => {
+        const transfer = new FtpTransfer(order, session, item);
+        begun.push(transfer);
+        return transfer;
+      };
+      const ownWay: TransferConnection = Object.create(connection, {
+        send: { value: begin },
+        fetch: { value: begin },
+      });
+      return {
+        task: {
+          ...newTask({ ...paths, isDirectory: false }, direction, source, session.id, now),
+          isDirectory,
+        },
+        connection: ownWay,
+        allowOverwrite: true,
+        mayRiskOld: false,
+        checkTarget: async () => {},
+      };
+    }),
+  );
+  await Promise.all(begun.map(({ whenOver }) => whenOver));
+  for (const { failure, task } of begun) {
+    if (failure) throw failure;
+    if (task.state === 'canceled') throw new Refusal(FTP_CANCELED);
+  }
 }

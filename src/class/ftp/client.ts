@@ -151,6 +151,10 @@ export class FtpClient {
     return client;
   }
 
+  get hasEnded(): boolean {
+    return this.control.hasEnded;
+  }
+
   /** Hears why the connection has ended; of its own `close` too. */
   set onEnd(listener: (end: LineEnd) => void) {
     this.control.onEnd = listener;

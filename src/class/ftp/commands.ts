@@ -22,7 +22,7 @@ const INVALID_NAME = 501;
 const MISSING = /no such file|not exist|cannot find|not found/i;
 const DENIED = /denied|permi|not allowed|prohibited|forbidden/i;
 
-interface DownloadOptions extends TransferOptions {
+interface MoveOptions extends TransferOptions {
   /** Where in the file to begin. */
   offset?: number;
 }
@@ -163,7 +163,7 @@ export class FtpCommands {
     return memory.content();
   }
 
-  async download(path: string, destination: Writable, options: DownloadOptions = {}): Promise<void> {
+  async download(path: string, destination: Writable, options: MoveOptions = {}): Promise<void> {
     // The library asks for the file once the server knows where to begin.
     const command = options.offset ? `REST ${options.offset}` : `RETR ${path}`;
     await transfer(this.control, options, (way) =>
@@ -180,14 +180,14 @@ export class FtpCommands {
     throw new Refusal(say('FTP_DOWNLOAD_CUT', { path }));
   }
 
-  /** Replaces the content of a file that exists. Throws a `CutUpload` unless the server still has what it had. */
-  async upload(content: Readable | Buffer, path: string, options: TransferOptions = {}): Promise<void> {
+  /** Replaces the content of a file that exists, from the offset on. Throws a `CutUpload` unless the server still has what it had. */
+  async upload(content: Readable | Buffer, path: string, options: MoveOptions = {}): Promise<void> {
     let isAsked = false;
     let hasBegun = false;
     try {
       await transfer(this.control, options, (way) => {
         isAsked = true;
-        return store(way, path, content, () => {
+        return store(way, path, content, options.offset ?? 0, () => {
           hasBegun = true;
         });
       });

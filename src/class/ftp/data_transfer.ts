@@ -13,10 +13,17 @@ import type { ControlConnection } from './control_connection';
 const HUNG_UP = ['ECONNRESET', 'EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'];
 /** The one reply that nothing but a question for the working directory gets. */
 const WORKING_DIRECTORY = 257;
+/** The server will begin the next file where it was told to. */
+const GOES_ON_THERE = 350;
 
 export class TransferProgress extends ProgressTracker {
   /** What is being moved, as the person knows it: on its way it may have another name. */
   fileName = '';
+
+  /** What has arrived earlier isn't moved again. */
+  skip(bytes: number): void {
+    this.bytesOverall += bytes;
+  }
 }
 
 export interface TransferOptions {
@@ -60,19 +67,22 @@ export async function transfer(
 }
 
 /**
- * Has the server store a file; `onBegin` hears that it is open there. The library would make a stream of what is in
+ * Has the server store a file, from the offset on; `onBegin` hears that it is open there. The library would make a stream of what is in
  * memory, which takes longer than a small file is on its way.
  */
 export async function store(
   way: Way,
   path: string,
   content: Readable | Buffer,
+  offset: number,
   onBegin: () => void,
 ): Promise<FTPResponse> {
   const { ftp } = way;
   let sending: Promise<void> | undefined;
   let isAnswered = false;
-  const answer = await ftp.handle<FTPResponse>(`STOR ${path}`, (reply, task) => {
+  const command = offset > 0 ? `REST ${offset}` : `STOR ${path}`;
+  const answer = await ftp.handle<FTPResponse>(command, (reply, task) => {
+    if (!(reply instanceof Error) && reply.code === GOES_ON_THERE) return ftp.send(`STOR ${path}`);
     isAnswered = reply instanceof Error || reply.code >= 200;
     if (reply instanceof Error) task.reject(reply);
     else if (isAnswered) task.resolve(reply);

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import { constants, createWriteStream } from 'node:fs';
-import { access, lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { constants, createWriteStream, fdatasync, type WriteStream } from 'node:fs';
+import { access, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
@@ -10,20 +10,20 @@ import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
 import { THIS_MACHINE } from '../place';
-import { requirePath } from '../sftp/remote_path';
-import { withCopyBeside } from '../storage/files_beside';
+import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
-import { type BatchItem, requireOwnNames, runBatch } from './batch';
 import { FtpRefusal } from './client';
 import { childPath } from './commands';
-import type { TransferOptions } from './data_transfer';
-import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
+import { timeOf } from './listing';
+import { type Attempt, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import { type FtpLine, ftpSessions } from './sessions';
+import { COPIED_BYTES } from './store_file';
 
 /** What is written at once: a disk takes few large pieces faster than many small ones. */
 const PIECE_BYTES = 1024 * 1024;
+const NOTE_EVERY_MS = 1000;
 /** Nobody rewrites a smaller file just while it comes. */
 const SMALL_BYTES = 256 * 1024;
 /** Some disks find nothing under a name that they refuse. */
@@ -35,7 +35,7 @@ const NO_ACCESS = 550;
 /** What the whole download has made here so far, by paths without their case. */
 type Made = Map<string, string>;
 
-interface FetchOptions extends TransferOptions {
+interface FetchOptions extends MoveOptions {
   made: Made;
   leftOut: LeftOut;
 }
@@ -60,37 +60,51 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
   return { localDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
 }
 
-export async function download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]): Promise<void> {
-  const session = ftpSessions().get(ftpId);
-  requirePath(localDir, say('LOCAL_PATH_MISSING'));
-  requireItems(remotes);
-  const made = new Map<string, string>();
-  await runBatch(
-    session,
-    'download',
-    remotes.map(({ path, type }) => toItem(session.transferLine, localDir, fromRoot(path), type, made)),
-  );
+/** What all that was asked for at once shares. */
+interface DownloadBatch {
+  made: Made;
+  /** Somebody has agreed to replace what has the name. */
+  mayReplace: boolean;
 }
 
-function toItem(session: FtpLine, localDir: string, path: string, type: number, made: Made): BatchItem {
+export function downloadItem(
+  session: FtpLine,
+  { path, type }: FtpRemoteItem,
+  localDir: string,
+  { made, mayReplace }: DownloadBatch,
+): MovedItem {
   return {
     name: posix.basename(path),
-    async prepare(signal, leftOut) {
+    async prepare(signal, leftOut, attempt) {
       const own = { made, leftOut };
       const target = await localPathOf(path, localDir, own);
       if (target === undefined) return leftOut.told;
+      const requireFree = async () => {
+        if (mayReplace || !(await findItself(target))) return;
+        throw new Refusal(say('NAME_TAKEN', { name: posix.basename(path) }));
+      };
       if (type === FtpFileType.file) {
         const totalBytes = await session.inTurn((commands) => commands.size(path));
         return {
+          isDirectory: false,
           totalBytes,
-          move: (options) => fetchFile(session, { path, size: totalBytes }, target, { ...options, ...own }),
+          async move(options) {
+            await requireFree();
+            await fetchFile(session, { path, size: totalBytes }, target, { ...options, ...own });
+          },
         };
       }
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
-      const folder = await readTree(path, signal, leftOut, (directory) => listRemote(session, directory));
+      const list = async (directory: string) =>
+        (await listRemote(session, directory)).filter((entry) => attempt.isChosen(entry.path));
+      const folder = await readTree(path, signal, leftOut, list);
       return {
+        isDirectory: true,
         totalBytes: folder.bytes,
-        move: (options) => fetchFolder(session, folder, target, { ...options, ...own }),
+        async move(options) {
+          await requireFree();
+          await fetchFolder(session, folder, target, { ...options, ...own });
+        },
       };
     },
   };
@@ -117,6 +131,10 @@ async function fetchFolder(
   for (const file of files) {
     const inner = await localPathOf(file.path, target, options);
     if (inner === undefined) continue;
+    if (await hasArrived(session, file, inner, options.attempt)) {
+      options.progress?.skip(file.size);
+      continue;
+    }
     await fetchFile(session, file, inner, options).catch((error) => {
       if (!(error instanceof FtpRefusal) || error.code !== NO_ACCESS) throw error;
       options.leftOut.add('FTP_FILES_REFUSED', file.path);
@@ -126,6 +144,20 @@ async function fetchFolder(
     const inner = await localPathOf(folder.path, target, options);
     if (inner !== undefined) await fetchFolder(session, folder, inner, options);
   }
+}
+
+/** An earlier attempt has fetched it, and it is the same there and here since. */
+async function hasArrived(
+  session: FtpLine,
+  { path, size }: { path: string; size: number },
+  file: string,
+  { earlierSince }: Attempt,
+): Promise<boolean> {
+  if (earlierSince === undefined) return false;
+  const here = await findItself(file);
+  if (!here?.isFile() || here.size !== size || here.mtimeMs < earlierSince) return false;
+  const modified = await session.inTurn((commands) => commands.modifiedAt(path));
+  return timeOf(modified ?? '') < earlierSince;
 }
 
 /** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */
@@ -141,30 +173,51 @@ async function fetchFile(
   if (replaced?.isDirectory()) throw new Refusal(say('LOCAL_FOLDER_IN_THE_WAY', { path: file }));
   // Its folder would let it be replaced even if it is protected.
   if (replaced?.isFile()) await access(systemPath(file), constants.W_OK);
-  await withCopyBeside(
-    THIS_MACHINE,
-    join(dirname(file), newBesideName()),
-    (beside) => rm(systemPath(beside), { force: true }),
-    async (beside) => {
-      const stream = createWriteStream(systemPath(beside), { flags: 'wx', highWaterMark: PIECE_BYTES });
-      await once(stream, 'open');
-      try {
-        await session.inTurn(async (commands) => {
-          const modified = size > SMALL_BYTES && (await commands.modifiedAt(path));
-          await commands.download(path, stream, options);
-          await commands.requireWhole(path, stream.bytesWritten, size);
-          // One that only got longer, such as a log, has arrived as it was.
-          const isSame = !modified || (await commands.modifiedAt(path)) === modified;
-          if (!isSame && (await commands.size(path)) <= size)
-            throw new Refusal(say('FTP_CHANGED_DURING_DOWNLOAD', { path }));
-        });
-      } finally {
-        stream.destroy();
-      }
-      const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
-      if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);
-    },
-  );
+  const remove = (beside: string) => rm(systemPath(beside), { force: true });
+  // A server that doesn't tell when it was changed might give the end of another file.
+  const isLarge = size > COPIED_BYTES;
+  const modified = size > SMALL_BYTES && (await session.inTurn((commands) => commands.modifiedAt(path)));
+  const part =
+    isLarge && modified
+      ? options.attempt.keepPart(path, {
+          ...{ place: THIS_MACHINE, source: JSON.stringify([size, modified]), remove },
+          holds: async (beside, bytes) => (await stat(systemPath(beside))).size >= bytes,
+        })
+      : undefined;
+  const copy = part ?? new CopyBeside({ place: THIS_MACHINE, remove });
+  await copy.hold(join(dirname(file), newBesideName()), async (beside, done) => {
+    options.progress?.skip(done);
+    const how = done > 0 ? { flags: 'r+', start: done } : { flags: 'wx' };
+    const stream = createWriteStream(systemPath(beside), { ...how, highWaterMark: PIECE_BYTES });
+    await once(stream, 'open');
+    const noting = part && setInterval(() => noteArrived(stream, done, part), NOTE_EVERY_MS).unref();
+    try {
+      await session.inTurn(async (commands) => {
+        // Behind the end many servers find no place to begin at.
+        if (done === 0 || done < size) await commands.download(path, stream, { ...options, offset: done });
+        await commands.requireWhole(path, done + stream.bytesWritten, size);
+        // One that only got longer, such as a log, has arrived as it was.
+        const isSame = !modified || (await commands.modifiedAt(path)) === modified;
+        if (!isSame && (await commands.size(path)) <= size)
+          throw new Refusal(say('FTP_CHANGED_DURING_DOWNLOAD', { path }));
+      });
+    } finally {
+      clearInterval(noting);
+      part?.confirm(done + stream.bytesWritten);
+      stream.destroy();
+    }
+    const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
+    if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);
+  });
+}
+
+/** After a power cut only what was on the disk is there. */
+function noteArrived(stream: WriteStream & { fd?: number }, done: number, part: KeptPart): void {
+  const arrived = done + stream.bytesWritten;
+  if (typeof stream.fd !== 'number') return;
+  fdatasync(stream.fd, (error) => {
+    if (!error) part.confirm(arrived);
+  });
 }
 
 /** False where `name` fails because the disk refuses the name: a memory stick takes no ":". `near` has to be there. */
@@ -224,7 +277,7 @@ const namesIn = async (folder: string) =>
 /** Whatever can't be looked at is told by the download itself. */
 const findItself = (path: string) => lstat(systemPath(path)).catch(() => undefined);
 
-function requireItems(remotes: unknown): void {
+export function requireItems(remotes: unknown): void {
   if (!Array.isArray(remotes) || remotes.length === 0) throw new Refusal(say('REMOTE_PATH_MISSING'));
   requireOwnNames(remotes.map(({ path }) => posix.basename(path)));
 }

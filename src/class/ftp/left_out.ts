@@ -1,4 +1,5 @@
 import { say } from '../../common/say';
+import type { TransferErrorCode } from '../transfer/types';
 
 type Reason =
   | 'FTP_NAMES_ALIKE'
@@ -9,6 +10,16 @@ type Reason =
   | 'LOCAL_NAMES_ALIKE'
   | 'LOCAL_NAMES_INVALID';
 
+const CODES: Record<Reason, TransferErrorCode> = {
+  FTP_NAMES_ALIKE: 'SFTP_TRANSFER_NAME_REFUSED',
+  FTP_FILES_REFUSED: 'SFTP_TRANSFER_PERMISSION',
+  FTP_KINDS_LEFT_OUT: 'SFTP_TRANSFER_NO_FILE',
+  FTP_NAMES_WITH_BREAKS: 'SFTP_TRANSFER_NAME_REFUSED',
+  LOCAL_FILES_UNREADABLE: 'SFTP_TRANSFER_PERMISSION',
+  LOCAL_NAMES_ALIKE: 'SFTP_TRANSFER_NAME_REFUSED',
+  LOCAL_NAMES_INVALID: 'SFTP_TRANSFER_NAME_REFUSED',
+};
+
 /** More of them would hide what is to be done. */
 const NAMED_PATHS = 5;
 
@@ -18,6 +29,17 @@ export class LeftOut {
 
   add(reason: Reason, path: string): void {
     this.paths.set(reason, [...(this.paths.get(reason) ?? []), path]);
+  }
+
+  get count(): number {
+    return [...this.paths.values()].reduce((sum, paths) => sum + paths.length, 0);
+  }
+
+  /** Each with the reason as the list of transfers has it. */
+  get files(): { path: string; errorCode: TransferErrorCode }[] {
+    return [...this.paths].flatMap(([reason, paths]) =>
+      paths.map((path) => ({ path, errorCode: CODES[reason] })),
+    );
   }
 
   /** Empty where nothing is. */

@@ -363,8 +363,10 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(await told(FtpOperator.upload(id, server.home, [sent], 0))).toBeTypeOf('string');
     cutsAside = false;
     const again = await open(accessToFtp(windows));
-    await until(() => expect(readdirSync(server.home)).toEqual(['BIG']));
+    await until(() => expect(readdirSync(server.home)).toContain('BIG'));
     expect(readFileSync(file).equals(fresh)).toBe(true);
+    // What has arrived waits for the next attempt.
+    expect(await names(again, server.home)).toEqual(['BIG']);
 
     const site = join(data.userData, 'SITE');
     for (const name of ['Img', 'img']) {

@@ -5,6 +5,8 @@ import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { type NewFiles, noteBeside, withCopyBeside } from '../storage/files_beside';
+import { CopyBeside, type KeptPart, type PartRules } from '../storage/kept_part';
+import { endsAlike, localPieces } from '../transfer/watch_source';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
 import { whileSending } from './on_their_way';
@@ -22,17 +24,26 @@ export interface Content {
   size: number;
   /** The file of this machine that it comes from; a text comes from none. */
   file?: string | undefined;
-  read(): Buffer | Promise<OpenFile>;
+  /** Of a large one: differs as soon as the file does. */
+  version?: string;
+  read(offset: number): Buffer | Promise<OpenFile>;
 }
+
+const NOTE_EVERY_MS = 1000;
 
 /** A second copy of a larger file would take too long, and fill the memory. */
 export const COPIED_BYTES = 4 * 1024 * 1024;
+
+/** `from` is the file that it comes from. */
+export type KeepPart = (from: string, part: Omit<PartRules, 'task' | 'maySurvive'>) => KeptPart;
 
 export interface StoreOptions extends TransferOptions {
   /** It is one of many small files, whose sizes somebody compares together. */
   isComparedLater?: boolean;
   /** Somebody has written down that it is on its way. */
   isNoted?: boolean;
+  /** Keeps what has arrived of a large file after a cut, for the next attempt. */
+  keepPart?: KeepPart | undefined;
   /** Looks at the old file once more when the new content has arrived. A failure leaves it as it is. */
   beforeChange?(): Promise<void>;
 }
@@ -89,7 +100,7 @@ async function sendInto(
   try {
     await send(commands, content, path, options);
   } catch (error) {
-    throw error instanceof CutUpload ? partOf(path, error, wayOn) : error;
+    throw error instanceof CutUpload ? partRemains(path, error, wayOn) : error;
   }
 }
 
@@ -99,17 +110,31 @@ export const inMemory = (bytes: Buffer, file?: string): Content => ({
   read: () => bytes,
 });
 
+interface SendOptions extends StoreOptions {
+  /** The server has all before it. */
+  offset?: number;
+  part?: KeptPart;
+}
+
 /** Throws a `CutUpload` when the server has less than was sent, or something that was never a file. */
 export async function send(
   commands: FtpCommands,
   content: Content,
   path: string,
-  options: StoreOptions,
+  options: SendOptions,
   ifCut = say('FTP_UPLOAD_CUT'),
 ): Promise<void> {
-  const source = await content.read();
-  await commands.upload(source, path, options);
-  const sent = Buffer.isBuffer(source) ? source.length : source.bytesRead;
+  const { offset = 0, part } = options;
+  const source = await content.read(offset);
+  const bytesSent = () => offset + (Buffer.isBuffer(source) ? source.length : source.bytesRead);
+  const noting = part && setInterval(() => part.confirm(bytesSent()), NOTE_EVERY_MS).unref();
+  try {
+    await commands.upload(source, path, options);
+  } finally {
+    clearInterval(noting);
+    part?.confirm(bytesSent());
+  }
+  const sent = bytesSent();
   const isWhole = options.isComparedLater || (await isStored(commands, path, sent));
   if (!isWhole) throw new CutUpload(new Refusal(ifCut));
   if (Buffer.isBuffer(source)) return;
@@ -137,7 +162,7 @@ async function createFile(
       await send(commands, content, path, options);
     } catch (error) {
       if (!(error instanceof CutUpload)) throw error;
-      throw (await isRemoved(commands, path)) ? error.reason : partOf(path, error);
+      throw (await isRemoved(commands, path)) ? error.reason : partRemains(path, error);
     }
   };
   if (options.isNoted) return sendIt();
@@ -247,23 +272,48 @@ async function putBeside(
   options: StoreOptions,
 ): Promise<boolean> {
   let isInstalled = false;
-  return withCopyBeside(
-    commands.place,
-    besidePath(path),
-    async (beside) => isInstalled || removeFile(commands, beside),
-    async (beside) => {
-      try {
-        const itself = { ...options, isComparedLater: false };
-        await send(commands, content, beside, itself, say('FTP_UPLOAD_CUT_KEPT'));
-        await options.beforeChange?.();
-        isInstalled = await install(beside);
-        return isInstalled;
-      } catch (error) {
-        if (error instanceof FTPError) return false;
-        throw error instanceof CutUpload ? error.reason : error;
-      }
-    },
-  );
+  const remove = async (beside: string) => isInstalled || removeFile(commands, beside);
+  const { part, findArrived } = partOf(commands, content, remove, options);
+  const copy = part ?? new CopyBeside({ place: commands.place, remove });
+  try {
+    await copy.hold(besidePath(path), async (beside, done) => {
+      const itself = { ...options, isComparedLater: false, ...(part && { part }) };
+      const sendFrom = (offset: number) =>
+        send(commands, content, beside, { ...itself, offset }, say('FTP_UPLOAD_CUT_KEPT'));
+      const arrived = done > 0 ? findArrived() : 0;
+      options.progress?.skip(arrived);
+      await sendFrom(arrived).catch((error) => {
+        // Some servers begin every file at its beginning.
+        if (arrived === 0 || !(error instanceof FTPError)) throw error;
+        options.progress?.skip(-arrived);
+        return sendFrom(0);
+      });
+      await options.beforeChange?.();
+      isInstalled = await install(beside);
+    });
+    return isInstalled;
+  } catch (error) {
+    if (error instanceof FTPError) return false;
+    throw error instanceof CutUpload ? error.reason : error;
+  }
+}
+
+/** For a file that is so large that a cut may not cost all of it. The server itself tells how much it has. */
+function partOf(
+  commands: FtpCommands,
+  { file, version, size }: Content,
+  remove: (path: string) => Promise<unknown>,
+  { keepPart }: StoreOptions,
+): { part?: KeptPart; findArrived(): number } {
+  let arrived = 0;
+  const findArrived = () => arrived;
+  if (!keepPart || file === undefined || version === undefined) return { findArrived };
+  const holds = async (beside: string) => {
+    arrived = await commands.size(beside);
+    const readThere = (position: number, length: number) => commands.read(beside, length, '', position);
+    return arrived > 0 && arrived <= size && endsAlike(localPieces(file), readThere, arrived);
+  };
+  return { part: keepPart(file, { place: commands.place, source: version, remove, holds }), findArrived };
 }
 
 const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
@@ -319,7 +369,7 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
 }
 
 /** What is left under the name that was meant must not be taken for the whole file. */
-class PartRemains extends Refusal {
+export class PartRemains extends Refusal {
   constructor(
     readonly path: string,
     message: string,
@@ -328,7 +378,7 @@ class PartRemains extends Refusal {
   }
 }
 
-const partOf = (path: string, { message }: CutUpload, wayOn = '') =>
+const partRemains = (path: string, { message }: CutUpload, wayOn = '') =>
   new PartRemains(path, say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
 
 /** False where something stays on the server: the line is gone, or nothing may be deleted there. */

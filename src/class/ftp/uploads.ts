@@ -6,19 +6,17 @@ import type { FileInfo } from 'basic-ftp';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
-import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import type { NewFiles } from '../storage/files_beside';
 import { localMetadata } from '../transfer/tree_stamp';
 import { localPieces, watchSource } from '../transfer/watch_source';
-import { type BatchItem, requireOwnNames, runBatch } from './batch';
 import { FtpRefusal } from './client';
-import type { TransferOptions } from './data_transfer';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
+import { type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import { type FtpLine, ftpSessions } from './sessions';
 import {
@@ -44,9 +42,20 @@ const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
 /** What the whole upload has sent so far, by paths without their case. */
 type Sent = Map<string, string>;
 
-interface FolderOptions extends TransferOptions {
+interface FolderOptions extends MoveOptions {
   leftOut: LeftOut;
   sentPaths: Sent;
+  order: {
+    /** Of each file, by its path: so many bytes of others go before it. */
+    starts: Map<string, number>;
+    /** So many have arrived in an earlier attempt. */
+    arrivedBefore: number;
+  };
+}
+
+interface LocalEntry extends FolderEntry {
+  /** In milliseconds since 1970. */
+  changed: number;
 }
 
 /** Asks for what to upload, and says which names are taken there. */
@@ -90,86 +99,114 @@ export async function checkUpload(
   return { remoteDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
 }
 
-export async function upload(
-  ftpId: string,
-  remoteDir: string,
-  paths: string[],
-  source: number,
-): Promise<void> {
-  const session = ftpSessions().get(ftpId);
-  requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
-  if (!Object.values(FtpUploadSource).some((one) => one === source))
-    throw new Refusal(say('UPLOAD_KIND_INVALID'));
-  requirePaths(paths);
-  const directory = fromRoot(remoteDir);
-  // Within the batch, so that a cancel is heard from the beginning.
-  const taken = lazy(() => namesIn(session.transferLine, directory));
-  const sentPaths: Sent = new Map();
-  await runBatch(
-    session,
-    'upload',
-    paths.map((path) => toItem(session.transferLine, path, directory, taken, sentPaths)),
-  );
+/** What all that was asked for at once shares. */
+export interface UploadBatch {
+  /** What the directory held before. */
+  taken: () => Promise<Map<string, FileInfo>>;
+  sentPaths: Sent;
+  /** Somebody has agreed to replace what has the name. */
+  mayReplace: boolean;
 }
 
-function toItem(
+export function uploadItem(
   session: FtpLine,
   path: string,
-  directory: string,
-  taken: () => Promise<Map<string, FileInfo>>,
-  sentPaths: Sent,
-): BatchItem {
-  const name = basename(path);
+  target: string,
+  { taken, sentPaths, mayReplace }: UploadBatch,
+): MovedItem {
+  const name = posix.basename(target);
+  const requireFree = (isFree: boolean) => {
+    if (!isFree && !mayReplace) throw new Refusal(say('NAME_TAKEN', { name }));
+  };
   return {
     name,
-    async prepare(signal, leftOut) {
+    async prepare(signal, leftOut, attempt) {
       const found = await stat(systemPath(path)).catch(() => undefined);
       if (!found) return say('LOCAL_PATH_GONE');
-      const target = posix.join(directory, name);
       if (found.isFile()) {
         const standing = await taken();
-        const move = async (options: TransferOptions) => {
+        const move = async (options: MoveOptions) => {
           if (await replacesSent(session, target, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', path);
-          await storeLocal(session, await contentOf(path), target, standing, options);
+          const { keepPart } = options.attempt;
+          const content = await contentOf(path);
+          await storeLocal(session, content, target, standing, { ...options, keepPart, requireFree });
         };
-        return { totalBytes: found.size, move };
+        return { isDirectory: false, totalBytes: found.size, move };
       }
       if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');
-      const folder = await readTree(path, signal, leftOut, listLocal);
+      let newest = found.ctimeMs;
+      const list = async (folder: string) => {
+        const entries = await listLocal(folder);
+        newest = Math.max(newest, ...entries.map(({ changed }) => changed));
+        return entries.filter((entry) => attempt.isChosen(entry.path));
+      };
+      const folder = await readTree(path, signal, leftOut, list);
+      // Where anything has changed since, nobody knows what lay before how many bytes.
+      const isSame = attempt.earlierSince !== undefined && newest < attempt.earlierSince;
+      const order = { starts: startsOf(folder), arrivedBefore: isSame ? attempt.arrivedBefore : 0 };
       return {
+        isDirectory: true,
         totalBytes: folder.bytes,
-        move: (options) => storeFolder(session, folder, target, { ...options, leftOut, sentPaths }),
+        async move(options) {
+          if (!mayReplace) requireFree(!(await session.inTurn((commands) => commands.isDirectory(target))));
+          await storeFolder(session, folder, target, { ...options, leftOut, sentPaths, order });
+        },
       };
     },
   };
 }
 
-async function listLocal(path: string): Promise<FolderEntry[]> {
+/** How many bytes go before each file of a folder. */
+function startsOf(tree: FolderTree, starts = new Map<string, number>(), before = 0): Map<string, number> {
+  let start = before;
+  for (const { path, size } of tree.files) {
+    starts.set(path, start);
+    start += size;
+  }
+  for (const folder of tree.folders) {
+    startsOf(folder, starts, start);
+    start += folder.bytes;
+  }
+  return starts;
+}
+
+/** In the same order each time. */
+async function listLocal(path: string): Promise<LocalEntry[]> {
   const entries = await readdir(systemPath(path), { withFileTypes: true, encoding: 'buffer' });
-  return Promise.all(
+  const found = await Promise.all(
     entries.map(async (entry) => {
       const inner = join(path, textOfPath(entry.name));
       const isFile = entry.isFile();
-      const size = isFile ? (await lstat(systemPath(inner))).size : 0;
-      return { path: inner, size, isFile, isDirectory: entry.isDirectory() };
+      const { size, ctimeMs: changed } = await lstat(systemPath(inner));
+      return { path: inner, size: isFile ? size : 0, changed, isFile, isDirectory: entry.isDirectory() };
     }),
   );
+  return found.sort((one, other) => (one.path < other.path ? -1 : 1));
 }
 
 async function storeFolder(
   session: FtpLine,
-  { path: source, files, folders }: FolderTree,
+  { path: source, files: all, folders }: FolderTree,
   target: string,
   options: FolderOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
-  const { leftOut, sentPaths } = options;
+  const { leftOut, sentPaths, attempt, order } = options;
   if (await replacesSent(session, target, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', source);
   const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
   const taken = isNew ? undefined : await namesIn(session, target);
   // What it leads to is no part of the folder that the person has agreed to change.
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
   if (link) throw new Refusal(say('FTP_PATH_IS_LINK', { path: posix.join(target, basename(link.path)) }));
+  const startOf = (path: string) => order.starts.get(path) ?? 0;
+  const files = all.filter(({ path, size }) => {
+    const standing = taken?.get(basename(path));
+    const hasArrived = startOf(path) + size <= order.arrivedBefore && standing?.isFile;
+    if (!hasArrived || standing.size !== size) return true;
+    sentPaths.set(alike(posix.join(target, basename(path))), posix.join(target, basename(path)));
+    options.progress?.skip(size);
+    return false;
+  });
   const sent = new Map<string, number>();
   const store = async ({ path, bytes }: ReadFile) => {
     const name = basename(path);
@@ -177,13 +214,16 @@ async function storeFolder(
     if (await replacesSent(session, file, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', path);
     const content = bytes ? inMemory(bytes, path) : await contentOf(path).catch(unreadable);
     if (!content) return leftOut.add('LOCAL_FILES_UNREADABLE', path);
+    attempt.sending(startOf(path), content.size);
     if (taken?.get(name)?.isSymbolicLink) {
       await session.inTurn((commands) => replaceLink(commands, file, content, options));
       return;
     }
     const isComparedLater = bytes !== undefined;
     const isNoted = isComparedLater && isNew;
-    sent.set(name, await storeLocal(session, content, file, taken, { ...options, isComparedLater, isNoted }));
+    const keepPart = bytes ? undefined : attempt.keepPart;
+    const how = { ...options, isComparedLater, isNoted, keepPart };
+    sent.set(name, await storeLocal(session, content, file, taken, how));
   };
   for (let start = 0; start < files.length; start += NOTED_AT_ONCE) {
     const some = files.slice(start, start + NOTED_AT_ONCE);
@@ -229,12 +269,13 @@ async function storeLocal(
   content: Content,
   target: string,
   standing: Map<string, FileInfo> | undefined,
-  options: StoreOptions,
+  options: StoreOptions & { requireFree?: (isFree: boolean) => void },
 ): Promise<number> {
   if (options.progress) options.progress.fileName = target;
   await session.inTurn(async (commands) => {
     const existing =
       standing && (standing.get(posix.basename(target)) ?? (await commands.findUnlisted(target)));
+    options.requireFree?.(!existing);
     await storeFile(commands, target, content, existing, options);
   });
   return content.size;
@@ -245,19 +286,22 @@ function unreadable(error: NodeJS.ErrnoException): undefined {
 }
 
 async function contentOf(path: string): Promise<Content> {
-  const { size } = await stat(systemPath(path));
+  const { size, mtimeMs, ino } = await stat(systemPath(path));
   await access(systemPath(path), constants.R_OK);
   if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)), path);
-  return { size, file: path, read: () => openLocal(path, size) };
+  const version = JSON.stringify([size, mtimeMs, ino]);
+  return { size, file: path, version, read: (offset) => openLocal(path, offset, size) };
 }
 
 /** What is added to it from now on, as to a log, is no part of what is sent. */
-async function openLocal(path: string, size: number): Promise<OpenFile> {
+async function openLocal(path: string, start: number, size: number): Promise<OpenFile> {
   const look = async () => localMetadata(await stat(systemPath(path)));
   // Nothing of what has arrived comes back, so that only a file that has grown may have changed.
   const hasGrown = async () => (await stat(systemPath(path))).size > size;
   const watching = await watchSource(look, localPieces(path), size, hasGrown);
-  const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, end: size - 1 });
+  // All of it may have arrived, and only the answer to that was lost.
+  const range = start < size ? { start, end: size - 1 } : { start: size, end: size };
+  const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, ...range });
   await once(stream, 'open');
   const requireUnchanged = () =>
     watching(path).catch(() => {
@@ -266,21 +310,22 @@ async function openLocal(path: string, size: number): Promise<OpenFile> {
   return Object.assign(stream, { requireUnchanged });
 }
 
+const alike = (path: string) => path.normalize().toLowerCase();
+
 /**
  * Servers on Windows take "Config.php" for "config.php", which a folder here can hold both: the second would replace the
  * first.
  */
 async function replacesSent(session: FtpLine, path: string, sentPaths: Sent): Promise<boolean> {
-  const alike = path.normalize().toLowerCase();
-  const earlier = sentPaths.get(alike);
-  sentPaths.set(alike, path);
+  const earlier = sentPaths.get(alike(path));
+  sentPaths.set(alike(path), path);
   if (earlier === undefined || earlier === path) return false;
   if ((await namesIn(session, posix.dirname(path))).has(posix.basename(path))) return false;
   return session.inTurn(async (commands) => (await commands.findUnlisted(path)) !== undefined);
 }
 
 /** What a directory holds; nothing where there is none yet. */
-async function namesIn(session: FtpLine, directory: string): Promise<Map<string, FileInfo>> {
+export async function namesIn(session: FtpLine, directory: string): Promise<Map<string, FileInfo>> {
   try {
     const entries = await session.inTurn((commands) => commands.list(directory));
     return new Map(entries.map((entry) => [entry.name, entry]));
@@ -290,7 +335,7 @@ async function namesIn(session: FtpLine, directory: string): Promise<Map<string,
   }
 }
 
-function requirePaths(paths: unknown): void {
+export function requirePaths(paths: unknown): void {
   if (!Array.isArray(paths) || paths.length === 0) throw new Refusal(say('CHOOSE_A_FILE'));
   requireOwnNames(paths.map((path) => basename(path)));
 }

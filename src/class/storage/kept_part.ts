@@ -71,7 +71,7 @@ export class CopyBeside {
   }
 }
 
-interface PartRules extends CopyRules {
+export interface PartRules extends CopyRules {
   /** Its id; of a file in a folder the path in that follows, after `IN_TASK`. */
   task: string;
   /** Differs as soon as the source does. */

@@ -12,7 +12,7 @@ export function capabilitiesOf(
 ): TransferCapabilities {
   const { state, phase } = task;
   return {
-    pause: execution !== undefined && state === 'running' && phase === 'transferring',
+    pause: execution?.mayPause === true && state === 'running' && phase === 'transferring',
     resume: execution !== undefined && state === 'paused',
     cancel: isActive(task),
     // What an earlier attempt still holds, the next one could not open.

@@ -1,3 +1,4 @@
+import type { LimitFunction } from 'p-limit';
 import type { AssertCurrent, TransferExecution, TransferOrder } from './execution';
 import type { RemoteSide } from './side';
 
@@ -8,7 +9,7 @@ export type ConnectionEnd = 'closed' | 'lost' | 'quit';
 export interface TransferConnection {
   /** By which the page knows it. */
   readonly id: string;
-  /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
+  /** "terminal:" and the id of the saved host, "ftp:" and that of an FTP connection, or one of its own. */
   readonly connectionKey: string;
   /** Which machine this is, see `class/place`. */
   readonly place: string;
@@ -23,6 +24,8 @@ export interface TransferConnection {
   startWork(stop?: (why: ConnectionEnd) => Promise<unknown>): () => void;
   /** No page shows it: it ends with its work. */
   abandon(): void;
+  /** Where its transfers go one after the other, and beside those of all others. */
+  readonly inTurn?: LimitFunction;
   /** The server's files, to be looked at. */
   side(assertCurrent: AssertCurrent): RemoteSide;
   /** Neither begins by itself. */

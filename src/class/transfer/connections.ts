@@ -1,22 +1,32 @@
 /** The open connections that transfers can go over. Another protocol joins here. */
+import { FTP_KEY, ftpSessions, openSavedFtp } from '../ftp/sessions';
 import { THIS_MACHINE } from '../place';
 import { sftpSessions } from '../sftp/sessions';
 import { dropParts } from '../storage/files_beside';
 import { tidyHere } from '../storage/tidy_here';
 import type { TransferConnection } from './connection';
 import { SftpTransferError } from './errors';
+import { ftpConnection } from './ftp_connection';
 import { transferText } from './requests';
 import { sftpConnection } from './sftp_connection';
 
-export const openConnections = (): TransferConnection[] => sftpSessions().all().map(sftpConnection);
+export const openConnections = (): TransferConnection[] => [
+  ...sftpSessions().all().map(sftpConnection),
+  ...ftpSessions().all().map(ftpConnection),
+];
 
 export function findConnection(termId: string): TransferConnection | undefined {
   const session = sftpSessions().get(termId);
-  return session && sftpConnection(session);
+  if (session) return sftpConnection(session);
+  const ftpSession = ftpSessions().find(termId);
+  return ftpSession && ftpConnection(ftpSession);
 }
 
-/** By a saved host. */
+/** By the id of a saved host, or the key of a saved FTP connection. */
 export async function connectTo(hostId: string): Promise<TransferConnection> {
+  if (hostId.startsWith(FTP_KEY)) {
+    return ftpConnection(ftpSessions().get(await openSavedFtp(hostId.slice(FTP_KEY.length))));
+  }
   const session = await sftpSessions().openSaved(hostId);
   await session.reachable.catch(() => {
     throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');

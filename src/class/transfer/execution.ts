@@ -51,6 +51,7 @@ export interface TransferExecution {
   readonly task: Readonly<TransferTask>;
   /** It has let go of all that it had open, and can be tried again. Known before the last report. */
   readonly isOver: boolean;
+  readonly mayPause: boolean;
   /** Begins at the first call; every call waits for the same end. Fails only when the end can't be stored. */
   start(): Promise<void>;
   /** Done once nothing moves any more. */

@@ -5,7 +5,13 @@ import { isToldByHistory, SftpTransferError } from './errors';
 import type { TransferExecution, TransferOrder } from './execution';
 import type { SftpTransferHistory } from './history';
 import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
-import type { TransferErrorCode, TransferSource, TransferTask, TransferTaskDto } from './types';
+import type {
+  TransferDirection,
+  TransferErrorCode,
+  TransferSource,
+  TransferTask,
+  TransferTaskDto,
+} from './types';
 
 /** Of all connections together. It bounds what is open and in memory, however much is queued. */
 const AT_ONCE = 5;
@@ -97,7 +103,7 @@ export class TransferQueue {
     const sayDone = connection.startWork((why) => this.stop(entry, CODE_OF_END[why]));
     // One that rests gives its place to others, and goes on beside them when it is wanted again.
     const takeTurn = () => (entry.isStopping ? undefined : Promise.race([execution.start(), resting]));
-    this.inTurn(takeTurn).catch((error) => {
+    (connection.inTurn ?? this.inTurn)(takeTurn).catch((error) => {
       if (!isToldByHistory(error)) {
         console.error('SFTP transfer execution could not persist its result.');
       }
@@ -107,6 +113,15 @@ export class TransferQueue {
   /** Nothing that they do could be recorded any more. */
   stopAll(code: TransferErrorCode): void {
     for (const { execution } of this.entries.values()) execution.cancel(code).catch(() => {});
+  }
+
+  /** Ends all that a connection moves in one direction. */
+  cancel(connectionId: string, direction: TransferDirection): void {
+    for (const entry of this.entries.values()) {
+      const isMeant = entry.connection.id === connectionId && entry.execution.task.direction === direction;
+      // Its end tells how that went.
+      if (isMeant) this.stop(entry, 'SFTP_TRANSFER_CANCELED').catch(() => {});
+    }
   }
 
   /** Those that wait for their turn end one after the other: thousands at once would hold up all else. */

@@ -27,6 +27,7 @@ type Found = Parameters<typeof kindOf>[0] & { size: number };
 export abstract class RunningTransfer implements TransferExecution {
   readonly task: TransferTask;
   isOver = false;
+  readonly mayPause: boolean = true;
 
   private readonly stopping = new AbortController();
   private stopCode: TransferErrorCode = 'SFTP_TRANSFER_CANCELED';
@@ -57,7 +58,8 @@ export abstract class RunningTransfer implements TransferExecution {
 
   async pause(): Promise<void> {
     const { state, phase } = this.task;
-    if (state !== 'running' || phase !== 'transferring' || this.isPausing) throw unsupported();
+    const isMoving = state === 'running' && phase === 'transferring';
+    if (!this.mayPause || !isMoving || this.isPausing) throw unsupported();
     this.isPausing = true;
     try {
       const end = performance.now() + STOP_LIMIT_MS;

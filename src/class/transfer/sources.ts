@@ -1,9 +1,12 @@
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { FtpConnection } from '../../entity/ftp';
 import { Terminal } from '../../entity/terminal';
 import { HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { sha256 } from '../digest';
+import { placeOfSite } from '../ftp/client';
+import { FTP_KEY } from '../ftp/sessions';
 import { readPlace } from '../place';
 import { placeOfHost } from '../ssh/prepare';
 import type { TransferConnection } from './connection';
@@ -131,8 +134,10 @@ export class TransferSources {
     if (!connection.isOpen) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     const { connectionKey, place } = connection;
     const fingerprint = fingerprintOf(place);
-    const serverId = savedHostOf(connectionKey) ?? null;
-    const saved = serverId === null ? undefined : findSaved(transferText(serverId, 256));
+    const key = savedHostOf(connectionKey);
+    const saved = key === undefined ? undefined : findSaved(transferText(key, 256));
+    // One over FTP may belong to nothing that is saved.
+    const serverId = key === undefined || (key.startsWith(FTP_KEY) && saved?.place !== place) ? null : key;
     if (serverId !== null && saved?.place !== place) {
       this.unlink(connection);
       throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
@@ -206,20 +211,27 @@ function parseQuery(query: unknown): { termId?: string; connectionKey?: string; 
   return { termId, connectionKey, serverId };
 }
 
-const savedHostOf = (connectionKey: string) =>
-  connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;
+function savedHostOf(connectionKey: string): string | undefined {
+  if (connectionKey.startsWith(FTP_KEY)) return connectionKey;
+  return connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;
+}
 
 /** By it a stored source knows its server. For the direct way it is what earlier versions have stored. */
 function fingerprintOf(place: string): string {
-  const { host, port, user, way } = readPlace(place);
-  return sha256(way ? place : JSON.stringify([host, port, user]));
+  const { host, port, user, way, protocol } = readPlace(place);
+  return sha256(way || protocol === 'ftp' ? place : JSON.stringify([host, port, user]));
 }
 
 /** Undefined when the host leads nowhere any more. */
 function findSaved(hostId: string): { label: string; place: string } | undefined {
-  const host = findRow(requireHandle('dataSource'), Terminal, hostId);
-  if (host?.osType !== HostSystem.linux) return undefined;
+  const database = requireHandle('dataSource');
   try {
+    if (hostId.startsWith(FTP_KEY)) {
+      const site = findRow(database, FtpConnection, hostId.slice(FTP_KEY.length));
+      return site && { label: site.name || site.host, place: placeOfSite(site) };
+    }
+    const host = findRow(database, Terminal, hostId);
+    if (host?.osType !== HostSystem.linux) return undefined;
     return { label: host.name || host.host, place: placeOfHost(host) };
   } catch (error) {
     if (error instanceof Refusal) return undefined;

@@ -8,7 +8,7 @@ import { TransferRetries } from './retries';
 import { TransferSources } from './sources';
 import type { TransferEvent } from './types';
 
-/** The file transfers over SSH. They end with their sessions, which know when to end. */
+/** The file transfers over SSH and FTP. They end with their sessions, which know when to end. */
 export const transfers = lazy(() => {
   // One that can't be read is tried again by whoever needs it next.
   const history = lazy((): SftpTransferHistory => {
@@ -28,5 +28,5 @@ export const transfers = lazy(() => {
   const control = new TransferControl(history, sources, queue);
   const retries = new TransferRetries(history, sources, queue, (task) => control.view(task));
 
-  return { sources, batches, control, retries };
+  return { sources, queue, batches, control, retries };
 });

@@ -26,7 +26,7 @@ export function useFtpSession(connectionId: string, tabKey: number) {
     if (!connection) return;
     isLost.value = false;
     showStatus(0);
-    const answer = await window.ftpOperator.connect({ ...connection.body });
+    const answer = await window.ftpOperator.connect({ ...connection.body }, connectionId);
     if (isGone) {
       // Nobody else could end it any more.
       if (answer.ok) void window.ftpOperator.disconnect(answer.data);

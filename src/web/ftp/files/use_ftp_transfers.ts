@@ -1,3 +1,4 @@
+import { useThrottleFn } from '@vueuse/core';
 import { onUnmounted, type Ref, reactive, ref } from 'vue';
 import {
   FTP_CANCELED,
@@ -15,6 +16,7 @@ import type { RemoteFile } from '../../files/remote/browsed_server';
 import { joinRemotePath, remoteName } from '../../files/remote_path';
 import { useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
+import { findCodeText } from '../../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { ftpCalls } from './ftp_calls';
 
@@ -24,6 +26,9 @@ const TYPES: Record<RemoteFile['kind'], number> = {
   link: FtpFileType.symbolicLink,
   unknown: FtpFileType.unknown,
 };
+
+/** The server lists a folder anew each time. */
+const ARRIVALS_EVERY_MS = 1000;
 
 type Direction = 'download' | 'upload';
 
@@ -50,11 +55,17 @@ const newTransfer = (direction: Direction): FtpTransfer => ({
 });
 
 /** What a session sends and receives: one thing at a time. */
-export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () => string) {
+export function useFtpTransfers(
+  sessionId: Readonly<Ref<string>>,
+  directory: () => string,
+  /** Something stays to be tried again. */
+  onFailed: () => void,
+) {
   const transfer = reactive(newTransfer('download'));
   const isShown = ref(false);
   const isPreparing = ref(false);
   const arrivals = ref(0);
+  const showArrivals = useThrottleFn(() => (arrivals.value += 1), ARRIVALS_EVERY_MS, true);
   const { question, settle } = useConflictQuestion('ftp');
   const remoteFacts = factsFrom({ list: (path) => ftpCalls(sessionId.value).list(path) });
   /** Where the files come from and go to. */
@@ -82,6 +93,8 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       const { total, error } = event;
       Object.assign(transfer, { bytes: 0, bytesOverall: total, total, progress: 100 });
       if (error) addError(error);
+      // One that was tried again from the list.
+      if (!transfer.isRunning || !isShown.value) void showArrivals();
     } else {
       Object.assign(transfer, { bytes: 0, bytesOverall: 0, progress: 0 });
       addError(`${event.name}: ${event.error}`);
@@ -99,7 +112,10 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     transfer.isRunning = false;
     if (!answer.ok) {
       isShown.value = false;
-      showErrorToast(answer.error === FTP_CANCELED ? t('transferTaskPanel.groups.canceled') : answer.error);
+      const isCanceled = answer.error === FTP_CANCELED;
+      const reason = findCodeText('sftpTransfer.errors', String(answer.code)) ?? answer.error;
+      showErrorToast(isCanceled ? t('transferTaskPanel.groups.canceled') : reason);
+      if (!isCanceled) onFailed();
     } else if (!transfer.error)
       showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
     // Some may have arrived although others could not.

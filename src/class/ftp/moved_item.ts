@@ -1,0 +1,41 @@
+/** What a transfer over FTP moves: one file or folder that somebody has asked for. */
+import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import type { TransferOptions } from './data_transfer';
+import type { LeftOut } from './left_out';
+import type { KeepPart } from './store_file';
+
+/** What an earlier attempt has left for this one, and this one leaves for the next. */
+export interface Attempt {
+  /** When it was asked for, in milliseconds since 1970; undefined in the first attempt. */
+  earlierSince: number | undefined;
+  /** Of a folder that is sent: so many bytes have arrived, in the order in which they go. */
+  arrivedBefore: number;
+  /** False for what this attempt leaves alone, by its path where it comes from. */
+  isChosen(path: string): boolean;
+  keepPart: KeepPart;
+  /** A file of a folder is on its way, before which so many bytes of others lie. */
+  sending(start: number, size: number): void;
+}
+
+export interface MoveOptions extends TransferOptions {
+  attempt: Attempt;
+}
+
+/** A file or folder that has been looked into. */
+export interface PreparedItem {
+  isDirectory: boolean;
+  totalBytes: number;
+  move(options: MoveOptions): Promise<void>;
+}
+
+export interface MovedItem {
+  name: string;
+  /** Gives why the item can't be transferred, where it is of such a kind. */
+  prepare(signal: AbortSignal, leftOut: LeftOut, attempt: Attempt): Promise<PreparedItem | string>;
+}
+
+/** Of several files with one name each would take the place of the one before. */
+export function requireOwnNames(names: string[]): void {
+  if (new Set(names).size < names.length) throw new Refusal(say('PASTE_SAME_NAMES'));
+}

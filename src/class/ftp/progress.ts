@@ -1,0 +1,36 @@
+import { TransferProgress } from './data_transfer';
+
+/** Folders of small files would fill the line to the page. */
+const NEWS_EVERY_MS = 200;
+
+interface ProgressNews {
+  fileName: string;
+  progress: number;
+  bytes: number;
+  bytesOverall: number;
+}
+
+/** A server takes what is sent in bursts. What is told as the speed is that of the last seconds. */
+const SPEED_OVER_MS = 5000;
+
+/** Only the end itself is told as 100 percent. `onBytes` hears each time how many there are. */
+export function trackProgress(
+  total: number,
+  onNews: (news: ProgressNews) => void,
+  onBytes: (bytes: number) => void,
+): TransferProgress {
+  const tracker = new TransferProgress();
+  let first = { time: performance.now() - NEWS_EVERY_MS, bytes: 0 };
+  const told = [first];
+  tracker.reportTo(({ bytesOverall }) => {
+    onBytes(bytesOverall);
+    const time = performance.now();
+    const progress = (bytesOverall / total) * 100;
+    if (time - (told.at(-1) ?? first).time < NEWS_EVERY_MS || !(progress < 100)) return;
+    while (told[0] && time - told[0].time > SPEED_OVER_MS) first = told.shift() ?? first;
+    const bytes = Math.round(((bytesOverall - first.bytes) * 1000) / (time - first.time));
+    told.push({ time, bytes: bytesOverall });
+    onNews({ fileName: tracker.fileName, progress, bytes, bytesOverall });
+  });
+  return tracker;
+}

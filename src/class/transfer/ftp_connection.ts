@@ -1,0 +1,50 @@
+import { posix } from 'node:path';
+import pLimit from 'p-limit';
+import { FtpFileType } from '../../types/ftp_session';
+import { downloadItem } from '../ftp/downloads';
+import type { MovedItem } from '../ftp/moved_item';
+import type { FtpSession } from '../ftp/sessions';
+import { tidyServer } from '../ftp/tidy_server';
+import { namesIn, uploadItem } from '../ftp/uploads';
+import { isTidy } from '../storage/files_beside';
+import type { TransferConnection } from './connection';
+import type { TransferOrder } from './execution';
+import { FtpSide } from './ftp_side';
+import { FtpTransfer } from './ftp_transfer';
+import { localPaths } from './targets';
+
+const connections = new WeakMap<FtpSession, TransferConnection>();
+
+/** The same one each time. */
+export function ftpConnection(session: FtpSession): TransferConnection {
+  const known = connections.get(session);
+  if (known) return known;
+  const { id, connectionKey, place, ended, transferLine } = session;
+  const begin = (itemOf: (order: TransferOrder) => MovedItem) => (order: TransferOrder) =>
+    new FtpTransfer(order, session, itemOf(order));
+  const connection: TransferConnection = {
+    ...{ id, connectionKey, place, ended },
+    get isOpen() {
+      return session.isOpen;
+    },
+    inTurn: pLimit(1),
+    async settle() {
+      if (!isTidy(place)) await session.tidy(tidyServer);
+    },
+    tidy: () => session.tidy(tidyServer),
+    startWork: (stop) => session.startWork(stop),
+    abandon: () => session.abandon(),
+    side: (assertCurrent) => new FtpSide(session, assertCurrent),
+    send: begin(({ task: { sourcePath, targetPath }, allowOverwrite: mayReplace }) => {
+      const taken = () => namesIn(transferLine, posix.dirname(targetPath));
+      return uploadItem(transferLine, sourcePath, targetPath, { taken, sentPaths: new Map(), mayReplace });
+    }),
+    fetch: begin(({ task: { sourcePath, targetPath, isDirectory }, allowOverwrite: mayReplace }) => {
+      const item = { path: sourcePath, type: isDirectory ? FtpFileType.directory : FtpFileType.file };
+      const folder = localPaths(process.platform).dirname(targetPath);
+      return downloadItem(transferLine, item, folder, { made: new Map(), mayReplace });
+    }),
+  };
+  connections.set(session, connection);
+  return connection;
+}

@@ -1,0 +1,84 @@
+import { posix } from 'node:path';
+import type { FileInfo } from 'basic-ftp';
+import { childPath, type FtpCommands } from '../ftp/commands';
+import { timeOf } from '../ftp/listing';
+import type { FtpSession } from '../ftp/sessions';
+import { SftpTransferError } from './errors';
+import type { AssertCurrent } from './execution';
+import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from './side';
+import type { ReadPiece } from './watch_source';
+
+/** By session and folder, while it is being listed: of many files in it each is looked at. */
+const listings = new WeakMap<FtpSession, Map<string, Promise<FileInfo[]>>>();
+
+export class FtpSide extends Side implements RemoteSide {
+  readonly platform = 'linux';
+  readonly temporaryFolder = '/tmp';
+
+  constructor(
+    private readonly session: FtpSession,
+    assertCurrent: AssertCurrent,
+  ) {
+    super(assertCurrent);
+  }
+
+  realPath(path: string): Promise<string> {
+    return this.ask(async (commands) => (await commands.realDirectory(path)) ?? path);
+  }
+
+  async readLink(path: string): Promise<string> {
+    return (await this.listed(path))?.link ?? '';
+  }
+
+  /** Only the end of a file can be had for itself; nothing is given of any other piece. */
+  piecesOf(path: string): ReadPiece {
+    return (position, length) =>
+      this.ask((commands) => commands.read(path, length, '', position).catch(() => Buffer.alloc(0)));
+  }
+
+  async walk(root: string, see: (node: NodeInTree) => Promise<boolean>, above = ''): Promise<void> {
+    for (const entry of await this.list(root)) {
+      const path = childPath(root, entry.name);
+      const inTree = posix.join(above, entry.name);
+      const isLink = entry.isSymbolicLink;
+      const metadata = { mode: 0, size: entry.size, modified: entry.modifiedAt?.getTime() ?? null };
+      if ((await see({ inTree, path, isLink, metadata })) && entry.isDirectory) {
+        await this.walk(path, see, inTree);
+      }
+    }
+  }
+
+  protected async look(path: string, how: Look): Promise<Node> {
+    const found = path === '/' || how === 'through links' ? undefined : await this.listed(path);
+    if (found?.isDirectory || (!found && (await this.ask((commands) => commands.isDirectory(path))))) {
+      const metadata = { mode: 0, size: null, modified: null };
+      return { kind: 'directory', metadata, identity: [], isLink: false };
+    }
+    return this.ask(async (commands) => {
+      if (!found && !(await commands.exists(path))) throw new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
+      const isLink = found?.isSymbolicLink ?? false;
+      const size = isLink ? 0 : await commands.size(path);
+      const modified = timeOf((await commands.modifiedAt(path)) ?? '') || null;
+      const metadata = { mode: 0, size, modified };
+      return { kind: isLink || found?.isFile !== false ? 'file' : 'other', metadata, identity: [], isLink };
+    });
+  }
+
+  private async listed(path: string): Promise<FileInfo | undefined> {
+    return (await this.list(posix.dirname(path))).find(({ name }) => name === posix.basename(path));
+  }
+
+  private list(folder: string): Promise<FileInfo[]> {
+    const running = listings.get(this.session) ?? new Map<string, Promise<FileInfo[]>>();
+    listings.set(this.session, running);
+    const listing =
+      running.get(folder) ??
+      this.ask((commands) => commands.list(folder)).finally(() => running.delete(folder));
+    running.set(folder, listing);
+    return listing;
+  }
+
+  private ask<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
+    return this.step(() => this.session.inTurn(work));
+  }
+}

@@ -1,0 +1,109 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { useFtp } from '../../../test/peers/ftp_calls';
+import { agreeing } from '../../../test/peers/person';
+import { startSlowLine } from '../../../test/peers/slow_line';
+import { until } from '../../../test/peers/until';
+import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../test/peers/vsftpd';
+import { Ftp, FtpOperator } from '../../services/ftp';
+import { Sftp } from '../../services/sftp';
+import type { TransferTaskDto } from './types';
+
+const { ends, given, told, handles } = useFtp();
+
+/** Over a line that can be cut, to a connection that is saved. */
+async function connect(bytesPerSecond: number) {
+  const server = await startFtpServer([`local_max_rate=${bytesPerSecond}`]);
+  const line = await startSlowLine(server.port, 100_000_000);
+  ends.push(
+    () => line.close(),
+    () => server.stop(),
+  );
+  const access = accessToFtp(line);
+  const { id: savedId } = await given(Ftp.add({ ...access, name: 'site' }));
+  const ftpId = await given(agreeing(FtpOperator.connect(access, savedId)));
+  const local = join(handles().userData, 'local');
+  mkdirSync(local);
+  return { server, line, ftpId, local };
+}
+
+/** As the page last heard, in the order in which they were asked for. */
+function tasks(): TransferTaskDto[] {
+  const heard = new Map<string, TransferTaskDto>();
+  for (const event of handles().events('sftp_transfer')) {
+    if (event.type === 'upsert') heard.set(event.task.taskId, event.task);
+  }
+  return [...heard.values()];
+}
+
+async function retryAll(): Promise<void> {
+  const left = tasks().filter(({ state }) => state !== 'completed');
+  const { token, refused } = await given(agreeing(Sftp.prepareTransferRetries({ tasks: left })));
+  expect(refused).toEqual([]);
+  const taskIds = left.map(({ taskId }) => taskId);
+  await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
+  await until(() =>
+    expect(tasks().map(({ state, errorCode }) => errorCode ?? state)).toEqual(tasks().map(() => 'completed')),
+  );
+}
+
+const commandsIn = (log: string, verb: string) =>
+  [...log.matchAll(new RegExp(`"${verb} (.*)"`, 'g'))].map(([, path = '']) => path);
+
+describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
+  test.each(['upload', 'download'] as const)('of a large %s is where it goes on', async (direction) => {
+    const { server, line, ftpId, local } = await connect(8_000_000);
+    const content = Buffer.alloc(16_000_000);
+    for (let at = 0; at < content.length; at += 4) content.writeUInt32LE(at, at);
+    const isUpload = direction === 'upload';
+    const source = isUpload ? join(local, 'large') : server.write('large', content);
+    if (isUpload) writeFileSync(source, content);
+    const moved = told(
+      isUpload
+        ? FtpOperator.upload(ftpId, server.home, [source], 0)
+        : FtpOperator.download(ftpId, local, [{ path: source, type: 1 }]),
+    );
+    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(9_000_000));
+    line.cut();
+    expect(await moved).toContain('服务器主动结束连接');
+    expect(tasks()).toMatchObject([{ state: 'unknown', errorCode: 'SFTP_TRANSFER_DISCONNECTED' }]);
+    await retryAll();
+    const [offset] = commandsIn(server.log(), 'REST').map(Number);
+    expect(offset).toBeGreaterThan(4_000_000);
+    for (const folder of [local, server.home]) {
+      expect(readdirSync(folder)).toEqual(['large']);
+      expect(readFileSync(join(folder, 'large')).equals(content)).toBe(true);
+    }
+  });
+
+  test.each(['upload', 'download'] as const)("of a folder isn't moved again: %s", async (direction) => {
+    const { server, line, ftpId, local } = await connect(1_000_000);
+    const isUpload = direction === 'upload';
+    const names = Array.from({ length: 20 }, (_, at) => `${at % 2 ? 'inner/' : ''}${at + 10}`);
+    const [from, to] = isUpload ? [local, server.home] : [server.home, local];
+    if (isUpload) mkdirSync(join(local, 'site/inner'), { recursive: true });
+    for (const name of names) {
+      const content = Buffer.alloc(200_000, name);
+      if (isUpload) writeFileSync(join(local, 'site', name), content);
+      else server.write(`site/${name}`, content);
+    }
+    const source = join(from, 'site');
+    const moved = told(
+      isUpload
+        ? FtpOperator.upload(ftpId, to, [source], 1)
+        : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
+    );
+    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000));
+    line.cut();
+    expect(await moved).toContain('服务器主动结束连接');
+    const before = server.log().length;
+    await retryAll();
+    const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');
+    expect(again.length).toBeGreaterThan(5);
+    expect(again.length).toBeLessThan(12);
+    for (const name of names) {
+      expect(readFileSync(join(to, 'site', name)).equals(Buffer.alloc(200_000, name))).toBe(true);
+    }
+  });
+});

@@ -1,0 +1,178 @@
+import { relative, sep } from 'node:path';
+import { sendToPage } from '../../common/common';
+import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import { FTP_CANCELED, type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
+import { FtpRefusal } from '../ftp/client';
+import type { TransferProgress } from '../ftp/data_transfer';
+import { LeftOut } from '../ftp/left_out';
+import type { Attempt, MovedItem, PreparedItem } from '../ftp/moved_item';
+import { trackProgress } from '../ftp/progress';
+import type { FtpSession } from '../ftp/sessions';
+import { PartRemains } from '../ftp/store_file';
+import { IN_TASK } from '../storage/files_beside';
+import { KeptPart } from '../storage/kept_part';
+import { SftpTransferError, transferErrorCode } from './errors';
+import type { TransferOrder } from './execution';
+import { choiceOf, leftToMove } from './left_out';
+import { RunningTransfer } from './running_transfer';
+import type { TransferErrorCode } from './types';
+
+/** What a server's refusals mean. */
+const REPLIES: Record<number, TransferErrorCode> = {
+  452: 'SFTP_TRANSFER_NO_SPACE',
+  530: 'SFTP_TRANSFER_PERMISSION',
+  550: 'SFTP_TRANSFER_REFUSED',
+  552: 'SFTP_TRANSFER_NO_SPACE',
+  553: 'SFTP_TRANSFER_NAME_REFUSED',
+};
+
+/** Sends or fetches a file or a folder over FTP, and tells the FTP screen how far it is. */
+export class FtpTransfer extends RunningTransfer {
+  /** A server hangs up on a file that rests. */
+  override readonly mayPause = false;
+  /** In the words that the person reads; undefined where the screen has been told already. */
+  failure: unknown;
+  readonly whenOver: Promise<void>;
+  private sayOver = () => {};
+  /** Of a folder that is sent, the file on its way: where it begins, and how much had been moved before it. */
+  private current: { start: number; size: number; movedBefore: number } | undefined;
+  private tracker: TransferProgress | undefined;
+  private moved = 0;
+  private counted = 0;
+
+  constructor(
+    order: TransferOrder,
+    private readonly session: FtpSession,
+    private readonly item: MovedItem,
+  ) {
+    super(order);
+    this.whenOver = new Promise((resolve) => {
+      this.sayOver = resolve;
+    });
+  }
+
+  override start(): Promise<void> {
+    const run = super.start();
+    run.then(this.sayOver, this.sayOver);
+    return run;
+  }
+
+  protected async transfer(): Promise<void> {
+    const { session, item, signal } = this;
+    session.forgetLoss();
+    const cut = new AbortController();
+    const stop = () => cut.abort(new Refusal(session.isOpen ? FTP_CANCELED : say('FTP_CLOSED')));
+    signal.addEventListener('abort', stop);
+    try {
+      if (this.order.allowOverwrite) await this.checkTarget();
+      this.tell({ status: FtpTransferStatus.pending });
+      const leftOut = new LeftOut();
+      const prepared = await item.prepare(cut.signal, leftOut, this.attempt);
+      if (typeof prepared === 'string') {
+        this.tell({ status: FtpTransferStatus.failed, error: prepared });
+        return this.refuse(leftOut);
+      }
+      await this.move(prepared, leftOut, cut.signal);
+    } catch (error) {
+      if (!(error instanceof TellsItself)) this.failure = error;
+      throw this.coded(error);
+    } finally {
+      signal.removeEventListener('abort', stop);
+    }
+  }
+
+  private async move(
+    { isDirectory, totalBytes: total, move }: PreparedItem,
+    leftOut: LeftOut,
+    signal: AbortSignal,
+  ): Promise<void> {
+    this.update({ isDirectory });
+    this.startMoving(total);
+    const known = leftOut.count;
+    const progress = trackProgress(
+      total,
+      (news) => this.tell({ ...news, type: this.task.direction, total, status: FtpTransferStatus.running }),
+      (bytes) => {
+        this.moved = bytes;
+        // What comes after something that was left out isn't all that went before it.
+        if (leftOut.count === known) this.countUpTo(this.position);
+      },
+    );
+    this.tracker = progress;
+    await move({ signal, progress, attempt: this.attempt });
+    const error = leftOut.told || undefined;
+    this.tell({ status: FtpTransferStatus.success, total, progress: 100, error });
+    if (!isDirectory && leftOut.count > 0) this.refuse(leftOut);
+    for (const { path, errorCode } of leftOut.files) this.leftOut.add(this.inTree(path), errorCode);
+  }
+
+  private get attempt(): Attempt {
+    const { task } = this;
+    const { attempt, createdAt, previousAttempts } = task;
+    const only = leftToMove(task);
+    const isChosen = choiceOf(only);
+    // Of one that took only what was left out, the bytes tell nothing about the others.
+    const wasWhole = only || previousAttempts.some(({ state }) => state === 'completed');
+    const arrived = previousAttempts.map(({ completedBytes }) => completedBytes);
+    return {
+      earlierSince: attempt > 1 && !only ? createdAt : undefined,
+      arrivedBefore: wasWhole ? 0 : Math.max(0, ...arrived),
+      isChosen: (path) => isChosen(this.inTree(path)),
+      keepPart: (from, part) => {
+        const inTree = this.inTree(from);
+        return new KeptPart({
+          ...part,
+          task: inTree ? `${task.taskId}${IN_TASK}${inTree}` : task.taskId,
+          maySurvive: (error) => (this.signal.aborted ? this.maySurvive(error) : this.session.isLineLost),
+        });
+      },
+      sending: (start, size) => {
+        this.current = { start, size, movedBefore: this.tracker?.bytesOverall ?? 0 };
+      },
+    };
+  }
+
+  /** So many bytes have arrived, with all before them. */
+  private get position(): number {
+    if (!this.current) return this.moved;
+    const { start, size, movedBefore } = this.current;
+    // Until the next one begins, it may not have its name yet.
+    return start + Math.max(0, Math.min(size - 1, this.moved - movedBefore));
+  }
+
+  private countUpTo(bytes: number): void {
+    const more = bytes - this.counted;
+    if (more <= 0) return;
+    this.counted = bytes;
+    // What can't be stored ends every transfer.
+    this.count(Promise.resolve(), more).catch(() => {});
+  }
+
+  private inTree(path: string): string {
+    return relative(this.task.sourcePath, path).replaceAll(sep, '/');
+  }
+
+  private tell(news: DistributiveOmit<FtpTransferEvent, 'ftpId' | 'name' | 'fileName'>): void {
+    const { name } = this.item;
+    const about = { ftpId: this.session.id, name, fileName: name };
+    sendToPage(`ftp_${this.task.direction}`, { ...about, ...news } as FtpTransferEvent);
+  }
+
+  /** The screen has the reason. */
+  private refuse({ files: [first] }: LeftOut): never {
+    throw new TellsItself(first?.errorCode ?? 'SFTP_TRANSFER_TYPE_MISMATCH');
+  }
+
+  private coded(error: unknown): unknown {
+    if (this.signal.aborted) return error;
+    if (this.session.isLineLost) return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
+    if (error instanceof PartRemains) return new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
+    const code = error instanceof FtpRefusal ? REPLIES[error.code ?? 0] : undefined;
+    return new SftpTransferError(code ?? transferErrorCode(error), { cause: error });
+  }
+}
+
+class TellsItself extends SftpTransferError {}
+
+type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K> : never;
