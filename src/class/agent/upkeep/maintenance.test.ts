@@ -104,20 +104,21 @@ test('a deleted memory can be had back for a while', async () => {
   expect(idsOf(AgentMemory)).toEqual(['due', 'recent', 'used']);
 });
 
-test('of too many conversations the oldest go, archived ones first, but none that is pinned or busy', async () => {
+test('of too many conversations the oldest go, but none that is pinned, archived or busy', async () => {
   addConversation('pinned', '2020', { pinned: 1 });
   addConversation('archived', '2021', { archived: 1 });
   addConversation('oldest', '');
   addConversation('busy', '2022', { status: 'waiting_approval' });
   addConversation('newest', '2023');
-  expect(await maintenance.run()).toMatchObject({ evictedConversations: 2, evictedRuns: 2 });
-  expect(idsOf(AgentConversation)).toEqual(['busy', 'newest', 'pinned']);
-  expect(idsOf(AgentRunEvent)).toEqual(['run-busy-1', 'run-newest-1', 'run-pinned-1']);
-  expect(idsOf(AgentMemory)).toEqual(['busy', 'newest', 'pinned']);
+  expect(await maintenance.run()).toMatchObject({ evictedConversations: 1, evictedRuns: 1 });
+  const kept = ['archived', 'busy', 'newest', 'pinned'];
+  expect(idsOf(AgentConversation)).toEqual(kept);
+  expect(idsOf(AgentRunEvent)).toEqual(kept.map((id) => `run-${id}-1`));
+  expect(idsOf(AgentMemory)).toEqual(kept);
 
   requireHandle('store').set('app.agent.history.maxConversations', 1);
   expect(await maintenance.run()).toMatchObject({ evictedConversations: 0 });
-  expect(idsOf(AgentConversation)).toHaveLength(3);
+  expect(idsOf(AgentConversation)).toHaveLength(4);
 });
 
 test('a conversation that is used while older ones go stays', async () => {

@@ -1,5 +1,5 @@
 /** Keeps the agent's records as small as the person wants them, a batch at a time. */
-import { asc, count, desc, eq, inArray } from 'drizzle-orm';
+import { and, asc, count, eq, inArray } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { localTime } from '../../../common/local_time';
 import { AgentArtifact } from '../../../entity/agent_artifact';
@@ -86,13 +86,14 @@ export class AgentMaintenance {
     active: ReadonlySet<string>,
     report: AgentMaintenanceReport,
   ): Promise<void> {
-    const excess = Math.min(countUnpinned() - kept, limit);
+    const excess = Math.min(countUnmarked() - kept, limit);
     for (const { id, lastMessageAt } of excess > 0 ? findOldestConversations(excess) : []) {
-      // The person may have deleted, pinned or used some since. From here to the deletion nothing can come between.
-      if (countUnpinned() <= kept) return;
+      // The person may have deleted, marked or used some since. From here to the deletion nothing can come between.
+      if (countUnmarked() <= kept) return;
       const runIds = findIdleRuns(id, active);
       const conversation = findRow(agentDatabase(), AgentConversation, id);
-      if (!runIds || conversation?.pinned !== 0 || conversation.lastMessageAt !== lastMessageAt) continue;
+      if (!runIds || !conversation || conversation.pinned || conversation.archived) continue;
+      if (conversation.lastMessageAt !== lastMessageAt) continue;
       report.evictedRuns += (await deleteRunsCascade(runIds, () => deleteConversationRow(id))).runs;
       report.evictedConversations++;
       await this.memories.detachDeletedRuns(runIds);
@@ -108,20 +109,22 @@ function daysAgo(days: number): string {
   return localTime(date);
 }
 
-function countUnpinned(): number {
+/** Whoever pins a conversation or puts it away wants to have it still. */
+const isUnmarked = and(eq(AgentConversation.pinned, 0), eq(AgentConversation.archived, 0));
+
+function countUnmarked(): number {
   const counted = agentDatabase().select({ rows: count() }).from(AgentConversation);
-  return counted.where(eq(AgentConversation.pinned, 0)).get()?.rows ?? 0;
+  return counted.where(isUnmarked).get()?.rows ?? 0;
 }
 
-/** Archived ones first, then those in which nothing has happened for the longest time. */
+/** Those in which nothing has happened for the longest time. */
 function findOldestConversations(most: number): { id: string; lastMessageAt: string }[] {
-  const { id, pinned, archived, lastMessageAt, createdTime } = AgentConversation;
-  const oldest = [desc(archived), asc(lastMessageAt), asc(createdTime)];
+  const { id, lastMessageAt, createdTime } = AgentConversation;
   return agentDatabase()
     .select({ id, lastMessageAt })
     .from(AgentConversation)
-    .where(eq(pinned, 0))
-    .orderBy(...oldest)
+    .where(isUnmarked)
+    .orderBy(asc(lastMessageAt), asc(createdTime))
     .limit(most)
     .all();
 }

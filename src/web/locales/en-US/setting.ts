@@ -489,7 +489,8 @@ export default {
         'Keep forever is selected, so the cleanup rules below are paused. Existing content is not deleted automatically after saving.',
       historySavePending: 'Changes take effect together after saving.',
       historySavedState: 'All settings are saved.',
-      maxConversations: 'The oldest unpinned conversations are removed first. Pinned ones do not count.',
+      maxConversations:
+        'The oldest conversations are removed first. Pinned and archived ones stay and do not count.',
       eventRetentionDays: 'Execution records of finished tasks are removed when they expire.',
       artifactTtlDays: 'Applies to new artifacts. Existing ones keep their expiry.',
     },

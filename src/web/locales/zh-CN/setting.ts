@@ -482,7 +482,7 @@ export default {
       historyForeverDisabled: '永久保留已选中，下方清理规则暂时停用。保存后不会自动删除已有内容。',
       historySavePending: '修改不会立即生效，点击保存后统一应用。',
       historySavedState: '所有设置都已保存。',
-      maxConversations: '超出数量时，先清理最早的未置顶会话；置顶会话不计入。',
+      maxConversations: '超出数量时，先清理最早的会话；置顶和已归档的会话会保留，不计入。',
       eventRetentionDays: '已结束任务的执行记录到期后清理。',
       artifactTtlDays: '仅对新产物生效，已有产物的到期时间不变。',
     },

@@ -482,7 +482,7 @@ export default {
       historyForeverDisabled: '永久保留已選中，下方清理規則暫時停用。儲存後不會自動刪除已有內容。',
       historySavePending: '修改不會立即生效，點擊儲存後統一套用。',
       historySavedState: '所有設定都已儲存。',
-      maxConversations: '超出數量時，先清理最早的未置頂會話；置頂會話不計入。',
+      maxConversations: '超出數量時，先清理最早的會話；置頂和已歸檔的會話會保留，不計入。',
       eventRetentionDays: '已結束任務的執行記錄到期後清理。',
       artifactTtlDays: '僅對新產物生效，已有產物的到期時間不變。',
     },
