@@ -143,7 +143,7 @@ test('a search hides no server that was chosen, and the next task is given all o
   await tree.getByRole('treeitem', { name: 'mail' }).click();
   expect(await findBarriers(page)).toEqual([]);
   await button('确认').click();
-  await button('选择 AI 可访问的资源: 已选择 2 个资源').waitFor();
+  await button('选择 AI 可访问的资源: web, mail').waitFor();
   await text().fill('look');
   await page.keyboard.press('Enter');
   const ids = ['web', 'mail'].map((connectionId) => ({ kind: 'terminal', connectionId }));

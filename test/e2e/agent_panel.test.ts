@@ -249,3 +249,38 @@ test.runIf(canRunFtpServer)('files of an FTP server are changed as the cards say
     await ftp.stop();
   }
 });
+
+test('a conversation stays on its machine, whatever is on screen, and moves only by a click', async () => {
+  const isShown = (text: string) => expect.poll(() => scope().textContent()).toContain(text);
+  const open = (name: string) => page.getByRole('treeitem', { name }).dblclick();
+  const move = button('改为操作 mail');
+  await page.setViewportSize({ width: 1600, height: 900 });
+  await button('终端').click();
+  await open('web');
+  await button('新建会话').click();
+  await isShown('web');
+  for (const done of ['ran\n', 'ran\nran\n']) {
+    await task().fill(commandTask('echo ran >> followed'));
+    await page.keyboard.press('Enter');
+    await button('允许一次').click();
+    await until(() => expect(readFileSync(join(server.home, 'followed'), 'utf8')).toBe(done));
+    await button('发送').waitFor();
+    await open('mail');
+    await move.waitFor();
+  }
+  await move.click();
+  await isShown('mail');
+  expect(await move.count()).toBe(0);
+
+  // A new one is about what is on screen, and the old one about what it was.
+  await open('web');
+  await button('新建会话').click();
+  await open('mail');
+  await isShown('mail');
+  await button('会话历史').click();
+  await page.getByRole('tree', { name: '会话历史' }).getByRole('treeitem').first().click();
+  await isShown('web');
+  await page.reload();
+  await button('AI 助手 打开 AI Agent').click();
+  await isShown('web');
+});

@@ -1,12 +1,13 @@
-import { watch } from 'vue';
+import { computed, watch } from 'vue';
 import { useAgentSession } from '../stores/agent_session/agent_session';
 import { useFtpStore } from '../stores/ftp';
 import { useTerminalStore } from '../stores/terminal';
 import { useActiveConnection } from './use_active_connection';
 
 /**
- * Until the person chooses for themselves, the next task acts on the connection on screen. Who has chosen nothing
- * at all is left alone as long as they stay on that connection and don't open it anew.
+ * Until the person chooses for themselves, the first task of a conversation acts on the connection on screen. Who has
+ * chosen nothing at all is left alone as long as they stay on that connection and don't open it anew. What follows in
+ * the conversation is about the machines that it began with, whatever is looked at meanwhile.
  */
 export function useConnectionFollowing() {
   const session = useAgentSession();
@@ -14,6 +15,8 @@ export function useConnectionFollowing() {
   const terminal = useTerminalStore();
   const ftp = useFtpStore();
   const { activeConnection, isLocalWorkspace } = useActiveConnection();
+  /** A task on its way has its machines already. */
+  const isNew = computed(() => !state.activeConversationId && !state.submitting);
 
   watch(
     () => activeConnection.value?.key,
@@ -32,16 +35,24 @@ export function useConnectionFollowing() {
   );
 
   function followAgain(): void {
-    if (state.resourceSelectionSource === 'cleared') state.resourceSelectionSource = 'auto';
+    if (isNew.value && state.resourceSelectionSource === 'cleared') state.resourceSelectionSource = 'auto';
   }
 
   watch(
-    [() => state.resourceSelectionSource, () => session.isActive, isLocalWorkspace, activeConnection],
-    ([source, isActive]) => {
-      if (source !== 'auto' || isActive) return;
+    [() => state.resourceSelectionSource, isNew, isLocalWorkspace, activeConnection],
+    ([source]) => {
+      if (source !== 'auto' || !isNew.value) return;
       if (isLocalWorkspace.value || activeConnection.value) selectConnected();
     },
     { immediate: true },
+  );
+
+  // The one before may have been deleted or put away.
+  watch(
+    () => state.activeConversationId,
+    (id) => {
+      if (!id) beginAnew();
+    },
   );
 
   function selectConnected(): void {

@@ -147,6 +147,7 @@ export default {
   scope: {
     open: 'Select resources',
     edit: 'Change',
+    moveTo: 'Work on {name} instead',
     title: 'Select resources that AI can access',
     subtitle: 'Choose the resources this task can access.',
     selectionTitle: 'Resources for this task',

@@ -139,6 +139,7 @@ export default {
   scope: {
     open: '选择资源',
     edit: '修改',
+    moveTo: '改为操作 {name}',
     title: '选择 AI 可访问的资源',
     subtitle: '选择本次任务可访问的资源。',
     selectionTitle: '本次任务使用的资源',

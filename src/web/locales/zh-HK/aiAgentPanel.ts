@@ -140,6 +140,7 @@ export default {
   scope: {
     open: '選擇資源',
     edit: '修改',
+    moveTo: '改為操作 {name}',
     title: '選擇 AI 可存取的資源',
     subtitle: '選擇本次任務可存取的資源。',
     selectionTitle: '本次任務使用的資源',

@@ -28,10 +28,10 @@ export const useAgentSession = defineStore('agentSession', () => {
   const runs = useAgentRuns(state, calls);
   const active = useActiveConversation(state);
   const detachStart = () => tasks.detachStart();
-  const conversations = useAgentConversations(state, { calls, runs, active, detachStart });
+  const resources = useAgentResources(state, { calls, active, detachStart });
+  const conversations = useAgentConversations(state, { calls, runs, active, resources, detachStart });
   const providers = useAgentProviders(state, calls, active);
   const permissions = useAgentPermissions(state, calls);
-  const resources = useAgentResources(state, { calls, active, detachStart });
   const tasks = useAgentTasks(state, {
     calls,
     runs,
@@ -111,6 +111,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     runs.upsertRun(run);
     if (!isShown) return;
     state.activeConversationId = id;
+    resources.stayWith(run);
     state.panelView = 'conversation';
   }
 

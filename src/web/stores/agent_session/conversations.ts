@@ -3,6 +3,7 @@ import { useNewestAnswer } from '../../use_newest_answer';
 import type { ActiveConversation } from './active_conversation';
 import { type AgentCalls, dataOf, read } from './calls';
 import { useConversationLists } from './conversation_lists';
+import type { AgentResources } from './resources';
 import { canResume, isBlocking, isLocalTarget } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
@@ -26,12 +27,16 @@ interface Parts {
   calls: AgentCalls;
   runs: AgentRuns;
   active: ActiveConversation;
+  resources: AgentResources;
   /** A start on its way is no longer to change what is on screen. */
   detachStart: () => void;
 }
 
 /** The conversations: opened, named, put away and deleted. */
-export function useAgentConversations(state: AgentState, { calls, runs, active, detachStart }: Parts) {
+export function useAgentConversations(
+  state: AgentState,
+  { calls, runs, active, resources, detachStart }: Parts,
+) {
   const { agent } = window;
   const { removeFromLists, ...lists } = useConversationLists(state, calls);
   const { upsertConversation } = lists;
@@ -50,6 +55,7 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
       state.runsByConversation.delete(id);
       keepRuns(id, items);
       const latest = items.at(-1);
+      if (latest && state.resourceSelectionSource === 'auto') resources.stayWith(latest);
       const isDone = latest && !isBlocking(latest) && latest.status !== 'interrupted';
       if (latest && (!isDone || latest.boundTargets.some(isLocalTarget))) await runs.reloadRun(latest.id);
     });
@@ -60,6 +66,11 @@ export function useAgentConversations(state: AgentState, { calls, runs, active, 
     detachStart();
     newestRuns.forget();
     state.loadingConversationId = '';
+    // Also when its runs can't be read, it has none of the machines of the one before.
+    if (id && id !== state.activeConversationId) {
+      state.requestedRefs = [];
+      state.resourceSelectionSource = 'auto';
+    }
     state.activeConversationId = id;
     state.panelView = 'conversation';
     state.error = undefined;

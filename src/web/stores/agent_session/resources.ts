@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
+import type { AgentRunDTO } from '../../../types/agent_contract';
 import type { AgentResourceRef, AvailableAgentResource } from '../../../types/agent_resource';
 import type { LocalAgentEnvironment } from '../../../types/local_agent_environment';
 import type { LocalDirectoryIntent } from '../../../types/local_agent_session';
@@ -40,12 +41,14 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
 
   const isSelectable = (ref: AgentResourceRef) => selectableKeys.value.has(agentResourceRefKey(ref));
 
+  /** An environment of this machine always is: the start of a task says what is wrong with it. */
+  const isKnown = (ref: AgentResourceRef) => ref.kind === 'local' || isSelectable(ref);
+
   /** True once they are as new as the call. */
   const refreshAvailableResources = readAgain(async () => {
     const isRead = await calls.attempt(async () => {
       connections.value = dataOf(await read(() => agent.availableResources())).items;
-      // An environment of this machine stays: the start of a task says what is wrong with it.
-      keepReferences(state.requestedRefs.filter((ref) => ref.kind === 'local' || isSelectable(ref)));
+      keepReferences(state.requestedRefs.filter(isKnown));
       return true;
     });
     return isRead === true;
@@ -96,6 +99,13 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     selectResources(refs);
   }
 
+  /** The next task of a conversation acts where its last one did, until the person chooses otherwise. */
+  function stayWith({ requestedRefs }: AgentRunDTO): void {
+    state.requestedRefs = requestedRefs.filter(isKnown).map(asReference);
+    // Who has chosen nothing has still done so.
+    if (requestedRefs.length > 0) state.resourceSelectionSource = 'auto';
+  }
+
   /** Where the next task begins there. */
   function setLocalDirectoryIntent(ref: AgentResourceRef, intent: LocalDirectoryIntent): void {
     const key = agentResourceRefKey(ref);
@@ -113,8 +123,10 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     refreshLocalEnvironments,
     selectResources,
     chooseResources,
+    stayWith,
   };
 }
+export type AgentResources = ReturnType<typeof useAgentResources>;
 
 function asResource({ ref, label, availability, unavailableCode, capabilities }: LocalAgentEnvironment) {
   return { ...ref, label, availability, unavailableCode, capabilities } satisfies AvailableAgentResource;

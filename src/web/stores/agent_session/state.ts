@@ -42,7 +42,10 @@ export function newAgentState() {
     requestedRefs: [] as AgentResourceRef[],
     /** Where the next task begins in an environment of this machine, by its key; at home where none is given. */
     localDirectories: shallowReactive(new Map<string, LocalDirectoryIntent>()),
-    /** Whether they follow the connection on screen, or the person has chosen some, or none. */
+    /**
+     * Whether the person has chosen some, or none. Otherwise a new conversation has the connection on screen, and any
+     * other one what its last task had.
+     */
     resourceSelectionSource: 'auto' as 'auto' | 'manual' | 'cleared',
     /** The latest connection that was on screen. */
     workedOnKey: '',
