@@ -71,7 +71,10 @@ async function chooseBash(): Promise<void> {
   if ((await scope.textContent())?.includes('bash')) return;
   await scope.click();
   await button('检测本机环境').click();
-  await program.page.getByRole('treeitem', { name: 'bash' }).click();
+  const bash = program.page.getByRole('treeitem', { name: 'bash' });
+  await bash.waitFor();
+  // The conversation may be about it already, from before a start.
+  if ((await bash.getAttribute('aria-checked')) !== 'true') await bash.click();
   await button('确认').click();
 }
 
