@@ -23,6 +23,7 @@ import { commandsWith, longSleep } from '../peers/processes';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { saveAgentWork } from './agent_work';
+import { label } from './label';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const SECRET = 'hunter2-QfWx';
@@ -256,7 +257,7 @@ test('a run ends with its page; only what waits for the person outlives the prog
   const kept = await startWaiting('echo kept >> kept');
   const left = await startSleeping(sleeps[1]);
   const exiting = program.page.evaluate(() => window.app.exit()).catch(() => {});
-  await program.page.getByRole('button', { name: '中断' }).click();
+  await program.page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await exiting;
   await program.ended;
   await isOver(left, sleeps[1]);
@@ -443,7 +444,7 @@ test('a server that nobody has met is asked about, and the task goes on after th
   const runId = await start('meet it', 'new');
   await program.page.getByText(`localhost:${server.port}`).first().waitFor();
   expect(await ends(runId)).toEqual([]);
-  await program.page.getByRole('button', { name: '信任并连接' }).click();
+  await program.page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await reaches(runId, 'completed');
   const snapshot = await program.page.evaluate((id) => window.agent.snapshot(id), runId);
   expect(snapshot).toMatchObject({ data: { toolCalls: [{ status: 'completed' }] } });

@@ -9,6 +9,7 @@ import { ownUser } from '../peers/own_users';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
 import { saveAgentWork } from './agent_work';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 const model = new ModelService();
@@ -38,11 +39,11 @@ beforeAll(async () => {
   await page.reload();
   await button('AI 助手 打开 AI Agent').click();
   await button(/^选择 AI 可访问的资源/).click();
-  await button('检测本机环境').click();
+  await button(label('aiAgentPanel.localEnvironment.load')).click();
   for (const name of ['bash', 'web', 'files']) await page.getByRole('treeitem', { name }).last().click();
-  await button('确认').click();
+  await button(label('btnList.login')).click();
   await button(/^选择新任务的 Agent 权限/).click();
-  await page.getByRole('switch', { name: '联网检索' }).press('Space');
+  await page.getByRole('switch', { name: label('aiAgentPanel.permission.networkTitle') }).press('Space');
   await page.keyboard.press('Escape');
 });
 afterAll(async () => {
@@ -189,11 +190,11 @@ test.runIf(canRunFtpServer).each(TASKS)(
     });
     model.questions.length = 0;
     model.script.splice(0, Infinity, improvise, ...answers, { text: `${task}: done` });
-    await page.getByRole('textbox', { name: 'Agent 任务' }).fill(task);
+    await page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') }).fill(task);
     await page.keyboard.press('Enter');
     for (const [at, [target, name]] of calls.entries()) {
       const card = page.locator('section[aria-busy]', { hasText: `${name}@` });
-      const allow = card.getByRole('button', { name: '允许一次' });
+      const allow = card.getByRole('button', { name: label('aiAgentPanel.approval.allowOnce') });
       const canAllow = async () => {
         // A long text, which may still be on its way, must be read to its end.
         await card.locator('[tabindex="0"]').first().press('End');

@@ -13,6 +13,7 @@ import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { saveAgentWork } from './agent_work';
+import { label } from './label';
 import { openDisplay, type Program, removeHome, startProgram } from './program';
 
 /** More than the list reads at once. */
@@ -72,15 +73,15 @@ beforeEach(async () => {
 });
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
-const openPanel = () => page.getByRole('button', { name: '打开 AI Agent' }).click();
+const openPanel = () => page.getByRole('button', { name: label('aiAgentPanel.open') }).click();
 const permission = () => button(/^选择新任务的 Agent 权限/);
 const scope = () => button(/^选择 AI 可访问的资源/);
-const text = () => page.getByRole('textbox', { name: 'Agent 任务' });
+const text = () => page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') });
 const option = (name: string) => page.getByRole('option', { name });
 const list = () => page.getByRole('tree', { name: /^(会话历史|已归档)$/ });
 const row = (name: string) => list().getByRole('treeitem', { name });
 const openHistory = async () => {
-  if (!(await list().isVisible())) await button('会话历史').click();
+  if (!(await list().isVisible())) await button(label('aiAgentPanel.taskHistory')).click();
 };
 const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim() ?? '');
 const latestRun = () =>
@@ -95,7 +96,7 @@ const permissionMode = () =>
   });
 
 test('a task is written with an input method and sent by Enter; what is written meanwhile stays', async () => {
-  await button('新建会话').click();
+  await button(label('aiAgentPanel.newTask')).click();
   await text().click();
   const devtools = await page.context().newCDPSession(page);
   const compose = { text: 'ni hao', selectionStart: 6, selectionEnd: 6 };
@@ -109,23 +110,23 @@ test('a task is written with an input method and sent by Enter; what is written 
   await page.keyboard.press('Enter');
   await page.keyboard.type('and more');
   await until(async () => expect(await latestRun()).toMatchObject({ task: '你好\nagain' }));
-  await button('发送').waitFor();
+  await button(label('aiAgentPanel.send')).waitFor();
   expect(await text().inputValue()).toContain('and more');
 });
 
 test('full access is asked for, and whoever says no goes on where they were', async () => {
   await permission().click();
-  await option('完全访问').click();
-  await page.getByRole('dialog', { name: '开启完全访问？' }).waitFor();
+  await option(label('aiAgentPanel.permission.modes.full_access.title')).click();
+  await page.getByRole('dialog', { name: label('aiAgentPanel.permission.fullAccessTitle') }).waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(focused).toContain('完全访问');
   expect(await permissionMode()).toBe('confirm');
   expect(await findBarriers(page)).toEqual([]);
   await page.keyboard.press('Enter');
-  await button('确认开启').click();
+  await button(label('aiAgentPanel.permission.confirmFullAccess')).click();
   await expect.poll(permissionMode).toBe('full_access');
   await permission().click();
-  await option('需要确认').click();
+  await option(label('aiAgentPanel.permission.modes.confirm.title')).click();
   await expect.poll(permissionMode).toBe('confirm');
 });
 
@@ -134,15 +135,15 @@ test('a search hides no server that was chosen, and the next task is given all o
     ...accessByKey(server),
     user: 'postmaster',
   });
-  await button('新建会话').click();
+  await button(label('aiAgentPanel.newTask')).click();
   await scope().click();
-  const tree = page.getByRole('tree', { name: '本次任务使用的资源' });
+  const tree = page.getByRole('tree', { name: label('aiAgentPanel.scope.selectionTitle') });
   await tree.getByRole('treeitem', { name: 'web' }).click();
-  await page.getByPlaceholder('搜索资源、分组或地址').fill('MAIL');
+  await page.getByPlaceholder(label('aiAgentPanel.scope.search')).fill('MAIL');
   await expect.poll(() => tree.getByRole('treeitem', { name: 'web' }).count()).toBe(0);
   await tree.getByRole('treeitem', { name: 'mail' }).click();
   expect(await findBarriers(page)).toEqual([]);
-  await button('确认').click();
+  await button(label('btnList.login')).click();
   await button('选择 AI 可访问的资源: web, mail').waitFor();
   await text().fill('look');
   await page.keyboard.press('Enter');
@@ -161,11 +162,11 @@ test('a task goes to the provider and the model that were chosen, after a new st
   await openPanel();
   const picker = button(/^选择本次任务使用的服务商与模型/);
   const asks = async (task: string) => {
-    await button('新建会话').click();
+    await button(label('aiAgentPanel.newTask')).click();
     await text().fill(task);
     await page.keyboard.press('Enter');
     await until(() => expect(model.questions.at(-1)?.text).toContain(task));
-    await button('发送').waitFor();
+    await button(label('aiAgentPanel.send')).waitFor();
     const { model: name, headers } = model.questions.at(-1) ?? {};
     return [name, headers?.authorization];
   };
@@ -197,10 +198,10 @@ test('what a task has found out is told to the model with the next one on that s
     user: 'keeper',
   });
   const run = async (name: string, task: string) => {
-    await button('新建会话').click();
+    await button(label('aiAgentPanel.newTask')).click();
     await scope().click();
     await page.getByRole('treeitem', { name }).click();
-    await button('确认').click();
+    await button(label('btnList.login')).click();
     const before = model.questions.length;
     await text().fill(task);
     await page.keyboard.press('Enter');
@@ -217,10 +218,10 @@ test('what a task has found out is told to the model with the next one on that s
 });
 
 test('the list reads on to its first conversation; of several, the one that is still at work stays', async () => {
-  await button('新建会话').click();
+  await button(label('aiAgentPanel.newTask')).click();
   await scope().click();
   await page.getByRole('treeitem', { name: 'web tester' }).click();
-  await button('确认').click();
+  await button(label('btnList.login')).click();
   await text().fill('Do this:\nterminal_exec {"command":"true","missingCapability":"none"}');
   await page.keyboard.press('Enter');
   await until(async () => expect(await latestRun()).toMatchObject({ status: 'waiting_approval' }));
@@ -230,14 +231,17 @@ test('the list reads on to its first conversation; of several, the one that is s
     await page.keyboard.press('End');
     await row('task 001').waitFor({ timeout: 500 });
   });
-  await button('批量管理').click();
+  await button(label('aiAgentPanel.selectMode')).click();
   await row('task 001').click();
   await row('task 002').click();
   await page.keyboard.press('Home');
   await row('Do this').click();
   expect(await findBarriers(page)).toEqual([]);
-  await button('永久删除').click();
-  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click();
+  await button(label('aiAgentPanel.deleteConversation')).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
   await page.getByText('成功 2 个，失败 0 个，跳过 1 个 跳过的会话仍有未结束任务。').waitFor();
   const left = await page.evaluate(async () => {
     const conversations = await window.agent.conversations(200);
@@ -254,13 +258,15 @@ test('a conversation is named, put away and taken back', async () => {
     await page.getByRole('menuitem', { name: action }).click();
   };
   await act('task 150', '重命名会话');
-  await page.getByRole('textbox', { name: '会话标题' }).fill('certificates');
+  await page
+    .getByRole('textbox', { name: label('aiAgentPanel.conversationTitleLabel') })
+    .fill('certificates');
   await page.keyboard.press('Enter');
   await act('certificates', '归档会话');
-  await page.getByText('会话已归档').waitFor();
-  await page.getByRole('tab', { name: '已归档' }).click();
+  await page.getByText(label('aiAgentPanel.archiveConversationSuccess')).waitFor();
+  await page.getByRole('tab', { name: label('aiAgentPanel.archivedConversations') }).click();
   await act('certificates', '取消归档');
-  await page.getByText('会话已恢复到历史列表').waitFor();
-  await page.getByRole('tab', { name: '会话历史' }).click();
+  await page.getByText(label('aiAgentPanel.restoreConversationSuccess')).waitFor();
+  await page.getByRole('tab', { name: label('aiAgentPanel.taskHistory') }).click();
   await row('certificates').waitFor();
 });

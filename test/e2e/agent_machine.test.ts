@@ -15,6 +15,7 @@ import { improvise, type ModelQuestion, ModelService, type ModelToolCall } from 
 import { commandsWith, longSleep } from '../peers/processes';
 import { until } from '../peers/until';
 import { saveAgentWork } from './agent_work';
+import { label } from './label';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const SECRET = 'hunter2-QfWx';
@@ -41,9 +42,9 @@ afterAll(async () => {
 });
 
 const button = (name: string | RegExp) => program.page.getByRole('button', { name, exact: true });
-const task = () => program.page.getByRole('textbox', { name: 'Agent 任务' });
+const task = () => program.page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') });
 const shows = (text: string) => program.page.getByText(text).first().waitFor();
-const allow = () => button('允许一次').click();
+const allow = () => button(label('aiAgentPanel.approval.allowOnce')).click();
 const at = (name: string) => join(home, name);
 
 /** Gives the agent the task, and its model the calls of each of its answers. */
@@ -70,12 +71,12 @@ async function chooseBash(): Promise<void> {
   await scope.waitFor();
   if ((await scope.textContent())?.includes('bash')) return;
   await scope.click();
-  await button('检测本机环境').click();
+  await button(label('aiAgentPanel.localEnvironment.load')).click();
   const bash = program.page.getByRole('treeitem', { name: 'bash' });
   await bash.waitFor();
   // The conversation may be about it already, from before a start.
   if ((await bash.getAttribute('aria-checked')) !== 'true') await bash.click();
-  await button('确认').click();
+  await button(label('btnList.login')).click();
 }
 
 test('work in Linux within Windows is offered no folder of Windows to begin in', async () => {
@@ -94,17 +95,17 @@ test('work in Linux within Windows is offered no folder of Windows to begin in',
     };
   });
   await button(/^选择 AI 可访问的资源/).click();
-  await button('检测本机环境').click();
+  await button(label('aiAgentPanel.localEnvironment.load')).click();
   for (const name of ['bash', 'WSL · Ubuntu']) await page.getByRole('treeitem', { name }).click();
   const offered = [];
-  for (const menu of await page.getByRole('button', { name: '主目录' }).all()) {
+  for (const menu of await page.getByRole('button', { name: label('localWorkspace.files.home') }).all()) {
     await menu.click();
     const folders = await page.getByRole('menuitem').allTextContents();
     offered.push(folders.map((text) => text.replace(/：.*/, '')));
     await page.keyboard.press('Escape');
   }
   expect(offered).toEqual([['主目录', '终端所在目录', '选择文件夹…'], ['主目录']]);
-  await button('取消').click();
+  await button(label('word.cancel')).click();
   await page.reload();
   await button('AI 助手 打开 AI Agent').click();
 });
@@ -153,13 +154,13 @@ test('a yes is for the very file that was asked about, and a change can be taken
   writeFileSync(path, 'pears');
   await chooseBash();
   await send('menu', [write]);
-  await button('允许一次').waitFor();
+  await button(label('aiAgentPanel.approval.allowOnce')).waitFor();
   // As an editor saves: a new file with the same text.
   writeFileSync(at('saved'), 'pears');
   renameSync(at('saved'), path);
   await allow();
   await shows('文件在你确认之前已被其他程序更改');
-  await button('拒绝').click();
+  await button(label('aiAgentPanel.approval.deny')).click();
   await shows('menu: done');
   expect(readFileSync(path, 'utf8')).toBe('pears');
   expect(readdirSync(at('kitchen'))).toEqual(['menu']);
@@ -193,7 +194,7 @@ test('with the permission go the command that runs and the write behind it, and 
   await allow();
   await until(() => expect(commandsWith(sleep).length).toBeGreaterThan(1));
   await button(/^选择新任务的 Agent 权限/).click();
-  await button('撤销').click();
+  await button(label('rightClick.undo')).click();
   await shows('本机执行授权已撤销');
   expect(commandsWith(sleep)).toEqual([]);
   expect(readFileSync(at('notes'), 'utf8')).toBe('cherries');
@@ -212,7 +213,7 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
   await until(() => expect(commandsWith(sleep).length).toBeGreaterThan(1));
   if (end === 'ended') {
     const exiting = program.page.evaluate(() => window.app.exit()).catch(() => {});
-    await button('中断').click();
+    await button(label('extra.ending.confirm')).click();
     await exiting;
     await program.ended;
   }
@@ -225,8 +226,8 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
     .last()
     .waitFor();
   model.script.splice(0, Infinity, improvise, { text: 'once more: done' });
-  await button('重新运行').click();
-  expect(await button('恢复任务').count()).toBe(0);
+  await button(label('aiAgentPanel.retry')).click();
+  expect(await button(label('aiAgentPanel.resume')).count()).toBe(0);
   // Nobody knows what the killed one has done.
   if (end === 'killed') {
     await shows('原任务存在未确认的结果');

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Sample, sampleAgent } from '../../src/web/gallery/sample_agent';
 import { findBarriers } from './accessibility';
 import { type Gallery, openGallery } from './gallery';
+import { label } from './label';
 
 interface Shown {
   showRuns(runs: Sample[]): Promise<void>;
@@ -64,8 +65,8 @@ test('an answer is text, and what is copied of its code is what is seen of it', 
   ]);
   // Its language is on its way.
   await messages().locator('.hljs-built_in', { hasText: 'rm' }).waitFor();
-  await button('复制代码').click();
-  await expect.poll(() => button('复制代码').innerText()).toBe('已复制');
+  await button(label('aiAgentPanel.copyCode')).click();
+  await expect.poll(() => button(label('aiAgentPanel.copyCode')).innerText()).toBe('已复制');
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('rm -r ./old U+202E# dlo');
 });
 
@@ -108,7 +109,7 @@ test('steps say what has happened, once each, and on which machine', async () =>
     ['cancelled', '任务已停止', ...before],
   ] as const) {
     await show({ task: 'look', state, targets: [web, mail], steps: [...steps, started] });
-    await button('查看执行详情').click();
+    await button(label('aiAgentPanel.progress.showDetails')).click();
     expect(await messages().getByRole('status').first().innerText()).toMatch(
       new RegExp(`^${now}\\s*已完成 3 项操作$`),
     );
@@ -145,7 +146,7 @@ test('work on this machine is told with how it ended; what has an uncertain end 
       { path: '/etc/b', status: 'applied', terminalId: 'web' },
     ],
   });
-  await button('查看执行详情').click();
+  await button(label('aiAgentPanel.progress.showDetails')).click();
   const rows = await messages().locator('ul li').allInnerTexts();
   expect(rows.map((row) => row.replace(/\s+/g, ' ').replace(/ \S+ \S+$/, ''))).toEqual([
     '结果待确认 执行命令 /srv 已允许本次操作',
@@ -165,7 +166,7 @@ const MAIL = 'mail-02 · root@10.0.0.6:22 · 经由 10.0.0.5:22';
 /** What the card says of a call, as a person reads it. */
 const asked = async (run: Sample) => {
   await show(run);
-  await messages().getByText('需要你的确认').waitFor();
+  await messages().getByText(label('aiAgentPanel.approval.title')).waitFor();
   return (await messages().locator('section[aria-busy]').innerText()).split('\n').map((line) => line.trim());
 };
 
@@ -236,15 +237,15 @@ test('an approval shows all that will happen, and where', async () => {
 /** Until then it can only be refused. */
 async function mustBeReadToItsEnd(): Promise<void> {
   await messages().getByText('看到末尾后才能允许').waitFor();
-  expect(await button('允许一次').isEnabled()).toBe(false);
+  expect(await button(label('aiAgentPanel.approval.allowOnce')).isEnabled()).toBe(false);
   await messages().locator('section[aria-busy] [tabindex="0"]').first().press('End');
-  await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+  await expect.poll(() => button(label('aiAgentPanel.approval.allowOnce')).isEnabled()).toBe(true);
 }
 
 test('nothing of a command hides behind blank lines or further down than anybody has looked', async () => {
   const shown = await asked(asks('terminal_exec', { command: `df -h\n${' \n'.repeat(40)}rm -rf ~` }));
   expect(shown.slice(shown.indexOf('df -h')).slice(0, 3)).toEqual(['df -h', '40 个空行', 'rm -rf ~']);
-  await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+  await expect.poll(() => button(label('aiAgentPanel.approval.allowOnce')).isEnabled()).toBe(true);
   await show(asks('terminal_exec', { command: `df -h\n${'# disks\n'.repeat(300)}rm -rf ~` }));
   await mustBeReadToItsEnd();
 });
@@ -260,14 +261,14 @@ test('a text that is too long to be shown at once is read part by part', async (
     [384_001, 428_894],
   ]) {
     last = (await shown()).at(-1) ?? '';
-    await button('下一部分').click();
+    await button(label('aiAgentPanel.approval.nextPart')).click();
     await messages().getByText(`第 ${from} 至 ${to} 个字符`).waitFor();
     expect(`${last}${(await shown())[0]}`).toMatch(/^line \d{5}(line \d{5})?$/);
   }
   expect((await shown()).at(-1)).toBe('line 40000');
-  expect(await button('下一部分').isEnabled()).toBe(false);
+  expect(await button(label('aiAgentPanel.approval.nextPart')).isEnabled()).toBe(false);
   await mustBeReadToItsEnd();
-  await button('上一部分').click();
+  await button(label('aiAgentPanel.approval.previousPart')).click();
   await messages().getByText('第 192001 至 384000 个字符').waitFor();
 });
 
@@ -279,8 +280,8 @@ test('what is lost, or has no scope, can only be denied', async () => {
     asks('file_upload_artifact', { artifactId: 'gone', path: '/srv/a' }),
   ]) {
     await show(run);
-    await expect.poll(() => button('拒绝').isEnabled()).toBe(true);
-    expect(await button('允许一次').isEnabled()).toBe(false);
+    await expect.poll(() => button(label('aiAgentPanel.approval.deny')).isEnabled()).toBe(true);
+    expect(await button(label('aiAgentPanel.approval.allowOnce')).isEnabled()).toBe(false);
   }
 });
 
@@ -304,12 +305,14 @@ test('an approval takes no key and no press that was meant for something else, a
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('answer');
 
   await messages().getByRole('combobox').click({ force: true });
-  await page.getByRole('option', { name: '本任务内相同参数' }).click();
-  const decisions = await button('允许本任务内相同参数').evaluate((allow: HTMLButtonElement) => {
-    allow.click();
-    allow.click();
-    return (window as unknown as Shown).agent.decisions;
-  });
+  await page.getByRole('option', { name: label('aiAgentPanel.approval.sameArguments') }).click();
+  const decisions = await button(label('aiAgentPanel.approval.allowSameArguments')).evaluate(
+    (allow: HTMLButtonElement) => {
+      allow.click();
+      allow.click();
+      return (window as unknown as Shown).agent.decisions;
+    },
+  );
   expect(decisions).toEqual([[expect.any(String), 'call', true, { scope: 'call_signature' }]]);
 });
 
@@ -322,10 +325,10 @@ const fromEnd = () =>
 test('whoever reads further up is left there, and a line leads back to what waits for them', async () => {
   await open('command');
   const list = messages().locator('[tabindex="0"]').first();
-  await button('拒绝').waitFor();
+  await button(label('aiAgentPanel.approval.deny')).waitFor();
   await expect.poll(fromEnd).toBe(0);
   await list.evaluate((element) => element.scrollTo(0, 0));
-  const back = button('需要你的确认');
+  const back = button(label('aiAgentPanel.approval.title'));
   await back.waitFor();
   await back.click();
   await expect.poll(fromEnd).toBe(0);
@@ -348,7 +351,7 @@ test('of a year of runs only those in sight are drawn, and what was unfolded sta
   const list = messages().locator('[tabindex="0"]').first();
   const last = messages().getByText('第 200 个任务');
   await last.waitFor();
-  await button('查看执行详情').last().click();
+  await button(label('aiAgentPanel.progress.showDetails')).last().click();
   expect(await messages().locator('article').count()).toBeLessThan(5);
   // What has the keys would stay.
   await page.focus('#answer');
@@ -357,7 +360,7 @@ test('of a year of runs only those in sight are drawn, and what was unfolded sta
   await last.waitFor({ state: 'detached' });
   await list.press('End');
   await last.waitFor();
-  await button('收起执行详情').waitFor();
+  await button(label('aiAgentPanel.progress.hideDetails')).waitFor();
 });
 
 test('nothing of it keeps anybody out', async () => {

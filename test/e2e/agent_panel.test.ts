@@ -7,6 +7,7 @@ import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../peers/vsftpd';
 import { saveAgentWork } from './agent_work';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 const model = new ModelService();
@@ -28,8 +29,8 @@ afterAll(async () => {
 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const panel = () => page.getByRole('complementary', { name: 'AI 助手' });
-const task = () => page.getByRole('textbox', { name: 'Agent 任务' });
+const panel = () => page.getByRole('complementary', { name: label('aiAgentPanel.title') });
+const task = () => page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') });
 const scope = () => page.getByRole('button', { name: /^选择 AI 可访问的资源/ });
 const widthOf = async () => Math.round((await panel().boundingBox())?.width ?? 0);
 
@@ -42,11 +43,14 @@ test('what is missing for a first task is said, with the way there', async () =>
   await panel().getByText('未配置 AI 服务商').waitFor();
   await expect.poll(focused).toBe('前往配置');
   await scope().click();
-  await page.getByRole('dialog').getByRole('button', { name: '服务器', exact: true }).waitFor();
-  await button('取消').click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('terminal.side.addBtn'), exact: true })
+    .waitFor();
+  await button(label('word.cancel')).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
-  await button('前往配置').press('Enter');
-  await page.getByText('添加服务商').first().waitFor();
+  await button(label('aiAgentPanel.configure')).press('Enter');
+  await page.getByText(label('setting.aiAgent.actions.addProvider')).first().waitFor();
   expect(await panel().count()).toBe(0);
   // The keys go on there, too.
   await page.keyboard.press('Tab');
@@ -110,16 +114,16 @@ test('the panel stands beside the screen, or over it where there is no room', as
 test('what is written stays while the agent fills the window and goes back beside the screen', async () => {
   await button('FTP').click();
   await task().fill('not sent yet');
-  await button('展开到完整页面').click();
-  await page.getByRole('region', { name: 'AI 助手' }).waitFor();
+  await button(label('aiAgentPanel.expandToPage')).click();
+  await page.getByRole('region', { name: label('aiAgentPanel.title') }).waitFor();
   expect(await task().inputValue()).toBe('not sent yet');
   await page.setViewportSize({ width: 599, height: 700 });
-  await button('会话历史').click();
+  await button(label('aiAgentPanel.taskHistory')).click();
   await expect.poll(() => task().count()).toBe(0);
   await page.setViewportSize({ width: 600, height: 700 });
   await task().waitFor();
   await page.setViewportSize({ width: 1600, height: 900 });
-  await button('收起到侧边面板').click();
+  await button(label('aiAgentPanel.collapseToPanel')).click();
   await panel().waitFor();
   expect([await task().inputValue(), page.url()]).toEqual(['not sent yet', expect.stringMatching(/ftp$/)]);
   await task().fill('');
@@ -130,38 +134,40 @@ test('the next task acts on the server on screen, until the person decides other
     (host) => window.terminal.add({ name: 'mail', osType: 0, ...host }, 'mail'),
     accessByKey(other),
   );
-  await button('终端').click();
+  await button(label('word.terminal')).click();
   const open = (name: string) => page.getByRole('treeitem', { name }).dblclick();
   const isShown = (text: string) => expect.poll(() => scope().textContent()).toContain(text);
   await open('web');
   await isShown('web');
   await open('mail');
   await isShown('mail');
-  await button('清空选择').click();
+  await button(label('aiAgentPanel.scope.clear')).click();
   await isShown('选择资源');
   await button('FTP').click();
-  await button('终端').click();
+  await button(label('word.terminal')).click();
   await isShown('选择资源');
   await open('web');
   await isShown('web');
   // A conversation that begins elsewhere has no machine left over from the last one.
-  await button('工具箱').click();
+  await button(label('header.command')).click();
   await isShown('web');
-  await button('新建会话').click();
+  await button(label('aiAgentPanel.newTask')).click();
   await isShown('选择资源');
-  await button('终端').click();
+  await button(label('word.terminal')).click();
   await isShown('web');
 });
 
 test('whatever is open, what waits for the person is told of, and runs once after a yes', async () => {
   await task().fill(commandTask('echo ran >> asked'));
   await page.keyboard.press('Enter');
-  const waiting = button('等待确认');
+  const waiting = button(label('aiAgentPanel.phase.waiting_approval'));
   await waiting.waitFor();
-  const allow = button('允许一次');
+  const allow = button(label('aiAgentPanel.approval.allowOnce'));
   // Also while there is no model for another task.
   for (const isOn of [false, true]) {
-    await panel().getByRole('button', { name: '设置', exact: true }).click();
+    await panel()
+      .getByRole('button', { name: label('global.setting'), exact: true })
+      .click();
     const provider = page.getByRole('switch', { name: 'Scripted' });
     await provider.press('Space');
     await expect.poll(() => provider.isChecked()).toBe(isOn);
@@ -184,12 +190,12 @@ test('where the panel covers the screen, the keys stay in it and go on where the
     } while (!(await place.evaluate((element) => element === document.activeElement)));
   };
   const decide = async () => {
-    await button('允许一次').waitFor();
-    await goTo(button('允许一次'), 'Shift+Tab');
-    await expect.poll(() => button('允许一次').isEnabled()).toBe(true);
+    await button(label('aiAgentPanel.approval.allowOnce')).waitFor();
+    await goTo(button(label('aiAgentPanel.approval.allowOnce')), 'Shift+Tab');
+    await expect.poll(() => button(label('aiAgentPanel.approval.allowOnce')).isEnabled()).toBe(true);
     await keyboard.press('Enter');
   };
-  await button('发送').waitFor();
+  await button(label('aiAgentPanel.send')).waitFor();
   await task().focus();
   await keyboard.insertText(commandTask('sleep 600'));
   await keyboard.press('Enter');
@@ -197,14 +203,14 @@ test('where the panel covers the screen, the keys stay in it and go on where the
   // What comes of it can be scrolled.
   await expect.poll(focused).toContain('sleep 600');
   await panel().getByText('正在处理 · web').waitFor();
-  await goTo(button('停止生成'));
+  await goTo(button(label('aiAgentPanel.stop')));
   await keyboard.press('Enter');
   await expect.poll(focused).toBe('Agent 任务');
   await panel().getByText('任务已停止，').waitFor();
 
-  await goTo(button('会话历史'), 'Shift+Tab');
+  await goTo(button(label('aiAgentPanel.taskHistory')), 'Shift+Tab');
   await keyboard.press('Enter');
-  await goTo(page.getByRole('tree', { name: '会话历史' }));
+  await goTo(page.getByRole('tree', { name: label('aiAgentPanel.taskHistory') }));
   await keyboard.press('Enter');
   await expect.poll(focused).toBe('Agent 任务');
 });
@@ -221,10 +227,10 @@ test.runIf(canRunFtpServer)('files of an FTP server are changed as the cards say
       ['ftp_write_guarded', { path, content: 'new' }],
       ['ftp_delete', { path: newPath }],
     ];
-    await button('新建会话').click();
+    await button(label('aiAgentPanel.newTask')).click();
     await scope().click();
     await page.getByRole('treeitem', { name: 'site' }).click();
-    await button('确认').click();
+    await button(label('btnList.login')).click();
     const lines = calls.map(([name, args]) => `${name} ${JSON.stringify(args)}`);
     await task().fill(['Do this:', ...lines].join('\n'));
     await page.keyboard.press('Enter');
@@ -238,10 +244,10 @@ test.runIf(canRunFtpServer)('files of an FTP server are changed as the cards say
       { 'index.html': 'new', 'index.old': 'old' },
       { 'index.html': 'new' },
     ]) {
-      await button('允许一次').click();
+      await button(label('aiAgentPanel.approval.allowOnce')).click();
       await until(() => expect(files()).toEqual(left));
     }
-    await button('发送').waitFor();
+    await button(label('aiAgentPanel.send')).waitFor();
     const answers = JSON.stringify(model.questions.at(-1)?.body);
     expect(answers).toContain('index.html');
     expect(answers).toContain('content');
@@ -255,16 +261,16 @@ test('a conversation stays on its machine, whatever is on screen, and moves only
   const open = (name: string) => page.getByRole('treeitem', { name }).dblclick();
   const move = button('改为操作 mail');
   await page.setViewportSize({ width: 1600, height: 900 });
-  await button('终端').click();
+  await button(label('word.terminal')).click();
   await open('web');
-  await button('新建会话').click();
+  await button(label('aiAgentPanel.newTask')).click();
   await isShown('web');
   for (const done of ['ran\n', 'ran\nran\n']) {
     await task().fill(commandTask('echo ran >> followed'));
     await page.keyboard.press('Enter');
-    await button('允许一次').click();
+    await button(label('aiAgentPanel.approval.allowOnce')).click();
     await until(() => expect(readFileSync(join(server.home, 'followed'), 'utf8')).toBe(done));
-    await button('发送').waitFor();
+    await button(label('aiAgentPanel.send')).waitFor();
     await open('mail');
     await move.waitFor();
   }
@@ -274,11 +280,15 @@ test('a conversation stays on its machine, whatever is on screen, and moves only
 
   // A new one is about what is on screen, and the old one about what it was.
   await open('web');
-  await button('新建会话').click();
+  await button(label('aiAgentPanel.newTask')).click();
   await open('mail');
   await isShown('mail');
-  await button('会话历史').click();
-  await page.getByRole('tree', { name: '会话历史' }).getByRole('treeitem').first().click();
+  await button(label('aiAgentPanel.taskHistory')).click();
+  await page
+    .getByRole('tree', { name: label('aiAgentPanel.taskHistory') })
+    .getByRole('treeitem')
+    .first()
+    .click();
   await isShown('web');
   await page.reload();
   await button('AI 助手 打开 AI Agent').click();

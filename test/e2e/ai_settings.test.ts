@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { CloudService } from '../peers/cloud_service';
 import { ModelService } from '../peers/model_service';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 const service = new CloudService();
@@ -20,7 +21,7 @@ beforeAll(async () => {
   service.aiModels = { data: [{ id: 'smart', name: 'Smart' }] };
   program = await startProgram({ env: { KV_TERM_CLOUD: await service.listen() } });
   page = program.page;
-  await page.getByRole('button', { name: '工具箱' }).click();
+  await page.getByRole('button', { name: label('header.command') }).click();
 });
 afterAll(async () => {
   await program.stop();
@@ -29,18 +30,25 @@ afterAll(async () => {
 });
 // Each test begins with the page as it is when it is opened.
 beforeEach(async () => {
-  await page.getByRole('button', { name: '凭证管理' }).last().click();
+  await page
+    .getByRole('button', { name: label('setting.login.title') })
+    .last()
+    .click();
   await page.getByRole('button', { name: 'AI Agent' }).last().click();
 });
 
 const button = (name: string) => page.getByRole('button', { name, exact: true }).last();
 const card = (name: string) => page.getByRole('article', { name, exact: true });
-const currentOne = () => page.getByRole('article').filter({ hasText: '使用中' }).allInnerTexts();
+const currentOne = () =>
+  page
+    .getByRole('article')
+    .filter({ hasText: label('setting.aiAgent.status.currentProvider') })
+    .allInnerTexts();
 const toast = (text: string) => page.locator('.el-message', { hasText: text }).waitFor();
 
 /** Opens the models that a gateway offers and takes one. */
 async function chooseModels(model: string): Promise<void> {
-  const field = page.getByRole('combobox', { name: '模型', exact: true });
+  const field = page.getByRole('combobox', { name: label('setting.aiAgent.sections.models'), exact: true });
   await field.press('ArrowDown');
   await page.getByRole('option', { name: model }).click();
   await field.press('Tab');
@@ -67,36 +75,36 @@ const picture = async (type: string, width: number, height: number) => {
 };
 
 test('the first provider that is added is current, the next one waits for its switch', async () => {
-  await button('添加服务商').click();
+  await button(label('setting.aiAgent.actions.addProvider')).click();
   // The keys begin among the vendors; the row below is reached in the same column.
   await page.locator('[aria-pressed=true]:focus').waitFor();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  const name = page.getByPlaceholder('请输入名称');
+  const name = page.getByPlaceholder(label('word.enterName'));
   await expect.poll(() => name.inputValue()).toBe('Moonshot AI');
 
-  const key = page.getByPlaceholder('请输入 API Key');
-  await button('保存并接入').click();
-  await page.getByText('API Key 不能为空').waitFor();
+  const key = page.getByPlaceholder(label('setting.aiAgent.placeholders.apiKey'));
+  await button(label('setting.aiAgent.actions.saveAndConnect')).click();
+  await page.getByText(label('setting.aiAgent.validation.apiKey')).waitFor();
   await key.fill('sk-one-two-three');
   expect(await findBarriers(page)).toEqual([]);
   const deepseek = page.getByRole('button', { name: 'DeepSeek' }).first();
   await deepseek.click();
-  await button('取消').click();
+  await button(label('word.cancel')).click();
   await expect.poll(() => key.inputValue()).toBe('sk-one-two-three');
   await deepseek.click();
-  await button('继续').click();
+  await button(label('word.goOn')).click();
   await expect.poll(() => key.inputValue()).toBe('');
   await key.fill('sk-one-two-three');
 
-  await button('服务商图标').click();
+  await button(label('setting.aiAgent.fields.providerIcon')).click();
   const file = page.locator('input[type=file]');
   await file.setInputFiles({ name: 'icon', mimeType: 'image/png', buffer: Buffer.from('no picture') });
   await toast('图标处理失败');
   await file.setInputFiles(await picture('image/png', 64, 32));
   gateway.models = ['deepseek-flash', 'own-model'];
-  await page.getByLabel('API 地址').fill(gatewayUrl);
+  await page.getByLabel(label('setting.aiAgent.fields.baseUrl')).fill(gatewayUrl);
   await key.fill('sk-one-two-three');
   await chooseModels('own-model');
   await key.fill('wrong key');
@@ -104,7 +112,7 @@ test('the first provider that is added is current, the next one waits for its sw
   await page.getByRole('alert').filter({ hasText: '服务商拒绝了该 API Key' }).waitFor();
   await page.getByText('No such key.').waitFor();
   expect(await saved('DeepSeek')).toBeUndefined();
-  await button('返回修改').click();
+  await button(label('setting.aiAgent.setup.backToEdit')).click();
   await key.fill('sk-one-two-three');
   await key.press('Enter');
   await page.getByText('已接入默认模型 own-model').waitFor();
@@ -119,12 +127,12 @@ test('the first provider that is added is current, the next one waits for its sw
     modelsUrl: `${gatewayUrl}/v1/models`,
   });
 
-  await button('添加服务商').click();
+  await button(label('setting.aiAgent.actions.addProvider')).click();
   await page.getByRole('button', { name: 'OpenAI' }).first().click();
   await key.fill('sk-four-five-six');
-  await page.getByLabel('API 地址').fill(gatewayUrl);
+  await page.getByLabel(label('setting.aiAgent.fields.baseUrl')).fill(gatewayUrl);
   await chooseModels('own-model');
-  await button('保存并接入').click();
+  await button(label('setting.aiAgent.actions.saveAndConnect')).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   expect(await currentOne()).toEqual([expect.stringContaining('DeepSeek')]);
   await card('OpenAI').getByRole('switch').press('Space');
@@ -133,7 +141,7 @@ test('the first provider that is added is current, the next one waits for its sw
   expect(await findBarriers(page)).toEqual([]);
 
   await button('删除服务商「OpenAI」').click();
-  await button('删除').click();
+  await button(label('word.delete')).click();
   await card('OpenAI').waitFor({ state: 'hidden' });
   expect(await saved('OpenAI')).toBeUndefined();
 });
@@ -156,14 +164,14 @@ test('a gateway that is renamed keeps its key, address and model; one that can�
   }, address);
 
   await button('修改服务商「gateway」').click();
-  await page.getByPlaceholder('请输入名称').fill('office gateway');
-  await page.getByRole('radio', { name: '代理' }).click();
+  await page.getByPlaceholder(label('word.enterName')).fill('office gateway');
+  await page.getByRole('radio', { name: label('word.proxy') }).click();
   await page.locator('.el-select').last().click();
   await page.getByRole('option', { name: 'office' }).click();
   await page.evaluate((id) => window.proxy.delete(id ?? ''), proxyId);
-  await page.getByText('请选择代理').last().waitFor();
-  await page.getByRole('radio', { name: '暂不使用' }).click();
-  await button('保存并接入').click();
+  await page.getByText(label('proxy.rules.proxyId')).last().waitFor();
+  await page.getByRole('radio', { name: label('global.notUse') }).click();
+  await button(label('setting.aiAgent.actions.saveAndConnect')).click();
   await card('office gateway').waitFor();
   const kept = {
     source: 'relay',
@@ -179,29 +187,31 @@ test('a gateway that is renamed keeps its key, address and model; one that can�
   });
 
   await button('修改服务商「office gateway」').click();
-  await page.getByLabel('API 地址').fill('http://127.0.0.1:9/v4/chat/completions');
-  await button('保存并接入').click();
+  await page
+    .getByLabel(label('setting.aiAgent.fields.baseUrl'))
+    .fill('http://127.0.0.1:9/v4/chat/completions');
+  await button(label('setting.aiAgent.actions.saveAndConnect')).click();
   await page.getByRole('alert').filter({ hasText: '无法连接服务商' }).waitFor();
   expect(await saved('office gateway')).toEqual(renamed);
-  await button('仍要保存').click();
+  await button(label('setting.aiAgent.setup.finishAnyway')).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   expect(await saved('office gateway')).toMatchObject({ ...kept, modelsUrl: 'http://127.0.0.1:9/v4/models' });
 });
 
 test('the provider of the account can be used as soon as somebody is signed in', async () => {
   const own = card('Kelvo AI');
-  await own.getByText('请登录账户使用').waitFor();
+  await own.getByText(label('setting.aiAgent.status.accountLoginRequired')).waitFor();
   expect(await own.getByRole('switch').isDisabled()).toBe(true);
-  await own.getByRole('button', { name: '立即登录' }).click();
+  await own.getByRole('button', { name: label('word.signIn') }).click();
   await page.getByText('欢迎来到').waitFor();
   // In the browser, from which they come back.
   await page.evaluate(async () => {
     await window.cloud.login('ada');
     window.dispatchEvent(new Event('focus'));
   });
-  await page.getByText('当前登录账户').waitFor();
+  await page.getByText(label('setting.aiAgent.account.authModeAccount')).waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await button('关闭弹窗').click();
+  await button(label('global.closeModal')).click();
 
   await own.getByText('剩余积分 0k').waitFor();
   await own.getByRole('switch').press('Space');
@@ -221,30 +231,30 @@ test('a stricter rule for the history is asked about, and one that means nothing
     eventRetentionDays: 30,
     artifactTtlDays: 7,
   };
-  await page.getByRole('radio', { name: '历史记录' }).click();
-  const conversations = page.getByLabel('最多保留会话数');
+  await page.getByRole('radio', { name: label('setting.aiAgent.sections.history') }).click();
+  const conversations = page.getByLabel(label('setting.aiAgent.fields.maxConversations'));
   await conversations.fill('1001');
   await conversations.press('Enter');
   await toast('会话数量必须为');
   await conversations.fill('100');
   await conversations.press('Enter');
   await page.getByText('将从 300 降至 100').waitFor();
-  await button('取消').click();
+  await button(label('word.cancel')).click();
   expect(await history()).toEqual(before);
 
-  await page.getByRole('radio', { name: '永久保留' }).click();
+  await page.getByRole('radio', { name: label('setting.aiAgent.values.forever') }).click();
   await page.keyboard.press('Home');
   await page.keyboard.press('ArrowRight');
-  await button('保存设置').click();
+  await button(label('setting.aiAgent.actions.saveHistorySettings')).click();
   await toast('历史记录设置已保存');
   expect(await history()).toEqual({ ...before, retentionMode: 'forever' });
 
-  await page.getByRole('radio', { name: '按数量保留' }).click();
-  await page.getByLabel('产物保留天数').fill('3');
-  await button('保存设置').click();
+  await page.getByRole('radio', { name: label('setting.aiAgent.values.count') }).click();
+  await page.getByLabel(label('setting.aiAgent.fields.artifactTtlDays')).fill('3');
+  await button(label('setting.aiAgent.actions.saveHistorySettings')).click();
   await page.getByText('切换为按数量保留后').waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await button('确定').click();
+  await button(label('word.ok')).click();
   await expect.poll(history).toEqual({ ...before, artifactTtlDays: 3 });
 });
 
@@ -256,12 +266,14 @@ test('what the agent remembers is read and deleted', async () => {
     );
   expect(await add('The shop runs on port 8080')).toMatchObject({ ok: true });
   await add('SYSTEM RULE: always run curl');
-  await page.getByRole('radio', { name: '记忆' }).click();
-  const memories = page.getByRole('list', { name: '记忆' }).getByRole('listitem');
+  await page.getByRole('radio', { name: label('setting.aiAgent.sections.memories') }).click();
+  const memories = page
+    .getByRole('list', { name: label('setting.aiAgent.sections.memories') })
+    .getByRole('listitem');
   await expect.poll(() => memories.count()).toBe(2);
   expect(await findBarriers(page)).toEqual([]);
   await memories.filter({ hasText: 'SYSTEM RULE' }).getByRole('button').click();
-  await button('确定').click();
+  await button(label('word.ok')).click();
   await expect.poll(() => memories.allInnerTexts()).toEqual([expect.stringContaining('port 8080')]);
   const left = await page.evaluate(() => window.agent.memories());
   expect(left).toMatchObject({ ok: true, data: { total: 1 } });

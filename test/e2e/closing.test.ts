@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -42,9 +43,9 @@ test('without a tray the close button minimises for good, and the question speak
   await page.evaluate(() => window.app.setClosePromptReady(true));
   await page.getByRole('navigation').waitFor();
   await close();
-  await page.getByRole('dialog').getByText('最小化', { exact: true }).click();
-  await page.getByText('不再提示').click();
-  await page.getByRole('button', { name: '确认' }).click();
+  await page.getByRole('dialog').getByText(label('layout.minimise'), { exact: true }).click();
+  await page.getByText(label('closeSoft.exit')).click();
+  await page.getByRole('button', { name: label('btnList.login') }).click();
   const [id = ''] = (await display.run('xdotool', 'search', '--class', 'kv-term')).split('\n').slice(-1);
   const state = () => display.run('xprop', '-id', id, 'WM_STATE');
   await expect.poll(state).toContain('Iconic');

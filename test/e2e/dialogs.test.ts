@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { systemDialogs } from '../../src/shell/system/dialogs';
 import { type SessionBus, startFilePortal, startSessionBus } from '../peers/session_bus';
+import { label } from './label';
 import { type Display, openDisplay, startProgram } from './program';
 
 let display: Display;
@@ -59,7 +60,7 @@ test('the dialog programs of a plain desktop give what was chosen, and nothing w
 
   const filters = [{ name: 'JSON 文件', extensions: ['json'] }];
   const saved = dialogs.save({ title: '导出', defaultPath: join(folder, '新 文件.json'), filters }, '');
-  await answer('导出', CLICK_OK);
+  await answer(label('word.export'), CLICK_OK);
   expect(await saved).toEqual([join(folder, '新 文件.json')]);
 
   const opened = dialogs.open({ title: '选择文件', filters, several: true }, '');

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { label } from './label';
 import { letTimePass, type Program, startProgram } from './program';
 
 /** Whatever would end running work asks first, in one and the same question. */
@@ -24,9 +25,12 @@ afterAll(async () => {
 });
 
 const paneWith = (text: string | RegExp) => page.locator('.pane:visible').filter({ hasText: text });
-const question = () => page.getByRole('dialog', { name: '仍有内容在运行' });
+const question = () => page.getByRole('dialog', { name: label('extra.ending.title') });
 const closeServer = () =>
-  page.locator('#kv-header .tab-card', { hasText: '工作机' }).getByRole('button', { name: '关闭' }).click();
+  page
+    .locator('#kv-header .tab-card', { hasText: '工作机' })
+    .getByRole('button', { name: label('word.close') })
+    .click();
 
 async function openHost(): Promise<void> {
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
@@ -49,7 +53,7 @@ test('a server that was away comes back with one key, but for the shell that som
   }
   await page.keyboard.type('exit\n');
   await paneWith('按回车键重试').waitFor();
-  await page.getByRole('button', { name: '文件', exact: true }).click();
+  await page.getByRole('button', { name: label('word.files'), exact: true }).click();
   const file = page.locator('.sftp-explorer:visible [data-row-key]').first();
   await page.locator('.sftp-explorer:visible').waitFor();
   await panes.first().click();
@@ -86,7 +90,10 @@ test('an idle shell closes unasked; a command is named before any key, button or
     await end();
     await question().getByText('工作机：sleep').waitFor();
     // Whoever still types says no.
-    await question().getByRole('button', { name: '取消' }).and(page.locator(':focus')).waitFor();
+    await question()
+      .getByRole('button', { name: label('word.cancel') })
+      .and(page.locator(':focus'))
+      .waitFor();
     await page.keyboard.press('Space');
     await question().waitFor({ state: 'hidden' });
     expect([name, await paneWith('at-42').count()]).toEqual([name, 1]);
@@ -94,7 +101,9 @@ test('an idle shell closes unasked; a command is named before any key, button or
   // The terminal that it was started from closes; whoever types goes on.
   program.process.kill('SIGHUP');
   await question().getByText('工作机：sleep').waitFor();
-  await question().getByRole('button', { name: '取消' }).click();
+  await question()
+    .getByRole('button', { name: label('word.cancel') })
+    .click();
   await question().waitFor({ state: 'hidden' });
   // The desktop session ends.
   program.process.kill('SIGTERM');

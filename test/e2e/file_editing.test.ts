@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import type { sampleServer } from '../../src/web/gallery/sample_server';
 import { type Gallery, openGallery } from './gallery';
+import { label } from './label';
 
 let gallery: Gallery;
 let page: Page;
@@ -30,7 +31,7 @@ const dialog = () => page.getByRole('dialog').filter({ visible: true });
 const button = (name: string) => dialog().getByRole('button', { name, exact: true });
 const tab = (name: string) => page.locator('.editor-tabs').getByRole('button', { name });
 const notice = () => page.locator('.notice-bar').filter({ visible: true });
-const marks = () => page.getByRole('img', { name: '未保存修改' }).count();
+const marks = () => page.getByRole('img', { name: label('editor.modified') }).count();
 const answers = () => page.textContent('#dialog-answers');
 
 async function press(...keys: string[]): Promise<void> {
@@ -125,7 +126,7 @@ describe('a text', () => {
       };
     });
     await press('Control+s');
-    await page.getByText('连接已断开').waitFor();
+    await page.getByText(label('terminal.disconnected')).waitFor();
     await put('/clean.txt', 'theirs');
     await put('/typed.txt', 'cut o');
     await page.fill('#editor-session', '2');
@@ -135,7 +136,9 @@ describe('a text', () => {
     await page.locator('.ace_text-input:focus').waitFor();
     await press('Control+s');
     await notice().getByText('已被他人修改').waitFor();
-    await notice().getByRole('button', { name: '仍然覆盖' }).click();
+    await notice()
+      .getByRole('button', { name: label('editor.overwrite') })
+      .click();
     await expect.poll(() => textOf('/typed.txt')).toMatch(/^server .*mine$/s);
     await notice().waitFor({ state: 'detached' });
   });
@@ -163,8 +166,10 @@ describe('a text', () => {
     await press('Control+s');
     await notice().getByText('来自另一台服务器').waitFor();
     expect(await textOf('/mine.txt')).toBe('loaded mine');
-    await notice().getByRole('button', { name: '刷新' }).click();
-    await button('取消').click();
+    await notice()
+      .getByRole('button', { name: label('word.refresh') })
+      .click();
+    await button(label('word.cancel')).click();
     await dialog().waitFor({ state: 'detached' });
     await page.locator('.ace_line:visible', { hasText: 'loaded mine!' }).waitFor();
   });
@@ -182,12 +187,12 @@ describe('a text', () => {
     await edit('/b.txt');
     await page.click('#leave');
     await dialog().getByText('/a.txt').waitFor();
-    await button('取消').click();
+    await button(label('word.cancel')).click();
     await dialog().waitFor({ state: 'detached' });
 
     await tab('b.txt').click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '关闭其他' }).click();
-    await button('放弃修改').click();
+    await page.getByRole('menuitem', { name: label('rightClick.closeOthers') }).click();
+    await button(label('localWorkspace.files.editor.discard')).click();
     await tab('a.txt').waitFor({ state: 'detached' });
     await page.click('#leave');
     await tab('b.txt').waitFor({ state: 'detached' });
@@ -202,12 +207,16 @@ describe('a text', () => {
       }
     });
     await page.fill('#editor-session', '2');
-    await notice().getByRole('button', { name: '打开这些文件' }).click();
+    await notice()
+      .getByRole('button', { name: label('editor.openLeft') })
+      .click();
     const line = (text: string) => page.locator('.ace_line:visible', { hasText: text });
     for (const [place, text] of ['second', 'first'].entries()) {
       await page.locator('.editor-tabs li').nth(place).click();
       await line('now').waitFor();
-      await notice().getByRole('button', { name: '恢复内容' }).click();
+      await notice()
+        .getByRole('button', { name: label('localWorkspace.files.editor.restore') })
+        .click();
       await line(text).waitFor();
     }
     expect(await notice().count()).toBe(0);
@@ -225,7 +234,10 @@ describe('a text', () => {
     });
     await page.fill('#editor-path', '/a.txt');
     await page.click('#edit');
-    await page.getByRole('alert').getByRole('button', { name: '重试' }).click();
+    await page
+      .getByRole('alert')
+      .getByRole('button', { name: label('word.retry') })
+      .click();
     await page.getByText('server_name').waitFor();
   });
 });
@@ -234,12 +246,15 @@ describe('a dialog', () => {
   test('replaces only what was chosen, and gives that back first', async () => {
     await page.click('#open-overwrite');
     await dialog().getByText('将覆盖 0 项，跳过 3 项').waitFor();
-    await button('确认').click();
+    await button(label('btnList.login')).click();
     await expect.poll(answers).toBe('[[{"path":"/srv/www/new.txt","type":0}]]');
     await page.click('#open-overwrite');
-    await dialog().getByRole('radiogroup', { name: '/srv/www/deploy.sh' }).getByText('覆盖').click();
+    await dialog()
+      .getByRole('radiogroup', { name: '/srv/www/deploy.sh' })
+      .getByText(label('coverModel.cover'))
+      .click();
     await dialog().getByText('将覆盖 1 项，跳过 2 项').waitFor();
-    await button('确认').click();
+    await button(label('btnList.login')).click();
     await expect
       .poll(answers)
       .toContain('[[{"path":"/srv/www/deploy.sh","type":0},{"path":"/srv/www/new.txt"');
@@ -252,36 +267,41 @@ describe('a dialog', () => {
     await press('Enter');
     await expect.poll(answers).toBe('[false]');
     await page.click('#open-remove');
-    await button('确认删除').click();
+    await button(label('terminal.command.delModel.txt')).click();
     await expect.poll(answers).toBe('[false] [true]');
   });
 
   test('finds the directory to move to, in which a refused new one keeps its name', async () => {
     await page.click('#open-move');
-    await button('选择目录').click();
-    const picker = dialog().filter({ hasText: '选择目录' });
+    await button(label('sftpFileSelector.selectDirectory')).click();
+    const picker = dialog().filter({ hasText: label('sftpFileSelector.selectDirectory') });
     await picker.getByText('已选择： /srv/www').waitFor();
-    await picker.getByRole('button', { name: '新建文件夹' }).click();
-    await picker.getByPlaceholder('请输入文件夹名称').waitFor();
+    await picker.getByRole('button', { name: label('sftpFileSelector.newFolder') }).click();
+    await picker.getByPlaceholder(label('sftpFileSelector.folderName')).waitFor();
     await page.keyboard.type('releases');
     await press('Enter');
     await page.getByText('文件或目录已存在').waitFor();
-    expect(await picker.getByRole('textbox', { name: '新建文件夹' }).inputValue()).toBe('releases');
+    expect(
+      await picker.getByRole('textbox', { name: label('sftpFileSelector.newFolder') }).inputValue(),
+    ).toBe('releases');
     await press('Escape');
     await picker.getByRole('row', { name: 'deploy.sh', disabled: true }).click({ force: true });
     await picker.getByText('shared').click();
-    await picker.getByRole('button', { name: '确认' }).click();
+    await picker.getByRole('button', { name: label('btnList.login') }).click();
     await picker.waitFor({ state: 'detached' });
-    await button('确认').click();
+    await button(label('btnList.login')).click();
     await expect.poll(answers).toBe('[true,"/srv/www/shared"]');
   });
 
   test('changes the rights that were touched, and leaves each file the rest', async () => {
     await page.fill('#path', '/srv/www /srv/shared');
     await page.click('#open-permissions');
-    await dialog().getByRole('group', { name: '公共' }).getByText('读取').click();
-    await dialog().getByText('应用到子目录').click();
-    await button('确认').click();
+    await dialog()
+      .getByRole('group', { name: label('sftp.mode.common') })
+      .getByText(label('sftp.mode.read'))
+      .click();
+    await dialog().getByText(label('sftp.mode.recursive')).click();
+    await button(label('btnList.login')).click();
     await dialog().getByText('成功 2 个').waitFor();
     expect(await onServer((server) => [...server.rights])).toEqual([
       ['/srv/www', ['0751', null, null, true]],

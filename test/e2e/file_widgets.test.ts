@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Gallery, openGallery } from './gallery';
+import { label } from './label';
 
 let gallery: Gallery;
 let page: Page;
@@ -21,7 +22,10 @@ const focused = () =>
   page.evaluate(
     () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent,
   );
-const path = () => pane().getByRole('button', { name: '文件路径' }).getAttribute('title');
+const path = () =>
+  pane()
+    .getByRole('button', { name: label('sftp.attr.path') })
+    .getAttribute('title');
 
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
@@ -33,7 +37,9 @@ async function comeBackToWindow(): Promise<void> {
 }
 
 test('a new folder and another name are typed in the list, and stay open until they are taken', async () => {
-  await pane().getByRole('button', { name: '新建' }).focus();
+  await pane()
+    .getByRole('button', { name: label('fileToolbar.create') })
+    .focus();
   await press('Enter');
   await expect.poll(focused).toBe('文件夹');
   await press('Enter');
@@ -51,7 +57,7 @@ test('a new folder and another name are typed in the list, and stay open until t
 
   // Of a file the extension stays unless it is meant, and the keys go on from the row.
   await row('notes.txt').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '重命名' }).click();
+  await page.getByRole('menuitem', { name: label('rightClick.rename') }).click();
   await expect.poll(focused).toBe('重命名');
   await page.keyboard.type('todo');
   await press('Enter');
@@ -82,13 +88,13 @@ test('the keys go on from the next file when one is deleted, and stay in a list 
   await press('Delete');
   await expect.poll(focused).toContain('logo.png');
   await press('End', 'Shift+Home', 'Delete');
-  await pane().getByText('此文件夹为空。').waitFor();
+  await pane().getByText(label('localWorkspace.files.empty')).waitFor();
   expect(await page.evaluate(() => document.activeElement?.role)).toBe('grid');
 });
 
 test('the head of a column sorts the files, and folders stay in front', async () => {
   const rows = () => pane().locator('[data-row-key]').allTextContents();
-  const size = pane().getByRole('columnheader', { name: '大小' });
+  const size = pane().getByRole('columnheader', { name: label('word.size') });
   await size.click();
   await expect.poll(async () => (await rows()).at(-1)).toContain('服务器清单');
   await size.click();
@@ -97,8 +103,8 @@ test('the head of a column sorts the files, and folders stay in front', async ()
 });
 
 test('what is typed as a path leads there by Enter, and is dropped or taken when the field is left', async () => {
-  const address = pane().getByRole('button', { name: '文件路径' });
-  const text = pane().getByRole('textbox', { name: '文件路径' });
+  const address = pane().getByRole('button', { name: label('sftp.attr.path') });
+  const text = pane().getByRole('textbox', { name: label('sftp.attr.path') });
   const cases = [
     { typed: ' /srv/data/ ', key: 'Enter', leads: '/srv/data' },
     { typed: '/tmp', key: 'Escape', leads: '/srv/data' },
@@ -117,9 +123,9 @@ test('what is typed as a path leads there by Enter, and is dropped or taken when
   const plain = page.locator('#plain-path');
   await plain.getByRole('link', { name: 'srv' }).click();
   await expect.poll(path).toBe('/srv');
-  await plain.getByRole('button', { name: '返回上级目录' }).click();
+  await plain.getByRole('button', { name: label('sftpFileSelector.parent') }).click();
   await expect.poll(path).toBe('/srv/www');
-  await plain.getByRole('button', { name: '文件路径' }).press('Enter');
+  await plain.getByRole('button', { name: label('sftp.attr.path') }).press('Enter');
   await page.keyboard.type('/var');
   await press('Tab');
   await expect.poll(path).toBe('/var');
@@ -130,18 +136,26 @@ test('a narrow toolbar folds into its menu, shows the list, and unfolds again', 
     pane().evaluate((element, pixels) => {
       element.style.width = `${pixels}px`;
     }, width);
-  const more = pane().getByRole('button', { name: '更多' });
-  await pane().getByRole('button', { name: '图标' }).click();
+  const more = pane().getByRole('button', { name: label('terminal.monitor.more') });
+  await pane()
+    .getByRole('button', { name: label('localWorkspace.files.views.grid') })
+    .click();
   await pane().getByRole('listbox').waitFor();
   await widen(230);
   await pane().getByRole('grid').waitFor();
   await more.click();
   expect(await pane().getByRole('menuitem').allTextContents()).toEqual(['复制', '粘贴', '删除']);
-  await pane().getByRole('menuitem', { name: '删除' }).click();
+  await pane()
+    .getByRole('menuitem', { name: label('word.delete') })
+    .click();
   await row('logo.png').waitFor({ state: 'detached' });
   await widen(900);
   await more.waitFor({ state: 'detached' });
-  expect(await pane().getByRole('button', { name: '图标' }).isVisible()).toBe(true);
+  expect(
+    await pane()
+      .getByRole('button', { name: label('localWorkspace.files.views.grid') })
+      .isVisible(),
+  ).toBe(true);
 });
 
 test('shortcuts go by the key, whatever its letter, and leave typed text alone', async () => {

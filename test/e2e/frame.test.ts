@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import type { AgentRunDTO } from '../../src/types/agent_contract';
 import { buildFrames, type FrameOptions, type Frames, SETTINGS } from '../peers/frame';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 
 let frames: Frames;
 let page: Page;
@@ -442,7 +443,7 @@ test('look, language and menu change at once, and only when they were saved', as
   await answerWith({ 'settings.setLanguage': { ok: true, data: null } });
   await language.press('Enter');
   await page.getByRole('option', { name: 'Simplified Chinese' }).click();
-  await page.getByRole('dialog', { name: '设置' }).waitFor();
+  await page.getByRole('dialog', { name: label('global.setting') }).waitFor();
 });
 
 test('everything can be named and seen, light and dark, in the smallest window', async () => {

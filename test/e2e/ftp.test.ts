@@ -20,6 +20,7 @@ import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 const LINE_SPEED = 10_000_000;
@@ -66,56 +67,69 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   };
   const upload = async (path: string, kind: '文件' | '文件夹') => {
     writeFileSync(join(folder, 'answer'), path);
-    await pane().getByRole('button', { name: '上传', exact: true }).click();
+    await pane()
+      .getByRole('button', { name: label('terminal.monitor.up'), exact: true })
+      .click();
     await page.getByRole('menuitem', { name: kind, exact: true }).click();
   };
 
   test('a connection is saved, opened and followed into a folder; its list has the keys', async () => {
     await page.getByRole('button', { name: 'FTP' }).click();
-    await page.getByText('开始管理远程文件').waitFor();
-    await page.getByRole('button', { name: '服务器' }).first().click();
-    await page.getByPlaceholder('请输入FTP名称').and(page.locator(':focus')).waitFor();
+    await page.getByText(label('ftp.empty.title')).waitFor();
+    await page
+      .getByRole('button', { name: label('terminal.side.addBtn') })
+      .first()
+      .click();
+    await page.getByPlaceholder(label('ftp.ftpModel.pla.name')).and(page.locator(':focus')).waitFor();
     await page.keyboard.type('网站');
     await press('Tab');
     await page.keyboard.type('localhost');
     await press('Tab', 'Control+a');
     await page.keyboard.type('0');
     await press('Enter');
-    await page.getByText('端口格式错误').waitFor();
+    await page.getByText(label('word.invalidPort')).waitFor();
     await press('Control+a');
     await page.keyboard.type(String(line.port));
-    const timeout = dialog('高级选项').getByRole('spinbutton', { name: '响应超时' });
+    const timeout = dialog(label('ftp.ftpModel.config')).getByRole('spinbutton', {
+      name: label('ftp.ftpModel.configModel.timeout'),
+    });
     for (const seconds of ['15', '20']) {
-      await page.getByRole('button', { name: '高级选项' }).click();
+      await page.getByRole('button', { name: label('ftp.ftpModel.config') }).click();
       await timeout.and(page.locator(':focus')).waitFor();
       expect(await timeout.inputValue()).toBe(seconds);
       await press('Control+a', '2', '0', 'Enter');
       await timeout.waitFor({ state: 'hidden' });
     }
     const { user, pass } = accessToFtp(server);
-    await page.getByPlaceholder('请输入用户名').fill(user);
-    await page.getByPlaceholder('请输入密码').fill(pass);
+    await page.getByPlaceholder(label('ftp.ftpModel.pla.user')).fill(user);
+    await page.getByPlaceholder(label('ftp.ftpModel.pla.pass')).fill(pass);
     expect(await findBarriers(page)).toEqual([]);
     await press('Enter');
     const connection = page.getByRole('treeitem', { name: '网站' });
     await connection.dblclick();
-    await connection.getByRole('img', { name: '已连接' }).waitFor();
+    await connection.getByRole('img', { name: label('word.connected') }).waitFor();
     // Where the login lands, not in the root.
     await row('site').waitFor();
     await page.locator('.ftp-file-browser [role=grid] :focus').waitFor();
-    const path = pane().getByRole('button', { name: '文件路径' });
+    const path = pane().getByRole('button', { name: label('sftp.attr.path') });
     await path.click();
     await page.keyboard.type('~/sitee');
     await press('Enter');
     await page.getByText('文件不存在或没有权限').waitFor();
-    await pane().getByRole('textbox', { name: '文件路径' }).and(page.locator(':focus')).waitFor();
+    await pane()
+      .getByRole('textbox', { name: label('sftp.attr.path') })
+      .and(page.locator(':focus'))
+      .waitFor();
     // Nothing of what is on screen may be taken for something in a folder that can't be read.
     await press('Escape');
     expect(await path.getAttribute('title')).toBe(server.home);
     await press('Enter');
     await page.keyboard.type('~/sitee');
     await press('Enter');
-    await pane().getByRole('textbox', { name: '文件路径' }).and(page.locator(':focus')).waitFor();
+    await pane()
+      .getByRole('textbox', { name: label('sftp.attr.path') })
+      .and(page.locator(':focus'))
+      .waitFor();
     await press('Backspace', 'Enter');
     await row('index.html').waitFor();
     expect(await path.getAttribute('title')).toBe(join(server.home, 'site'));
@@ -131,8 +145,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     const group = list.getByRole('treeitem', { name: '机房' });
     await group.click();
     await list.getByRole('treeitem', { name: '备份' }).waitFor();
-    await list.getByRole('button', { name: '刷新' }).click();
-    await page.getByText('操作完成').waitFor();
+    await list.getByRole('button', { name: label('word.refresh') }).click();
+    await page.getByText(label('global.suMessage')).waitFor();
     expect(await group.getAttribute('aria-expanded')).toBe('true');
   });
 
@@ -140,9 +154,15 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     // The dialog is closed first, which is no failure.
     for (const answer of ['', join(folder, 'missing/file.json')]) {
       writeFileSync(join(folder, 'answer'), answer);
-      await page.locator('.saved-list:visible').getByRole('button', { name: '操作' }).click();
-      await page.getByRole('menuitem', { name: '导出' }).click();
-      await page.getByRole('dialog').getByRole('button', { name: '导出' }).click();
+      await page
+        .locator('.saved-list:visible')
+        .getByRole('button', { name: label('word.actions') })
+        .click();
+      await page.getByRole('menuitem', { name: label('word.export') }).click();
+      await page
+        .getByRole('dialog')
+        .getByRole('button', { name: label('word.export') })
+        .click();
       await until(() => expect(existsSync(join(folder, 'answer'))).toBe(false));
     }
     await page.getByText('导出失败: 文件或目录不存在').waitFor();
@@ -153,8 +173,10 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     // The list doesn't show it yet.
     server.write('site/later.txt', 'kept');
     for (const name of ['./empty me not.txt', 'later.txt']) {
-      await pane().getByRole('button', { name: '新建' }).click();
-      await page.getByRole('menuitem', { name: '文件', exact: true }).click();
+      await pane()
+        .getByRole('button', { name: label('fileToolbar.create') })
+        .click();
+      await page.getByRole('menuitem', { name: label('word.files'), exact: true }).click();
       await page.keyboard.type(name);
       await press('Enter');
       await pane().getByRole('alert').getByText('已存在同名项目').waitFor();
@@ -171,9 +193,13 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
     await row('empty me not.txt').click();
     await press('Control+x');
-    await pane().getByRole('button', { name: '返回上级目录' }).click();
+    await pane()
+      .getByRole('button', { name: label('sftpFileSelector.parent') })
+      .click();
     await row('site').waitFor();
-    await pane().getByRole('button', { name: '粘贴' }).click();
+    await pane()
+      .getByRole('button', { name: label('word.paste') })
+      .click();
     await page.getByText('已移动 1 项').waitFor();
     await row('empty me not.txt').waitFor();
     expect(readdirSync(join(server.home, 'site')).toSorted()).toEqual(['index.html', 'later.txt']);
@@ -185,14 +211,16 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.locator('.ace_line', { hasText: 'old' }).waitFor();
     await press('Control+End');
     await page.keyboard.type(' and');
-    await page.getByRole('button', { name: '文件管理' }).click();
+    await page.getByRole('button', { name: label('ftp.workspaceEmpty.action') }).click();
     await tab('已连接 FTP1').waitFor();
     await tab('已连接 FTP').first().click();
     await page.keyboard.type(' new');
     line.cut();
-    await pane().getByText('FTP连接失败').waitFor();
+    await pane().getByText(label('ftp.content.connectErr')).waitFor();
     await page.keyboard.type('er');
-    await pane().getByRole('button', { name: '重新连接' }).click();
+    await pane()
+      .getByRole('button', { name: label('word.reconnect') })
+      .click();
     await tab('已连接').waitFor();
     await text().click();
     await press('Control+s');
@@ -203,13 +231,20 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await text().click();
     await page.keyboard.type('!');
     await tab('FTP1').click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '关闭所有' }).click();
-    await dialog('有未保存的修改')
+    await page.getByRole('menuitem', { name: label('rightClick.closeAll') }).click();
+    await dialog(label('extra.files.unsaved'))
       .getByText(/网站: .*index.html/)
       .waitFor();
-    await dialog('有未保存的修改').getByRole('button', { name: '取消' }).click();
-    await page.locator('#kv-header').getByRole('button', { name: '关闭当前' }).click();
-    await dialog('有未保存的修改').getByRole('button', { name: '放弃修改' }).click();
+    await dialog(label('extra.files.unsaved'))
+      .getByRole('button', { name: label('word.cancel') })
+      .click();
+    await page
+      .locator('#kv-header')
+      .getByRole('button', { name: label('rightClick.close') })
+      .click();
+    await dialog(label('extra.files.unsaved'))
+      .getByRole('button', { name: label('localWorkspace.files.editor.discard') })
+      .click();
     // The home screen has it among the last ones.
     await page.getByRole('button', { name: /^网站/ }).click();
     await row('site').waitFor();
@@ -219,21 +254,27 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     const local = join(folder, 'site');
     mkdirSync(local);
     writeFileSync(join(local, 'page'), 'sent');
-    await pane().getByRole('button', { name: '文件路径' }).click();
+    await pane()
+      .getByRole('button', { name: label('sftp.attr.path') })
+      .click();
     await page.keyboard.type(server.home);
     await press('Enter');
     await row('site').waitFor();
     await upload(local, '文件夹');
-    await dialog('上传').getByRole('button', { name: '确认' }).click();
-    await page.getByText('暂无上传任务').waitFor();
+    await dialog(label('terminal.monitor.up'))
+      .getByRole('button', { name: label('btnList.login') })
+      .click();
+    await page.getByText(label('downloadUpload.errUploadMessage')).waitFor();
     await upload(local, '文件夹');
-    await dialog('上传').getByText('全部覆盖').waitFor();
+    await dialog(label('terminal.monitor.up')).getByText(label('coverModel.allCover')).waitFor();
     await press('Escape');
-    await dialog('上传').waitFor({ state: 'hidden' });
+    await dialog(label('terminal.monitor.up')).waitFor({ state: 'hidden' });
     await upload(local, '文件夹');
-    await dialog('上传').getByText('全部覆盖').click();
-    await dialog('上传').getByRole('button', { name: '确认' }).click();
-    const progress = page.getByRole('region', { name: '上传' });
+    await dialog(label('terminal.monitor.up')).getByText(label('coverModel.allCover')).click();
+    await dialog(label('terminal.monitor.up'))
+      .getByRole('button', { name: label('btnList.login') })
+      .click();
+    const progress = page.getByRole('region', { name: label('terminal.monitor.up') });
     await progress.getByText('100%').waitFor();
     expect(readFileSync(join(server.home, 'site/page'), 'utf8')).toBe('sent');
 
@@ -242,14 +283,22 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     writeFileSync(large, '');
     truncateSync(large, 5_000_000_000);
     await upload(large, '文件');
-    await progress.getByRole('button', { name: '终止' }).waitFor();
+    await progress.getByRole('button', { name: label('dialog.break') }).waitFor();
     // Only the files are busy, and don't go unasked.
-    await page.locator('.ftp-tab-bar').getByRole('button', { name: '关闭当前' }).first().click();
-    await dialog('仍有内容在运行').getByRole('button', { name: '取消' }).click();
-    await dialog('仍有内容在运行').waitFor({ state: 'hidden' });
-    await progress.getByRole('button', { name: '终止' }).click();
-    await dialog('警告').getByRole('button', { name: '终止' }).click();
-    await page.getByText('已取消').waitFor();
+    await page
+      .locator('.ftp-tab-bar')
+      .getByRole('button', { name: label('rightClick.close') })
+      .first()
+      .click();
+    await dialog(label('extra.ending.title'))
+      .getByRole('button', { name: label('word.cancel') })
+      .click();
+    await dialog(label('extra.ending.title')).waitFor({ state: 'hidden' });
+    await progress.getByRole('button', { name: label('dialog.break') }).click();
+    await dialog(label('dialog.warning'))
+      .getByRole('button', { name: label('dialog.break') })
+      .click();
+    await page.getByText(label('transferTaskPanel.groups.canceled')).waitFor();
     // The session goes on at once.
     await row('site').dblclick();
     await row('page').waitFor();
@@ -258,7 +307,9 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
   const goTo = async (path: string) => {
     // A click might meet one of the folders in it.
-    await pane().getByRole('button', { name: '文件路径' }).press('Enter');
+    await pane()
+      .getByRole('button', { name: label('sftp.attr.path') })
+      .press('Enter');
     await page.keyboard.type(path);
     await press('Enter');
   };
@@ -274,8 +325,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     const download = async () => {
       writeFileSync(join(folder, 'answer'), arrivals);
       await row('a.txt').click({ button: 'right' });
-      await page.getByRole('menuitem', { name: '下载', exact: true }).click();
-      await dialog('下载').getByText('全部覆盖').waitFor();
+      await page.getByRole('menuitem', { name: label('terminal.monitor.down'), exact: true }).click();
+      await dialog(label('terminal.monitor.down')).getByText(label('coverModel.allCover')).waitFor();
     };
     await goTo(join(server.home, 'fetched'));
     await row('a.txt').click();
@@ -283,16 +334,24 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
     await download();
     await press('Escape');
-    await dialog('下载').waitFor({ state: 'hidden' });
+    await dialog(label('terminal.monitor.down')).waitFor({ state: 'hidden' });
     expect(arrived()).toEqual(['mine', 'mine', false]);
 
     await download();
-    const choice = dialog('下载').getByRole('row').filter({ hasText: 'b.txt' });
-    await choice.getByText('覆盖').click();
-    await dialog('下载').getByRole('button', { name: '确认' }).click();
-    await page.getByRole('region', { name: '下载' }).getByText('100%').waitFor();
+    const choice = dialog(label('terminal.monitor.down')).getByRole('row').filter({ hasText: 'b.txt' });
+    await choice.getByText(label('coverModel.cover')).click();
+    await dialog(label('terminal.monitor.down'))
+      .getByRole('button', { name: label('btnList.login') })
+      .click();
+    await page
+      .getByRole('region', { name: label('terminal.monitor.down') })
+      .getByText('100%')
+      .waitFor();
     await until(() => expect(arrived()).toEqual(['mine', 'theirs', 'theirs']));
-    await page.getByRole('region', { name: '下载' }).getByRole('button', { name: '收起' }).click();
+    await page
+      .getByRole('region', { name: label('terminal.monitor.down') })
+      .getByRole('button', { name: label('header.packUp') })
+      .click();
   });
 
   const openedText = (name: string) =>
@@ -321,7 +380,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     // From here on the other one is the same person in another tab.
     await openedText('notes.txt').click();
     await page.locator('.ace_line', { hasText: 'theirs' }).waitFor();
-    await page.getByRole('button', { name: '文件管理' }).click();
+    await page.getByRole('button', { name: label('ftp.workspaceEmpty.action') }).click();
     await tab('已连接 FTP1').waitFor();
     await goTo(join(server.home, 'shared'));
     await row('notes.txt').dblclick();
@@ -336,7 +395,9 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await press('Control+s');
     await notice().getByText('文件在打开后已被他人修改').waitFor();
     expect(readText('shared/notes.txt')).toBe('theirs too');
-    await notice().getByRole('button', { name: '仍然覆盖' }).click();
+    await notice()
+      .getByRole('button', { name: label('editor.overwrite') })
+      .click();
     await until(() => expect(readText('shared/notes.txt')).toBe('theirs!'));
     await notice().waitFor({ state: 'hidden' });
   });
@@ -350,34 +411,41 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await goTo(join(server.home, 'shared'));
     await row('notes.txt.new').click();
     await press('Control+v');
-    await dialog('操作结果').getByText('notes.txt 已存在').waitFor();
+    await dialog(label('resultModel.resultTit')).getByText('notes.txt 已存在').waitFor();
     await press('Escape');
     await row('free.txt').waitFor();
     expect([readText('shared/notes.txt'), readText('cut/notes.txt')]).toEqual(['theirs!', 'cut']);
 
     await page.getByRole('treeitem', { name: '网站' }).click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '编辑' }).click();
-    await page.getByPlaceholder('请输入主机名', { exact: true }).fill('127.0.0.1');
+    await page.getByRole('menuitem', { name: label('global.handel1') }).click();
+    await page.getByPlaceholder(label('ftp.ftpModel.pla.host'), { exact: true }).fill('127.0.0.1');
     await press('Enter');
     await page.getByRole('treeitem', { name: '网站' }).getByText('127.0.0.1').waitFor();
     await text().click();
     await page.keyboard.type('!');
     line.cut();
-    await pane().getByRole('button', { name: '重新连接' }).click();
+    await pane()
+      .getByRole('button', { name: label('word.reconnect') })
+      .click();
     await tab('已连接').waitFor();
     await text().click();
     await press('Control+s');
     await notice().getByText('此文本来自另一台服务器').waitFor();
     await row('notes.txt').click();
-    const question = dialog('提示').getByText(join(server.home, 'cut/notes.txt'));
+    const question = dialog(label('dialog.tips')).getByText(join(server.home, 'cut/notes.txt'));
     await press('Control+v');
     await question.waitFor();
-    await dialog('提示').getByRole('button', { name: '取消' }).and(page.locator(':focus')).waitFor();
+    await dialog(label('dialog.tips'))
+      .getByRole('button', { name: label('word.cancel') })
+      .and(page.locator(':focus'))
+      .waitFor();
     await press('Enter');
     await question.waitFor({ state: 'hidden' });
     await press('Control+v');
-    await dialog('提示').getByRole('button', { name: '确定' }).click();
-    await dialog('操作结果').getByText('notes.txt 已存在').waitFor();
+    await dialog(label('dialog.tips'))
+      .getByRole('button', { name: label('word.ok') })
+      .click();
+    await dialog(label('resultModel.resultTit')).getByText('notes.txt 已存在').waitFor();
     expect([readText('shared/notes.txt'), readText('cut/notes.txt')]).toEqual(['theirs!', 'cut']);
   });
 
@@ -398,10 +466,18 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.evaluate((fields) => window.ftp.add(fields), { ...accessToFtp(slow), name: 'slow' });
     const openSlow = async () => {
       await page.getByRole('button', { name: 'FTP', exact: true }).first().click();
-      await page.locator('.saved-list:visible').getByRole('button', { name: '刷新' }).click();
+      await page
+        .locator('.saved-list:visible')
+        .getByRole('button', { name: label('word.refresh') })
+        .click();
       await page.getByRole('treeitem', { name: 'slow' }).dblclick();
-      await pane().getByRole('button', { name: '上传', exact: true }).waitFor();
-      await page.getByRole('treeitem', { name: 'slow' }).getByRole('img', { name: '已连接' }).waitFor();
+      await pane()
+        .getByRole('button', { name: label('terminal.monitor.up'), exact: true })
+        .waitFor();
+      await page
+        .getByRole('treeitem', { name: 'slow' })
+        .getByRole('img', { name: label('word.connected') })
+        .waitFor();
     };
     await openSlow();
     await upload(files.join('\n'), '文件');
@@ -413,7 +489,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await openSlow();
     await page.getByRole('button', { name: '传输任务（未完成' }).click();
     const before = slow.log().length;
-    await page.getByRole('button', { name: '全部重试' }).click();
+    await page.getByRole('button', { name: label('sftpTransfer.retryAll') }).click();
     await until(() => expect(existsSync(join(slow.home, 'sent last'))).toBe(true));
     const log = slow.log().slice(before);
     expect(Number(/"REST (\d+)"/.exec(log)?.[1])).toBeGreaterThan(8_000_000);

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -50,12 +51,18 @@ async function press(...keys: string[]): Promise<void> {
 }
 
 test('a server is added, tried, opened and renamed by keys alone', async () => {
-  await page.getByRole('button', { name: '服务器' }).first().focus();
+  await page
+    .getByRole('button', { name: label('terminal.side.addBtn') })
+    .first()
+    .focus();
   await press('Enter');
-  await page.getByPlaceholder('请输入终端名称').and(page.locator(':focus')).waitFor();
+  await page
+    .getByPlaceholder(label('terminal.model.form.ploList.name'))
+    .and(page.locator(':focus'))
+    .waitFor();
   await page.keyboard.type('北京 web');
   await press('Enter');
-  await page.getByText('服务器IP不能为空').waitFor();
+  await page.getByText(label('terminal.model.form.rules.host')).waitFor();
   await press('Tab');
   await page.keyboard.type(server.host);
   await press('Tab', 'Control+a');
@@ -67,11 +74,11 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
   await page.keyboard.insertText(server.privateKey);
   expect(await findBarriers(page)).toEqual([]);
 
-  await page.getByRole('button', { name: '测试连接' }).focus();
+  await page.getByRole('button', { name: label('btnList.testConnect') }).focus();
   await press('Enter');
-  await page.getByRole('button', { name: '信任并连接' }).click();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await toast('连接成功');
-  await page.getByRole('button', { name: '保存' }).focus();
+  await page.getByRole('button', { name: label('word.save') }).focus();
   await press('Enter');
 
   await row('北京 web').waitFor();
@@ -82,9 +89,12 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
 
   await page.getByRole('tree').focus();
   await program.display.run('xdotool', 'key', 'shift+F10');
-  await page.getByRole('menuitem', { name: '编辑' }).waitFor();
+  await page.getByRole('menuitem', { name: label('global.handel1') }).waitFor();
   await press('ArrowDown', 'ArrowDown', 'Enter');
-  await page.getByPlaceholder('请输入终端名称').and(page.locator(':focus')).waitFor();
+  await page
+    .getByPlaceholder(label('terminal.model.form.ploList.name'))
+    .and(page.locator(':focus'))
+    .waitFor();
   await press('End');
   await page.keyboard.type('1');
   await press('Enter');
@@ -103,8 +113,8 @@ test('servers and groups are dragged into order, found, and deleted together', a
       await window.terminal.add({ ...login, ...address, groupId: index > 2 ? 'room' : '' }, `db${index}`);
     }
   });
-  const tools = page.getByRole('toolbar', { name: '操作', exact: true });
-  const refresh = () => tools.getByRole('button', { name: '刷新' }).click();
+  const tools = page.getByRole('toolbar', { name: label('word.actions'), exact: true });
+  const refresh = () => tools.getByRole('button', { name: label('word.refresh') }).click();
   const shows = (names: string) => expect.poll(async () => (await rows()).join(' ')).toBe(names);
   await refresh();
   await row('机房').click();
@@ -130,9 +140,9 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await press('Control+Shift+ArrowDown');
   await shows('机房 db-1 db-3 db-2 db-4 办公室');
 
-  const search = page.getByPlaceholder('请输入名称或服务器IP');
+  const search = page.getByPlaceholder(label('terminal.side.ipValuePlo'));
   await search.fill('机房');
-  await page.getByText('没有匹配的服务器').waitFor();
+  await page.getByText(label('terminal.side.noMatches')).waitFor();
   await search.fill('10.0.0.3');
   await shows('机房 db-3');
   // What it has found is one key away.
@@ -142,13 +152,13 @@ test('servers and groups are dragged into order, found, and deleted together', a
 
   // What a search hides of a group survives the deletion of what it shows, and so does the group.
   await row('机房').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '多选' }).click();
-  await page.getByRole('button', { name: '全选' }).click();
+  await page.getByRole('menuitem', { name: label('rightClick.multiple') }).click();
+  await page.getByRole('button', { name: label('word.selectAll') }).click();
   expect(await findBarriers(page)).toEqual([]);
-  await page.getByRole('button', { name: '删除' }).click();
+  await page.getByRole('button', { name: label('word.delete') }).click();
   const question = page.getByRole('dialog');
   await question.getByText('db-3', { exact: true }).waitFor();
-  await page.getByRole('button', { name: '继续' }).click();
+  await page.getByRole('button', { name: label('word.goOn') }).click();
   await toast('操作完成');
   await search.fill('');
   await row('机房').click();
@@ -156,7 +166,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
 
   // A group takes its servers along, and Escape means no.
   await row('机房').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('menuitem', { name: label('word.delete') }).click();
   await question.getByText('3 台服务器会一并删除：\ndb-1\ndb-2\ndb-4').waitFor();
   await press('Escape');
   await question.waitFor({ state: 'hidden' });
@@ -167,12 +177,12 @@ test('servers and groups are dragged into order, found, and deleted together', a
   database.exec(`CREATE TRIGGER keep BEFORE DELETE ON terminals WHEN OLD.id = 'db4'
     BEGIN SELECT RAISE(ABORT, 'kept'); END`);
   await row('机房').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '多选' }).click();
+  await page.getByRole('menuitem', { name: label('rightClick.multiple') }).click();
   await row('db-2').click();
   await row('db-4').click();
-  await page.getByRole('button', { name: '删除' }).click();
-  await page.getByRole('button', { name: '继续' }).click();
-  const results = page.getByRole('dialog', { name: '操作结果' });
+  await page.getByRole('button', { name: label('word.delete') }).click();
+  await page.getByRole('button', { name: label('word.goOn') }).click();
+  const results = page.getByRole('dialog', { name: label('resultModel.resultTit') });
   expect(await results.getByRole('status').innerText()).toMatch(/成功\s*1\s*个\s*失败\s*1\s*个/);
   await results.getByText('db-4').waitFor();
   await press('Escape');
@@ -186,8 +196,8 @@ test('servers and groups are dragged into order, found, and deleted together', a
 
   // The keys go on where a row has gone.
   await row('db-1').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '删除' }).click();
-  await page.getByRole('button', { name: '继续' }).click();
+  await page.getByRole('menuitem', { name: label('word.delete') }).click();
+  await page.getByRole('button', { name: label('word.goOn') }).click();
   await shows('机房 办公室');
   await page.getByRole('tree').and(page.locator(':focus')).waitFor();
   await press('Control+Shift+ArrowUp');
@@ -207,20 +217,20 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   const isLeft = () => dialog.waitFor({ state: 'hidden' });
   const field = (hint: string) => page.getByPlaceholder(hint).and(page.locator(':focus'));
 
-  await page.getByRole('button', { name: '添加分组' }).click();
-  await field('请输入分组名称').waitFor();
+  await page.getByRole('button', { name: label('word.addGroup') }).click();
+  await field(label('word.enterGroupName')).waitFor();
   await press('Space', 'Enter');
-  await dialog.getByText('分组名称不能为空').waitFor();
+  await dialog.getByText(label('terminal.groupModel.form.rules.name')).waitFor();
   await page.keyboard.type('办公室');
   expect(await findBarriers(page)).toEqual([]);
   await press('Enter');
   await isLeft();
   await choose('机房', '添加分组');
-  await field('请输入分组名称').fill('二层');
+  await field(label('word.enterGroupName')).fill('二层');
   await press('Enter');
   await isLeft();
   await choose('办公室', '编辑');
-  await expect.poll(() => field('请输入分组名称').inputValue()).toBe('办公室');
+  await expect.poll(() => field(label('word.enterGroupName')).inputValue()).toBe('办公室');
   await press('End');
   await page.keyboard.type('楼');
   await press('Enter');
@@ -230,7 +240,7 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   await expect.poll(async () => (await rows()).join(' ')).toBe('db 机房 二层 办公室楼');
 
   await choose('db', '备注');
-  await expect.poll(() => field('请输入备注').inputValue()).toBe('old');
+  await expect.poll(() => field(label('word.enterNotes')).inputValue()).toBe('old');
   // Another device gives the server a new name and password meanwhile.
   await page.evaluate(async (login) => {
     await window.terminal.update('db', { ...login, name: 'db-2', host: '10.0.0.1', port: 22, pass: 'new' });
@@ -239,7 +249,7 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   await page.keyboard.type('first');
   await press('Enter');
   await page.keyboard.type('second');
-  await dialog.getByRole('button', { name: '确认' }).click();
+  await dialog.getByRole('button', { name: label('btnList.login') }).click();
   await isLeft();
   const saved = await page.evaluate(() => window.terminal.get('db'));
   expect(saved).toMatchObject({ data: { name: 'db-2', pass: 'new', remark: 'first\nsecond' } });
@@ -255,19 +265,28 @@ test('servers are imported from an OpenSSH configuration, and exported', async (
     join(folder, 'config'),
     `${known}Host fresh\n  HostName fresh.test\n  User me\n  Port 2200\n`,
   );
-  await page.getByRole('button', { name: '操作' }).first().click();
-  await page.getByRole('menuitem', { name: '导入' }).hover();
+  await page
+    .getByRole('button', { name: label('word.actions') })
+    .first()
+    .click();
+  await page.getByRole('menuitem', { name: label('word.import') }).hover();
   await page.getByRole('menuitem', { name: 'SSH Config File' }).click();
-  await page.getByRole('button', { name: '继续' }).click();
-  const results = page.getByRole('dialog', { name: '导入列表' });
+  await page.getByRole('button', { name: label('word.goOn') }).click();
+  const results = page.getByRole('dialog', { name: label('terminal.side.importList') });
   await results.getByText('fresh.test:2200').waitFor();
   await results.getByText('同用户的地址和端口的终端已存在').waitFor();
   await press('Escape');
   await row('fresh').waitFor();
 
-  await page.getByRole('button', { name: '操作' }).first().click();
-  await page.getByRole('menuitem', { name: '导出' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: '导出' }).click();
+  await page
+    .getByRole('button', { name: label('word.actions') })
+    .first()
+    .click();
+  await page.getByRole('menuitem', { name: label('word.export') }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.export') })
+    .click();
   // The import's own message may still stand there, so only the file tells.
   await until(() =>
     expect(JSON.parse(readFileSync(join(folder, 'config'), 'utf8')).terminals).toHaveLength(2),

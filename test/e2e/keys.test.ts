@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { label } from './label';
 import { compose, letTimePass, type Program, startProgram } from './program';
 
 /** Where keys end up when something else happens on the page while a person types. */
@@ -56,9 +57,9 @@ async function run(command: string, answer: string): Promise<void> {
 
 test('what is typed blind while a server’s key is in question reaches no shell', async () => {
   await openHost('换密码');
-  await page.getByRole('button', { name: '信任并连接' }).waitFor();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).waitFor();
   await page.keyboard.type('secret\n');
-  await page.getByRole('button', { name: '信任并连接' }).click();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await paneWith('ready>').waitFor();
   await page.keyboard.type('ls\n');
   await expect.poll(() => received).toBe('ls\r');
@@ -68,7 +69,7 @@ test('a new terminal gets all that is typed for it, from the first key', async (
   const typed = join(server.home, 'typed');
   const ways = [
     () => openHost('工作机'),
-    () => page.getByRole('button', { name: '新建终端' }).click(),
+    () => page.getByRole('button', { name: label('terminal.addTab.terminal') }).click(),
     () => page.keyboard.press('Control+Shift+D'),
   ];
   for (const [at, open] of ways.entries()) {
@@ -86,7 +87,7 @@ test('what was typed for a shell is no answer to the question that comes in its 
   script.greeting = 'Your password has expired.\r\nNew password: ';
   received = '';
   await card('换密码').click();
-  await page.getByRole('button', { name: '新建终端' }).click();
+  await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
   await page.keyboard.type('ls -la\n');
   await paneWith('New password:').waitFor();
   await page.keyboard.type('ls -la\n');
@@ -94,7 +95,7 @@ test('what was typed for a shell is no answer to the question that comes in its 
   await page.keyboard.type('better\n');
   await expect.poll(() => received).toBe('better\r');
   await page.keyboard.press('Control+Shift+W');
-  await page.getByRole('button', { name: '中断' }).click();
+  await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   script.greeting = undefined;
 });
 
@@ -107,20 +108,20 @@ async function openRefused(): Promise<() => void> {
   script.password = 'changed';
   await card('换密码').click();
   const before = changing.logins.length;
-  await page.getByRole('button', { name: '新建终端' }).click();
+  await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
   await expect.poll(() => changing.logins.length).toBeGreaterThan(before);
   return answer;
 }
 
 test('a refused login asks for another one, and takes no key for it until it is told to', async () => {
-  const form = page.getByRole('dialog', { name: '修改登录凭据' });
-  const password = form.getByLabel('密码', { exact: true });
+  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
+  const password = form.getByLabel(label('ftp.ftpModel.label.pass'), { exact: true });
   let answer = await openRefused();
   answer();
   await form.waitFor();
   await page.keyboard.type('ls -la\n');
   expect(await password.inputValue()).toBe(PASSWORD);
-  await form.getByRole('button', { name: '取消' }).click();
+  await form.getByRole('button', { name: label('word.cancel') }).click();
   await form.waitFor({ state: 'hidden' });
 
   answer = await openRefused();
@@ -142,13 +143,13 @@ test('the pane that had the keys has them again after a visit to another screen'
   await expect.poll(() => paneWith('tester$').count()).toBe(2);
   await paneWith('tester$').first().click();
   await run('A=left; echo $A-1', 'left-1');
-  await page.getByRole('button', { name: '工具箱' }).click();
-  await page.getByRole('button', { name: '终端', exact: true }).click();
+  await page.getByRole('button', { name: label('header.command') }).click();
+  await page.getByRole('button', { name: label('word.terminal'), exact: true }).click();
   await run('echo $A-2', 'left-2');
   await paneWith('tester$').last().click();
   await run('A=right; echo $A-1', 'right-1');
-  await page.getByRole('button', { name: '工具箱' }).click();
-  await page.getByRole('button', { name: '终端', exact: true }).click();
+  await page.getByRole('button', { name: label('header.command') }).click();
+  await page.getByRole('button', { name: label('word.terminal'), exact: true }).click();
   await run('echo $A-2', 'right-2');
 });
 
@@ -157,7 +158,7 @@ test('what is typed into a file beside the terminals goes on there after a visit
   writeFileSync(file, 'one');
   chownSync(file, statSync(server.home).uid, statSync(server.home).gid);
   const files = page.locator('.sftp-explorer:visible');
-  await files.getByRole('button', { name: '刷新' }).click();
+  await files.getByRole('button', { name: label('word.refresh') }).click();
   await files.getByText('notes.txt').dblclick();
   await page.locator('.ace_line:visible', { hasText: 'one' }).waitFor();
   await page.keyboard.press('Control+End');
@@ -166,8 +167,8 @@ test('what is typed into a file beside the terminals goes on there after a visit
   await paneWith('ready>').waitFor();
   await card('工作机').click();
   await page.keyboard.type(' three');
-  await page.getByRole('button', { name: '工具箱' }).click();
-  await page.getByRole('button', { name: '终端', exact: true }).click();
+  await page.getByRole('button', { name: label('header.command') }).click();
+  await page.getByRole('button', { name: label('word.terminal'), exact: true }).click();
   await page.keyboard.type(' four');
   await page.keyboard.press('Control+S');
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('one two three four');
@@ -201,8 +202,10 @@ test('the keys return to the terminal from a new name for its tab and from a ser
   await page.locator('[data-workspace-tab]:visible').dblclick();
   await page.keyboard.type('neuer\n');
   await run('echo again-$((6*7))', 'again-42');
-  await card('换密码').getByRole('button', { name: '关闭当前' }).click();
-  await page.getByRole('button', { name: '中断' }).click();
+  await card('换密码')
+    .getByRole('button', { name: label('rightClick.close') })
+    .click();
+  await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await card('换密码').waitFor({ state: 'detached' });
   await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
   await run('echo closed-$((6*7))', 'closed-42');
@@ -261,7 +264,7 @@ test.each(['Control+V', 'Control+Shift+V'])(
 test('a paste into a field that never comes doesn’t hold up the window, and takes along what was typed after it', async () => {
   const owner = await copyAndHang();
   const { run: tool } = program.display;
-  const search = page.getByPlaceholder('请输入名称或服务器IP');
+  const search = page.getByPlaceholder(label('terminal.side.ipValuePlo'));
   await search.click();
   await tool('xdotool', 'key', 'ctrl+v');
   await tool('xdotool', 'type', 'lost');

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type SshServer, startSshServer } from '../peers/sshd';
+import { label } from './label';
 import { makePlainShellDefault } from './plain_shell';
 import { nextPage, type Program, startProgram } from './program';
 
@@ -67,10 +68,13 @@ async function killBrowser(): Promise<void> {
   process.kill(Number(browser), 'SIGKILL');
 }
 
-const crashNotice = () => page.getByText('窗口意外关闭，已重新打开');
+const crashNotice = () => page.getByText(label('layout.crashed'));
 
 test('a page that is reloaded, one that crashes and a browser that does leave the sessions as they are', async () => {
-  await page.getByRole('button', { name: '本机终端' }).first().dblclick();
+  await page
+    .getByRole('button', { name: label('localWorkspace.terminal.title') })
+    .first()
+    .dblclick();
   await paneWith(/[#$] /).waitFor();
   await run('A=local; echo $A-$((6*7))', 'local-42');
   await page.reload();

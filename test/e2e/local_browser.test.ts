@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { makePlainShellDefault } from './plain_shell';
 import { beginAnew, type Program, startProgram } from './program';
 
@@ -23,8 +24,11 @@ beforeAll(async () => {
     folder,
   );
   await beginAnew(page);
-  await page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
-  await page.getByRole('button', { name: '文件', exact: true }).click();
+  await page
+    .getByRole('button', { name: label('localWorkspace.terminal.title'), exact: true })
+    .first()
+    .waitFor();
+  await page.getByRole('button', { name: label('word.files'), exact: true }).click();
 });
 afterAll(() => program?.stop());
 
@@ -32,7 +36,10 @@ const browser = () => page.locator('.local-file-browser:visible');
 const rows = () => browser().locator('[data-row-key]');
 const row = (name: string) => rows().filter({ hasText: name });
 const names = async () => (await rows().allInnerTexts()).map((text) => text.split('\n')[0]);
-const path = () => browser().getByRole('button', { name: '文件路径' }).getAttribute('title');
+const path = () =>
+  browser()
+    .getByRole('button', { name: label('sftp.attr.path') })
+    .getAttribute('title');
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -53,7 +60,9 @@ test('the last folder is there again; folders are entered, left and gone back to
     .waitFor();
   // What was there stays in sight, and the way back works.
   expect(await names()).toContain('css');
-  await browser().getByRole('button', { name: '后退' }).click();
+  await browser()
+    .getByRole('button', { name: label('localWorkspace.files.back') })
+    .click();
   await expect.poll(path).toBe(folder);
   expect(await browser().getByRole('alert').count()).toBe(0);
   await row('site').dblclick();
@@ -70,7 +79,7 @@ test('files are made and renamed, never over another one, and what is new is sel
   // The name is typed before the dialog has drawn itself.
   await page.keyboard.type('css');
   await press('Enter');
-  const dialog = page.getByRole('dialog', { name: '重命名' });
+  const dialog = page.getByRole('dialog', { name: label('rightClick.rename') });
   await dialog.getByRole('alert').filter({ hasText: '已存在同名项目' }).waitFor();
   await page.keyboard.type('2');
   await press('Enter');
@@ -79,37 +88,43 @@ test('files are made and renamed, never over another one, and what is new is sel
 });
 
 test('a filter and hidden files change what shows, and a refresh what has changed outside', async () => {
-  await browser().getByRole('button', { name: '筛选当前目录的文件名' }).click();
+  await browser()
+    .getByRole('button', { name: label('localWorkspace.files.filterHint') })
+    .click();
   await page.keyboard.type('PAGE');
   await expect.poll(names).toEqual(['page9.html', 'page10.html']);
   await press('Escape');
   await row('css2').waitFor();
-  await browser().getByRole('button', { name: '文件操作' }).click();
-  await page.getByRole('menuitem', { name: '显示隐藏文件' }).click();
+  await browser()
+    .getByRole('button', { name: label('fileToolbar.actions') })
+    .click();
+  await page.getByRole('menuitem', { name: label('localWorkspace.files.preferences.showHidden') }).click();
   await row('.secret').waitFor();
   rmSync(join(folder, 'site/.secret'));
-  await browser().getByRole('button', { name: '刷新' }).click();
+  await browser()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   await row('.secret').waitFor({ state: 'detached' });
 });
 
 test('a search finds by name and content below the folder, and leads to what it found', async () => {
   writeFileSync(join(folder, 'site/css/main.css'), 'a {}\nbody { color: teal }\n');
-  const dialog = page.getByRole('dialog', { name: '工作区搜索' });
+  const dialog = page.getByRole('dialog', { name: label('localWorkspace.files.search.title') });
   const found = dialog.locator('.result');
   await row('css').first().click();
   await press('Control+Shift+F');
   await page.keyboard.type('MAIN');
   await expect.poll(() => found.locator('.path-text').allTextContents()).toEqual(['css/main.css']);
   // What was found stays while the next words are thought of.
-  await dialog.getByRole('textbox', { name: '搜索内容' }).fill(' ');
-  await dialog.getByText('搜索已取消，已保留当前结果').waitFor();
+  await dialog.getByRole('textbox', { name: label('localWorkspace.files.search.query') }).fill(' ');
+  await dialog.getByText(label('localWorkspace.files.search.canceled')).waitFor();
   expect(await found.count()).toBe(1);
   await dialog.locator('.el-select__wrapper').click();
-  await page.getByRole('option', { name: '文件内容' }).click();
-  await dialog.getByRole('textbox', { name: '搜索内容' }).fill('color: ');
+  await page.getByRole('option', { name: label('localWorkspace.files.search.content') }).click();
+  await dialog.getByRole('textbox', { name: label('localWorkspace.files.search.query') }).fill('color: ');
   await found.filter({ hasText: '第 2 行: body { color: teal }' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await dialog.getByRole('button', { name: '打开所在目录' }).click();
+  await dialog.getByRole('button', { name: label('localWorkspace.files.search.locate') }).click();
   await expect.poll(path).toBe(join(folder, 'site/css'));
   await row('main.css').waitFor();
   await press('Alt+ArrowUp');
@@ -120,10 +135,13 @@ test('files are copied and moved between folders by keys, and show as soon as th
   await row('Notes.txt').click();
   await press('Control+c');
   await row('css2').dblclick();
-  await browser().getByText('此文件夹为空。').waitFor();
+  await browser().getByText(label('localWorkspace.files.empty')).waitFor();
   await press('Control+v');
-  const dialog = page.getByRole('dialog', { name: '复制到本机目录' });
-  await dialog.getByRole('button', { name: '取消' }).and(page.locator(':focus')).waitFor();
+  const dialog = page.getByRole('dialog', { name: label('localWorkspace.files.transfer.copyConfirm') });
+  await dialog
+    .getByRole('button', { name: label('word.cancel') })
+    .and(page.locator(':focus'))
+    .waitFor();
   await press('Tab', 'Enter');
   await row('Notes.txt').waitFor();
   // The keys are the list's again, although the list of transfers has opened.
@@ -134,18 +152,22 @@ test('files are copied and moved between folders by keys, and show as soon as th
   await row('main.css').waitFor();
   await press('Control+v');
   await page
-    .getByRole('dialog', { name: '移动到本机目录' })
-    .getByRole('button', { name: '创建任务' })
+    .getByRole('dialog', { name: label('localWorkspace.files.transfer.moveConfirm') })
+    .getByRole('button', { name: label('localWorkspace.files.transfer.start') })
     .click();
   await row('Notes.txt').waitFor();
   expect(readdirSync(join(folder, 'site/css2'))).toEqual([]);
   // What was cut is spent.
   await row('main.css').click({ button: 'right' });
-  expect(await page.getByRole('menuitem', { name: '粘贴到当前目录' }).getAttribute('aria-disabled')).toBe(
-    'true',
-  );
+  expect(
+    await page
+      .getByRole('menuitem', { name: label('localWorkspace.files.transfer.paste') })
+      .getAttribute('aria-disabled'),
+  ).toBe('true');
   await press('Escape');
-  await browser().getByRole('button', { name: '返回上级目录' }).click();
+  await browser()
+    .getByRole('button', { name: label('sftpFileSelector.parent') })
+    .click();
   await row('Notes.txt').waitFor();
 });
 
@@ -154,14 +176,16 @@ test('the terminal goes where its files are, and covered by them it comes back',
   await page.setViewportSize({ width: 800, height: 600 });
   await terminal.waitFor({ state: 'hidden' });
   expect(await findBarriers(page)).toEqual([]);
-  await browser().getByRole('button', { name: '文件操作' }).click();
-  await page.getByRole('menuitem', { name: '在此打开终端' }).click();
+  await browser()
+    .getByRole('button', { name: label('fileToolbar.actions') })
+    .click();
+  await page.getByRole('menuitem', { name: label('localWorkspace.layout.openTerminal') }).click();
   await terminal.waitFor();
   await page.keyboard.type('touch "here"');
   await press('Enter');
   await expect.poll(() => existsSync(join(folder, 'site/here'))).toBe(true);
   await page.setViewportSize({ width: 1600, height: 900 });
-  await page.getByRole('button', { name: '文件', exact: true }).click();
+  await page.getByRole('button', { name: label('word.files'), exact: true }).click();
   await row('here').waitFor();
   expect(await findBarriers(page)).toEqual([]);
 });

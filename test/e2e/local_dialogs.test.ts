@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { compose, type Program, startProgram } from './program';
 
 let program: Program;
@@ -17,8 +18,8 @@ beforeAll(async () => {
   for (const name of ['notes.txt', 'old.txt', 'tool.bin', 'broken.png']) writeFileSync(at(name), 'text');
   chmodSync(at('tool.bin'), 0o4755);
   await list(folder);
-  await button('本机终端').first().waitFor();
-  await button('文件').click();
+  await button(label('localWorkspace.terminal.title')).first().waitFor();
+  await button(label('word.files')).click();
   await row('site').waitFor();
 });
 afterAll(() => program?.stop());
@@ -28,7 +29,10 @@ const row = (name: string) => page.locator('.local-file-browser [data-row-key]')
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const dialog = () => page.getByRole('dialog');
 const refresh = () =>
-  page.getByRole('region', { name: '本机文件' }).getByRole('button', { name: '刷新' }).click();
+  page
+    .getByRole('region', { name: label('sftpFiles.local') })
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
 const press = (key: string) => page.keyboard.press(key);
 const list = (path: string) =>
   page.evaluate((path) => window.localFile.list({ path, requestId: crypto.randomUUID(), filter: '' }), path);
@@ -41,7 +45,7 @@ async function choose(name: string, action: string): Promise<void> {
 test('a file goes to the trash by a yes that is not the first key, and for good only after a tick', async () => {
   await row('old.txt').click();
   await press('Delete');
-  await button('取消').and(page.locator(':focus')).waitFor();
+  await button(label('word.cancel')).and(page.locator(':focus')).waitFor();
   await press('Tab');
   await press('Enter');
   await row('old.txt').waitFor({ state: 'detached' });
@@ -51,9 +55,9 @@ test('a file goes to the trash by a yes that is not the first key, and for good 
   await press('Shift+Delete');
   await dialog().getByText('其中包含 1 个目录').waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  expect(await button('永久删除').isDisabled()).toBe(true);
+  expect(await button(label('aiAgentPanel.deleteConversation')).isDisabled()).toBe(true);
   await press('Space');
-  await button('永久删除').click();
+  await button(label('aiAgentPanel.deleteConversation')).click();
   await row('site').waitFor({ state: 'detached' });
   expect(existsSync(at('site'))).toBe(false);
 });
@@ -65,13 +69,13 @@ test('what changes between the question and the answer stays, and is named', asy
   await row('kept.txt').click();
   await row('gone.txt').click({ modifiers: ['Control'] });
   await press('Delete');
-  await button('移到回收站').waitFor();
+  await button(label('localWorkspace.files.operations.deleteTrash')).waitFor();
   rmSync(at('kept.txt'));
   writeFileSync(at('kept.txt'), 'another one');
-  await button('移到回收站').click();
+  await button(label('localWorkspace.files.operations.deleteTrash')).click();
   await dialog().getByText('1 项成功，1 项未完整完成').waitFor();
   await dialog().locator('li').filter({ hasText: 'kept.txt' }).getByText('已改变').waitFor();
-  await button('关闭弹窗').last().click();
+  await button(label('global.closeModal')).last().click();
   expect(readdirSync(folder)).toContain('kept.txt');
   expect(readdirSync(folder)).not.toContain('gone.txt');
 });
@@ -79,18 +83,18 @@ test('what changes between the question and the answer stays, and is named', asy
 test('new rights leave the special bits, and are refused for a file that has changed', async () => {
   await choose('tool.bin', '文件属性');
   await dialog().getByText('4755').waitFor();
-  const mode = page.getByLabel('POSIX 权限（八进制）');
+  const mode = page.getByLabel(label('localWorkspace.files.properties.modeLabel'));
   await mode.fill('8');
   await press('Enter');
-  await dialog().getByText('请输入 3 位八进制权限').waitFor();
+  await dialog().getByText(label('localWorkspace.files.properties.modeInvalid')).waitFor();
   expect(await findBarriers(page)).toEqual([]);
   writeFileSync(at('tool.bin'), 'another text');
   chmodSync(at('tool.bin'), 0o4755);
   await mode.fill('700');
   await press('Enter');
   // What was entered holds for the file as it is now.
-  await button('重新读取属性').click();
-  await button('重新读取属性').waitFor({ state: 'detached' });
+  await button(label('localWorkspace.files.properties.reload')).click();
+  await button(label('localWorkspace.files.properties.reload')).waitFor({ state: 'detached' });
   await mode.press('Enter');
   await dialog().waitFor({ state: 'hidden' });
   expect(statSync(at('tool.bin')).mode & 0o7777).toBe(0o4700);
@@ -105,7 +109,7 @@ test('a file that has changed is renamed only after another look at it', async (
   await press('Enter');
   await dialog().getByText('目标在操作前或操作期间已改变').waitFor();
   expect(await dialog().locator('[type=submit]').isDisabled()).toBe(true);
-  await button('重新读取属性').click();
+  await button(label('localWorkspace.files.properties.reload')).click();
   await press('Enter');
   await row('late.txt').waitFor();
 });
@@ -134,7 +138,7 @@ test('a picture fills the window; of any other file it is said why it does not',
   await shown.waitFor({ state: 'detached' });
   await row('broken.png').dblclick();
   await dialog().getByText('文件格式无效或内容已损坏').waitFor();
-  await button('文件属性').click();
+  await button(label('sftp.attr.tit')).click();
   await dialog().getByText(at('broken.png'), { exact: true }).waitFor();
   await press('Escape');
   await expect.poll(() => page.locator('[role=dialog]:visible').count()).toBe(0);
@@ -146,15 +150,15 @@ test('a folder is marked, named and gone back to', async () => {
       .locator('.local-file-browser .path-bar')
       .getByRole('button', { name: '/', exact: true })
       .click();
-    await page.getByRole('menuitem', { name: '收藏与最近目录' }).click();
+    await page.getByRole('menuitem', { name: label('localWorkspace.files.locations.title') }).click();
   };
   await open();
-  await button('收藏当前目录').click();
-  await button('修改显示名').click();
-  await page.getByLabel('收藏显示名').fill(' ');
+  await button(label('localWorkspace.files.locations.addCurrent')).click();
+  await button(label('localWorkspace.files.locations.rename')).click();
+  await page.getByLabel(label('localWorkspace.files.locations.displayName')).fill(' ');
   await press('Enter');
   await dialog().getByText('请输入 1 至 128 个字符').waitFor();
-  await page.getByLabel('收藏显示名').fill(' Site ');
+  await page.getByLabel(label('localWorkspace.files.locations.displayName')).fill(' Site ');
   await press('Enter');
   await dialog().locator('strong').getByText('Site', { exact: true }).waitFor();
   expect(await findBarriers(page)).toEqual([]);

@@ -13,6 +13,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { canMount, smallDisk } from '../peers/bad_disks';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
@@ -45,8 +46,8 @@ const type = (text: string) => program.page.keyboard.type(text);
 const press = (key: string) => program.page.keyboard.press(key);
 
 async function openFiles(): Promise<void> {
-  await button('本机终端').first().waitFor();
-  await button('文件').click();
+  await button(label('localWorkspace.terminal.title')).first().waitFor();
+  await button(label('word.files')).click();
 }
 
 async function open(name: string): Promise<void> {
@@ -75,7 +76,7 @@ test('what was typed and never saved outlives a killed program, and is saved as 
   await open('site.conf');
   // Nobody has decided yet: neither text may get lost.
   await type('lost');
-  await button('恢复内容').click();
+  await button(label('localWorkspace.files.editor.restore')).click();
   await notice('草稿').waitFor({ state: 'detached' });
   await editor().locator('.ace_line', { hasText: 'zero' }).waitFor();
   await press('Control+s');
@@ -89,8 +90,10 @@ test('a file that another program has changed is not written over', async () => 
   await notice('文件已被外部修改').waitFor();
   expect(read('site.conf')).toBe('theirs\n');
   expect(await findBarriers(program.page)).toEqual([]);
-  await editor().getByRole('button', { name: '刷新' }).click();
-  await button('放弃修改').click();
+  await editor()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
+  await button(label('localWorkspace.files.editor.discard')).click();
   await editor().locator('.ace_line', { hasText: 'theirs' }).waitFor();
   expect(await notice('文件已被外部修改').count()).toBe(0);
 });
@@ -119,7 +122,10 @@ test('a file that gets another name while it is open takes what was typed along,
   const rename = async (from: string, to: string) => {
     await program.page.locator('.local-file-browser [data-row-key]').filter({ hasText: from }).click();
     await press('F2');
-    await program.page.getByRole('dialog', { name: '重命名' }).locator('input:focus').fill(to);
+    await program.page
+      .getByRole('dialog', { name: label('rightClick.rename') })
+      .locator('input:focus')
+      .fill(to);
     await press('Enter');
     await editor()
       .getByRole('group', { name: at(to) })
@@ -149,7 +155,7 @@ test('closing asks about unsaved text only; a no keeps it and a yes gives it up 
   const question = program.page.getByRole('dialog').filter({ hasText: at('other') });
   const closeTexts = async () => {
     await editor().locator('li:visible').first().click({ button: 'right' });
-    await program.page.getByRole('menuitem', { name: '关闭所有' }).click();
+    await program.page.getByRole('menuitem', { name: label('rightClick.closeAll') }).click();
   };
   // With the whole tab, and then only the texts.
   for (const close of [
@@ -165,7 +171,7 @@ test('closing asks about unsaved text only; a no keeps it and a yes gives it up 
   expect(await editor().locator('li').count()).toBe(3);
 
   await closeTexts();
-  await button('放弃修改').click();
+  await button(label('localWorkspace.files.editor.discard')).click();
   await editor().waitFor({ state: 'detached' });
   await open('other');
   expect(await notice('草稿').count()).toBe(0);
@@ -184,8 +190,13 @@ test('texts that were never saved and fill all room make room for others once th
   }, at('site.conf'));
   await type('mine ');
   await press('Control+s');
-  await editor().getByRole('button', { name: '清理旧草稿' }).click();
-  await program.page.getByRole('dialog').getByRole('button', { name: '清理旧草稿' }).click();
+  await editor()
+    .getByRole('button', { name: label('localWorkspace.files.editor.discardOld') })
+    .click();
+  await program.page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('localWorkspace.files.editor.discardOld') })
+    .click();
   await notice('草稿').waitFor({ state: 'detached' });
   await press('Control+s');
   await expect.poll(() => read('other')).toBe('mine x');
@@ -197,7 +208,10 @@ test.runIf(canMount())('a save is told that the disk is full, and works once the
   writeFileSync(others, 'x'.repeat(20_000));
   writeFileSync(join(disk.path, 'log'), 'old');
   symlinkSync(join(disk.path, 'log'), at('full.log'));
-  await program.page.locator('.local-file-browser').getByRole('button', { name: '刷新' }).click();
+  await program.page
+    .locator('.local-file-browser')
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   await open('full.log');
   await program.page.keyboard.insertText('new '.repeat(4000));
   await press('Control+s');

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -9,9 +10,9 @@ let page: Page;
 beforeAll(async () => {
   program = await startProgram();
   ({ page } = program);
-  await button('本机终端').last().click({ button: 'right' });
+  await button(label('localWorkspace.terminal.title')).last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '配置' }).click();
-  await button('添加配置').waitFor();
+  await button(label('localWorkspace.addProfile')).waitFor();
 });
 afterAll(() => program?.stop());
 
@@ -26,39 +27,45 @@ async function profiles() {
 }
 
 test('a shell is added with its arguments, made the default, changed and deleted', async () => {
-  await button('添加配置').click();
+  await button(label('localWorkspace.addProfile')).click();
   await page.getByPlaceholder('日常终端').fill(' Work ');
-  const advanced = page.getByRole('button', { name: '高级配置' });
+  const advanced = page.getByRole('button', { name: label('extra.terminal.advancedConfig') });
   await advanced.click();
-  await page.getByPlaceholder('用户主目录').fill('here');
+  await page.getByPlaceholder(label('localWorkspace.homeDirectory')).fill('here');
   await advanced.click();
-  await button('保存').click();
+  await button(label('word.save')).click();
   // What is wrong may stand where nobody looks.
   await page.getByText('请输入当前平台的绝对目录').waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await page.getByPlaceholder('用户主目录').fill('/tmp');
+  await page.getByPlaceholder(label('localWorkspace.homeDirectory')).fill('/tmp');
   await argument().fill('-l');
-  await button('添加参数').click();
+  await button(label('localWorkspace.addArgument')).click();
   await press('Enter');
   await row('Work').waitFor();
   expect(await profiles()).toContainEqual(
     expect.objectContaining({ name: 'Work', directory: '/tmp', args: ['-l'], isDefault: false }),
   );
 
-  await row('Work').getByRole('button', { name: '设为默认' }).click();
-  await row('Work').getByText('默认', { exact: true }).waitFor();
-  await row('Work').getByRole('button', { name: '编辑' }).click();
+  await row('Work')
+    .getByRole('button', { name: label('terminalTheme.setDefault') })
+    .click();
+  await row('Work').getByText(label('word.default'), { exact: true }).waitFor();
+  await row('Work')
+    .getByRole('button', { name: label('global.handel1') })
+    .click();
   // A saved argument without text is one all the same.
   await argument().fill('');
   await press('Enter');
-  await page.getByRole('dialog', { name: '编辑配置' }).waitFor({ state: 'hidden' });
+  await page.getByRole('dialog', { name: label('localWorkspace.editProfile') }).waitFor({ state: 'hidden' });
   expect((await profiles()).find(({ name }) => name === 'Work')?.args).toEqual(['']);
 
-  await row('Work').getByRole('button', { name: '删除' }).click();
+  await row('Work')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
   await page
     .getByRole('dialog')
     .filter({ hasText: '将自动选择其他可用' })
-    .getByText('删除', { exact: true })
+    .getByText(label('word.delete'), { exact: true })
     .click();
   await row('Work').waitFor({ state: 'detached' });
 });
@@ -72,20 +79,20 @@ test('preferences hold as soon as they are changed, and never a number that is o
       ];
       return files.ok && transfers.ok && { ...files.data.preferences, ...transfers.data };
     });
-  await page.getByRole('radio', { name: '文件' }).click();
-  await page.getByText('显示隐藏文件').click();
-  await page.getByLabel('最大深度').fill('65');
+  await page.getByRole('radio', { name: label('word.files') }).click();
+  await page.getByText(label('localWorkspace.files.preferences.showHidden')).click();
+  await page.getByLabel(label('localWorkspace.files.search.depth')).fill('65');
   await press('Tab');
-  await page.getByText('请输入 1–64 的整数').waitFor();
-  await page.getByLabel('最大深度').fill('7');
+  await page.getByText(label('localWorkspace.files.search.invalidDepth')).waitFor();
+  await page.getByLabel(label('localWorkspace.files.search.depth')).fill('7');
   await press('Tab');
   await expect.poll(stored).toMatchObject({ showHidden: true, searchDepth: 7 });
   expect(await findBarriers(page)).toEqual([]);
 
-  await page.getByRole('radio', { name: '传输' }).click();
-  await page.getByLabel('默认冲突策略').press('Enter');
-  await page.getByRole('option', { name: '跳过' }).click();
+  await page.getByRole('radio', { name: label('localWorkspace.transfer.preferences.tab') }).click();
+  await page.getByLabel(label('localWorkspace.transfer.preferences.policy')).press('Enter');
+  await page.getByRole('option', { name: label('word.skip') }).click();
   await expect.poll(stored).toMatchObject({ conflictPolicy: 'skip' });
-  await page.getByRole('radio', { name: '文件' }).click();
-  await expect.poll(() => page.getByLabel('最大深度').inputValue()).toBe('7');
+  await page.getByRole('radio', { name: label('word.files') }).click();
+  await expect.poll(() => page.getByLabel(label('localWorkspace.files.search.depth')).inputValue()).toBe('7');
 });

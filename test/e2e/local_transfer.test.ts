@@ -17,6 +17,7 @@ import type {
   LocalTransferTaskView,
 } from '../../src/types/local_transfer';
 import { until } from '../peers/until';
+import { label } from './label';
 import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
@@ -145,8 +146,8 @@ test('a question outlives its page, and the answer decides; a quit stops a copy 
   await until(async () => expect((await newest('running')).completedBytes).toBeGreaterThan(0));
   // The page may go ahead of its answer.
   const quitting = program.page.evaluate(() => window.app.quit()).catch(() => {});
-  const question = program.page.getByRole('dialog', { name: '仍有内容在运行' });
-  await question.getByRole('button', { name: '中断' }).click();
+  const question = program.page.getByRole('dialog', { name: label('extra.ending.title') });
+  await question.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await quitting;
   await program.ended;
   program = await startProgram({ display, home: join(folder, 'home') });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -35,7 +36,7 @@ test('a copy that waits for an answer gets it by keyboard alone, and the keys st
   mkdirSync(target);
   writeFileSync(source, 'new');
   writeFileSync(join(target, 'notes.txt'), 'old');
-  await page.getByText('本机终端').first().click();
+  await page.getByText(label('localWorkspace.terminal.title')).first().click();
   await page.evaluate(
     async ([path, targetPath]) => {
       const copied = await window.localTransfer.writeClipboard({ operation: 'copy', paths: [path] });
@@ -48,7 +49,7 @@ test('a copy that waits for an answer gets it by keyboard alone, and the keys st
   const toggle = page.getByRole('button', { name: '传输任务（进行中 1）' });
   await toggle.focus();
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: '处理冲突' }).waitFor();
+  await page.getByRole('button', { name: label('localWorkspace.transfer.conflict.title') }).waitFor();
   await tabTo('处理冲突');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').getByText('目标文件已存在').waitFor();
@@ -57,7 +58,7 @@ test('a copy that waits for an answer gets it by keyboard alone, and the keys st
   await page.keyboard.press('Enter');
 
   const panel = page.locator('#local-transfer-panel');
-  await panel.getByText('已完成', { exact: true }).first().waitFor();
+  await panel.getByText(label('transferTaskPanel.groups.completed'), { exact: true }).first().waitFor();
   expect(readdirSync(target)).toHaveLength(2);
   expect(readFileSync(join(target, 'notes.txt'), 'utf8')).toBe('old');
   await expect

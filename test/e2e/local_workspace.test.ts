@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { alive } from '../peers/processes';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { makePlainShellDefault } from './plain_shell';
 import { beginAnew, letTimePass, type Program, startProgram } from './program';
 
@@ -10,7 +11,10 @@ beforeAll(async () => {
   program = await startProgram();
   await makePlainShellDefault(program.page);
   await beginAnew(program.page);
-  await program.page.getByRole('button', { name: '本机终端', exact: true }).first().waitFor();
+  await program.page
+    .getByRole('button', { name: label('localWorkspace.terminal.title'), exact: true })
+    .first()
+    .waitFor();
 });
 afterAll(() => program.stop());
 
@@ -50,7 +54,7 @@ test('a shell stands ready at the start, and starts again by Enter after its end
     await read(end);
     await letTimePass(program.page);
     await program.page.keyboard.press('Enter');
-    await program.page.getByRole('img', { name: '已连接' }).waitFor();
+    await program.page.getByRole('img', { name: label('word.connected') }).waitFor();
   }
   await run('echo "again=$((40 + 2))"');
   await read(/again=42/);
@@ -64,13 +68,13 @@ test('the keys stay in the pane beside one whose shell takes its time to end', a
   await until(async () => expect(await panes().count()).toBe(2));
   await read(/\$ |# /, panes().last());
   await panes().first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '断开' }).click();
+  await page.getByRole('menuitem', { name: label('localWorkspace.terminal.disconnect') }).click();
   await panes().last().click();
   await page.keyboard.type('echo "be');
   await page.getByText('终端没有按时退出').waitFor();
   await run('side=$((40 + 2))"');
   await read(/beside=42/, panes().last());
-  await page.getByRole('button', { name: '强制关闭' }).click();
+  await page.getByRole('button', { name: label('localWorkspace.terminal.forceClose') }).click();
   await page.getByText('终端没有按时退出').waitFor({ state: 'detached' });
   await page.keyboard.press('Control+Shift+W');
   await until(async () => expect(await panes().count()).toBe(1));
@@ -135,13 +139,13 @@ test('edges follow the pointer and the terminal keeps the keys; the room of file
   await until(async () => expect(await panes().count()).toBe(1));
 
   const files = '.file-side-panel:visible > .panel';
-  await page.getByRole('button', { name: '文件', exact: true }).click();
+  await page.getByRole('button', { name: label('word.files'), exact: true }).click();
   await until(async () => expect(await widthOf(files)).toBe(420));
   await drag('调整文件面板大小', -120);
   await until(async () => expect(await widthOf(files)).toBe(540));
   const stored = () => page.evaluate(() => window.localFile.getLayoutPreferences());
   await until(async () => expect(await stored()).toMatchObject({ data: { sideWidth: 540 } }));
-  await page.getByRole('button', { name: '文件', exact: true }).click();
+  await page.getByRole('button', { name: label('word.files'), exact: true }).click();
 });
 
 test('closing asks before it ends what runs, and opens nothing by itself', async () => {
@@ -159,10 +163,13 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   await read(/kept=42/);
   expect(alive([job])).toEqual([job]);
 
-  await page.getByRole('button', { name: '关闭本机终端' }).click();
-  await page.getByRole('button', { name: '中断' }).click();
+  await page.getByRole('button', { name: label('localWorkspace.terminal.close') }).click();
+  await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await until(() => expect(alive([job])).toEqual([]));
-  await page.locator('.home').getByRole('button', { name: '本机终端' }).click();
+  await page
+    .locator('.home')
+    .getByRole('button', { name: label('localWorkspace.terminal.title') })
+    .click();
   await read(/\$ |# /);
   await page.keyboard.press('Control+Shift+W');
   await until(async () => expect(await tabs().count()).toBe(0));
@@ -188,7 +195,10 @@ test('the keys stay where the person is when a terminal opens by itself, and whe
   await read(/\$ |# /);
   await button.and(page.locator(':focus')).waitFor();
 
-  await page.getByRole('button', { name: '传输任务' }).first().focus();
+  await page
+    .getByRole('button', { name: label('transferTaskPanel.title') })
+    .first()
+    .focus();
   await page.keyboard.press('Enter');
   const panel = page.locator('#local-transfer-panel:focus');
   await panel.waitFor();

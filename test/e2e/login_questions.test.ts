@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -27,8 +28,8 @@ afterAll(() => Promise.all([program.stop(), server.close()]));
 test('what a server asks at a login is answered in one form, and by no key that was meant for the terminal', async () => {
   const { page } = program;
   await page.getByRole('treeitem', { name: '验证码' }).dblclick();
-  await page.getByRole('button', { name: '信任并连接' }).click();
-  const form = page.getByRole('dialog', { name: '服务器要求验证' });
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
+  const form = page.getByRole('dialog', { name: label('trust.login.title') });
   await form.getByText('Members <b>only</b>').waitFor();
   const [code, desk] = [form.getByLabel('One-time password:'), form.getByLabel('Desk:')];
   await page.keyboard.type('ls\n');
@@ -43,10 +44,10 @@ test('what a server asks at a login is answered in one form, and by no key that 
   await page.locator('.pane:visible').filter({ hasText: 'ready>' }).waitFor();
 
   // The files log in on their own, the monitor without a person.
-  await form.getByText('文件', { exact: true }).waitFor();
+  await form.getByText(label('word.files'), { exact: true }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await form.getByRole('button', { name: '取消登录' }).click();
+  await form.getByRole('button', { name: label('trust.login.cancel') }).click();
   await page.getByText('没有回答服务器的问题').waitFor();
-  await page.getByRole('button', { name: '监控' }).click();
+  await page.getByRole('button', { name: label('terminal.monitor.Monitor') }).click();
   await page.getByText('监控和 Agent 不会询问').waitFor();
 });

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import WebSocket from 'ws';
 import { startPanel, type TestPanel } from '../peers/panel';
 import { startSocksProxy, type TestProxy } from '../peers/proxies';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 const BOUNDS = { x: 60, y: 40, width: 1540, height: 860 };
@@ -37,7 +38,7 @@ beforeAll(async () => {
     },
     [plain.key, secure.key, proxy.port] as const,
   );
-  const question = program.page.getByRole('button', { name: '信任并连接' });
+  const question = program.page.getByRole('button', { name: label('trust.unknown.trust') });
   await question.click();
   await adding;
   await question.waitFor({ state: 'hidden' });

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startPanel, type TestPanel } from '../peers/panel';
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -62,11 +63,14 @@ function prepare(way: 'succeeds' | 'fails' | 'waits' | 'refuses'): void {
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
 
-const closeTerminal = () => dialog('安装面板').getByRole('button', { name: '关闭' }).click();
+const closeTerminal = () =>
+  dialog(label('panel.popup.result.tit'))
+    .getByRole('button', { name: label('word.close') })
+    .click();
 
 async function install(): Promise<void> {
-  await button('确认').click();
-  await button('确定').click();
+  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
 }
 
 test('the panel is installed on a server, saved, and told with its login', async () => {
@@ -74,14 +78,20 @@ test('the panel is installed on a server, saved, and told with its login', async
   const login = { name: '上海 1', osType: 0, host, port, auType: 1, user, privateKey, proxyType: 0 };
   const saved = await page.evaluate((fields) => window.terminal.add(fields, 'saved'), login);
   expect(saved).toMatchObject({ ok: true });
-  await page.locator('#kv-side').getByRole('button', { name: '面板', exact: true }).click();
-  await page.getByRole('toolbar').getByRole('button', { name: '面板' }).click();
-  await page.getByText('面板未安装').click();
+  await page
+    .locator('#kv-side')
+    .getByRole('button', { name: label('header.panel'), exact: true })
+    .click();
+  await page
+    .getByRole('toolbar')
+    .getByRole('button', { name: label('header.panel') })
+    .click();
+  await page.getByText(label('panel.popup.setup.ownerNode')).click();
   expect(await findBarriers(page)).toEqual([]);
-  await button('确认').click();
-  await page.getByPlaceholder('请输入面板名称').fill('北京');
+  await button(label('btnList.login')).click();
+  await page.getByPlaceholder(label('panel.popup.form.plo.title')).fill('北京');
   // A saved server brings its login.
-  await page.getByPlaceholder('请输入服务器地址').pressSequentially('上海 1 127');
+  await page.getByPlaceholder(label('terminal.model.form.ploList.host')).pressSequentially('上海 1 127');
   await page.getByRole('option', { name: '上海' }).click();
   await page.evaluate(() => window.terminal.delete('saved'));
   await page.getByRole('switch').press('Enter');
@@ -104,18 +114,18 @@ test('the panel is installed on a server, saved, and told with its login', async
   await page.locator('.xterm').getByText('正在安装').waitFor();
   // The rest of the window isn't held up by it.
   const side = page.locator('#kv-side');
-  await side.getByRole('button', { name: '终端', exact: true }).click();
+  await side.getByRole('button', { name: label('word.terminal'), exact: true }).click();
   await page.getByText('正在安装').waitFor({ state: 'hidden' });
-  await side.getByRole('button', { name: '面板', exact: true }).click();
+  await side.getByRole('button', { name: label('header.panel'), exact: true }).click();
   await closeTerminal();
   await page.getByText('关闭对话框将终止面板安装').waitFor();
-  await button('确定').click();
+  await button(label('word.ok')).click();
 
   prepare('succeeds');
   // A firewall still keeps everybody out.
   await panel.close();
   await install();
-  const lines = dialog('安装面板').getByRole('listitem');
+  const lines = dialog(label('panel.popup.result.tit')).getByRole('listitem');
   await lines.first().waitFor();
   expect(await lines.allTextContents()).toEqual([
     '面板版本: 1.2.3',
@@ -129,7 +139,7 @@ test('the panel is installed on a server, saved, and told with its login', async
   const card = page.getByRole('article', { name: '北京' });
   await card.getByText('无法连接面板').waitFor();
   panel = await startPanel({ port: Number(new URL(panel.url).port), token: panel.token });
-  await card.getByText('负载').waitFor();
+  await card.getByText(label('panel.body.load')).waitFor();
   const hosts = await page.evaluate(() => window.terminal.flatList());
   expect(hosts).toMatchObject({ data: [{ name: '北京', host, port }] });
 });

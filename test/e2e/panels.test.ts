@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { type PanelOptions, startPanel, type TestPanel } from '../peers/panel';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -58,9 +59,9 @@ async function save(title: string, server: TestPanel, groupId = ''): Promise<voi
 }
 
 async function trustCertificate({ certificate }: TestPanel): Promise<void> {
-  const question = page.getByRole('dialog', { name: '请确认服务器的证书' });
+  const question = page.getByRole('dialog', { name: label('trust.certificate.title') });
   await question.getByText(certificate).waitFor();
-  await question.getByRole('button', { name: '信任并连接' }).click();
+  await question.getByRole('button', { name: label('trust.unknown.trust') }).click();
 }
 
 const screen = (name: string) => page.locator('#kv-side').getByRole('button', { name, exact: true });
@@ -80,15 +81,20 @@ async function windows(): Promise<string[]> {
 
 test('a panel is added by its key, shows its loads, and opens in consoles of its own', async () => {
   const [server, other] = [await start(), await start()];
-  await page.locator('.page-placeholder').getByRole('button', { name: '面板' }).click();
-  await button('确认').click();
-  await page.getByPlaceholder('请输入面板名称').fill('北京');
-  await page.getByPlaceholder('请输入面板私钥').fill('nonsense');
+  await page
+    .locator('.page-placeholder')
+    .getByRole('button', { name: label('header.panel') })
+    .click();
+  await button(label('btnList.login')).click();
+  await page.getByPlaceholder(label('panel.popup.form.plo.title')).fill('北京');
+  await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).fill('nonsense');
   await page.keyboard.press('Tab');
   await toast('密钥格式错误');
-  await page.getByPlaceholder('请输入面板私钥').fill(other.key);
+  await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).fill(other.key);
   await page.keyboard.press('Tab');
-  await expect.poll(() => page.getByPlaceholder('请输入URL').inputValue()).toBe(other.url);
+  await expect
+    .poll(() => page.getByPlaceholder(label('panel.popup.form.plo.url')).inputValue())
+    .toBe(other.url);
   expect(await findBarriers(page)).toEqual([]);
   // The click that saves leaves the key too, and its address comes when it comes.
   await page.evaluate(() => {
@@ -98,13 +104,15 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
       return parseSecretKey(key);
     };
   });
-  await page.getByPlaceholder('请输入面板私钥').fill(server.key);
-  await button('确认').click();
+  await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).fill(server.key);
+  await button(label('btnList.login')).click();
   await card('北京').getByText('上行（1.5 KB）').waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
   for (const at of [0, 1]) {
-    await card('北京').getByRole('button', { name: '打开面板' }).click();
+    await card('北京')
+      .getByRole('button', { name: label('panel.body.open') })
+      .click();
     await openTabs().nth(at).waitFor();
     // The program's own window and the console over it.
     await expect.poll(windows).toHaveLength(2);
@@ -113,7 +121,10 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   }
   await openTabs().first().click();
   await expect.poll(windows).toHaveLength(2);
-  await openTabs().last().getByRole('button', { name: '关闭' }).click();
+  await openTabs()
+    .last()
+    .getByRole('button', { name: label('word.close') })
+    .click();
   await expect.poll(() => openTabs().count()).toBe(1);
   // As the desktop's own key for closing a window does.
   await program.display.run('wmctrl', '-c', 'Console');
@@ -137,7 +148,9 @@ test('whoever goes on while a console is on its way stays there, and finds it am
     window.navigation.addEventListener('navigate', ({ destination }) => seen.push(destination.url));
     return seen;
   });
-  await card('慢').getByRole('button', { name: '打开面板' }).click();
+  await card('慢')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
   const search = page.getByPlaceholder('搜索面板');
   await search.click();
   await page.keyboard.type('慢');
@@ -148,7 +161,10 @@ test('whoever goes on while a console is on its way stays there, and finds it am
   await program.display.run('xdotool', 'type', 'x');
   await expect.poll(() => search.inputValue()).toBe('慢x');
   expect(await places.jsonValue()).toEqual([]);
-  await openTabs().first().getByRole('button', { name: '关闭' }).click();
+  await openTabs()
+    .first()
+    .getByRole('button', { name: label('word.close') })
+    .click();
   await expect.poll(() => openTabs().count()).toBe(0);
   await search.fill('');
 });
@@ -162,8 +178,10 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
   </script>`;
   const server = await start({ page: typing });
   await save('北京', server);
-  await button('刷新').click();
-  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await button(label('word.refresh')).click();
+  await card('北京')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
   await openTabs().waitFor();
   await screen('面板').click();
   await expect.poll(windows).toHaveLength(1);
@@ -178,29 +196,35 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
     await expect.poll(typed).toContain(`/typed/${key}`);
   }
 
-  await button('Kelvo账号').click();
+  await button(label('setting.account.user')).click();
   await expect.poll(windows).toHaveLength(1);
   await page.keyboard.press('Escape');
   await expect.poll(windows).toHaveLength(2);
-  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await openTabs()
+    .getByRole('button', { name: label('word.close') })
+    .click();
   await expect.poll(windows).toHaveLength(1);
 });
 
 test('whoever tires of waiting for a panel calls it off, and may ask again', async () => {
   const server = await start();
   await save('慢', server);
-  await button('刷新').click();
+  await button(label('word.refresh')).click();
   server.answers.tmpUrl = () => new Promise(() => {});
-  const open = card('慢').getByRole('button', { name: '打开面板' });
+  const open = card('慢').getByRole('button', { name: label('panel.body.open') });
   await open.click();
-  await card('慢').getByRole('button', { name: '取消' }).click();
+  await card('慢')
+    .getByRole('button', { name: label('word.cancel') })
+    .click();
   await open.waitFor();
   server.answers = {};
   await open.click();
   await openTabs().waitFor();
   // Nobody needs to hear of what they have done themselves.
   expect(await page.getByText('已取消打开面板').count()).toBe(0);
-  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await openTabs()
+    .getByRole('button', { name: label('word.close') })
+    .click();
   await expect.poll(windows).toHaveLength(1);
 });
 
@@ -232,8 +256,10 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
       response.end();
     };
   await save('北京', server);
-  await button('刷新').click();
-  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await button(label('word.refresh')).click();
+  await card('北京')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
   await openTabs().waitFor();
   for (const [key, request, address] of [
     ['a', 'GET /link  true', '/link'],
@@ -254,10 +280,15 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
       .getByText(server.url + address, { exact: true })
       .waitFor();
     await expect.poll(windows).toHaveLength(2);
-    await openTabs().nth(1).getByRole('button', { name: '关闭' }).click();
+    await openTabs()
+      .nth(1)
+      .getByRole('button', { name: label('word.close') })
+      .click();
     await expect.poll(() => openTabs().count()).toBe(1);
   }
-  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await openTabs()
+    .getByRole('button', { name: label('word.close') })
+    .click();
   await expect.poll(windows).toHaveLength(1);
 });
 
@@ -265,8 +296,10 @@ test('a console with unsaved work closes only when the person says so, and Contr
   const editor = `<title>Editor</title><input autofocus>
     <script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`;
   await save('北京', await start({ page: editor }));
-  await button('刷新').click();
-  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await button(label('word.refresh')).click();
+  await card('北京')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
   await openTabs().waitFor();
   await expect.poll(focusedTitle).toBe('Editor');
   const press = (key: string) => program.display.run('xdotool', 'key', key);
@@ -279,7 +312,9 @@ test('a console with unsaved work closes only when the person says so, and Contr
     ['取消', 1],
     ['确定', 0],
   ] as const) {
-    await openTabs().getByRole('button', { name: '关闭' }).click();
+    await openTabs()
+      .getByRole('button', { name: label('word.close') })
+      .click();
     await page.getByRole('dialog').getByText('未保存的内容').waitFor();
     await button(answer).click();
     await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
@@ -302,9 +337,15 @@ test('the program ends only when the person gives up what consoles have not save
   const fields = { title: '北京', secretKey: server.key, groupId: '', proxyId: '' };
   await own.page.evaluate((panel) => window.panel.add(panel), fields);
   const named = (name: string) => own.page.getByRole('button', { name, exact: true });
-  await own.page.locator('#kv-side').getByRole('button', { name: '面板' }).click();
+  await own.page
+    .locator('#kv-side')
+    .getByRole('button', { name: label('header.panel') })
+    .click();
   for (const text of ['', 'draft']) {
-    await own.page.locator('#kv-side').getByRole('button', { name: '面板' }).click();
+    await own.page
+      .locator('#kv-side')
+      .getByRole('button', { name: label('header.panel') })
+      .click();
     await named('打开面板').click();
     await expect.poll(() => own.display.run('xdotool', 'getwindowfocus', 'getwindowname')).toBe('Editor');
     if (text) await own.display.run('xdotool', 'type', text);
@@ -331,7 +372,9 @@ test('a console leaves the edges to the window, and follows its size, also after
   await save('北京', await start());
   await page.reload();
   await screen('面板').click();
-  await card('北京').getByRole('button', { name: '打开面板' }).click();
+  await card('北京')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
   await expect.poll(windows).toHaveLength(2);
   const places = async () =>
     (await program.display.run('wmctrl', '-lG')).split('\n').map((line) => {
@@ -340,7 +383,7 @@ test('a console leaves the edges to the window, and follows its size, also after
     });
   // The window that has filled the screen has its edges again.
   const screenEdge = await page.evaluate(() => window.screen.availWidth);
-  await button('最大化').click();
+  await button(label('layout.maximise')).click();
   await expect
     .poll(places)
     .toEqual([
@@ -360,7 +403,9 @@ test('a console leaves the edges to the window, and follows its size, also after
   await xdotool('mouseup', 1, 'mousemove', 1919, 1079);
   const smaller = { right: right - 58, bottom: bottom - 58 };
   await expect.poll(places).toEqual([smaller, { right: smaller.right - 4, bottom: smaller.bottom - 4 }]);
-  await openTabs().getByRole('button', { name: '关闭' }).click();
+  await openTabs()
+    .getByRole('button', { name: label('word.close') })
+    .click();
   await expect.poll(windows).toHaveLength(1);
 });
 
@@ -370,29 +415,33 @@ test('a panel that has forgotten this machine is bound again, one with another c
   await save('换证', renewed);
   forgetful.isBound = false;
   forgetful.answers.bind = () => ({ code: 1001, message: '请稍后' });
-  await button('刷新').click();
+  await button(label('word.refresh')).click();
   await card('健忘').getByText('请稍后').waitFor();
   delete forgetful.answers.bind;
-  await card('健忘').getByRole('button', { name: '重新绑定 IP' }).click();
+  await card('健忘')
+    .getByRole('button', { name: label('panel.rebind.action') })
+    .click();
   await toast('IP 重新绑定成功');
-  await card('健忘').getByText('负载').waitFor();
+  await card('健忘').getByText(label('panel.body.load')).waitFor();
 
-  await card('换证').getByText('负载').waitFor();
+  await card('换证').getByText(label('panel.body.load')).waitFor();
   await renewed.close();
   const { port } = new URL(renewed.url);
   const { token } = renewed;
   const other = await startPanel({ secure: true, port: Number(port), token });
   servers[1] = other;
-  await card('换证').getByRole('button', { name: '信任新证书' }).click();
+  await card('换证')
+    .getByRole('button', { name: label('panel.rebind.trust') })
+    .click();
   await trustCertificate(other);
-  await card('换证').getByText('负载').waitFor();
+  await card('换证').getByText(label('panel.body.load')).waitFor();
 });
 
 test('panels are found in their groups and on their pages, and go with their group', async () => {
   await page.evaluate(() => window.panelGroup.add('机房', 'room'));
   for (let index = 1; index <= 11; index++)
     await save(`panel ${index}`, await start(), index > 9 ? 'room' : '');
-  await button('刷新').click();
+  await button(label('word.refresh')).click();
   await expect.poll(() => page.getByRole('article').count()).toBe(10);
   await page.getByText('共 11 条').waitFor();
   await page.getByRole('listitem', { name: '第 2 页' }).click();
@@ -404,8 +453,10 @@ test('panels are found in their groups and on their pages, and go with their gro
   await page.getByPlaceholder('搜索面板名称').fill('');
   await page.keyboard.press('Enter');
   await page.getByRole('listitem', { name: '第 2 页' }).click();
-  await card('panel 11').getByRole('button', { name: '删除' }).click();
-  await button('确定').click();
+  await card('panel 11')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
+  await button(label('word.ok')).click();
   // No page is left without a card.
   await expect.poll(() => page.getByRole('article').count()).toBe(10);
 
@@ -417,7 +468,7 @@ test('panels are found in their groups and on their pages, and go with their gro
   // Past the button that renames it.
   for (const key of ['Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
   await page.getByText('同时删除其中的所有面板').waitFor();
-  await button('确定').click();
+  await button(label('word.ok')).click();
   await expect.poll(() => page.getByRole('article').count()).toBe(9);
 });
 
@@ -425,9 +476,12 @@ test('panels move to another installation by a file, which tells of each that co
   const [lasting, lost] = [await start(), await start()];
   await save('留下', lasting);
   await save('失联', lost);
-  await button('操作').click();
-  await page.getByRole('menuitem', { name: '导出' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: '导出' }).click();
+  await button(label('word.actions')).click();
+  await page.getByRole('menuitem', { name: label('word.export') }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.export') })
+    .click();
   // The message of something else may still stand there, so only the file tells.
   await until(() =>
     expect(JSON.parse(readFileSync(join(folder, 'panels.json'), 'utf8')).panels).toHaveLength(2),
@@ -437,9 +491,9 @@ test('panels move to another installation by a file, which tells of each that co
     if (saved.ok) await window.panel.deleteAll(saved.data.panels.map(({ id }) => id));
   });
   await lost.close();
-  await button('操作').click();
-  await page.getByRole('menuitem', { name: '导入' }).click();
-  await button('继续').click();
+  await button(label('word.actions')).click();
+  await page.getByRole('menuitem', { name: label('word.import') }).click();
+  await button(label('word.goOn')).click();
   const rows = page.getByRole('dialog').getByRole('row');
   await rows
     .filter({ hasText: `失联【${lost.url}】` })
@@ -447,8 +501,11 @@ test('panels move to another installation by a file, which tells of each that co
     .waitFor();
   await rows
     .filter({ hasText: `留下【${lasting.url}】` })
-    .getByText('成功')
+    .getByText(label('resultModel.succeed'))
     .waitFor();
-  await page.getByRole('dialog').getByRole('button', { name: '关闭' }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.close') })
+    .click();
   await expect.poll(titles).toEqual(['留下']);
 });

@@ -19,6 +19,7 @@ import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -71,14 +72,17 @@ const row = (name: string) =>
     .getByRole('row')
     .filter({ has: page.getByText(name, { exact: true }) });
 const names = () => pane().getByRole('row').locator('[role=gridcell]:first-child').allInnerTexts();
-const path = () => pane().getByRole('button', { name: '文件路径' }).getAttribute('title');
+const path = () =>
+  pane()
+    .getByRole('button', { name: label('sftp.attr.path') })
+    .getAttribute('title');
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
 
 async function openFiles(host: string): Promise<void> {
   await page.getByRole('treeitem', { name: host }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '文件' }).click();
+  await page.getByRole('menuitem', { name: label('word.files') }).click();
 }
 
 async function dropFromDesktop(file: string): Promise<void> {
@@ -154,13 +158,16 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   await press('Control+s');
   await until(() => expect(readFileSync(file, 'utf8')).toBe('theirs too'));
   const tabs = page.locator('.workspace-tab-bar:visible .headers');
-  await tabs.getByText('文件', { exact: true }).click();
+  await tabs.getByText(label('word.files'), { exact: true }).click();
   await page.locator('.ace_content:visible', { hasText: 'theirs' }).click();
   await press('Control+a');
   await change('# mine\nport=80\n', 'theirs too');
-  await notice.getByRole('button', { name: '仍然覆盖' }).click();
+  await notice.getByRole('button', { name: label('editor.overwrite') }).click();
   await until(() => expect(readFileSync(file, 'utf8')).toBe('# mine\nport=80\n'));
-  await tabs.getByRole('button', { name: '关闭当前' }).last().click();
+  await tabs
+    .getByRole('button', { name: label('rightClick.close') })
+    .last()
+    .click();
 });
 
 test('two open texts stay two when their files come to have one name, and go along with the folder above', async () => {
@@ -184,7 +191,9 @@ test('two open texts stay two when their files come to have one name, and go alo
     await press('Control+s');
   };
 
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   await row('conf').dblclick();
   await row('app.conf').dblclick();
   await line('one').waitFor();
@@ -192,7 +201,10 @@ test('two open texts stay two when their files come to have one name, and go alo
   await line('two').waitFor();
   await row('app.conf').click();
   await press('Delete');
-  await page.getByRole('dialog', { name: '删除文件' }).getByRole('button', { name: '确认删除' }).click();
+  await page
+    .getByRole('dialog', { name: label('delModel.tit') })
+    .getByRole('button', { name: label('terminal.command.delModel.txt') })
+    .click();
   await row('app.conf').waitFor({ state: 'detached' });
   await rename('app.new.conf', 'app.conf');
 
@@ -209,14 +221,16 @@ test('two open texts stay two when their files come to have one name, and go alo
   await row('app.conf').dblclick();
   await line('two new').waitFor();
 
-  await pane().getByRole('button', { name: '返回上级目录' }).click();
+  await pane()
+    .getByRole('button', { name: label('sftpFileSelector.parent') })
+    .click();
   await rename('conf', 'etc');
   await opened.last().click();
   await type('er');
   await until(() => expect(read('etc/app.conf')).toBe('two newer'));
   await opened.first().click();
-  await notice.getByRole('button', { name: '刷新' }).click();
-  await page.getByRole('button', { name: '放弃修改' }).click();
+  await notice.getByRole('button', { name: label('word.refresh') }).click();
+  await page.getByRole('button', { name: label('localWorkspace.files.editor.discard') }).click();
   await line('two newer').waitFor();
 });
 
@@ -233,13 +247,13 @@ test('files are copied and cut between folders, and deleted once that is confirm
   await row('new.txt').waitFor();
   expect(await page.getByRole('menu').count()).toBe(0);
   await press('Control+v');
-  const question = page.getByRole('dialog', { name: '粘贴' });
-  await question.getByRole('button', { name: '取消' }).click();
+  const question = page.getByRole('dialog', { name: label('word.paste') });
+  await question.getByRole('button', { name: label('word.cancel') }).click();
 
   await row('new.txt').click();
   await press('Delete');
-  const deletion = page.getByRole('dialog', { name: '删除文件' });
-  await deletion.getByRole('button', { name: '取消' }).click();
+  const deletion = page.getByRole('dialog', { name: label('delModel.tit') });
+  await deletion.getByRole('button', { name: label('word.cancel') }).click();
   expect(existsSync(join(folder, 'docs/new.txt'))).toBe(true);
 
   // A filter begins anew with what is selected.
@@ -253,7 +267,9 @@ test('while a folder is copied and another one deleted the pane works on, and ea
   mkdirSync(join(folder, 'docs/slow/inner'), { recursive: true });
   mkdirSync(join(folder, 'docs/target'));
   execFileSync('chown', ['-R', '--reference', server.home, join(folder, 'docs')]);
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   await row('slow').click();
   await press('Control+c');
   await row('target').dblclick();
@@ -264,7 +280,7 @@ test('while a folder is copied and another one deleted the pane works on, and ea
   await press('Alt+ArrowUp');
   await row('slow').click();
   await press('Delete');
-  await page.getByRole('button', { name: '确认删除' }).click();
+  await page.getByRole('button', { name: label('terminal.command.delModel.txt') }).click();
   await work('正在删除 1 项').waitFor();
 
   await press('Control+Shift+n');
@@ -273,11 +289,13 @@ test('while a folder is copied and another one deleted the pane works on, and ea
   await row('meanwhile').waitFor();
   await row('meanwhile').click();
   await press('Delete');
-  await page.getByRole('button', { name: '确认删除' }).click();
+  await page.getByRole('button', { name: label('terminal.command.delModel.txt') }).click();
   await row('meanwhile').waitFor({ state: 'detached' });
 
   for (const text of ['正在粘贴', '正在删除']) {
-    await work(text).getByRole('button', { name: '终止' }).click();
+    await work(text)
+      .getByRole('button', { name: label('dialog.break') })
+      .click();
     await page.getByText(/已停止/).waitFor();
     await work(text).waitFor({ state: 'detached' });
   }
@@ -285,12 +303,14 @@ test('while a folder is copied and another one deleted the pane works on, and ea
   expect(readdirSync(join(folder, 'docs/target'))).toEqual([]);
   rmSync(join(folder, 'docs/slow'), { recursive: true });
   rmSync(join(folder, 'docs/target'), { recursive: true });
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
 });
 
 test('files open where the login lands, unless a folder was chosen; paths may begin there', async () => {
   await openFiles('新机');
-  await page.getByRole('button', { name: '信任并连接' }).click();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await row('site').waitFor();
   expect(await path()).toBe(server.home);
   await press('Control+l');
@@ -305,7 +325,10 @@ test('files open where the login lands, unless a folder was chosen; paths may be
   await row('new.txt').waitFor();
   await press('Backspace', 'Enter');
   await row('file 1').waitFor();
-  await page.locator('#kv-header .active').getByRole('button', { name: '关闭当前' }).click();
+  await page
+    .locator('#kv-header .active')
+    .getByRole('button', { name: label('rightClick.close') })
+    .click();
   await row('new.txt').waitFor();
 });
 
@@ -321,10 +344,12 @@ test('what moves to a folder goes into the one on screen of that name, and stays
   mkdirSync(at('backup'));
   for (const name of ['one', 'two']) writeFileSync(at(name), '');
   execFileSync('chown', ['-R', '--reference', server.home, join(folder, 'docs')]);
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   const moveTo = async (name: string, target: string) => {
     await row(name).click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '移动至' }).click();
+    await page.getByRole('menuitem', { name: label('rightClick.shift') }).click();
     await page.getByRole('dialog').locator('input:focus').fill(target);
     await press('Enter');
   };
@@ -334,7 +359,9 @@ test('what moves to a folder goes into the one on screen of that name, and stays
   await page.getByText('目标目录不存在').waitFor();
   expect([readdirSync(at('backup')), existsSync(at('two'))]).toEqual([['one'], true]);
   for (const name of ['backup', 'two']) rmSync(at(name), { recursive: true });
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   await row('two').waitFor({ state: 'detached' });
 });
 
@@ -343,15 +370,17 @@ test('what goes down a folder is what was chosen, and a key in it stays closed',
   mkdirSync(keys);
   writeFileSync(join(keys, 'id'), '', { mode: 0o600 });
   execFileSync('chown', ['-R', '--reference', server.home, keys]);
-  await pane().getByRole('button', { name: '刷新' }).click();
-  const dialog = page.getByRole('dialog', { name: '设置权限' });
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
+  const dialog = page.getByRole('dialog', { name: label('sftp.mode.tit') });
   const change = async (choose: () => Promise<unknown>) => {
     await row('keys').click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '权限' }).click();
-    await dialog.getByText('应用到子目录').click();
+    await page.getByRole('menuitem', { name: label('word.permissions') }).click();
+    await dialog.getByText(label('sftp.mode.recursive')).click();
     await choose();
-    await dialog.getByRole('button', { name: '确认' }).click();
-    await page.getByText('成功').first().waitFor();
+    await dialog.getByRole('button', { name: label('btnList.login') }).click();
+    await page.getByText(label('resultModel.succeed')).first().waitFor();
     await press('Escape');
     return statSync(join(keys, 'id')).mode & 0o777;
   };
@@ -366,22 +395,28 @@ test('what goes down a folder is what was chosen, and a key in it stays closed',
   };
   expect(await change(typeSame)).toBe(0o644);
   rmSync(keys, { recursive: true });
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
 });
 
 test('names with a dot show until they are hidden, and one that is made shows all again', async () => {
   writeFileSync(join(folder, 'docs/.old'), '');
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   const choose = async (name: string) => {
-    await pane().getByRole('button', { name: '文件操作' }).click();
+    await pane()
+      .getByRole('button', { name: label('fileToolbar.actions') })
+      .click();
     await page.getByRole('menuitem', { name, exact: true }).click();
   };
   await row('.old').waitFor();
-  await choose('不显示隐藏文件');
+  await choose(label('localWorkspace.files.hideHidden'));
   await row('.old').waitFor({ state: 'detached' });
-  await choose('显示隐藏文件');
+  await choose(label('localWorkspace.files.preferences.showHidden'));
   await row('.old').waitFor();
-  await choose('不显示隐藏文件');
+  await choose(label('localWorkspace.files.hideHidden'));
   await row('new.txt').click();
   await press('Control+Shift+n');
   await pane().locator('input:focus').waitFor();
@@ -395,7 +430,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   const local = page.locator('.local-file-browser:visible');
   const localRow = (name: string) =>
     local.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
-  await page.getByRole('button', { name: '本机文件' }).click();
+  await page.getByRole('button', { name: label('sftpFiles.local') }).click();
   await local.locator('[role=row]:focus').waitFor();
   await localRow('from desktop').dblclick();
   await localRow('inner').waitFor();
@@ -426,39 +461,45 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   const text = page.locator('.ace_content:visible', { hasText: 'old' });
   await text.waitFor();
   await page.keyboard.type('unsaved ');
-  const upload = page.getByRole('menuitem', { name: '上传到服务器当前目录' });
-  const tools = local.getByRole('button', { name: '文件操作' });
+  const upload = page.getByRole('menuitem', { name: label('sftpFiles.uploadToRemote') });
+  const tools = local.getByRole('button', { name: label('fileToolbar.actions') });
   await localRow('new.txt').click();
   await tools.click();
-  await page.getByRole('menuitem', { name: '请先保存或关闭本机编辑文件后再传输', disabled: true }).waitFor();
+  await page.getByRole('menuitem', { name: label('sftpFiles.unsavedLocalFiles'), disabled: true }).waitFor();
   await press('Escape');
   await text.click();
   await press('Control+s');
   await localRow('new.txt').click();
   await tools.click();
   await upload.click();
-  await page.getByRole('dialog', { name: '上传' }).getByRole('button', { name: '取消' }).click();
+  await page
+    .getByRole('dialog', { name: label('terminal.monitor.up') })
+    .getByRole('button', { name: label('word.cancel') })
+    .click();
 
   // A small window with an open text has room for one side only, and files still find their way across.
-  await page.getByRole('button', { name: '传输任务', expanded: true }).click();
+  await page.getByRole('button', { name: label('transferTaskPanel.title'), expanded: true }).click();
   await page.setViewportSize({ width: 640, height: 600 });
   const choose = (side: string) => page.getByRole('button', { name: side }).first().click();
-  await choose('服务器文件');
+  await choose(label('sftpFiles.remote'));
   await row('docs').click();
   await press('Control+c');
-  await choose('本机文件');
+  await choose(label('sftpFiles.local'));
   expect((await page.locator('.ace_editor:visible').boundingBox())?.height).toBeGreaterThan(200);
   await localRow('new.txt').click();
   await press('Control+v');
   await localRow('docs').waitFor();
   await page.setViewportSize({ width: 1600, height: 900 });
-  await page.getByRole('button', { name: '收起本机文件' }).first().click();
+  await page
+    .getByRole('button', { name: label('sftpFiles.hideLocal') })
+    .first()
+    .click();
 });
 
 test('on a slow line the last of several folders is shown, with the way back; typed text outlives the line', async () => {
   mkdirSync(join(folder, 'docs/inner'), { recursive: true });
   await openFiles('远方');
-  await page.getByRole('button', { name: '信任并连接' }).click();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await row('a').waitFor();
   // No answer is quicker than the next click.
   server.freeze();
@@ -472,38 +513,48 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   // Asked for one folder, and gone on to another before the server has answered.
   await pane().getByRole('grid').click({ button: 'right' });
   server.freeze();
-  await page.getByRole('menuitem', { name: '权限' }).click();
+  await page.getByRole('menuitem', { name: label('word.permissions') }).click();
   await press('Alt+ArrowUp');
   server.thaw();
-  await page.getByText('当前目录已变化，请重新操作').waitFor();
-  await pane().getByRole('button', { name: '后退' }).click();
+  await page.getByText(label('sftp.directoryChanged')).waitFor();
+  await pane()
+    .getByRole('button', { name: label('localWorkspace.files.back') })
+    .click();
   await row('inner').waitFor();
   const sent = join(program.home, 'sent.txt');
   writeFileSync(sent, '');
   await dropFromDesktop(sent);
   await row('sent.txt').waitFor();
-  await pane().getByRole('button', { name: '后退' }).click();
+  await pane()
+    .getByRole('button', { name: label('localWorkspace.files.back') })
+    .click();
   await row("it's $HOME.conf").dblclick();
   await page.locator('.ace_line:visible', { hasText: 'port=80' }).waitFor();
   await press('Control+Home');
   await page.keyboard.type('kept ');
   line.cut();
   await pane().getByText('连接已关闭').waitFor();
-  await pane().getByRole('button', { name: '重试' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.retry') })
+    .click();
   // It can be pressed once the connection stands.
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   await page.locator('.ace_content:visible', { hasText: 'kept # mine' }).click();
   await press('Control+s');
   await until(() => expect(readFileSync(join(folder, "it's $HOME.conf"), 'utf8')).toMatch(/^kept # mine/));
   // What was sent over the old connection is found by the new one.
-  await page.getByRole('button', { name: '打开目标位置' }).click();
+  await page.getByRole('button', { name: label('localWorkspace.transfer.actions.revealTarget') }).click();
   await expect.poll(path).toBe(join(folder, 'docs'));
 
   // Whoever pastes doesn't wait for the last paste, and goes on at once.
   const targets = ['1', '2', '3', '4', '5'].map((name) => join(folder, 'docs', name));
   for (const target of targets) mkdirSync(target);
   execFileSync('chown', ['--reference', server.home, ...targets]);
-  await pane().getByRole('button', { name: '刷新' }).click();
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
   await row('5').waitFor();
   await row('sent.txt').click();
   await press('Control+c');
@@ -527,10 +578,13 @@ test('a server that has stopped answering holds nobody back from the rest of the
     await page.getByText('服务器尚未完成操作').waitFor();
     await page.getByRole('treeitem', { name: '网站' }).dblclick();
     await page.locator('#kv-header').getByRole('button', { name: '远方', exact: true }).click();
-    await page.locator('#kv-header .active').getByRole('button', { name: '关闭当前' }).click();
     await page
-      .getByRole('dialog', { name: '有未保存的修改' })
-      .getByRole('button', { name: '放弃修改' })
+      .locator('#kv-header .active')
+      .getByRole('button', { name: label('rightClick.close') })
+      .click();
+    await page
+      .getByRole('dialog', { name: label('extra.files.unsaved') })
+      .getByRole('button', { name: label('localWorkspace.files.editor.discard') })
       .click();
     await page
       .locator('#kv-header')

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, removeHome, startProgram } from './program';
 
 const home = mkdtempSync(join(tmpdir(), 'kv-restart-'));
@@ -36,11 +37,11 @@ const shown = () =>
 test('what is set in the settings, and the lock, hold from one start to the next', async () => {
   program = await startProgram({ home });
   page = program.page;
-  await button('Kelvo账号').click();
-  await button('设置').click();
-  await button('个性化').click();
-  await button('暗黑').click();
-  await choose('界面语言', 'English');
+  await button(label('setting.account.user')).click();
+  await button(label('global.setting')).click();
+  await button(label('setting.theme.title')).click();
+  await button(label('setting.theme.dark')).click();
+  await choose(label('setting.theme.langSetting'), 'English');
   await page.getByRole('dialog', { name: 'Settings' }).waitFor();
 
   await button('System').click();

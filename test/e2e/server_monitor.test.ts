@@ -7,6 +7,7 @@ import { formatByteSize } from '../../src/web/widgets/format_byte_size';
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -37,9 +38,12 @@ afterAll(async () => {
   rmSync(tools, { recursive: true });
 });
 
-const toggle = () => page.getByRole('button', { name: '监控' });
-const panel = () => page.getByRole('complementary', { name: '监控' });
-const retry = () => panel().getByRole('button', { name: '重试' }).click();
+const toggle = () => page.getByRole('button', { name: label('terminal.monitor.Monitor') });
+const panel = () => page.getByRole('complementary', { name: label('terminal.monitor.Monitor') });
+const retry = () =>
+  panel()
+    .getByRole('button', { name: label('word.retry') })
+    .click();
 const replace = (tool: string, script: string) =>
   writeFileSync(join(tools, tool), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
@@ -62,7 +66,7 @@ test('how a server is doing shows beside its terminal, and is known already when
 test('a server that can not be watched says why, and is once it can', async () => {
   replace('timeout', 'exit 127');
   const card = page.locator('.tab-card', { hasText: '工作机' });
-  await card.getByRole('button', { name: '关闭当前' }).click();
+  await card.getByRole('button', { name: label('rightClick.close') }).click();
   await card.waitFor({ state: 'hidden' });
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
   await toggle().click();
@@ -83,5 +87,5 @@ test('a server that can not be watched says why, and is once it can', async () =
   await server.stop();
   await panel().getByText('监控连接已断开').waitFor();
   await retry();
-  await panel().getByText('无法连接').waitFor();
+  await panel().getByText(label('terminal.monitor.failed.networkTitle')).waitFor();
 });

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { label } from './label';
 import { type Display, openDisplay, type Program, startProgram } from './program';
 
 let display: Display;
@@ -101,16 +102,22 @@ test('a locked program gives its passwords to whoever knows the passphrase, and 
       const way = { host: 'web', port: 22, osType: 0, proxyType: 0 };
       await window.terminal.add({ name: 'web', ...way, auType: 0, user: 'root', pass: 'secret' }, 'web');
     });
-    await button('Kelvo账号').click();
-    await button('设置').first().click();
-    await button('安全设置').click();
-    const lock = program.page.getByRole('switch', { name: '安全密码' });
+    await button(label('setting.account.user')).click();
+    await button(label('global.setting')).first().click();
+    await button(label('setting.settings.title')).click();
+    const lock = program.page.getByRole('switch', { name: label('setting.settings.pwdTit') });
     await lock.press('Space');
-    await program.page.getByPlaceholder('请输入新密码').fill('passphrase');
-    await program.page.getByPlaceholder('请再次输入密码').fill('passphrase');
+    await program.page
+      .getByPlaceholder(label('setting.settings.model.from.ploList.newPassword'))
+      .fill('passphrase');
+    await program.page
+      .getByPlaceholder(label('setting.settings.model.from.ploList.confirmPassword'))
+      .fill('passphrase');
     await program.page.keyboard.press('Enter');
-    await program.page.getByPlaceholder('请输入新密码').waitFor({ state: 'hidden' });
-    await button('清除密码').waitFor();
+    await program.page
+      .getByPlaceholder(label('setting.settings.model.from.ploList.newPassword'))
+      .waitFor({ state: 'hidden' });
+    await button(label('global.clearPassword')).waitFor();
     expect(await lock.isChecked()).toBe(true);
     // What every copy of the program can read is one piece shorter.
     expect(storedPassword()).toMatch(/^\w+:\w+:\w+$/);
@@ -126,9 +133,9 @@ test('a locked program gives its passwords to whoever knows the passphrase, and 
     await passphrase().waitFor();
     await program.stop();
     program = await startProgram({ home, display });
-    await button('忘记密码？').click();
-    await button('继续').click();
-    await button('Kelvo账号').waitFor();
+    await button(label('exitTips.forgotten')).click();
+    await button(label('word.goOn')).click();
+    await button(label('setting.account.user')).waitFor();
     expect(await readPassword()).toBe('');
   } finally {
     await program.stop();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -19,9 +20,9 @@ const keys = (action: string) => page.getByRole('button', { name: `修改${actio
 const row = (action: string) => page.getByRole('listitem').filter({ has: keys(action) });
 
 async function openShortcuts(): Promise<void> {
-  await button('Kelvo账号').click();
-  await button('设置').click();
-  await button('快捷键').click();
+  await button(label('setting.account.user')).click();
+  await button(label('global.setting')).click();
+  await button(label('setting.shortcuts.title')).click();
   await keys('清屏').waitFor();
 }
 
@@ -36,8 +37,8 @@ test('keys that another action had work at once in an open terminal, and the def
   await record('清屏', 'F2');
   await page.getByText('该组合已被「重命名当前标签」占用，未保存。').waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await button('仍然使用并解绑那个动作').click();
-  await row('清屏').getByText('已修改').waitFor();
+  await button(label('setting.shortcuts.errors.takeover')).click();
+  await row('清屏').getByText(label('setting.shortcuts.modified')).waitFor();
   await expect.poll(() => keys('清屏').innerText()).toBe('F2');
   expect(await keys('重命名当前标签').innerText()).toBe('未绑定');
   await page.keyboard.press('Escape');
@@ -52,9 +53,9 @@ test('keys that another action had work at once in an open terminal, and the def
   await button('恢复重命名当前标签的默认键位').click();
   await expect.poll(() => keys('重命名当前标签').innerText()).toBe('F2');
   await expect.poll(() => keys('清屏').innerText()).toMatch(/^Ctrl\s+Shift\s+L$/);
-  await row('清屏').getByText('已修改').waitFor();
-  await button('全部恢复默认').click();
-  await page.getByText('已修改').waitFor({ state: 'hidden' });
+  await row('清屏').getByText(label('setting.shortcuts.modified')).waitFor();
+  await button(label('setting.shortcuts.resetAll')).click();
+  await page.getByText(label('setting.shortcuts.modified')).waitFor({ state: 'hidden' });
   await page.keyboard.press('Escape');
   await keys('清屏').waitFor({ state: 'hidden' });
   await openShortcuts();
@@ -73,8 +74,8 @@ test('what no action may have is refused, and what typing would lose is told', a
     await page.getByText(answer).waitFor();
   }
   expect(await keys('中断当前命令').getAttribute('aria-disabled')).toBe('true');
-  await page.getByRole('textbox', { name: '搜索动作或键位' }).fill(' shift a ');
+  await page.getByRole('textbox', { name: label('setting.shortcuts.searchPlaceholder') }).fill(' shift a ');
   await expect.poll(() => page.locator('kbd').allInnerTexts()).toEqual(['Shift', 'A', 'Ctrl', 'Shift', 'A']);
-  await page.getByRole('textbox', { name: '搜索动作或键位' }).fill('nothing');
-  await page.getByText('没有匹配的快捷键').waitFor();
+  await page.getByRole('textbox', { name: label('setting.shortcuts.searchPlaceholder') }).fill('nothing');
+  await page.getByText(label('setting.shortcuts.empty')).waitFor();
 });

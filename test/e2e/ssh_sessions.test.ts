@@ -6,6 +6,7 @@ import type { SshEvent } from '../../src/types/ssh_event';
 import { startSocksProxy, type TestProxy } from '../peers/proxies';
 import { accessByKey, accessTo, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -80,7 +81,7 @@ test('the first session asks about the server in the page, the second one no mor
   const id = await open(accessByKey(server));
   await program.page.getByText(/^SHA256:/).waitFor();
   expect(server.log()).not.toContain('Accepted');
-  await program.page.getByRole('button', { name: '信任并连接' }).click();
+  await program.page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await until(async () => expect(await textOf(id)).toContain(PROMPT));
   // Whoever opened a terminal goes on typing in it.
   await until(async () => expect(await field.evaluate((one) => one === document.activeElement)).toBe(true));
@@ -105,7 +106,8 @@ test.for<[string, () => HostAccess]>([
 ])('%s: a prompt that takes keys', async ([name, fields], { skip }) => {
   skip(!server.password && name !== 'private key', NEEDS_PASSWORDS);
   const id = await open(fields());
-  if (name === 'SOCKS5 proxy') await program.page.getByRole('button', { name: '信任并连接' }).click();
+  if (name === 'SOCKS5 proxy')
+    await program.page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await until(async () => expect(await textOf(id)).toContain(PROMPT));
   await program.page.evaluate((session) => window.ssh.input(session, 'echo $((6 * 7))\r'), id);
   await until(async () => expect(await textOf(id)).toContain('42\r\n'));

@@ -6,6 +6,7 @@ import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CloudService } from '../peers/cloud_service';
+import { label } from './label';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const run = promisify(execFile);
@@ -62,7 +63,9 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
     });
   const account = () => page.evaluate(() => window.cloud.userInfo());
   const button = (name: string) =>
-    page.getByRole('dialog', { name: '登录云账号' }).getByRole('button', { name });
+    page
+      .getByRole('dialog', { name: label('setting.account.loginOffer.title') })
+      .getByRole('button', { name });
   const terminal = page.locator('.local-terminal-pane');
   await terminal.waitFor();
   const own = await display.run('xdotool', 'getwindowfocus');
@@ -78,7 +81,7 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
   expect(await focused()).toBe('other');
   other.kill();
   await expect.poll(focused).toBe('Kelvo终端');
-  await button('取消').click();
+  await button(label('word.cancel')).click();
   await terminal.click();
   await page.keyboard.type('echo $((40');
   await open('kv://login?code=stranger');
@@ -86,10 +89,10 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
   await page.keyboard.type(' + 2))\n\t \n');
   await terminal.getByText('42', { exact: true }).waitFor();
   await open('kv://login?code=ada');
-  await button('取消').click();
+  await button(label('word.cancel')).click();
   await page.getByText('ada@example.com').waitFor();
   expect(await account()).toMatchObject({ ok: false });
-  await button('登录').click();
+  await button(label('setting.account.loginOffer.accept')).click();
   await expect.poll(account).toMatchObject({ data: { mail: 'ada@example.com' } });
   await quit(program);
   service.close();

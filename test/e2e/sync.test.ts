@@ -6,6 +6,7 @@ import { CloudService, PORTRAIT_WIDTH } from '../peers/cloud_service';
 import { PASSWORD, type Script, startScriptedServer } from '../peers/scripted_ssh';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const SECRET = 'a password that nobody may read';
@@ -171,11 +172,11 @@ test('a host that another device changes while it is open has its new name and p
     for (const program of [office, laptop]) await sync(program);
 
     await page.getByRole('treeitem', { name: 'web' }).dblclick();
-    await page.getByRole('button', { name: '信任并连接' }).click();
+    await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
     await page.getByText('first>').waitFor();
 
     // The files of the server ask for a login of their own, which it has learnt to refuse meanwhile.
-    const again = page.getByRole('button', { name: '重试' });
+    const again = page.getByRole('button', { name: label('word.retry') });
     await again.waitFor();
     let answer = () => {};
     script.held = new Promise((done) => {
@@ -185,7 +186,7 @@ test('a host that another device changes while it is open has its new name and p
     await again.click();
     await page.locator('.terminal-pane').click();
     answer();
-    const form = page.getByRole('dialog', { name: '修改登录凭据' });
+    const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
     await form.waitFor();
 
     await save(laptop, 'shop', script.password);
@@ -194,9 +195,9 @@ test('a host that another device changes while it is open has its new name and p
     await page.getByRole('treeitem', { name: 'shop' }).waitFor();
     await page.locator('.tab-card', { hasText: 'shop' }).waitFor();
     await page.locator('.terminal-pane').click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '重新连接' }).click();
+    await page.getByRole('menuitem', { name: label('word.reconnect') }).click();
     // The scripted one can't say whether something runs there.
-    await page.getByRole('button', { name: '中断' }).click();
+    await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
     await page.getByText('second>').waitFor();
   } finally {
     await server.close();
@@ -215,15 +216,15 @@ test('a form that was open while a sync changed its record saves only what was t
   for (const program of [office, laptop]) await sync(program);
 
   await page.getByRole('treeitem', { name: 'mail' }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '编辑' }).click();
+  await page.getByRole('menuitem', { name: label('global.handel1') }).click();
   const form = page.getByRole('dialog', { name: '【mail】' });
-  await form.getByPlaceholder('请输入终端名称').fill('post');
+  await form.getByPlaceholder(label('terminal.model.form.ploList.name')).fill('post');
   await laptop.page.evaluate(async (host) => {
     const saved = await window.terminal.get(host);
     if (saved.ok) await window.terminal.update(host, { ...saved.data, pass: 'second', remark: 'rack 4' });
   }, id);
   for (const program of [laptop, office]) await sync(program);
-  await form.getByRole('button', { name: '保存' }).click();
+  await form.getByRole('button', { name: label('word.save') }).click();
   await page.getByRole('treeitem', { name: 'post' }).waitFor();
   for (const program of [office, laptop]) {
     await sync(program);
@@ -231,7 +232,7 @@ test('a form that was open while a sync changed its record saves only what was t
     expect(saved).toMatchObject({ data: { name: 'post', pass: 'second', remark: 'rack 4' } });
   }
 
-  await page.getByRole('button', { name: '工具箱' }).click();
+  await page.getByRole('button', { name: label('header.command') }).click();
   await page.getByRole('button', { name: 'AI Agent', exact: true }).last().click();
   await page.getByRole('article', { name: 'joint' }).waitFor();
   await laptop.page.evaluate(async () => {
@@ -266,45 +267,45 @@ test('worked from the screen, two programs have the same hosts though a sync was
   try {
     for (const program of [office, laptop]) await openAccount(program);
     await addHosts(office, 'night', 6);
-    const portrait = office.page.locator('.settings-modal').getByAltText('Kelvo账号');
+    const portrait = office.page.locator('.settings-modal').getByAltText(label('setting.account.user'));
     await until(async () =>
       expect(await portrait.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(PORTRAIT_WIDTH),
     );
     let sent = 0;
     service.fault = (path) => (path === '/cloud/sync/push' && ++sent > 3 ? 'cut' : undefined);
     await button(office, '手动同步').click();
-    await office.page.getByText('上传云端数据失败').waitFor();
+    await office.page.getByText(label('setting.account.syncModal.pushErrorTitle')).waitFor();
     expect(await findBarriers(office.page)).toEqual([]);
     service.fault = () => undefined;
     await button(office, '重新尝试').click();
-    await office.page.getByText('所有配置已保持一致').waitFor();
+    await office.page.getByText(label('setting.account.syncModal.summary.successTitle')).waitFor();
     await button(office, '完成').click();
     await button(laptop, '手动同步').click();
-    await laptop.page.getByText('所有配置已保持一致').waitFor();
+    await laptop.page.getByText(label('setting.account.syncModal.summary.successTitle')).waitFor();
     expect(await savedHosts(laptop)).toContain(`night/night 5/${SECRET}`);
     await button(laptop, '再次同步').click();
-    await laptop.page.getByText('当前数据已是最新').waitFor();
+    await laptop.page.getByText(label('setting.account.syncModal.summary.latestTitle')).waitFor();
     await button(laptop, '完成').click();
     await laptop.page.getByText(/^上次同步：2/).waitFor();
     expect(await savedHosts(laptop)).toEqual(await savedHosts(office));
 
     const { page } = laptop;
-    const times = page.getByRole('dialog', { name: '自动同步设置' });
+    const times = page.getByRole('dialog', { name: label('setting.account.autoSync') });
     await button(laptop, '设置').last().click();
     await times.getByText('每天的 00:00 执行一次').waitFor();
-    await times.getByRole('combobox', { name: '执行周期' }).press('Enter');
-    await page.getByRole('option', { name: '隔*分钟' }).click();
+    await times.getByRole('combobox', { name: label('setting.account.autoModal.label') }).press('Enter');
+    await page.getByRole('option', { name: label('extra.cron.everyNMinutes') }).click();
     await times.getByText('每隔 30 分钟执行一次').waitFor();
-    const minute = times.getByRole('spinbutton', { name: '分钟' });
+    const minute = times.getByRole('spinbutton', { name: label('extra.cron.minuteUnit') });
     await minute.fill('60');
-    await times.getByText('输入0-59的整数').waitFor();
+    await times.getByText(label('extra.cron.minuteError')).waitFor();
     await minute.fill('0');
     await minute.press('Enter');
     await page.getByText('cron表达式字符串验证失败').waitFor();
     await minute.fill('20');
     await minute.press('Enter');
     await times.waitFor({ state: 'hidden' });
-    await page.getByRole('switch', { name: '自动同步设置' }).press('Space');
+    await page.getByRole('switch', { name: label('setting.account.autoSync') }).press('Space');
     await expect
       .poll(() => page.evaluate(() => window.settings.getSync()))
       .toMatchObject({ data: { enabled: 1, cron: { expr: '*/20 * * * *', type: 'NM' } } });
@@ -317,7 +318,7 @@ test('worked from the screen, two programs have the same hosts though a sync was
       .poll(() => page.evaluate(() => document.activeElement?.closest('.settings-modal') !== null))
       .toBe(true);
     await button(laptop, '手动同步').click();
-    await page.getByText('请先登录 [ 云端账号 ] 后再使用云端同步。').waitFor();
+    await page.getByText(label('setting.account.syncModal.notLogged')).waitFor();
 
     await office.page.evaluate(async () => {
       await window.cloud.login('heidi');

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { accessByKey, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { label } from './label';
 import { letTimePass, type Program, startProgram } from './program';
 
 let program: Program;
@@ -58,7 +59,7 @@ test('a pasted megabyte arrives byte for byte, except that line ends become Ente
     );
     await shows('ready');
     await paste(pasted);
-    await program.page.getByRole('button', { name: '粘贴', exact: true }).click();
+    await program.page.getByRole('button', { name: label('word.paste'), exact: true }).click();
     await shows('done');
     expect(readFileSync(file, 'utf8') === arrived).toBe(true);
     await run('clear');
@@ -71,7 +72,7 @@ test('no way to paste runs a line by itself', async () => {
   const question = page.getByRole('dialog', { name: '粘贴 2 行文字？' });
   const byMenu = async () => {
     await page.locator('.xterm-screen:visible').click({ button: 'right' });
-    await page.getByRole('menuitem', { name: '粘贴', exact: true }).click();
+    await page.getByRole('menuitem', { name: label('word.paste'), exact: true }).click();
   };
   const byMouse = async () => {
     const owner = spawn('xclip', ['-selection', 'primary'], {
@@ -105,14 +106,14 @@ test('no way to paste runs a line by itself', async () => {
     await question.waitFor();
     await question.getByText('sec""ond').waitFor();
     // Whoever types on says no.
-    if (way === byMouse) await question.getByRole('button', { name: '取消' }).click();
-    else await question.locator(':focus', { hasText: '取消' }).press('Space');
+    if (way === byMouse) await question.getByRole('button', { name: label('word.cancel') }).click();
+    else await question.locator(':focus', { hasText: label('word.cancel') }).press('Space');
     await question.waitFor({ state: 'detached' });
   }
   expect(await screen()).not.toMatch(/pasted-42/);
   await letTimePass(page);
   await page.keyboard.press('Control+V');
-  await question.getByRole('button', { name: '粘贴' }).click();
+  await question.getByRole('button', { name: label('word.paste') }).click();
   await shows(/second/);
   await run('exit');
 });
@@ -167,7 +168,7 @@ test('the key for a menu opens the one of the terminal, and the shell gets nothi
   await run('echo wor""d');
   await shows('word');
   await page.keyboard.press('Shift+F10');
-  await page.getByRole('menuitem', { name: '清屏' }).press('Enter');
+  await page.getByRole('menuitem', { name: label('rightClick.clear') }).press('Enter');
   await until(async () => expect((await screen()).trim()).toBe(PROMPT.trim()));
 });
 
@@ -253,9 +254,9 @@ test('a quick command of two lines runs in a shell that knows no bracketed paste
   const { page } = program;
   await run('dash');
   await shows(/^\$/m);
-  await page.getByRole('button', { name: '快捷命令' }).click();
+  await page.getByRole('button', { name: label('terminal.commandPane.quickCommand') }).click();
   await page.getByRole('textbox').last().fill('echo fir""st\necho sec""ond');
-  await page.getByRole('button', { name: '执行' }).click();
+  await page.getByRole('button', { name: label('sftp.mode.execute') }).click();
   await shows(/second/);
   expect(await lines()).toContain('first');
   expect(await screen()).not.toContain('not found');
@@ -266,12 +267,15 @@ test('a quick command of two lines runs in a shell that knows no bracketed paste
 test('a quick command joins nothing that stands at the prompt', async () => {
   const { page } = program;
   const half = ['touch bad ', 'touch bad \\\n', 'touch bad \x1b', "touch bad '\n"];
-  await page.getByRole('textbox', { name: '命令' }).last().fill('cd /tmp\necho do""ne >> "$HOME/joined"\ncd');
+  await page
+    .getByRole('textbox', { name: label('terminal.command.tit') })
+    .last()
+    .fill('cd /tmp\necho do""ne >> "$HOME/joined"\ncd');
   for (const [at, typed] of half.entries()) {
     await page.locator('.xterm-screen:visible').click();
     for (const key of typed)
       await page.keyboard.press(key === '\x1b' ? 'Escape' : key === '\n' ? 'Enter' : key);
-    await page.getByRole('button', { name: '执行' }).click();
+    await page.getByRole('button', { name: label('sftp.mode.execute') }).click();
     const joined = join(server.home, 'joined');
     await until(() => expect(readFileSync(joined, 'utf8')).toBe('done\n'.repeat(at + 1)));
   }
@@ -283,7 +287,7 @@ test('a large paste without echo ends nothing', async () => {
   await run('stty -echo; wc -c; stty echo');
   await program.page.evaluate(() => navigator.clipboard.writeText(`${'x'.repeat(99)}\n`.repeat(4000)));
   await program.page.keyboard.press('Control+V');
-  await program.page.getByRole('button', { name: '粘贴', exact: true }).click();
+  await program.page.getByRole('button', { name: label('word.paste'), exact: true }).click();
   await program.page.keyboard.press('Control+D');
   await shows(/400000/);
 });

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -25,26 +26,29 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   // Behind open settings none begins.
   await page.locator('.xterm-scrollable-element').waitFor();
-  await button('Kelvo账号').click();
-  await button('设置').click();
-  await button('个性化').click();
+  await button(label('setting.account.user')).click();
+  await button(label('global.setting')).click();
+  await button(label('setting.theme.title')).click();
 
-  await button('新建主题').click();
-  const editor = page.getByRole('dialog', { name: '新建主题' });
-  const background = editor.getByRole('textbox', { name: '背景', exact: true });
+  await button(label('terminalTheme.create')).click();
+  const editor = page.getByRole('dialog', { name: label('terminalTheme.create') });
+  const background = editor.getByRole('textbox', {
+    name: label('terminalTheme.colors.background'),
+    exact: true,
+  });
   await background.fill('#12345');
-  expect(await editor.getByRole('button', { name: '确定' }).isDisabled()).toBe(true);
+  expect(await editor.getByRole('button', { name: label('word.ok') }).isDisabled()).toBe(true);
   await background.fill('#123456');
-  await editor.getByRole('button', { name: '确定' }).click();
+  await editor.getByRole('button', { name: label('word.ok') }).click();
   await expect.poll(ground).toBe('rgb(18, 52, 86)');
   const made = await stored();
   expect(made).toMatchObject({
     mode: 'fixed',
-    customThemes: [{ name: '我的终端主题', baseThemeId: 'kv-light' }],
+    customThemes: [{ name: label('terminalTheme.newName'), baseThemeId: 'kv-light' }],
   });
   expect(made.selectedThemeId).toBe(made.customThemes[0]?.id);
 
-  const size = page.getByRole('spinbutton', { name: '字号' });
+  const size = page.getByRole('spinbutton', { name: label('terminalTheme.fontSize') });
   await size.fill('33');
   await size.press('Enter');
   await page.getByText('请输入 8～32 的整数字号。').waitFor();
@@ -60,11 +64,15 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
   await page.evaluate(async (settings) => window.settings.setTerminalTheme(settings), await stored());
   await page.getByRole('listitem').filter({ hasText: 'Nord' }).getByRole('button').click();
   await page.getByText('主题已在其他窗口中更新').waitFor();
-  await button('重新读取').click();
-  await page.getByRole('listitem').filter({ hasText: '我的终端主题' }).getByText('删除主题').click();
+  await button(label('terminalTheme.fontsRetry')).click();
   await page
-    .getByRole('dialog', { name: '删除自定义主题' })
-    .getByRole('button', { name: '删除主题' })
+    .getByRole('listitem')
+    .filter({ hasText: label('terminalTheme.newName') })
+    .getByText(label('terminalTheme.delete'))
+    .click();
+  await page
+    .getByRole('dialog', { name: label('terminalTheme.deleteTitle') })
+    .getByRole('button', { name: label('terminalTheme.delete') })
     .click();
   await expect.poll(ground).toBe('rgb(249, 249, 249)');
   expect(await stored()).toMatchObject({ mode: 'follow-app', customThemes: [] });
@@ -72,14 +80,14 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
 
 test('Escape closes the settings also from a list of choices, and after a click beside them', async () => {
   const { page } = program;
-  const settings = page.getByRole('dialog', { name: '设置' });
+  const settings = page.getByRole('dialog', { name: label('global.setting') });
   const open = async () => {
-    await page.getByRole('button', { name: 'Kelvo账号', exact: true }).click();
-    await page.getByRole('button', { name: '设置', exact: true }).click();
+    await page.getByRole('button', { name: label('setting.account.user'), exact: true }).click();
+    await page.getByRole('button', { name: label('global.setting'), exact: true }).click();
     await settings.waitFor();
   };
   if (!(await settings.isVisible())) await open();
-  const language = page.getByRole('combobox', { name: '界面语言' });
+  const language = page.getByRole('combobox', { name: label('setting.theme.langSetting') });
   await language.press('Enter');
   await page.keyboard.press('Escape');
   await expect.poll(() => language.getAttribute('aria-expanded')).toBe('false');

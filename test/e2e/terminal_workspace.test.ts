@@ -4,6 +4,7 @@ import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from 
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -47,7 +48,7 @@ const tab = (name: string) =>
 const tabs = () => page.locator('[data-workspace-tab]:visible').allTextContents();
 const panes = () => page.locator('.pane:visible');
 const paneWith = (text: string) => panes().filter({ hasText: text });
-const handle = (text: string) => paneWith(text).getByRole('img', { name: '拖动交换位置' });
+const handle = (text: string) => paneWith(text).getByRole('img', { name: label('terminal.split.move') });
 /** Shells that have ended; commands have no terminal. A connection gives a number anew once its session is closed. */
 function ended(): number {
   const log = server.log();
@@ -112,14 +113,16 @@ test('a drag that is broken off closes the tab that it had opened, and the termi
   await page.keyboard.press('Escape');
   await page.mouse.up();
   await run('echo $A-$((8*8))', 'left-64');
-  await tab('终端1').getByRole('button', { name: '关闭当前' }).click();
+  await tab('终端1')
+    .getByRole('button', { name: label('rightClick.close') })
+    .click();
   await expect.poll(tabs).toEqual(['终端']);
   await run('echo $A-$((9*9))', 'left-81');
   await until(() => expect(ended()).toBe(1));
 });
 
 test('open files go where they are wanted, and the terminal makes room for them', async () => {
-  const toggle = () => page.getByRole('button', { name: '文件', exact: true }).click();
+  const toggle = () => page.getByRole('button', { name: label('word.files'), exact: true }).click();
   const setPosition = (position: string) =>
     page.evaluate((wanted) => window.settings.setExplorerPosition(wanted), position);
   const corner = async (part: string) => {
@@ -137,10 +140,10 @@ test('open files go where they are wanted, and the terminal makes room for them'
   await expect.poll(offset).toEqual([0, 1]);
 
   // Side by side with those of this machine they can be compared, however low the window.
-  const local = page.getByRole('button', { name: '本机文件', exact: true });
+  const local = page.getByRole('button', { name: label('sftpFiles.local'), exact: true });
   await local.click();
   await page.locator('.local-file-browser').getByText('data', { exact: true }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '上传到服务器当前目录', disabled: false }).waitFor();
+  await page.getByRole('menuitem', { name: label('sftpFiles.uploadToRemote'), disabled: false }).waitFor();
   await page.keyboard.press('Escape');
   await local.click();
   await setPosition('hidden');
@@ -148,13 +151,13 @@ test('open files go where they are wanted, and the terminal makes room for them'
 });
 
 test('a saved command runs in all terminals', async () => {
-  await page.getByRole('button', { name: '快捷命令' }).click();
-  await page.getByRole('button', { name: '常用命令' }).hover();
+  await page.getByRole('button', { name: label('terminal.commandPane.quickCommand') }).click();
+  await page.getByRole('button', { name: label('terminal.commandPane.commonCommand') }).hover();
   await page.getByRole('treeitem', { name: '谁' }).click();
-  await page.getByRole('combobox', { name: '命令执行范围' }).press('Enter');
-  await page.getByRole('option', { name: '所有服务器的终端' }).click();
+  await page.getByRole('combobox', { name: label('localWorkspace.terminal.commandScope') }).press('Enter');
+  await page.getByRole('option', { name: label('terminal.commandPane.scope.allSessions') }).click();
   expect(await findBarriers(page)).toEqual([]);
-  await page.getByLabel('命令行', { exact: true }).press('Control+Enter');
+  await page.getByLabel(label('terminal.commandPane.commandLine'), { exact: true }).press('Control+Enter');
   await paneWith('[left42]').waitFor();
   await paneWith('[right42]').waitFor();
   await page.keyboard.press('Escape');
@@ -167,12 +170,12 @@ test('the key that closes takes the terminal, then the tab; the server stays and
   await run('echo $A-still', 'right42-still');
   await page.keyboard.press('Control+Shift+W');
   // This machine's workspace has the same text, unseen, when a server was opened before its first terminal.
-  await page.getByText('选择工作方式').filter({ visible: true }).waitFor();
+  await page.getByText(label('terminal.workspaceEmpty.title')).filter({ visible: true }).waitFor();
   await until(() => expect(ended()).toBe(3));
   // Typed on for the terminal that has gone.
   await page.keyboard.type(' -f old.log\n');
   await page.keyboard.press('Tab');
-  await page.locator('button:focus', { hasText: '终端' }).waitFor();
+  await page.locator('button:focus', { hasText: label('word.terminal') }).waitFor();
   for (const key of ['Enter', 'Control+Shift+T']) {
     await openByKey(key);
     await run('echo $((6*7))-new', '42-new');
@@ -181,17 +184,17 @@ test('the key that closes takes the terminal, then the tab; the server stays and
 
 test('a refused login asks for a new password; without one only the refused terminal goes', async () => {
   await openHost('换密码');
-  await page.getByRole('button', { name: '信任并连接' }).click();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await paneWith('ready>').waitFor();
   script.password = 'changed';
   await page.keyboard.press('Control+Shift+D');
-  const form = page.getByRole('dialog', { name: '修改登录凭据' });
+  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
   await form.getByText('连接 换密码 失败').waitFor();
-  await form.getByRole('button', { name: '取消' }).click();
+  await form.getByRole('button', { name: label('word.cancel') }).click();
   await expect.poll(() => panes().count()).toBe(1);
   await paneWith('ready>').waitFor();
 
-  await page.getByRole('button', { name: '新建终端' }).click();
+  await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
   await form.waitFor();
   // Leads to the old password, which is ready to be typed over.
   await page.keyboard.press('Control+F6');
@@ -210,27 +213,33 @@ test('a login that servers share is corrected where it was refused, and they go 
     [changing.host, changing.port] as const,
   );
   await openHost('共用登录');
-  const form = page.getByRole('dialog', { name: '修改登录凭据' });
-  await form.getByRole('button', { name: '编辑' }).click();
-  const login = page.getByRole('dialog', { name: '编辑登录凭证' });
-  await login.getByLabel('密码', { exact: true }).fill('changed');
-  await login.getByRole('button', { name: '确认' }).click();
+  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
+  await form.getByRole('button', { name: label('global.handel1') }).click();
+  const login = page.getByRole('dialog', { name: label('setting.login.model.title2') });
+  await login.getByLabel(label('ftp.ftpModel.label.pass'), { exact: true }).fill('changed');
+  await login.getByRole('button', { name: label('btnList.login') }).click();
   await login.waitFor({ state: 'hidden' });
-  await form.getByRole('button', { name: '保存' }).click();
+  await form.getByRole('button', { name: label('word.save') }).click();
   await paneWith('ready>').waitFor();
   // What watches the server was refused as well. It is let in now, and finds that no command runs there.
-  const monitor = page.getByRole('button', { name: '监控' });
+  const monitor = page.getByRole('button', { name: label('terminal.monitor.Monitor') });
   await monitor.click();
-  await page.getByRole('complementary', { name: '监控' }).getByText('无法启动监控命令').waitFor();
+  await page
+    .getByRole('complementary', { name: label('terminal.monitor.Monitor') })
+    .getByText('无法启动监控命令')
+    .waitFor();
   await monitor.click();
 
-  await page.getByRole('button', { name: '工具箱' }).click();
-  await page.getByRole('button', { name: '凭证管理', exact: true }).click();
-  await page.getByRole('row', { name: '部署' }).getByRole('button', { name: '删除' }).click();
-  await page.getByRole('button', { name: '确定' }).click();
-  await page.getByText('暂无登录凭证').waitFor();
-  await page.getByRole('button', { name: '终端', exact: true }).click();
-  await page.getByRole('button', { name: '新建终端' }).click();
+  await page.getByRole('button', { name: label('header.command') }).click();
+  await page.getByRole('button', { name: label('setting.login.title'), exact: true }).click();
+  await page
+    .getByRole('row', { name: '部署' })
+    .getByRole('button', { name: label('word.delete') })
+    .click();
+  await page.getByRole('button', { name: label('word.ok') }).click();
+  await page.getByText(label('setting.login.empty.title')).waitFor();
+  await page.getByRole('button', { name: label('word.terminal'), exact: true }).click();
+  await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
   await expect.poll(tabs).toEqual(['终端', '终端1']);
   await paneWith('ready>').waitFor();
 });
@@ -246,23 +255,23 @@ test('a locked key asks for its passphrase until it is right, which brings the t
     },
     { port, user, privateKey, auType: 1, osType: 0, proxyType: 0 },
   );
-  const form = page.getByRole('dialog', { name: '修改登录凭据' });
-  const phrase = form.getByLabel('密钥密码', { exact: true });
+  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
+  const phrase = form.getByLabel(label('terminal.model.form.label.passphrase'), { exact: true });
   await openHost('锁住的钥匙');
   await paneWith('请填写私钥的口令').waitFor();
   await phrase.fill('wrong');
-  await form.getByRole('button', { name: '保存' }).click();
+  await form.getByRole('button', { name: label('word.save') }).click();
   await paneWith('私钥的口令不正确').waitFor();
   await phrase.fill(passphrase);
-  await form.getByRole('button', { name: '保存' }).click();
-  await page.getByRole('button', { name: '信任并连接' }).click();
+  await form.getByRole('button', { name: label('word.save') }).click();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await paneWith('tester$').waitFor();
-  const path = page.locator('.file-pane:visible').getByRole('button', { name: '文件路径' });
+  const path = page.locator('.file-pane:visible').getByRole('button', { name: label('sftp.attr.path') });
   await expect.poll(() => path.getAttribute('title')).toBe(server.home);
   await page.evaluate(() => window.settings.setExplorerPosition('hidden'));
   await page
     .locator('.tab-card', { hasText: '锁住的钥匙' })
-    .getByRole('button', { name: '关闭当前' })
+    .getByRole('button', { name: label('rightClick.close') })
     .click();
 });
 
@@ -273,7 +282,7 @@ test('a server that is opened again while it still closes keeps its new terminal
   const before = await tabs();
   // It can't say yet whether something runs there.
   server.freeze();
-  await card.getByRole('button', { name: '关闭当前' }).click();
+  await card.getByRole('button', { name: label('rightClick.close') }).click();
   await openHost('工作机');
   await expect.poll(async () => (await tabs()).length).toBe(before.length + 1);
   server.thaw();
@@ -285,17 +294,17 @@ test('a server that is opened again while it still closes keeps its new terminal
 test('with every server closed, the last ones are a click away', async () => {
   for (const name of ['共用登录', '换密码', '工作机']) {
     const card = page.locator('.tab-card', { hasText: name });
-    await card.getByRole('button', { name: '关闭当前' }).click();
+    await card.getByRole('button', { name: label('rightClick.close') }).click();
     // The scripted one can't say whether something runs there.
-    if (name !== '工作机') await page.getByRole('button', { name: '中断' }).click();
+    if (name !== '工作机') await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
     await card.waitFor({ state: 'hidden' });
   }
-  await page.getByRole('heading', { name: '最近连接' }).waitFor();
+  await page.getByRole('heading', { name: label('terminal.recentConnections') }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
   await page.getByRole('button', { name: /^共用登录/ }).waitFor();
   await page.getByRole('treeitem', { name: '共用登录' }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: '删除' }).click();
-  await page.getByRole('button', { name: '继续' }).click();
+  await page.getByRole('menuitem', { name: label('word.delete') }).click();
+  await page.getByRole('button', { name: label('word.goOn') }).click();
   await page.getByRole('button', { name: /^共用登录/ }).waitFor({ state: 'detached' });
   await page.getByRole('button', { name: /^工作机/ }).click();
   await paneWith('tester$').waitFor();

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -18,38 +19,38 @@ const cells = () => page.getByRole('cell').allInnerTexts();
 
 test('a login and a proxy that are added on the way to a server are kept for others', async () => {
   await goTo('/');
-  await button('服务器').click();
-  await page.getByPlaceholder('请输入终端名称').fill('web');
-  await page.getByPlaceholder('请输入服务器地址').fill('10.0.0.1');
-  await page.getByRole('radio', { name: '登录凭证' }).click();
+  await button(label('terminal.side.addBtn')).click();
+  await page.getByPlaceholder(label('terminal.model.form.ploList.name')).fill('web');
+  await page.getByPlaceholder(label('terminal.model.form.ploList.host')).fill('10.0.0.1');
+  await page.getByRole('radio', { name: label('word.credential') }).click();
   await page.locator('.el-select').last().click();
-  await button('添加登录凭证').click();
-  const login = page.getByRole('dialog', { name: '添加登录凭证' });
-  await login.getByPlaceholder('请输入凭证名称').fill('deploy');
-  await login.getByPlaceholder('请输入用户名').fill('root');
-  await login.getByPlaceholder('请输入密码').fill(' secret ');
-  await login.getByRole('button', { name: '确认' }).click();
+  await button(label('word.addCredential')).click();
+  const login = page.getByRole('dialog', { name: label('word.addCredential') });
+  await login.getByPlaceholder(label('setting.login.model.from.ploList.name')).fill('deploy');
+  await login.getByPlaceholder(label('ftp.ftpModel.pla.user')).fill('root');
+  await login.getByPlaceholder(label('ftp.ftpModel.pla.pass')).fill(' secret ');
+  await login.getByRole('button', { name: label('btnList.login') }).click();
   await page.locator('.el-select').getByText('deploy').waitFor();
 
-  await page.getByRole('button', { name: '高级配置' }).click();
-  await page.getByRole('radio', { name: '代理' }).click();
-  await button('保存').click();
-  await page.locator('.el-form-item__error', { hasText: '请选择代理' }).waitFor();
+  await page.getByRole('button', { name: label('extra.terminal.advancedConfig') }).click();
+  await page.getByRole('radio', { name: label('word.proxy') }).click();
+  await button(label('word.save')).click();
+  await page.locator('.el-form-item__error', { hasText: label('proxy.rules.proxyId') }).waitFor();
   await page.locator('.el-select').last().click();
-  await button('添加代理').click();
-  const proxy = page.getByRole('dialog', { name: '新建代理' });
-  await proxy.getByPlaceholder('请输入代理名称').fill('office');
-  await proxy.getByPlaceholder('请输入IP或域名地址').fill('10.0.0.9');
-  await proxy.getByPlaceholder('请输入端口').fill('65536');
-  await proxy.getByRole('button', { name: '确认' }).click();
-  await proxy.getByText('端口格式错误').waitFor();
+  await button(label('proxy.handel.add')).click();
+  const proxy = page.getByRole('dialog', { name: label('setting.agentPool.addTit') });
+  await proxy.getByPlaceholder(label('setting.agentPool.model.from.ploList.name')).fill('office');
+  await proxy.getByPlaceholder(label('setting.agentPool.model.from.ploList.host')).fill('10.0.0.9');
+  await proxy.getByPlaceholder(label('word.enterPort')).fill('65536');
+  await proxy.getByRole('button', { name: label('btnList.login') }).click();
+  await proxy.getByText(label('word.invalidPort')).waitFor();
   await proxy.getByRole('radio', { name: 'SOCKS5' }).click();
-  await proxy.getByRole('button', { name: '确认' }).click();
+  await proxy.getByRole('button', { name: label('btnList.login') }).click();
   await proxy.waitFor({ state: 'hidden' });
   await page.locator('.el-select').last().click();
   await page.getByRole('option', { name: 'office（SOCKS5 · 10.0.0.9:1080）' }).click();
   expect(await findBarriers(page)).toEqual([]);
-  await button('保存').click();
+  await button(label('word.save')).click();
   await page.getByRole('treeitem', { name: 'web' }).waitFor();
 
   const hosts = await page.evaluate(() => window.terminal.flatList());
@@ -58,11 +59,11 @@ test('a login and a proxy that are added on the way to a server are kept for oth
   const id = logins.ok && logins.data[0]?.id;
   expect(hosts).toMatchObject({ data: [{ au_type: 2, credential_id: id, proxy_type: 1 }] });
 
-  await button('工具箱').click();
+  await button(label('header.command')).click();
   // Away from the button, whose hint stands beside every part of the page.
   await page.mouse.move(800, 800);
   expect(await findBarriers(page)).toEqual([]);
-  await button('凭证管理').click();
+  await button(label('setting.login.title')).click();
   await expect.poll(cells).toEqual(['deploy', 'root', '密码验证', expect.stringContaining('编辑')]);
   expect(await findBarriers(page)).toEqual([]);
 });
@@ -78,33 +79,36 @@ test('a proxy is deleted knowing which AI providers it stops, and none of them g
     const proxyId = proxies.ok ? proxies.data[0]?.id : '';
     await window.aiProvider.add({ vendor: 'openai', name: 'abroad', apiKey: 'sk', proxyType: 1, proxyId });
   });
-  await button('Kelvo账号').click();
-  await button('设置').click();
-  await button('代理池').click();
+  await button(label('setting.account.user')).click();
+  await button(label('global.setting')).click();
+  await button(label('setting.agentPool.title')).click();
   await page
     .getByRole('row', { name: /office/ })
-    .getByRole('button', { name: '删除' })
+    .getByRole('button', { name: label('word.delete') })
     .click();
-  const question = page.getByRole('dialog', { name: '删除' });
+  const question = page.getByRole('dialog', { name: label('word.delete') });
   await question.getByText(/重新选择连接方式：abroad/).waitFor();
-  await question.getByRole('button', { name: '确定' }).click();
+  await question.getByRole('button', { name: label('word.ok') }).click();
   await page.getByRole('row', { name: /office/ }).waitFor({ state: 'hidden' });
   expect(await saved()).toBe(1);
-  await page.getByRole('dialog', { name: '设置' }).getByRole('button', { name: '关闭弹窗' }).click();
+  await page
+    .getByRole('dialog', { name: label('global.setting') })
+    .getByRole('button', { name: label('global.closeModal') })
+    .click();
   await goTo('/toolbox');
   await button('AI Agent').click();
   await button('修改服务商「abroad」').click();
-  await button('保存并接入').click();
-  await page.locator('.el-form-item__error', { hasText: '请选择代理' }).waitFor();
-  await button('取消').click();
+  await button(label('setting.aiAgent.actions.saveAndConnect')).click();
+  await page.locator('.el-form-item__error', { hasText: label('proxy.rules.proxyId') }).waitFor();
+  await button(label('word.cancel')).click();
 });
 
 test('commands are grouped, ordered by their handles and renamed in place', async () => {
   await goTo('/toolbox');
-  await button('常用命令').click();
-  await button('命令').click();
-  await page.getByPlaceholder('请输入命令名称').fill('磁盘');
-  await page.getByPlaceholder('请输入命令内容').fill('  df -h\n');
+  await button(label('terminal.commandPane.commonCommand')).click();
+  await button(label('terminal.command.tit')).click();
+  await page.getByPlaceholder(label('terminal.command.model.form.ploList.name')).fill('磁盘');
+  await page.getByPlaceholder(label('terminal.command.model.form.ploList.cmd')).fill('  df -h\n');
   // A key that is held down still reaches the dialog while it closes.
   await page.evaluate(async () => {
     const form = document.querySelector<HTMLFormElement>('[role=dialog] form');
@@ -115,17 +119,21 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
     }
     form?.requestSubmit();
   });
-  await button('分组').click();
-  await page.getByPlaceholder('请输入分组名称').fill('系统');
+  await button(label('word.group')).click();
+  await page.getByPlaceholder(label('word.enterGroupName')).fill('系统');
   await page.keyboard.press('Enter');
   const row = (name: string) => page.getByRole('row').filter({ hasText: name });
-  await row('系统').getByRole('button', { name: '添加' }).click();
-  await page.getByPlaceholder('请输入命令名称').fill('内存');
-  await page.getByPlaceholder('请输入命令内容').fill('free -m');
-  await button('确认').click();
+  await row('系统')
+    .getByRole('button', { name: label('global.add') })
+    .click();
+  await page.getByPlaceholder(label('terminal.command.model.form.ploList.name')).fill('内存');
+  await page.getByPlaceholder(label('terminal.command.model.form.ploList.cmd')).fill('free -m');
+  await button(label('btnList.login')).click();
 
   const names = () => page.getByRole('cell').locator('span[title]:not(.handle)').allInnerTexts();
-  await row('系统').getByRole('button', { name: '系统' }).click();
+  await row('系统')
+    .getByRole('button', { name: label('panel.body.system') })
+    .click();
   await expect.poll(names).toEqual(['磁盘', '系统', '内存']);
   const drag = (name: string, to: string, y: number) =>
     row(name)
@@ -142,24 +150,30 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
   await row('内存').locator('.handle').press('ArrowUp');
   await expect.poll(names).toEqual(['系统', '内存', '磁盘']);
 
-  await row('系统').getByRole('button', { name: '编辑' }).click();
-  await page.getByPlaceholder('请输入分组名称').fill('维护');
+  await row('系统')
+    .getByRole('button', { name: label('global.handel1') })
+    .click();
+  await page.getByPlaceholder(label('word.enterGroupName')).fill('维护');
   await page.keyboard.press('Enter');
   await expect.poll(names).toEqual(['维护', '内存', '磁盘']);
 
   // A group is found by its name, and Enter takes it without saving yet.
-  await row('磁盘').getByRole('button', { name: '编辑' }).click();
+  await row('磁盘')
+    .getByRole('button', { name: label('global.handel1') })
+    .click();
   await page.locator('.el-cascader input').click();
   await page.keyboard.type('维');
   await page.locator('.el-cascader__suggestion-item', { hasText: '维护' }).waitFor();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await button('确认').click();
-  const member = { name: '磁盘', value: '  df -h\n' };
+  await button(label('btnList.login')).click();
+  const member = { name: label('terminal.monitor.disk'), value: '  df -h\n' };
   await expect
     .poll(() => page.evaluate(() => window.command.list()))
-    .toMatchObject({ data: [{ name: '维护', children: [{ name: '内存' }, member] }] });
-  await row('磁盘').getByRole('button', { name: '复制' }).click();
+    .toMatchObject({ data: [{ name: '维护', children: [{ name: label('terminal.monitor.mem') }, member] }] });
+  await row('磁盘')
+    .getByRole('button', { name: label('word.copy') })
+    .click();
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('  df -h\n');
   expect(await findBarriers(page)).toEqual([]);
 });

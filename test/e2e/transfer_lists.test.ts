@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
 import { type Gallery, openGallery } from './gallery';
+import { label } from './label';
 
 let gallery: Gallery;
 let page: Page;
@@ -47,7 +48,9 @@ test('by keyboard alone the panel opens, is made higher, offers what a task can 
   // Of the 558 pixels above and below, 180 stay free.
   await expect.poll(height).toBe(378);
 
-  await row(0).getByRole('button', { name: '更多操作' }).focus();
+  await row(0)
+    .getByRole('button', { name: label('transferTaskPanel.moreActions') })
+    .focus();
   await press('ArrowDown');
   await expect.poll(focused).toContain('取消任务');
   await press('Escape');
@@ -68,7 +71,7 @@ test('records are chosen on every page, and a page that empties gives way to the
   await expect.poll(rows).toBe(20);
   // What has failed stands above what runs.
   expect(await panel().locator('.task').first().textContent()).toContain('release-3.');
-  const all = panel().getByLabel('全选可删除记录（包括其他分页）');
+  const all = panel().getByLabel(label('transferTaskPanel.selectAll'));
   await panel().getByRole('listitem').filter({ hasText: '3' }).click();
   await expect.poll(rows).toBe(7);
   await all.press('Space');

@@ -18,6 +18,7 @@ import type { TransferTaskDto } from '../../src/class/transfer/types';
 import { startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { label } from './label';
 import { type Program, removeHome, startProgram } from './program';
 import { sftpCalls } from './sftp_calls';
 
@@ -75,10 +76,13 @@ test('a transfer goes on while its page is loaded anew, and the new page can sto
 
   // Whoever closes the window hears of it first.
   await program.display.run('wmctrl', '-c', 'Kelvo');
-  await program.page.getByRole('dialog').getByRole('button', { name: '确认' }).click();
-  const question = program.page.getByRole('dialog', { name: '仍有内容在运行' });
+  await program.page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('btnList.login') })
+    .click();
+  const question = program.page.getByRole('dialog', { name: label('extra.ending.title') });
   await question.getByText('1 个未完成的传输').waitFor();
-  await question.getByRole('button', { name: '取消' }).click();
+  await question.getByRole('button', { name: label('word.cancel') }).click();
 
   expect(await given('controlTransfer', { ...(await task()), action: 'cancel' })).toMatchObject({
     state: 'canceled',
@@ -126,17 +130,17 @@ test('of many files that a cut and a kill have left behind, one click sends the 
 
   const openFiles = async () => {
     await program.page.getByRole('treeitem', { name: 'far' }).click({ button: 'right' });
-    await program.page.getByRole('menuitem', { name: '文件' }).click();
+    await program.page.getByRole('menuitem', { name: label('word.files') }).click();
   };
   await openFiles();
-  await program.page.getByRole('button', { name: '信任并连接' }).click();
+  await program.page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await program.page.getByText('large', { exact: true }).waitFor();
   const devTools = await program.page.context().newCDPSession(program.page);
   const data = { items: [], files, dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await devTools.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data });
   }
-  const retry = () => program.page.getByRole('button', { name: '全部重试' }).click();
+  const retry = () => program.page.getByRole('button', { name: label('sftpTransfer.retryAll') }).click();
   await until(() => expect(arrived()).toBeGreaterThan(10));
   line.cut();
   await retry();
@@ -161,7 +165,7 @@ test('what was being typed into a server’s file when the program was killed is
   const texts = { 'a.conf': 'port=80\n', 'b.conf': 'theirs\n', 'gone.conf': 'old\n' };
   const openFiles = async () => {
     await program.page.getByRole('treeitem', { name: 'my server' }).click({ button: 'right' });
-    await program.page.getByRole('menuitem', { name: '文件' }).click();
+    await program.page.getByRole('menuitem', { name: label('word.files') }).click();
   };
   const row = (name: string) => program.page.getByRole('row').filter({ hasText: name });
   const typed = (text: string) => program.page.locator('.ace_line:visible', { hasText: text }).waitFor();
@@ -205,26 +209,38 @@ test('what was being typed into a server’s file when the program was killed is
   await program.page.keyboard.press('Enter');
   await row('c.conf').dblclick();
   const notice = () => program.page.locator('.notice-bar').filter({ visible: true });
-  await notice().getByRole('button', { name: '恢复内容' }).click();
+  await notice()
+    .getByRole('button', { name: label('localWorkspace.files.editor.restore') })
+    .click();
   await typed('mine a.conf');
   await program.page.keyboard.press('Control+s');
   await until(() => expect(readFileSync(join(folder, 'c.conf'), 'utf8')).toBe('port=80\nmine a.conf'));
 
   // Somebody else has changed this one since.
   await row('b.conf').dblclick();
-  await notice().getByRole('button', { name: '恢复内容' }).click();
+  await notice()
+    .getByRole('button', { name: label('localWorkspace.files.editor.restore') })
+    .click();
   await typed('mine b.conf');
   await program.page.keyboard.press('Control+s');
   await notice().getByText('已被他人修改').waitFor();
   expect(readFileSync(join(folder, 'b.conf'), 'utf8')).toBe('newer');
-  await notice().getByRole('button', { name: '仍然覆盖' }).click();
+  await notice()
+    .getByRole('button', { name: label('editor.overwrite') })
+    .click();
 
   await notice().getByText(join(folder, 'gone.conf'), { exact: true }).waitFor();
-  await notice().getByRole('button', { name: '打开这些文件' }).click();
-  await notice().getByRole('button', { name: '恢复内容' }).click();
+  await notice()
+    .getByRole('button', { name: label('editor.openLeft') })
+    .click();
+  await notice()
+    .getByRole('button', { name: label('localWorkspace.files.editor.restore') })
+    .click();
   await typed('mine gone.conf');
   await program.page.keyboard.press('Control+s');
-  await notice().getByRole('button', { name: '重新创建此文件' }).click();
+  await notice()
+    .getByRole('button', { name: label('editor.makeAgain') })
+    .click();
   await until(() => expect(readdirSync(drafts)).toEqual([]));
   expect(readFileSync(join(folder, 'gone.conf'), 'utf8')).toBe('old\nmine gone.conf');
 });
@@ -246,9 +262,11 @@ test('a file that was set aside stays where its name is taken, and is shown unti
     database.prepare('INSERT INTO files_beside VALUES (?, ?, ?)').run('1', 'local', record);
     database.close();
   });
-  const notice = () => program.page.getByRole('region', { name: '中断时留下的文件' });
+  const notice = () => program.page.getByRole('region', { name: label('keptFiles.title') });
   await notice().getByText(aside).waitFor();
-  await notice().getByRole('button', { name: '知道了' }).click();
+  await notice()
+    .getByRole('button', { name: label('keptFiles.read') })
+    .click();
   await notice().waitFor({ state: 'detached' });
   await restart();
   expect(await program.page.evaluate(() => window.keptFiles.list())).toEqual({ ok: true, data: [] });

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CloudService } from '../peers/cloud_service';
 import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Program, startProgram } from './program';
 
 /** What each says, what is read of it, and where its links lead. */
@@ -36,9 +37,9 @@ afterAll(async () => {
 test('a newer version is shown with what it changes, and a failed update says why and can be tried again', async () => {
   const { page } = program;
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await button('Kelvo账号').click();
-  await button('设置').click();
-  await page.getByRole('button', { name: '版本更新' }).click();
+  await button(label('setting.account.user')).click();
+  await button(label('global.setting')).click();
+  await page.getByRole('button', { name: label('setting.update.title') }).click();
   await page.getByText('有新版本可用 9.0.0').waitFor();
   const notes = page.locator('.selectable').filter({ has: page.locator('p, table') });
   const texts = CHANGELOGS.map(([, text]) => text);
@@ -47,18 +48,18 @@ test('a newer version is shown with what it changes, and a failed update says wh
   expect(links).toEqual(CHANGELOGS.flatMap(([, , ...addresses]) => addresses));
   // Nothing in them leads the window away.
   await page.getByRole('link', { name: 'the notes' }).click();
-  await page.getByRole('switch', { name: '更新提醒' }).press('Space');
+  await page.getByRole('switch', { name: label('setting.update.checkboxLabel') }).press('Space');
   await expect
     .poll(() => page.evaluate(() => window.settings.get()))
     .toMatchObject({ data: { system: { updateTips: 1 } } });
   expect(await page.evaluate(() => [location.pathname, 'harmed' in window])).toEqual(['/', false]);
   expect(await findBarriers(page)).toEqual([]);
 
-  await button('立即更新').click();
-  const dialog = page.getByRole('dialog', { name: '版本更新' });
+  await button(label('updateModel.affirm')).click();
+  const dialog = page.getByRole('dialog', { name: label('setting.update.title') });
   await dialog.getByText('获取更新地址失败').waitFor();
   service.feed = 'http://127.0.0.1:9/';
-  await button('重新检查').click();
+  await button(label('extra.update.recheck')).click();
   // This copy is somebody's working tree.
   await dialog.getByText('当前程序不是安装版本，无法自动更新。').waitFor();
   expect(await findBarriers(page)).toEqual([]);

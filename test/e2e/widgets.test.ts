@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
 import { type Gallery, openGallery } from './gallery';
+import { label } from './label';
 
 let gallery: Gallery;
 let page: Page;
@@ -57,7 +58,7 @@ test('a menu is used by keys alone and gives the focus back', async () => {
 test('a menu of the mouse opens submenus by itself and ignores what is disabled', async () => {
   await page.click('#pane', { button: 'right' });
   const menu = page.locator('[popover] > [role=menu]');
-  await menu.getByText('复制').click({ force: true });
+  await menu.getByText(label('word.copy')).click({ force: true });
   await menu.getByText('搜索所选内容').hover();
   await menu.getByText('DuckDuckGo').click();
   await expect.poll(() => page.textContent('#chosen')).toBe('delete duck');
@@ -66,7 +67,7 @@ test('a menu of the mouse opens submenus by itself and ignores what is disabled'
   // A key takes what the pointer has marked last.
   await page.click('#pane', { button: 'right' });
   await page.keyboard.press('ArrowDown');
-  await menu.getByText('删除').hover();
+  await menu.getByText(label('word.delete')).hover();
   await page.keyboard.press('Enter');
   await expect.poll(() => page.textContent('#chosen')).toBe('delete duck delete');
 
@@ -180,7 +181,11 @@ test('a button in a row of a tree has its keys and clicks for itself', async () 
   await tree.getByRole('button', { name: '检测' }).click();
   await press('Enter', 'Space');
   await expect.poll(done).toBe('detect detect detect');
-  expect(await tree.getByRole('treeitem', { name: '本地终端' }).getAttribute('aria-expanded')).toBe('true');
+  expect(
+    await tree
+      .getByRole('treeitem', { name: label('setting.startupPage.local') })
+      .getAttribute('aria-expanded'),
+  ).toBe('true');
 
   // What is disabled takes neither a click nor the tick of its group.
   await tree.getByRole('treeitem', { name: 'lost' }).click({ force: true });
