@@ -213,7 +213,7 @@ test('what a task has found out is told to the model with the next one on that s
   await run('web tester', 'where does the shop listen');
   const memories = () => page.evaluate(() => window.agent.memories());
   await until(async () => expect(JSON.stringify(await memories())).toContain(found));
-  expect(await run('backup keeper', 'is the shop reachable')).not.toContain(found);
+  expect(await run('backup keeper', 'does the shop answer')).not.toContain(found);
   expect(await run('web tester', 'is the shop reachable')).toContain(found);
 });
 
