@@ -100,6 +100,8 @@ test('work in Linux within Windows is offered no folder of Windows to begin in',
   const offered = [];
   for (const menu of await page.getByRole('button', { name: label('localWorkspace.files.home') }).all()) {
     await menu.click();
+    // Until the menu has the keys, Escape closes the dialog.
+    await page.locator('[role=menu]:focus, [role=menu] :focus').waitFor();
     const folders = await page.getByRole('menuitem').allTextContents();
     offered.push(folders.map((text) => text.replace(/：.*/, '')));
     await page.keyboard.press('Escape');
