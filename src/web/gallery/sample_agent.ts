@@ -247,6 +247,7 @@ function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRu
   const run = {
     ...{ contractVersion, id, conversationId, task, state, result, error },
     ...{ status: AGENT_STATUS_OF_STATE[state], boundTargets: targets, iterations: 1, updatedAt: TIME },
+    requestedRefs: targets,
     boundMachines: targets.map((ref) => (ref.kind === 'terminal' && MACHINES[ref.connectionId]) || null),
   } as AgentRunDTO;
   const items = steps.map(([type, step, payload], place): AgentEventDTO => {
