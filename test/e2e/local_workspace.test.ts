@@ -64,11 +64,13 @@ test('the keys stay in the pane beside one whose shell takes its time to end', a
   const { page } = program;
   await run(`trap '' HUP TERM; echo "deaf=$((40 + 2))"; sleep 999`);
   await read(/deaf=42/);
+  await isIn(null);
   await page.keyboard.press('Control+Shift+D');
   await until(async () => expect(await panes().count()).toBe(2));
   await read(/\$ |# /, panes().last());
   await panes().first().click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('localWorkspace.terminal.disconnect') }).click();
+  await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await panes().last().click();
   await page.keyboard.type('echo "be');
   await page.getByText('终端没有按时退出').waitFor();
