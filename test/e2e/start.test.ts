@@ -52,10 +52,11 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
   const program = await startProgram({ home, display, env: { KV_TERM_CLOUD: await service.listen() } });
   const { page } = program;
   const entry = join(home, '.local/share/applications/kv-term.desktop');
-  await expect.poll(() => readFileSync(entry, 'utf8')).toContain('MimeType=x-scheme-handler/kv;');
+  const launcher = resolve(import.meta.dirname, '../../bin/kv-term');
+  // Each start writes it anew, and for a moment it is empty.
+  for (const line of ['MimeType=x-scheme-handler/kv;', `Exec="${launcher}" %u`])
+    await expect.poll(() => readFileSync(entry, 'utf8')).toContain(line);
   await run('desktop-file-validate', [entry]);
-  const [, launcher = ''] = /^Exec="(.*)" %u$/m.exec(readFileSync(entry, 'utf8')) ?? [];
-  expect(launcher).toBe(resolve(import.meta.dirname, '../../bin/kv-term'));
 
   const open = (address: string) =>
     run(launcher, [`--data-dir=${program.dataDir}`, address], {
