@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { label } from './label';
 import { makePlainShellDefault } from './plain_shell';
-import { nextPage, type Program, startProgram } from './program';
+import { letTimePass, nextPage, type Program, startProgram } from './program';
 
 let program: Program;
 let page: Page;
@@ -36,6 +36,8 @@ const show = (name: string) => page.locator('.tab-card', { hasText: name }).clic
 
 /** Types into whatever has the focus, and waits until some terminal on screen shows the answer. */
 async function run(command: string, answer: string): Promise<void> {
+  // Keys that follow a loss without a look at the screen go nowhere.
+  await letTimePass(page);
   await page.keyboard.type(`${command}\n`);
   await paneWith(answer).first().waitFor();
 }
@@ -79,7 +81,10 @@ test('a page that is reloaded, one that crashes and a browser that does leave th
   await run('A=local; echo $A-$((6*7))', 'local-42');
   await page.reload();
   await paneWith('local-42').waitFor();
+  // Typed on from before: its beginning is lost, and the rest is no command.
+  await page.keyboard.type('cho rest-$((7*7))\n');
   await run('echo $A-$((7*7))', 'local-49');
+  expect(await paneWith('rest-').count()).toBe(0);
   await show('工作机');
 
   await page.reload();
@@ -125,6 +130,7 @@ test('after a crash the lock comes first, and then every pane as it was, without
   await field.fill('secret');
   await field.press('Enter');
   await paneWith('editor-text').waitFor();
+  await letTimePass(page);
   await page.keyboard.type('-goes-on');
   await paneWith('editor-text-goes-on').waitFor();
   await page.keyboard.press('Escape');

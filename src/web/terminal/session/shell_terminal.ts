@@ -102,6 +102,7 @@ export class ShellTerminal {
   /** What the emulator answers to it was answered long ago, and would be typed into the shell. */
   replay({ data, rows, cols }: LastOutput): void {
     if (this.destroyed) return;
+    this.input.missKeys();
     this.input.ignoresAnswers = true;
     this.emulator.resize(cols, rows);
     this.emulator.write(data, () => {

@@ -34,7 +34,7 @@ export class TerminalInput {
   private sendTimer: number | undefined;
   private startTimer: number | undefined;
   private typedAt = Number.NEGATIVE_INFINITY;
-  /** When a paste has failed whose place in the line is empty now, or a question has come in place of a shell. */
+  /** When the line has lost keys or a paste, or a question has come in place of a shell. */
   private gapSince: number | undefined;
   /** The emulator draws what a program has asked long ago. */
   ignoresAnswers = false;
@@ -67,7 +67,10 @@ export class TerminalInput {
     const { transport } = this;
     if (!transport.isReady() && !transport.isStarting()) {
       this.early = '';
-      if (text === ENTER && pause >= LOOK && !transport.isOpening()) void transport.reconnect();
+      const reconnects = text === ENTER && pause >= LOOK && !transport.isOpening();
+      // The line that this key belongs to lacks it, should the session take the next ones.
+      this.gapSince = reconnects ? undefined : now;
+      if (reconnects) void transport.reconnect();
     } else if (text === INTERRUPT) this.interrupt();
     else if (!this.followsGap(text, pause)) this.write(text);
   }
@@ -108,6 +111,12 @@ export class TerminalInput {
     if (this.hasBegun) return;
     this.early = '';
     this.dropPaste();
+  }
+
+  /** The session had another page until now, and whoever types on has lost the keys in between. */
+  missKeys(): void {
+    this.typedAt = performance.now();
+    this.gapSince = this.typedAt;
   }
 
   /** The session is left, or its place is taken by another one. */
