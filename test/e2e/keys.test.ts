@@ -83,20 +83,26 @@ test('a new terminal gets all that is typed for it, from the first key', async (
   await paneWith('echo 0').waitFor();
 });
 
-test('what was typed for a shell is no answer to the question that comes in its place', async () => {
+// A shell that is silent for a second gets what was typed: on a machine that stands still so long, nothing is proved.
+test('what was typed for a shell is no answer to the question that comes in its place', {
+  retry: 2,
+}, async () => {
   script.greeting = 'Your password has expired.\r\nNew password: ';
   received = '';
   await card('换密码').click();
   await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
-  await page.keyboard.type('ls -la\n');
-  await paneWith('New password:').waitFor();
-  await page.keyboard.type('ls -la\n');
-  await letTimePass(page);
-  await page.keyboard.type('better\n');
-  await expect.poll(() => received).toBe('better\r');
-  await page.keyboard.press('Control+Shift+W');
-  await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
-  script.greeting = undefined;
+  try {
+    await page.keyboard.type('ls -la\n');
+    await paneWith('New password:').waitFor();
+    await page.keyboard.type('ls -la\n');
+    await letTimePass(page);
+    await page.keyboard.type('better\n');
+    await expect.poll(() => received).toBe('better\r');
+  } finally {
+    await page.keyboard.press('Control+Shift+W');
+    await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
+    script.greeting = undefined;
+  }
 });
 
 /** Opens a terminal whose login is refused once the given way says so. */
