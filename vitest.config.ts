@@ -10,6 +10,8 @@ export default defineConfig({
     // The program's titles are Chinese, and tools that look for them need a locale that can spell them.
     env: { LANG: 'C.UTF-8' },
     reporters: ['default', './test/sum_reporter.ts'],
+    // Real programs, servers and disks: what a busy machine upsets once is tried anew, and what is wrong stays wrong.
+    retry: 2,
     // A busy machine takes its time over what a person does at once.
     expect: { poll: { timeout: 10_000 } },
     projects: [

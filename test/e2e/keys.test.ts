@@ -84,9 +84,7 @@ test('a new terminal gets all that is typed for it, from the first key', async (
 });
 
 // A shell that is silent for a second gets what was typed: on a machine that stands still so long, nothing is proved.
-test('what was typed for a shell is no answer to the question that comes in its place', {
-  retry: 2,
-}, async () => {
+test('what was typed for a shell is no answer to the question that comes in its place', async () => {
   script.greeting = 'Your password has expired.\r\nNew password: ';
   received = '';
   await card('换密码').click();
