@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
@@ -166,6 +166,7 @@ describe('a command', () => {
     const line = await startSlowLine(server.port, 1_000_000);
     const [sleep, job] = [longSleep(), longSleep()];
     const note = (name: string) => join(server.home, name);
+    for (const name of ['begun', 'over', 'done']) rmSync(note(name), { force: true });
     const cut = await ServerLogin.open(trustedOptions({ ...server, port: line.port }), never);
     await cut.run(`nohup ${job} >/dev/null 2>&1 &`);
     const ended = [
