@@ -104,6 +104,7 @@ class Transaction {
       const isTaken = await this.adapter.pathExists(targetPath);
       if (isTaken && !allowOverwrite) throw this.changed();
       if (operation === 'cut' && isTaken && (await this.adapter.canMoveInto(sourcePath, targetPath))) {
+        await this.adapter.requireRemovable(sourcePath);
         // Wherever this ends, each file is in one of the two.
         await this.adapter.mergeFolder(sourcePath, targetPath);
         this.targetCommitted = true;

@@ -5,7 +5,7 @@ import type { RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import { type NewNode, placeNew } from './place_new';
 import { PutError, type PutErrorCode } from './put_error';
-import { copyInto, findMoreThanRights, replaceName, takeName } from './take_place';
+import { copyInto, findClosed, findMoreThanRights, replaceName, takeName } from './take_place';
 import { statsInTree } from './trees';
 
 /** A far server's answers take their time. */
@@ -39,15 +39,20 @@ export async function mergeFolder(
     leaveOut(path, error);
   };
   // All is looked at before anything changes.
-  const [steps, special] = await Promise.all([
+  const [found, special, closed] = await Promise.all([
     findSteps(files, arrived, target, (path) => refuse(path, 'OTHER_KIND')),
     findMoreThanRights(server, target),
+    findClosed(server, target),
   ]);
+  const isClosed = ({ to, attrs, old }: Step) =>
+    closed.has(attrs.isFile() && old?.isFile() ? to : posix.dirname(to));
+  const steps = found.filter((step) => !isClosed(step));
+  for (const { to } of found.filter(isClosed)) refuse(posix.relative(target, to), 'FILE_REFUSED');
   const take = async (step: Step) => {
     assertCurrent();
     const { from, to, attrs, old } = step;
     if (!old) return placeNew(files, server, step);
-    // A file that is protected from its owner is refused below, where it would be written to.
+    // Where no command tells that it is protected from its owner, it is refused below, where it would be written to.
     const isProtected = attrs.uid !== 0 && (old.mode & OWNER_MAY_WRITE) === 0;
     const areFiles = attrs.isFile() && old.isFile();
     const mayRename = !isProtected && !(areFiles && special.has(to));

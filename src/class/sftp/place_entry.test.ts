@@ -20,6 +20,7 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser } from '../../../test/peers/own_users';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import type { RemoteFiles } from '../server/remote_files';
+import type { TransactionItem } from './clipboard_transaction';
 import { placeEntry } from './place_entry';
 import type { SftpSession } from './session';
 
@@ -84,33 +85,50 @@ test.each(['copy', 'cut'] as const)(
   },
 );
 
+const paths = (...names: string[]) => names.map((name) => join(server.home, name)) as [string, string];
+const place = (item: Omit<TransactionItem, 'allowOverwrite'>, signal?: AbortSignal) =>
+  placeEntry(session.files as RemoteFiles, session, { ...item, allowOverwrite: true }, signal);
+
 test('a move into a folder that ends in the middle leaves each file in one of the two, and can go on', async () => {
-  const [sourcePath, targetPath] = [join(server.home, 'half/site'), join(server.home, 'half/to/site')];
-  make(sourcePath, { index: 'new', 'closed/file': 'new', 'fresh/file': 'new' });
-  make(targetPath, { index: 'old', 'closed/theirs': 'kept' });
+  const [sourcePath, targetPath] = paths('half/site', 'half/to/site');
+  // More than are on their way at once.
+  const names = Array.from({ length: 300 }, (_, at) => `file ${at}`);
+  make(sourcePath, Object.fromEntries(names.map((name) => [name, 'new'])));
+  make(targetPath, { 'file 0': 'old', theirs: 'kept' });
   execFileSync('chown', ['-R', '--reference', server.home, join(server.home, 'half')]);
-  const place = () => {
-    const item = { operation: 'cut' as const, sourcePath, targetPath, allowOverwrite: true };
-    return placeEntry(session.files as RemoteFiles, session, item);
-  };
-  const textsOf = (name: string) =>
-    [sourcePath, targetPath]
-      .map((path) => join(path, name))
-      .filter((path) => existsSync(path))
-      .map((path) => readFileSync(path, 'utf8'));
-  chmodSync(join(targetPath, 'closed'), 0o500);
-  await expect(place()).rejects.toMatchObject({ targetCommitted: false });
-  expect(textsOf('closed/file')).toEqual(['new']);
-  for (const name of ['index', 'fresh/file']) expect(textsOf(name)).toContain('new');
-  chmodSync(join(targetPath, 'closed'), 0o700);
-  await place();
+  const stopping = new AbortController();
+  const watching = setInterval(() => existsSync(join(targetPath, 'file 1')) && stopping.abort(), 0);
+  const item = { operation: 'cut' as const, sourcePath, targetPath };
+  await expect(place(item, stopping.signal)).rejects.toMatchObject({ targetCommitted: false });
+  clearInterval(watching);
+  const arrived = names.filter((name) => existsSync(join(targetPath, name)));
+  expect(arrived.length).toBeLessThan(names.length);
+  for (const name of names) {
+    const there = [sourcePath, targetPath].map((path) => join(path, name)).filter(existsSync);
+    expect(there.map((path) => readFileSync(path, 'utf8'))).toContain('new');
+  }
+  await place(item);
   expect(existsSync(sourcePath)).toBe(false);
-  expect(['index', 'closed/file', 'fresh/file', 'closed/theirs'].flatMap(textsOf)).toEqual([
-    'new',
-    'new',
-    'new',
-    'kept',
-  ]);
+  expect(readdirSync(targetPath).toSorted()).toEqual([...names, 'theirs'].toSorted());
+});
+
+test.each([
+  ['copy', 'a file that is protected in the target', 'to/site/objects/1', 0o444, 'site/objects/1：没有权限'],
+  ['cut', 'a file that is protected in the target', 'to/site/objects/1', 0o444, 'site/objects/1：没有权限'],
+  ['cut', 'a folder that is protected in the target', 'to/site/objects', 0o500, 'site/objects/2：没有权限'],
+  ['cut', 'a folder that is protected in the source', 'site/objects', 0o500, '/site/objects'],
+] as const)('%s into a folder: nothing changes because of %s', async (operation, _, name, mode, reason) => {
+  const root = join(server.home, 'locked');
+  const [sourcePath, targetPath] = paths('locked/site', 'locked/to/site');
+  make(sourcePath, { index: 'new', 'objects/1': 'new', 'objects/2': 'new' });
+  make(targetPath, { index: 'old', 'objects/1': 'old' });
+  execFileSync('chown', ['-R', '--reference', server.home, root]);
+  chmodSync(join(root, name), mode);
+  await expect(place({ operation, sourcePath, targetPath })).rejects.toThrow(reason);
+  expect(readFileSync(join(targetPath, 'index'), 'utf8')).toBe('old');
+  expect(readdirSync(join(targetPath, 'objects'))).toEqual(['1']);
+  expect(readdirSync(join(sourcePath, 'objects')).toSorted()).toEqual(['1', '2']);
+  execFileSync('rm', ['-rf', root]);
 });
 
 test('a copy that fails leaves nothing behind, also of folders that are protected from their owner', async () => {

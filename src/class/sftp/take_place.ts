@@ -82,6 +82,15 @@ export async function findMoreThanRights(server: OpenServer, folder: string): Pr
   return new Set(lines.map((line) => line.slice(line.indexOf(`${folder}/`))));
 }
 
+/** The files in a folder that this login can't write into, and the folders in which it can change no name. */
+export async function findClosed(server: OpenServer, folder: string): Promise<Set<string>> {
+  const list = `find ${escapePath(folder)} \\( -type f -o -type d \\) -exec sh -c 'for path; do
+if [ -d "$path" ]; then [ -w "$path" ] && [ -x "$path" ]; else [ -w "$path" ] && [ -r "$path" ]; fi ||
+printf "%s\\n" "$path"; done' sh {} + || true`;
+  const listed = await server.run(list).catch(() => '');
+  return new Set(listed.split('\n'));
+}
+
 /** The beginning of such a file's line in a long listing. */
 const MORE = '^[^ ]{10}([+]|[^ ]? +([2-9]|[1-9][0-9]+) )';
 const isMore = (line: string) => new RegExp(MORE).test(line);
