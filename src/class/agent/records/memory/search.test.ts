@@ -31,6 +31,7 @@ test('text without spaces is found by its pairs of characters', () => {
     '超时',
   ]);
   expect(agentMemorySearchTerms('ＮGINX a 中 nginx')).toEqual(['nginx', '中']);
+  expect(agentMemorySearchTerms('使用redis做缓存')).toEqual(['使用', 'redis', '做缓存', '做缓', '缓存']);
 });
 
 test('a host finds what is known of it and of all, best first', async () => {

@@ -6,6 +6,7 @@ const MAX_MATCHED_TERMS = 24;
 const WORD = /[\p{L}\p{N}_]+/gu;
 /** Written without spaces, so that words can only be guessed: two characters that stand together often are one. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+/gu;
+const BETWEEN_SCRIPTS = new RegExp(`(${UNSPACED.source})`, 'u');
 
 /** One form for what looks and means the same. */
 export function normalizeText(value: unknown): string {
@@ -31,13 +32,19 @@ export function firstTerms(text: string): Set<string> {
 }
 
 function* termsOf(text: string): Generator<string> {
-  for (const [word] of text.matchAll(WORD)) if (word.length > 1) yield word;
+  for (const [word] of text.matchAll(WORD)) yield* partsOf(word);
   for (const [run] of text.matchAll(UNSPACED)) {
     const characters = [...run];
     if (characters.length === 1) yield run;
     for (let index = 1; index < characters.length; index++)
       yield `${characters[index - 1]}${characters[index]}`;
   }
+}
+
+/** Within Chinese, a foreign word often stands without spaces around it. */
+function partsOf(word: string): string[] {
+  const parts = BETWEEN_SCRIPTS.test(word) ? word.split(BETWEEN_SCRIPTS) : [word];
+  return parts.filter(({ length }) => length > 1);
 }
 
 /** Whether the text has any of the first terms, however far back in it. */
