@@ -20,7 +20,10 @@ interface Protocol {
 export interface Asked {
   model: string;
   stream: boolean;
-  messages: { role: 'user' | 'tool'; content: string | { type: string; content: string }[] }[];
+  messages: {
+    role: 'user' | 'tool';
+    content: string | { type: 'text' | 'tool_result'; text?: string; content?: string }[];
+  }[];
   input: { type?: string; content: string; output: string }[];
   contents: { parts: { text?: string; functionResponse?: { response: object } }[] }[];
   tools?: { name: string; function: { name: string }; functionDeclarations: { name: string }[] }[];
@@ -142,8 +145,9 @@ const anthropic: Protocol = {
     const { content = '' } = messages.at(-1) ?? {};
     const names = tools.map(({ name }) => name);
     if (typeof content === 'string') return { model, isStream, from: 'user', text: content, tools: names };
-    const results = content.map((block) => block.content).join('\n');
-    return { model, isStream, from: 'tool', text: results, tools: names };
+    const said = content.map((block) => block.content ?? block.text).join('\n');
+    const from = content.some(({ type }) => type === 'tool_result') ? 'tool' : 'user';
+    return { model, isStream, from, text: said, tools: names };
   },
   write(model, answer, calls) {
     const { input = 0, output = 0 } = answer.usage ?? {};

@@ -19,17 +19,18 @@ const messages: AiMessage[] = [
 const body = (request: Partial<AiAdapterRequest>, extra = {}) =>
   anthropicBody({ model: 'claude-opus-5', messages, ...request }, true, extra);
 
-test('a conversation becomes turns, each turn’s results in one', () => {
+test('a conversation becomes turns, each turn’s results in one, with marks for what the service is to remember', () => {
+  const cache_control = { type: 'ephemeral' };
   const tool = { type: 'function', function: { name: 'inspect' } } as const;
   expect(body({ tools: [tool], temperature: 0.7, topP: 0.9 })).toEqual({
     model: 'claude-opus-5',
     stream: true,
     max_tokens: 4096,
-    system: 'Be brief.',
+    system: [{ type: 'text', text: 'Be brief.', cache_control }],
     thinking: { type: 'adaptive', display: 'summarized' },
     tools: [{ name: 'inspect', description: '', input_schema: { type: 'object', properties: {} } }],
     messages: [
-      { role: 'user', content: 'Look.' },
+      { role: 'user', content: [{ type: 'text', text: 'Look.', cache_control }] },
       {
         role: 'assistant',
         content: ['call-1', 'call-2'].map((id) => ({
@@ -43,7 +44,7 @@ test('a conversation becomes turns, each turn’s results in one', () => {
         role: 'user',
         content: [
           { type: 'tool_result', tool_use_id: 'call-1', content: '{"ok":true}' },
-          { type: 'tool_result', tool_use_id: 'call-2', content: '{"ok":false}' },
+          { type: 'tool_result', tool_use_id: 'call-2', content: '{"ok":false}', cache_control },
         ],
       },
     ],

@@ -1,6 +1,7 @@
 /** What a request says in the Messages protocol. */
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterRequest, AiMessage, AiTool } from './adapter';
+import { markForCache } from './cache_marks';
 import { parseArguments, providerStateOf, systemTextOf } from './messages';
 
 /** These are told how long to think; every other one decides by itself. Exactly these names. */
@@ -32,7 +33,7 @@ const DEFAULT_OUTPUT_TOKENS = { extended: 16_384, adaptive: 4096 };
 
 type Block = Record<string, unknown>;
 
-interface Turn {
+export interface AnthropicTurn {
   role: 'user' | 'assistant';
   content: string | Block[];
 }
@@ -46,14 +47,16 @@ export function anthropicBody(
   const isExtended = ANTHROPIC_EXTENDED_THINKING_MODELS.includes(model);
   const outputTokens = Number(extraBody.max_tokens) || outputLimit(request, isExtended);
   const system = systemTextOf(messages);
+  const turns = turnsOf(messages);
   const takesEffort = !isExtended || ANTHROPIC_EXTENDED_EFFORT_MODELS.includes(model);
   return {
     model,
     stream,
     max_tokens: outputTokens,
-    messages: turnsOf(messages),
-    ...(system && { system }),
-    ...(tools?.length && { tools: tools.map(toolOf) }),
+    // Only work with tools goes on with the same beginning.
+    ...(tools?.length
+      ? { ...markForCache(system, turns), tools: tools.map(toolOf) }
+      : { messages: turns, ...(system && { system }) }),
     ...extraBody,
     // What the answer is read by: it needs the reasoning in the form that the model gives.
     thinking: isExtended
@@ -86,8 +89,8 @@ const toolOf = ({ function: { name, description = '', parameters } }: AiTool) =>
   input_schema: parameters ?? { type: 'object', properties: {} },
 });
 
-function turnsOf(messages: AiMessage[]): Turn[] {
-  const turns: Turn[] = [];
+function turnsOf(messages: AiMessage[]): AnthropicTurn[] {
+  const turns: AnthropicTurn[] = [];
   /** All answers to one turn's calls must come in the next turn. */
   let results: Block[] = [];
   for (const message of messages) {
