@@ -15,6 +15,7 @@ export const AGENT_EVENT_TYPES = [
   'plan_failed',
   'model_call_started',
   'model_call_completed',
+  'model_call_failed',
   'context_prepared',
   'tool_call_rejected',
   'tool_call_started',

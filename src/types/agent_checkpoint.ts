@@ -3,6 +3,14 @@ import type { AgentMessage, AgentModelToolCall, AskedToolCall } from './agent_me
 import type { AgentPlan } from './agent_plan';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from './agent_resource';
 
+/** How the beginning of a conversation was shortened for the model; the same messages give the same text. */
+export interface ShortenedContext {
+  /** So many, from the first one on. */
+  messages: number;
+  /** What they were to take at most, if possible. */
+  tokens: number;
+}
+
 /** All that a run needs to go on after a pause or a restart. A member that isn't set is absent. */
 export interface AgentCheckpoint {
   version: 1;
@@ -10,6 +18,7 @@ export interface AgentCheckpoint {
   messages: AgentMessage[];
   /** Model calls begun so far. */
   iterations: number;
+  shortened?: ShortenedContext;
   boundTargets: AgentResourceRef[];
   /** One for each bound target, in the same order. */
   boundResources: BoundAgentResourceSnapshot[];

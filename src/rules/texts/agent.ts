@@ -30,6 +30,11 @@ export const AGENT_TEXTS = {
     'The conversation is longer than this model can read: about {needed} tokens, and {available} are free. Start a new one',
     'Agent 上下文超過模型輸入預算：預計 {needed} tokens，可用 {available} tokens',
   ],
+  AGENT_NO_ANSWER: [
+    '模型没有写出回答。可以继续追问，或换一个模型再试',
+    'The model has written no answer. Ask again, or try another model',
+    '模型沒有寫出回答。可以繼續追問，或換一個模型再試',
+  ],
   AGENT_TOO_MANY_ROUNDS: [
     'Agent 已达到最大迭代次数 {count}',
     'The agent has asked the model {count} times, as often as it may. Tell it what is left to do',

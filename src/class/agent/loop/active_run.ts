@@ -22,6 +22,8 @@ export class ActiveRun {
   readonly id: string;
   readonly signal: AbortSignal;
   state: AgentRunState;
+  /** In a row, up to now. */
+  badAnswers = 0;
   private snapshots: LocalExecutionSnapshot[] | undefined;
 
   /** From here on only what the checkpoint has of targets and capabilities holds, whatever came with the request. */

@@ -92,6 +92,41 @@ test('after its last permitted answer a run still carries out the calls, and fai
   });
 });
 
+const tooLong = {
+  status: 400,
+  body: { error: { code: 'context_length_exceeded', message: 'This model reads 8000 tokens' } },
+};
+
+test('a bad answer in the middle costs a round, not the task', async () => {
+  const long = 'line\n'.repeat(3000);
+  offerRead(async () => ({ ok: true, data: long }));
+  const calls = Array.from({ length: 6 }, () => ({ toolCalls: [read] }));
+  const cut = { text: 'half a fi', ending: 'limit' as const };
+  agent.script.push(...calls, cut, { text: ' ' }, tooLong, { text: 'done' });
+  const runId = agent.start();
+  expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'done' });
+  const sizes = agent.questions.map(({ body }) => JSON.stringify(body).length);
+  expect(agent.questions[7]?.text).toContain('分成几部分');
+  expect(agent.questions[8]?.text).toContain('空的');
+  expect(sizes[9]).toBeLessThan(0.6 * (sizes[8] ?? 0));
+});
+
+test.each([
+  ['empty', { text: '' }, '模型没有写出回答'],
+  ['cut', { text: 'x', ending: 'limit' as const }, 'Token'],
+])('after four answers in a row that are %s the run fails', async (_, answer, reason) => {
+  agent.script.push(...Array(4).fill(answer));
+  await expect(agent.launch(agent.start())).rejects.toThrow(reason);
+  expect(agent.questions).toHaveLength(4);
+});
+
+test('before its last round the model is asked what is done and what is left', async () => {
+  offerRead();
+  agent.script.push({ toolCalls: [read] }, ({ text }) => ({ text }));
+  const outcome = await agent.launch(agent.start(), {}, { limits: { maxIterations: 2 } });
+  expect(outcome).toMatchObject({ status: 'completed', content: expect.stringContaining('还剩下什么') });
+});
+
 test('a run that somebody else has ended keeps that end', async () => {
   offerRead();
   const runId = agent.start();

@@ -25,6 +25,9 @@ const DEFAULT_LIMITS = {
   maxParallelTools: 4,
 };
 
+const LAST_ROUND =
+  '这是本次任务的最后一轮，不能再调用工具。请直接给出最终回答：已经完成了什么（在哪台机器上），还剩下什么没有做。';
+
 /**
  * Leads a run from where it stands to its answer, to a question that only the person can decide, or to another end.
  * Each launch of a run has one of its own.
@@ -93,7 +96,11 @@ export class AgentRuntime {
   private async converse(run: ActiveRun): Promise<AgentRunOutcome> {
     const { maxIterations } = this.dependencies.limits;
     while (run.checkpoint.iterations < maxIterations) {
-      const { content, toolCalls } = await askModel(run);
+      if (run.checkpoint.iterations > 0 && run.checkpoint.iterations === maxIterations - 1)
+        run.say({ role: 'user', content: LAST_ROUND });
+      const answer = await askModel(run);
+      if (!answer) continue;
+      const { content, toolCalls } = answer;
       if (!toolCalls) return this.complete(run, content);
       run.transition('tool_validating');
       const waiting = await processToolCalls(run, toolCalls);

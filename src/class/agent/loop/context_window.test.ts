@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { ShortenedContext } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
 import { AgentContextManager, estimateMessagesTokens, estimateTextTokens } from './context_window';
 
@@ -37,7 +38,11 @@ test('tokens are estimated by character, each text rounded up by itself', () => 
 
 test('what is kept free follows the window and the output limit', () => {
   const cases: [number, number, Record<string, number>][] = [
-    [0, 0, { contextWindow: 32768, outputReserveTokens: 4096, inputBudgetTokens: 32768 - 4096 - 1638 - 1 }],
+    [
+      0,
+      0,
+      { contextWindow: 128_000, outputReserveTokens: 4096, inputBudgetTokens: 128_000 - 4096 - 6400 - 1 },
+    ],
     [8192, 1024, { outputReserveTokens: 1024, inputBudgetTokens: 8192 - 1024 - 409 - 1 }],
     [32768, 128_000, { outputReserveTokens: 11468 }],
     [
@@ -48,64 +53,54 @@ test('what is kept free follows the window and the output limit', () => {
   ];
   for (const [contextWindow, maxOutputTokens, figures] of cases) {
     const prepared = manager.prepare(opening, [], { contextWindow, maxOutputTokens });
-    expect(prepared).toMatchObject({ ...figures, messages: opening, compactedMessages: 0 });
+    expect(prepared).toMatchObject({ messages: opening, figures: { ...figures, compactedMessages: 0 } });
   }
 });
 
-test('a long conversation loses its old results first, and never a message', () => {
-  const log = 'diagnostic-line\n'.repeat(700);
-  const short = '{"state":"active"}';
-  const messages = [
-    ...opening,
-    ...turn('call-1', log),
-    ...turn('call-2', short),
-    ...turn('call-3', log),
-    ...turn('call-4', log),
-    ...turn('call-5', log),
-  ];
-  const before = structuredClone(messages);
-  const prepare = (contextWindow: number) =>
-    manager.prepare(messages, [], { contextWindow, maxOutputTokens: 512 });
-  const resultsOf = (all: AgentMessage[]) => all.filter(({ role }) => role === 'tool');
+const log = 'diagnostic-line\n'.repeat(700);
+const limits = { contextWindow: 16_000, maxOutputTokens: 512 };
 
-  const slightly = prepare(11_000);
-  const [first] = resultsOf(slightly.messages);
-  expect(first?.content).toBe(`${log.slice(0, 760)}\n...[context compacted]...\n${log.slice(-240)}`);
-  expect(slightly).toMatchObject({ compactedMessages: 1 });
-  expect(slightly.messages.slice(4)).toEqual(messages.slice(4));
+test('a full window is emptied to half at once, and what is left of the beginning stays as it is', () => {
+  const messages = [...opening];
+  const kept: AgentMessage[][] = [];
+  let shortened: ShortenedContext | undefined;
+  for (let step = 1; step <= 20; step += 1) {
+    messages.push(...turn(`call-${step}`, log));
+    const prepared = manager.prepare(messages, [], limits, shortened);
+    const { estimatedInputTokens, inputBudgetTokens } = prepared.figures;
+    expect(estimatedInputTokens).toBe(estimateMessagesTokens(prepared.messages));
+    expect(estimatedInputTokens).toBeLessThanOrEqual(inputBudgetTokens);
+    shortened = prepared.shortened;
+    kept.push(prepared.messages);
+  }
+  const goesOn = kept.filter((sent, at) => {
+    const before = kept[at - 1] ?? [];
+    return JSON.stringify(sent.slice(0, before.length)) === JSON.stringify(before);
+  });
+  expect(goesOn.length).toBeGreaterThanOrEqual(14);
+  expect(messages).toHaveLength(2 + 40);
+});
 
-  const strongly = prepare(4096);
-  expect(strongly.estimatedInputTokens).toBe(estimateMessagesTokens(strongly.messages));
-  expect(strongly.estimatedInputTokens).toBeLessThanOrEqual(strongly.inputBudgetTokens);
-  const omitted = (toolCallId: string) =>
-    JSON.stringify({
-      compacted: true,
-      toolCallId,
-      note: 'Tool output omitted from this model request due to context limits.',
-    });
-  expect(resultsOf(strongly.messages).map(({ content, toolCallId }) => [toolCallId, content])).toEqual([
-    ['call-1', omitted('call-1')],
-    ['call-2', short],
-    ['call-3', omitted('call-3')],
-    ['call-4', omitted('call-4')],
-    ['call-5', log],
-  ]);
-  expect(strongly.messages.map(({ role }) => role)).toEqual(messages.map(({ role }) => role));
-  const { reasoning: _reasoning, providerState: _state, ...old } = messages[2] as AgentMessage;
-  expect(strongly.messages[2]).toEqual(old);
-  expect(strongly.messages.at(-2)).toEqual(messages.at(-2));
-  expect(strongly.compactedMessages).toBe(7);
-  expect(messages).toEqual(before);
+test('an old turn goes as text, one that is still a turn as the service wrote it', () => {
+  const messages = [...opening, ...Array.from({ length: 9 }, (_, at) => turn(`call-${at}`, log)).flat()];
+  const { messages: sent } = manager.prepare(messages, [], { ...limits, contextWindow: 10_000 });
+  const [told, ...rest] = sent.slice(2);
+  expect(told).toEqual({ role: 'user', content: expect.stringContaining('"tool":"log_tail"') });
+  expect(told?.content).toContain('diagnostic-line');
+  expect(rest.length).toBeGreaterThanOrEqual(4);
+  for (const message of rest.filter(({ role }) => role === 'assistant')) expect(messages).toContain(message);
+  const answered = rest.flatMap(({ toolCallId }) => toolCallId ?? []);
+  expect(answered).toEqual(rest.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)));
 });
 
 test('what can’t be shortened is refused with the figures', () => {
-  const limits = { contextWindow: 2048, maxOutputTokens: 512 };
+  const short = { contextWindow: 2048, maxOutputTokens: 512 };
   const long: AgentMessage = { role: 'user', content: '中'.repeat(20_000) };
-  expect(() => manager.prepare([long], [], limits)).toThrow(
+  expect(() => manager.prepare([long], [], short)).toThrow(
     'Agent 上下文超过模型输入预算：预计 14006 tokens，可用 1279 tokens',
   );
   const tool = { name: 'long', description: 'x'.repeat(10_000), parameters: {} };
-  expect(() => manager.prepare(opening, [tool], limits)).toThrow(
+  expect(() => manager.prepare(opening, [tool], short)).toThrow(
     /^Agent 工具定义超过模型上下文预算：工具约 25\d\d tokens，上下文窗口 2048 tokens$/,
   );
 });

@@ -1,8 +1,11 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
+import type { ShortenedContext } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
+import { cutText, type EarlierStep, tellSteps } from './earlier_steps';
 
-const DEFAULT_CONTEXT_WINDOW = 32_768;
+/** Of a model that nobody knows. Those that read less are rare by now, and refuse what is too long. */
+const DEFAULT_CONTEXT_WINDOW = 128_000;
 const MIN_INPUT_BUDGET = 256;
 
 /** In hundredths, since fractions of a token don't add up exactly. */
@@ -11,17 +14,15 @@ const OTHER_CHARACTER = 70;
 const MESSAGE_OVERHEAD = 4;
 const REQUEST_OVERHEAD = 2;
 
-const CUT_MARKER = '\n...[context compacted]...\n';
-const MAX_CUT_TAIL = 240;
 const CUT_RESULT_LENGTH = 1000;
 const CUT_ANSWER_LENGTH = 300;
+const TOLD_CALL_LENGTH = 400;
 /** What the model works with just now. */
 const WHOLE_RESULTS = 2;
-const RECENT_MESSAGES = 4;
+const WHOLE_TURNS = 2;
 /** A note in place of it would be longer. */
 const SHORT_RESULT_LENGTH = 100;
-const STORED_NOTE = 'Earlier tool output is stored in the run audit or artifact store.';
-const OMITTED_NOTE = 'Tool output omitted from this model request due to context limits.';
+const OMITTED_NOTE = '因长度限制，此工具输出已省略；需要时重新查看。';
 
 /** In tokens. Whatever is missing or 0 isn't known. */
 export interface ContextLimits {
@@ -29,23 +30,33 @@ export interface ContextLimits {
   maxOutputTokens?: number;
 }
 
-interface PreparedContext {
+export interface PreparedContext {
   messages: AgentMessage[];
-  estimatedInputTokens: number;
-  inputBudgetTokens: number;
-  outputReserveTokens: number;
-  toolDefinitionTokens: number;
-  contextWindow: number;
-  compactedMessages: number;
+  /** For the next request of the same conversation. */
+  shortened?: ShortenedContext | undefined;
+  figures: {
+    estimatedInputTokens: number;
+    inputBudgetTokens: number;
+    outputReserveTokens: number;
+    toolDefinitionTokens: number;
+    contextWindow: number;
+    compactedMessages: number;
+  };
 }
 
 /** Makes a run's conversation fit its model. */
 export class AgentContextManager {
   /**
-   * Shortens what is old, and only as far as it must. Every message stays, so that each tool call keeps its
-   * answer, and what the person and the program have said stays whole: a request that can't hold that fails.
+   * Services read only once what requests begin alike with. So a conversation is left as it is until it is full; then it
+   * is made half as long at once, and that beginning stays. What the person and the program have said stays whole: a
+   * request that can't hold that fails.
    */
-  prepare(messages: AgentMessage[], tools: unknown[], limits: ContextLimits): PreparedContext {
+  prepare(
+    messages: AgentMessage[],
+    tools: unknown[],
+    limits: ContextLimits,
+    shortened?: ShortenedContext,
+  ): PreparedContext {
     const contextWindow = positive(limits.contextWindow) ?? DEFAULT_CONTEXT_WINDOW;
     const outputReserveTokens = reserveOutput(contextWindow, positive(limits.maxOutputTokens));
     const toolDefinitionTokens = estimateTextTokens(JSON.stringify(tools));
@@ -54,22 +65,28 @@ export class AgentContextManager {
     if (inputBudgetTokens < MIN_INPUT_BUDGET) {
       throw new Refusal(say('AGENT_TOOLS_TOO_LONG', { tools: toolDefinitionTokens, window: contextWindow }));
     }
-    const conversation = new Compaction(messages, inputBudgetTokens);
-    conversation.compact();
-    if (!conversation.fits()) {
+    let kept = shortened;
+    let sent = shorten(messages, kept);
+    if (estimateMessagesTokens(sent) > inputBudgetTokens) {
+      kept = { messages: messages.length, tokens: Math.floor(inputBudgetTokens / 2) };
+      sent = shorten(messages, kept);
+    }
+    const estimatedInputTokens = estimateMessagesTokens(sent);
+    if (estimatedInputTokens > inputBudgetTokens) {
       throw new Refusal(
-        say('AGENT_CONVERSATION_TOO_LONG', { needed: conversation.tokens, available: inputBudgetTokens }),
+        say('AGENT_CONVERSATION_TOO_LONG', { needed: estimatedInputTokens, available: inputBudgetTokens }),
       );
     }
-    return {
-      messages: conversation.messages,
-      estimatedInputTokens: conversation.tokens,
+    const unchanged = new Set(sent);
+    const figures = {
+      estimatedInputTokens,
       inputBudgetTokens,
       outputReserveTokens,
       toolDefinitionTokens,
       contextWindow,
-      compactedMessages: conversation.touched.size,
+      compactedMessages: messages.filter((message) => !unchanged.has(message)).length,
     };
+    return { messages: sent, shortened: kept, figures };
   }
 }
 
@@ -83,67 +100,97 @@ function reserveOutput(contextWindow: number, maxOutputTokens: number | undefine
 /** For what the estimate gets wrong. */
 export const safetyReserve = (contextWindow: number) => Math.max(256, Math.floor(contextWindow * 0.05));
 
-/** A copy of a conversation that gets smaller step by step, with its size. */
-class Compaction {
-  readonly messages: AgentMessage[];
-  readonly touched = new Set<number>();
-  tokens: number;
+/** Always the same for the same messages. */
+function shorten(messages: readonly AgentMessage[], shortened: ShortenedContext | undefined): AgentMessage[] {
+  if (!shortened) return [...messages];
+  const beginning = compact(messages.slice(0, shortened.messages), shortened.tokens);
+  return [...beginning, ...messages.slice(shortened.messages)];
+}
 
-  constructor(
-    given: AgentMessage[],
-    private readonly budget: number,
-  ) {
-    this.messages = [...given];
-    this.tokens = estimateMessagesTokens(given);
-  }
-
-  fits(): boolean {
-    return this.tokens <= this.budget;
-  }
-
-  compact(): void {
-    const results = this.messages.flatMap(({ role }, at) => (role === 'tool' ? at : []));
-    this.change(results.slice(0, -WHOLE_RESULTS), (message) => ({
-      ...message,
-      content: cut(message.content, CUT_RESULT_LENGTH),
-    }));
-    const older = this.messages.slice(0, -RECENT_MESSAGES).flatMap(({ role }, at) => {
-      return role === 'tool' || role === 'assistant' ? at : [];
-    });
-    this.change(older, (message) => {
-      if (message.role === 'tool') return withNote(message, STORED_NOTE);
-      const { reasoning: _reasoning, providerState: _state, ...rest } = message;
-      return { ...rest, content: cut(message.content, CUT_ANSWER_LENGTH) };
-    });
-    this.change(results, (message) => withNote(message, OMITTED_NOTE));
-  }
-
-  private change(places: number[], shorten: (message: AgentMessage) => AgentMessage): void {
-    for (const at of places) {
-      const message = this.messages[at];
-      if (!message || this.fits()) return;
-      const shorter = shorten(message);
-      this.tokens += estimateMessage(shorter) - estimateMessage(message);
-      this.messages[at] = shorter;
-      this.touched.add(at);
+/** Shortens what is old, and only as far as it must. */
+function compact(given: readonly AgentMessage[], budget: number): AgentMessage[] {
+  const fits = (messages: readonly AgentMessage[]) => estimateMessagesTokens(messages) <= budget;
+  /** One after the other, all but the last ones of their kind. */
+  const change = (
+    messages: readonly AgentMessage[],
+    isMeant: (message: AgentMessage) => boolean,
+    whole: number,
+    shorter: (message: AgentMessage) => AgentMessage,
+  ) => {
+    const changed = [...messages];
+    const places = changed.flatMap((message, at) => (isMeant(message) ? at : []));
+    for (const at of places.slice(0, places.length - whole)) {
+      const message = changed[at];
+      if (!message || fits(changed)) break;
+      changed[at] = shorter(message);
     }
+    return changed;
+  };
+  const cutResults = change(given, isResult, WHOLE_RESULTS, (message) => ({
+    ...message,
+    content: cutText(message.content, CUT_RESULT_LENGTH),
+  }));
+  const cutAnswers = change(cutResults, isAnswer, 1, ({ role, content }) => ({
+    role,
+    content: cutText(content, CUT_ANSWER_LENGTH),
+  }));
+  const turns = cutAnswers.filter(({ toolCalls }) => toolCalls?.length).slice(0, -WHOLE_TURNS);
+  let told = cutAnswers;
+  for (let count = 1; count <= turns.length && !fits(told); count += 1)
+    told = tellTurns(cutAnswers, turns.slice(0, count));
+  return change(told, isResult, 0, omitResult);
+}
+
+const isResult = ({ role }: AgentMessage) => role === 'tool';
+const isAnswer = ({ role, toolCalls = [] }: AgentMessage) => role === 'assistant' && toolCalls.length === 0;
+
+function omitResult(message: AgentMessage): AgentMessage {
+  if (message.content.length <= SHORT_RESULT_LENGTH) return message;
+  return { ...message, content: JSON.stringify({ compacted: true, note: OMITTED_NOTE }) };
+}
+
+/** A turn goes whole or as text: without its reasoning and signatures, services refuse its calls. */
+function tellTurns(messages: readonly AgentMessage[], turns: readonly AgentMessage[]): AgentMessage[] {
+  const results = new Map(messages.map(({ toolCallId, content }) => [toolCallId, content]));
+  const toldCalls = new Set(turns.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)));
+  const told: AgentMessage[] = [];
+  let steps: EarlierStep[] = [];
+  for (const message of messages) {
+    if (message.toolCallId !== undefined && toldCalls.has(message.toolCallId)) continue;
+    if (turns.includes(message)) {
+      steps.push(...stepsOf(message, results));
+      continue;
+    }
+    if (steps.length > 0) told.push(tellSteps(steps));
+    steps = [];
+    told.push(message);
   }
+  return steps.length > 0 ? [...told, tellSteps(steps)] : told;
 }
 
-function withNote(message: AgentMessage, note: string): AgentMessage {
-  const { content, toolCallId = '' } = message;
-  if (content.length <= SHORT_RESULT_LENGTH) return message;
-  return { ...message, content: JSON.stringify({ compacted: true, toolCallId, note }) };
+function stepsOf(
+  { content, toolCalls = [] }: AgentMessage,
+  results: ReadonlyMap<string | undefined, string>,
+): EarlierStep[] {
+  return toolCalls.map(({ id, name, arguments: written }, at) => ({
+    ...(content && at === 0 && { said: cutText(content, CUT_ANSWER_LENGTH) }),
+    tool: name,
+    arguments: cutText(written, TOLD_CALL_LENGTH),
+    output: cutText(results.get(id) ?? '', TOLD_CALL_LENGTH),
+  }));
 }
 
-function cut(text: string, length: number): string {
-  if (text.length <= length) return text;
-  const tail = Math.min(MAX_CUT_TAIL, Math.floor(length / 4));
-  return text.slice(0, length - tail) + CUT_MARKER + text.slice(-tail);
+export function estimateMessagesTokens(messages: readonly AgentMessage[]): number {
+  return messages.reduce((sum, message) => sum + tokensOf(message), REQUEST_OVERHEAD);
 }
 
-export function estimateMessagesTokens(messages: AgentMessage[]): number {
-  return messages.reduce((sum, message) => sum + estimateMessage(message), REQUEST_OVERHEAD);
+/** A message never changes, and is counted with each request. */
+const counted = new WeakMap<AgentMessage, number>();
+
+function tokensOf(message: AgentMessage): number {
+  const tokens = counted.get(message) ?? estimateMessage(message);
+  counted.set(message, tokens);
+  return tokens;
 }
 
 function estimateMessage({ content, reasoning, toolCalls, providerState }: AgentMessage): number {

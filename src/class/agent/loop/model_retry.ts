@@ -42,8 +42,11 @@ export function getAgentModelRetryDecision(error: unknown, attempt: number): Mod
 /** Adapters say it in their error's data, anything else in the error itself. */
 export function readFailure(error: unknown) {
   const own: Record<string, unknown> = error instanceof Object ? { ...error } : {};
-  const { status, code, type, retryAfterMs } = isPlainRecord(own.data) ? own.data : own;
+  const { status, code, type, retryAfterMs, raw, providerMessage } = isPlainRecord(own.data) ? own.data : own;
   return {
+    /** Why an answer has ended, in the service's own word. */
+    reason: String((isPlainRecord(raw) && raw.reason) || ''),
+    said: String(providerMessage ?? ''),
     status: Number(status ?? 0),
     code: String(code ?? '').toLowerCase(),
     type: String(type ?? '').toLowerCase(),

@@ -1,10 +1,18 @@
+import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentMessage } from '../../../types/agent_message';
+import type { AgentModelResponse } from '../../../types/agent_model';
+import { isCancellation } from '../cancellation';
 import { isLocalAgentMutation, localAgentCallSummary } from '../policy/local_audit';
 import type { ActiveRun } from './active_run';
+import { ADVICE, type BadAnswer, badAnswerIn, MAX_BAD_ANSWERS } from './bad_answers';
 import { withOwnCallIds } from './calls/prepare';
 
-/** Has the model go on with the conversation, and adds what it says. */
-export async function askModel(run: ActiveRun): Promise<AgentMessage> {
+/**
+ * Has the model go on with the conversation, and adds what it says. Undefined for an answer that was of no use: the next
+ * one is asked for otherwise.
+ */
+export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined> {
   const { checkpoint, request } = run;
   const { tools, contextManager, llm, store } = run.dependencies;
   run.throwIfStopped();
@@ -14,11 +22,26 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage> {
   run.append('model_call_started', { iteration });
 
   const definitions = tools.definitions(...run.toolScope());
-  const { messages, ...budget } = contextManager.prepare(checkpoint.messages, definitions, request);
-  run.append('context_prepared', budget);
+  const { shortened } = checkpoint;
+  const context = contextManager.prepare(checkpoint.messages, definitions, request, shortened);
+  const { messages, figures } = context;
+  if (context.shortened) checkpoint.shortened = context.shortened;
+  run.append('context_prepared', figures);
   const { model, temperature, topP, maxOutputTokens, reasoningEffort } = request;
   const settings = { model, temperature, topP, maxOutputTokens, reasoningEffort };
-  const answer = await llm.complete({ ...settings, messages, tools: definitions }, run.signal);
+  let answer: AgentModelResponse;
+  try {
+    answer = await llm.complete({ ...settings, messages, tools: definitions }, run.signal);
+    if (!answer.content.trim() && answer.toolCalls.length === 0) {
+      store.addUsage(run.id, answer.usage.totalTokens);
+      throw new EmptyAnswer(say('AGENT_NO_ANSWER'));
+    }
+  } catch (error) {
+    if (run.signal.aborted || isCancellation(error)) throw error;
+    takeBadAnswer(run, error, figures.estimatedInputTokens);
+    return undefined;
+  }
+  run.badAnswers = 0;
   run.throwIfStopped();
   run.boundResources();
 
@@ -39,4 +62,20 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage> {
   };
   run.say(message);
   return message;
+}
+
+class EmptyAnswer extends Refusal {}
+
+/** Throws the failure when another answer would be no better. */
+function takeBadAnswer(run: ActiveRun, error: unknown, sentTokens: number): void {
+  const { checkpoint } = run;
+  const kind: BadAnswer | undefined = error instanceof EmptyAnswer ? 'empty' : badAnswerIn(error);
+  run.badAnswers += 1;
+  if (!kind || run.badAnswers > MAX_BAD_ANSWERS) throw error;
+  run.append('model_call_failed', { iteration: checkpoint.iterations, kind });
+  if (kind === 'too_long')
+    checkpoint.shortened = { messages: checkpoint.messages.length, tokens: Math.floor(sentTokens / 2) };
+  const advice = ADVICE[kind];
+  // Once is enough: the conversation keeps it.
+  if (advice && checkpoint.messages.at(-1)?.content !== advice) run.say({ role: 'user', content: advice });
 }
