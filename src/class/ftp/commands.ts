@@ -9,6 +9,7 @@ import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { ControlConnection } from './control_connection';
 import { store, type TransferOptions, transfer } from './data_transfer';
+import type { NewFile } from './new_file';
 
 /** A server that lists without end must not fill the memory. */
 const MAX_LISTING_BYTES = 40 * 1024 * 1024;
@@ -41,8 +42,8 @@ export class CutUpload extends Error {
 export class FtpCommands {
   /** False once the server has refused to rename a file over another one. */
   replacesByRename = true;
-  /** How the listing of a directory names the owner and group of what is made there; null where that isn't known. */
-  readonly ownersOfNew = new Map<string, string | null>();
+  /** What has been learnt by making one, by directories; null where nothing was. */
+  readonly newFiles = new Map<string, NewFile | null>();
   private readonly client: ConnectedClient;
   private isRenamingAllowed: boolean | undefined;
 

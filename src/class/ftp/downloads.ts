@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { constants, createWriteStream, fdatasync, type WriteStream } from 'node:fs';
-import { access, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { access, chmod, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { FETCHED_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
 import { say } from '../../common/say';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
 import { THIS_MACHINE } from '../place';
@@ -18,6 +19,7 @@ import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { timeOf } from './listing';
 import { type Attempt, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
+import { findListed, OWNER_ENTERS, rightsOf } from './new_file';
 import { type FtpLine, ftpSessions } from './sessions';
 import { COPIED_BYTES } from './store_file';
 
@@ -83,6 +85,9 @@ export function downloadItem(
         if (mayReplace || !(await findItself(target))) return;
         throw new Refusal(say('NAME_TAKEN', { name: posix.basename(path) }));
       };
+      // Where the listing doesn't show it, it is as open as this machine makes it.
+      const listed = await session.inTurn((commands) => findListed(commands, path));
+      const rights = listed && rightsOf(listed);
       if (type === FtpFileType.file) {
         const totalBytes = await session.inTurn((commands) => commands.size(path));
         return {
@@ -90,14 +95,14 @@ export function downloadItem(
           totalBytes,
           async move(options) {
             await requireFree();
-            await fetchFile(session, { path, size: totalBytes }, target, { ...options, ...own });
+            await fetchFile(session, { path, rights, size: totalBytes }, target, { ...options, ...own });
           },
         };
       }
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
       const list = async (directory: string) =>
         (await listRemote(session, directory)).filter((entry) => attempt.isChosen(entry.path));
-      const folder = await readTree(path, signal, leftOut, list);
+      const folder = await readTree({ path, rights }, signal, leftOut, list);
       return {
         isDirectory: true,
         totalBytes: folder.bytes,
@@ -112,21 +117,20 @@ export function downloadItem(
 
 async function listRemote(session: FtpLine, path: string): Promise<FolderEntry[]> {
   const entries = await session.inTurn((commands) => commands.list(path));
-  return entries.map(({ name, size, isFile, isDirectory }) => ({
-    path: childPath(path, name),
-    size,
-    isFile,
-    isDirectory,
-  }));
+  return entries.map((entry) => {
+    const { name, size, isFile, isDirectory } = entry;
+    return { path: childPath(path, name), rights: rightsOf(entry), size, isFile, isDirectory };
+  });
 }
 
 async function fetchFolder(
   session: FtpLine,
-  { path, files, folders }: FolderTree,
+  { path, rights = 0o777, files, folders }: FolderTree,
   target: string,
   options: FetchOptions,
 ): Promise<void> {
-  const make = () => mkdir(systemPath(target)).catch((error) => requireFolder(target, error));
+  const mode = (rights & FETCHED_RIGHTS) | OWNER_ENTERS;
+  const make = () => mkdir(systemPath(target), { mode }).catch((error) => requireFolder(target, error));
   if (!(await takesName(make, dirname(target)))) return options.leftOut.add('LOCAL_NAMES_INVALID', path);
   for (const file of files) {
     const inner = await localPathOf(file.path, target, options);
@@ -163,7 +167,7 @@ async function hasArrived(
 /** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */
 async function fetchFile(
   session: FtpLine,
-  { path, size }: { path: string; size: number },
+  { path, rights = 0o666, size }: FolderTree['files'][number],
   file: string,
   options: FetchOptions,
 ): Promise<void> {
@@ -184,10 +188,13 @@ async function fetchFile(
           holds: async (beside, bytes) => (await stat(systemPath(beside))).size >= bytes,
         })
       : undefined;
+  // What replaces a file gets the old one's rights in the end.
+  const own = replaced?.isFile() ? OWNER_FILLS : rights & FETCHED_RIGHTS;
+  const mode = own | OWNER_FILLS;
   const copy = part ?? new CopyBeside({ place: THIS_MACHINE, remove });
   await copy.hold(join(dirname(file), newBesideName()), async (beside, done) => {
     options.progress?.skip(done);
-    const how = done > 0 ? { flags: 'r+', start: done } : { flags: 'wx' };
+    const how = done > 0 ? { flags: 'r+', start: done } : { flags: 'wx', mode };
     const stream = createWriteStream(systemPath(beside), { ...how, highWaterMark: PIECE_BYTES });
     await once(stream, 'open');
     const noting = part && setInterval(() => noteArrived(stream, done, part), NOTE_EVERY_MS).unref();
@@ -206,6 +213,7 @@ async function fetchFile(
       part?.confirm(done + stream.bytesWritten);
       stream.destroy();
     }
+    if (own !== mode) await chmod(systemPath(beside), own);
     const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
     if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);
   });

@@ -10,8 +10,9 @@ import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
 import { listEntries } from './listing';
+import { findListed } from './new_file';
 import { ftpSessions } from './sessions';
-import { findListed, inMemory, storeFile } from './store_file';
+import { inMemory, storeFile } from './store_file';
 
 /** What is larger is held in no memory. */
 const MAX_BYTES = 4 * 1024 * 1024;

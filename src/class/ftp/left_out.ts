@@ -6,14 +6,17 @@ type Reason =
   | 'FTP_FILES_REFUSED'
   | 'FTP_KINDS_LEFT_OUT'
   | 'FTP_NAMES_WITH_BREAKS'
+  | 'FTP_OPEN_TO_OTHERS'
   | 'LOCAL_FILES_UNREADABLE'
   | 'LOCAL_NAMES_ALIKE'
   | 'LOCAL_NAMES_INVALID';
 
-const CODES: Record<Reason, TransferErrorCode> = {
+/** Null for what has been moved all the same, and has something to be told of it. */
+const CODES: Record<Reason, TransferErrorCode | null> = {
   FTP_NAMES_ALIKE: 'SFTP_TRANSFER_NAME_REFUSED',
   FTP_FILES_REFUSED: 'SFTP_TRANSFER_PERMISSION',
   FTP_KINDS_LEFT_OUT: 'SFTP_TRANSFER_NO_FILE',
+  FTP_OPEN_TO_OTHERS: null,
   FTP_NAMES_WITH_BREAKS: 'SFTP_TRANSFER_NAME_REFUSED',
   LOCAL_FILES_UNREADABLE: 'SFTP_TRANSFER_PERMISSION',
   LOCAL_NAMES_ALIKE: 'SFTP_TRANSFER_NAME_REFUSED',
@@ -32,14 +35,15 @@ export class LeftOut {
   }
 
   get count(): number {
-    return [...this.paths.values()].reduce((sum, paths) => sum + paths.length, 0);
+    return this.files.length;
   }
 
   /** Each with the reason as the list of transfers has it. */
   get files(): { path: string; errorCode: TransferErrorCode }[] {
-    return [...this.paths].flatMap(([reason, paths]) =>
-      paths.map((path) => ({ path, errorCode: CODES[reason] })),
-    );
+    return [...this.paths].flatMap(([reason, paths]) => {
+      const errorCode = CODES[reason];
+      return errorCode ? paths.map((path) => ({ path, errorCode })) : [];
+    });
   }
 
   /** Empty where nothing is. */

@@ -7,6 +7,7 @@ type FoundFile = FolderTree['files'][number];
 
 export interface ReadFile {
   path: string;
+  rights: number | undefined;
   /** Undefined for a larger one, and where it can't be read: its turn tells why. */
   bytes?: Buffer | undefined;
 }
@@ -36,8 +37,9 @@ export async function* readAhead(files: FoundFile[]): AsyncGenerator<ReadFile> {
 }
 
 async function readSmall(file: FoundFile): Promise<ReadFile> {
-  const { path } = file;
-  return isSmall(file) ? { path, bytes: await readFile(systemPath(path)).catch(() => undefined) } : { path };
+  const { path, rights } = file;
+  const bytes = isSmall(file) ? await readFile(systemPath(path)).catch(() => undefined) : undefined;
+  return { path, rights, bytes };
 }
 
 /** Reads one batch after the other. */
@@ -51,9 +53,9 @@ class ReadingThread implements Disposable {
     const answer = new Promise<(Uint8Array | undefined)[]>((resolve) => this.thread.once('message', resolve));
     this.thread.postMessage(files.map((file) => (isSmall(file) ? file.path : undefined)));
     const contents = await Promise.race([answer, this.ended]);
-    return files.map(({ path }, at) => {
+    return files.map(({ path, rights }, at) => {
       const bytes = contents[at];
-      return { path, bytes: bytes && Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length) };
+      return { path, rights, bytes: bytes && Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length) };
     });
   }
 

@@ -297,6 +297,52 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(data.userData)).not.toContain('new');
   });
 
+  test('on neither side anybody else gets to read what was private, and scripts stay scripts', async () => {
+    const server = await start(['local_max_rate=8000000']);
+    const id = await open(accessToFtp(server));
+    const rights = {
+      '': 0o750,
+      key: 0o600,
+      'run.sh': 0o755,
+      page: 0o644,
+      fixed: 0o440,
+      inner: 0o700,
+      large: 0o600,
+    };
+    const local = join(data.userData, 'site');
+    mkdirSync(join(local, 'inner'), { recursive: true });
+    for (const name of ['key', 'run.sh', 'page', 'fixed']) writeFileSync(join(local, name), name);
+    writeFileSync(join(local, 'large'), Buffer.alloc(6_000_000));
+    for (const [name, mode] of Object.entries(rights)) chmodSync(join(local, name), mode);
+    const modesIn = (folder: string) =>
+      Object.fromEntries(
+        Object.keys(rights).map((name) => [name, statSync(join(folder, name)).mode & 0o777]),
+      );
+    const meanwhile = async (folder: string, moved: Promise<unknown>) => {
+      const large = await until(() => {
+        const found = readdirSync(folder, { recursive: true, withFileTypes: true });
+        const paths = found.map((entry) => join(entry.parentPath, entry.name));
+        const path = paths.find((one) => statSync(one).size > 1_000_000);
+        if (!path) throw new Error('it is not on its way');
+        return path;
+      });
+      expect(statSync(large).mode & 0o077).toBe(0);
+      expect(await moved).toBe(null);
+      expect(modesIn(join(folder, 'site'))).toEqual(rights);
+    };
+    await meanwhile(server.home, told(FtpOperator.upload(id, server.home, [local], 1)));
+    const back = join(data.userData, 'back');
+    mkdirSync(back);
+    const remotes = [{ path: join(server.home, 'site'), type: 2 }];
+    await meanwhile(back, told(FtpOperator.download(id, back, remotes)));
+
+    const stubborn = await start(['chmod_enable=NO']);
+    const other = await open(accessToFtp(stubborn));
+    expect(await told(FtpOperator.upload(other, stubborn.home, [local], 1))).toBe(null);
+    const { error } = data.events('ftp_upload').at(-1) as { error?: string };
+    expect(error).toMatch(/site\/fixed、.*site\/key、.*site\/large 已上传，但服务器不允许收紧权限/);
+  });
+
   test('what has no name on the other side is left out and told; all else of a folder moves', async () => {
     const server = await start(['local_max_rate=4000000']);
     server.write('alike/README', 'first');

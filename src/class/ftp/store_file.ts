@@ -1,14 +1,23 @@
 import { dirname, posix } from 'node:path';
 import type { Readable } from 'node:stream';
 import { FileInfo, FTPError } from 'basic-ftp';
-import { newBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { type NewFiles, noteBeside, withCopyBeside } from '../storage/files_beside';
+import { type NewFiles, noteBeside } from '../storage/files_beside';
 import { CopyBeside, type KeptPart, type PartRules } from '../storage/kept_part';
 import { endsAlike, localPieces } from '../transfer/watch_source';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import type { TransferOptions } from './data_transfer';
+import {
+  besidePath,
+  findListed,
+  limitRights,
+  newFileBeside,
+  ownersOf,
+  removeFile,
+  rightsOf,
+  setRights,
+} from './new_file';
 import { whileSending } from './on_their_way';
 
 /** A file of this machine that is open. */
@@ -24,6 +33,8 @@ export interface Content {
   size: number;
   /** The file of this machine that it comes from; a text comes from none. */
   file?: string | undefined;
+  /** Like the bits of a mode: a new file never has more of them. */
+  rights?: number | undefined;
   /** Of a large one: differs as soon as the file does. */
   version?: string;
   read(offset: number): Buffer | Promise<OpenFile>;
@@ -44,8 +55,15 @@ export interface StoreOptions extends TransferOptions {
   isNoted?: boolean;
   /** Keeps what has arrived of a large file after a cut, for the next attempt. */
   keepPart?: KeepPart | undefined;
+  /** Hears of a new file that more people may read than `rights` say, since the server gives it no others. */
+  onOpenToOthers?(): void;
   /** Looks at the old file once more when the new content has arrived. A failure leaves it as it is. */
   beforeChange?(): Promise<void>;
+}
+
+interface NewFileOptions extends StoreOptions {
+  /** It never has more of them. */
+  rights?: number | undefined;
 }
 
 /**
@@ -70,9 +88,11 @@ async function store(
   existing: FileInfo | undefined,
   options: StoreOptions,
 ): Promise<void> {
-  if (!existing) return createFile(commands, path, content, options);
-  if (existing.isFile && (await swapFile(commands, path, content, existing, options))) return;
-  if (await writeOver(commands, path, content, options)) return;
+  const { rights } = content;
+  if (!existing) return createFile(commands, path, content, { ...options, rights });
+  const beside = { ...options, rights: rightsOf(existing) ?? rights };
+  if (existing.isFile && (await swapFile(commands, path, content, existing, beside))) return;
+  if (await writeOver(commands, path, content, beside)) return;
   await options.beforeChange?.();
   await sendInto(commands, path, content, options);
 }
@@ -85,7 +105,8 @@ export async function replaceLink(
   options: StoreOptions,
 ): Promise<void> {
   const takePlace = (beside: string) => isAccepted(commands.rename(beside, path));
-  if (await putBeside(commands, path, content, takePlace, options)) return;
+  const { rights } = content;
+  if (await putBeside(commands, path, content, takePlace, { ...options, rights })) return;
   throw new Refusal(say('FTP_PATH_IS_LINK', { path }));
 }
 
@@ -104,13 +125,12 @@ async function sendInto(
   }
 }
 
-export const inMemory = (bytes: Buffer, file?: string): Content => ({
-  size: bytes.length,
-  file,
+export const inMemory = (bytes: Buffer, file?: string, rights?: number): Content => ({
+  ...{ size: bytes.length, file, rights },
   read: () => bytes,
 });
 
-interface SendOptions extends StoreOptions {
+interface SendOptions extends NewFileOptions {
   /** The server has all before it. */
   offset?: number;
   part?: KeptPart;
@@ -124,12 +144,18 @@ export async function send(
   options: SendOptions,
   ifCut = say('FTP_UPLOAD_CUT'),
 ): Promise<void> {
-  const { offset = 0, part } = options;
+  const { offset = 0, part, rights } = options;
   const source = await content.read(offset);
+  const limit = await limitRights(commands, path, rights, offset > 0).catch((error) => {
+    if (!Buffer.isBuffer(source)) source.destroy();
+    throw error;
+  });
   const bytesSent = () => offset + (Buffer.isBuffer(source) ? source.length : source.bytesRead);
   const noting = part && setInterval(() => part.confirm(bytesSent()), NOTE_EVERY_MS).unref();
   try {
     await commands.upload(source, path, options);
+  } catch (error) {
+    throw limit.hasBegun && !(error instanceof CutUpload) ? new CutUpload(error) : error;
   } finally {
     clearInterval(noting);
     part?.confirm(bytesSent());
@@ -137,10 +163,12 @@ export async function send(
   const sent = bytesSent();
   const isWhole = options.isComparedLater || (await isStored(commands, path, sent));
   if (!isWhole) throw new CutUpload(new Refusal(ifCut));
-  if (Buffer.isBuffer(source)) return;
-  await source.requireUnchanged().catch((error) => {
-    throw new CutUpload(error);
-  });
+  if (!Buffer.isBuffer(source)) {
+    await source.requireUnchanged().catch((error) => {
+      throw new CutUpload(error);
+    });
+  }
+  if (!(await limit.settle())) options.onOpenToOthers?.();
 }
 
 /** Under its name at once where nothing may be renamed, and for one of many small files, which it would hold up. */
@@ -148,7 +176,7 @@ async function createFile(
   commands: FtpCommands,
   path: string,
   content: Content,
-  options: StoreOptions,
+  options: NewFileOptions,
 ): Promise<void> {
   const nameIt = async (beside: string) => {
     // Many servers would replace what somebody has put there meanwhile.
@@ -196,17 +224,17 @@ async function swapFile(
   path: string,
   content: Content,
   existing: FileInfo,
-  options: StoreOptions,
+  options: NewFileOptions,
 ): Promise<boolean> {
   const { permissions, hardLinkCount = 1 } = existing;
+  const rights = rightsOf(existing);
   // Its other names would keep the old content.
   if (hardLinkCount > 1) return false;
   const isLarge = content.size > COPIED_BYTES;
   if (!commands.replacesByRename && !isLarge) return false;
   // A file that is protected from its owner is refused by the server only where it would be written over.
   if (permissions && !(permissions.user & FileInfo.UnixPermission.Write)) return false;
-  const mode = permissions && `${permissions.user}${permissions.group}${permissions.world}`;
-  const setMode = async (file: string) => !mode || isAccepted(commands.send(`SITE CHMOD ${mode} ${file}`));
+  const setMode = async (file: string) => rights === undefined || setRights(commands, file, rights);
   // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
   if (!(await setMode(path)) || !(await keepsOwner(commands, path, existing))) return false;
   const takePlace = async (beside: string) => {
@@ -242,7 +270,7 @@ async function writeOver(
   commands: FtpCommands,
   path: string,
   content: Content,
-  options: StoreOptions,
+  options: NewFileOptions,
 ): Promise<boolean> {
   const { size } = content;
   if (size > COPIED_BYTES || !(await commands.mayRename(besidePath(path)))) return false;
@@ -269,7 +297,7 @@ async function putBeside(
   path: string,
   content: Content,
   install: (beside: string) => Promise<boolean>,
-  options: StoreOptions,
+  options: NewFileOptions,
 ): Promise<boolean> {
   let isInstalled = false;
   const remove = async (beside: string) => isInstalled || removeFile(commands, beside);
@@ -316,36 +344,14 @@ function partOf(
   return { part: keepPart(file, { place: commands.place, source: version, remove, holds }), findArrived };
 }
 
-const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
-
 /**
  * Whether a new file belongs to the same people as the one that it is to replace: a web server may read it only as a
  * member of its group. An empty file tells, once for each directory.
  */
 async function keepsOwner(commands: FtpCommands, path: string, existing: FileInfo): Promise<boolean> {
   if (!existing.user && !existing.group) return true;
-  const directory = posix.dirname(path);
-  if (!commands.ownersOfNew.has(directory)) {
-    commands.ownersOfNew.set(directory, await ownersOfNew(commands, besidePath(path)));
-  }
-  return commands.ownersOfNew.get(directory) === ownersOf(existing);
+  return (await newFileBeside(commands, path))?.owners === ownersOf(existing);
 }
-
-async function ownersOfNew(commands: FtpCommands, beside: string): Promise<string | null> {
-  const look = async () => {
-    await commands.upload(Buffer.alloc(0), beside);
-    const made = await findListed(commands, beside);
-    return made ? ownersOf(made) : null;
-  };
-  try {
-    return await withCopyBeside(commands.place, beside, () => removeFile(commands, beside), look);
-  } catch (error) {
-    if (error instanceof FTPError) return null;
-    throw error instanceof CutUpload ? error.reason : error;
-  }
-}
-
-const ownersOf = ({ user, group }: FileInfo) => `${user}:${group}`;
 
 /** A server takes a file whose line has broken for a complete one. */
 export async function isStored(commands: FtpCommands, path: string, sent: number): Promise<boolean> {
@@ -355,16 +361,6 @@ export async function isStored(commands: FtpCommands, path: string, sent: number
   } catch (error) {
     if (!(error instanceof FTPError)) throw error;
     return ((await findListed(commands, path))?.size ?? sent) >= sent;
-  }
-}
-
-/** Nothing where the directory can't be listed; its files may be open to us all the same. */
-export async function findListed(commands: FtpCommands, path: string): Promise<FileInfo | undefined> {
-  try {
-    return await commands.find(path);
-  } catch (error) {
-    if (error instanceof FTPError) return undefined;
-    throw error;
   }
 }
 
@@ -389,14 +385,5 @@ async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> 
   } catch {
     // The first failure is the one to tell.
     return false;
-  }
-}
-
-/** Some servers have done it by themselves. */
-export async function removeFile(commands: FtpCommands, path: string): Promise<void> {
-  try {
-    await commands.send(`DELE ${path}`);
-  } catch (error) {
-    if (!(error instanceof FTPError) || (await commands.exists(path))) throw error;
   }
 }

@@ -4,8 +4,9 @@ import { localPieces } from '../transfer/watch_source';
 import type { FtpClient } from './client';
 import { type FtpCommands, isAccepted } from './commands';
 import { timeOf } from './listing';
+import { removeFile } from './new_file';
 import { whileNobodySends } from './on_their_way';
-import { COPIED_BYTES, inMemory, removeFile, send } from './store_file';
+import { COPIED_BYTES, inMemory, send } from './store_file';
 
 /** Later than so after the one before it no small file has come, unless somebody has changed it since. */
 const LONGEST_GAP_S = 20;

@@ -6,6 +6,7 @@ import type { FileInfo } from 'basic-ftp';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { say } from '../../common/say';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
@@ -17,6 +18,7 @@ import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
+import { limitFolder } from './new_file';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import { type FtpLine, ftpSessions } from './sessions';
 import {
@@ -128,8 +130,9 @@ export function uploadItem(
         const move = async (options: MoveOptions) => {
           if (await replacesSent(session, target, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', path);
           const { keepPart } = options.attempt;
-          const content = await contentOf(path);
-          await storeLocal(session, content, target, standing, { ...options, keepPart, requireFree });
+          const onOpenToOthers = () => leftOut.add('FTP_OPEN_TO_OTHERS', path);
+          const how = { ...options, keepPart, requireFree, onOpenToOthers };
+          await storeLocal(session, await contentOf(path), target, standing, how);
         };
         return { isDirectory: false, totalBytes: found.size, move };
       }
@@ -140,7 +143,8 @@ export function uploadItem(
         newest = Math.max(newest, ...entries.map(({ changed }) => changed));
         return entries.filter((entry) => attempt.isChosen(entry.path));
       };
-      const folder = await readTree(path, signal, leftOut, list);
+      const top = { path, rights: found.mode & ORDINARY_RIGHTS };
+      const folder = await readTree(top, signal, leftOut, list);
       // Where anything has changed since, nobody knows what lay before how many bytes.
       const isSame = attempt.earlierSince !== undefined && newest < attempt.earlierSince;
       const order = { starts: startsOf(folder), arrivedBefore: isSame ? attempt.arrivedBefore : 0 };
@@ -177,8 +181,10 @@ async function listLocal(path: string): Promise<LocalEntry[]> {
     entries.map(async (entry) => {
       const inner = join(path, textOfPath(entry.name));
       const isFile = entry.isFile();
-      const { size, ctimeMs: changed } = await lstat(systemPath(inner));
-      return { path: inner, size: isFile ? size : 0, changed, isFile, isDirectory: entry.isDirectory() };
+      const { size, mode, ctimeMs: changed } = await lstat(systemPath(inner));
+      const rights = mode & ORDINARY_RIGHTS;
+      const isDirectory = entry.isDirectory();
+      return { path: inner, rights, size: isFile ? size : 0, changed, isFile, isDirectory };
     }),
   );
   return found.sort((one, other) => (one.path < other.path ? -1 : 1));
@@ -186,14 +192,18 @@ async function listLocal(path: string): Promise<LocalEntry[]> {
 
 async function storeFolder(
   session: FtpLine,
-  { path: source, files: all, folders }: FolderTree,
+  { path: source, rights, files: all, folders }: FolderTree,
   target: string,
   options: FolderOptions,
 ): Promise<void> {
   options.signal?.throwIfAborted();
   const { leftOut, sentPaths, attempt, order } = options;
   if (await replacesSent(session, target, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', source);
-  const isNew = await session.inTurn((commands) => commands.makeDirectory(target));
+  const isNew = await session.inTurn(async (commands) => {
+    const isMade = await commands.makeDirectory(target);
+    if (isMade && rights !== undefined) await limitFolder(commands, target, rights);
+    return isMade;
+  });
   const taken = isNew ? undefined : await namesIn(session, target);
   // What it leads to is no part of the folder that the person has agreed to change.
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
@@ -208,21 +218,23 @@ async function storeFolder(
     return false;
   });
   const sent = new Map<string, number>();
-  const store = async ({ path, bytes }: ReadFile) => {
+  const store = async ({ path, rights, bytes }: ReadFile) => {
     const name = basename(path);
     const file = posix.join(target, name);
     if (await replacesSent(session, file, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', path);
-    const content = bytes ? inMemory(bytes, path) : await contentOf(path).catch(unreadable);
+    const content = bytes ? inMemory(bytes, path, rights) : await contentOf(path).catch(unreadable);
     if (!content) return leftOut.add('LOCAL_FILES_UNREADABLE', path);
     attempt.sending(startOf(path), content.size);
+    const onOpenToOthers = () => leftOut.add('FTP_OPEN_TO_OTHERS', path);
     if (taken?.get(name)?.isSymbolicLink) {
-      await session.inTurn((commands) => replaceLink(commands, file, content, options));
+      const how = { ...options, onOpenToOthers };
+      await session.inTurn((commands) => replaceLink(commands, file, content, how));
       return;
     }
     const isComparedLater = bytes !== undefined;
     const isNoted = isComparedLater && isNew;
     const keepPart = bytes ? undefined : attempt.keepPart;
-    const how = { ...options, isComparedLater, isNoted, keepPart };
+    const how = { ...options, isComparedLater, isNoted, keepPart, onOpenToOthers };
     sent.set(name, await storeLocal(session, content, file, taken, how));
   };
   for (let start = 0; start < files.length; start += NOTED_AT_ONCE) {
@@ -286,11 +298,12 @@ function unreadable(error: NodeJS.ErrnoException): undefined {
 }
 
 async function contentOf(path: string): Promise<Content> {
-  const { size, mtimeMs, ino } = await stat(systemPath(path));
+  const { size, mode, mtimeMs, ino } = await stat(systemPath(path));
+  const rights = mode & ORDINARY_RIGHTS;
   await access(systemPath(path), constants.R_OK);
-  if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)), path);
+  if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)), path, rights);
   const version = JSON.stringify([size, mtimeMs, ino]);
-  return { size, file: path, version, read: (offset) => openLocal(path, offset, size) };
+  return { size, rights, file: path, version, read: (offset) => openLocal(path, offset, size) };
 }
 
 /** What is added to it from now on, as to a log, is no part of what is sent. */

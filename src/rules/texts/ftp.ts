@@ -93,6 +93,11 @@ export const FTP_TEXTS = {
     'Not downloaded: {paths}. The server does not let you read it',
     '未下載 {paths}：伺服器不允許讀取',
   ],
+  FTP_OPEN_TO_OTHERS: [
+    '{paths} 已上传，但服务器不允许收紧权限，服务器上的其他用户可能可以读取',
+    'Uploaded, but other users of the server may be able to read it, since the server does not let you limit that: {paths}',
+    '{paths} 已上傳，但伺服器不允許收緊權限，伺服器上的其他使用者可能可以讀取',
+  ],
   LOCAL_FILES_UNREADABLE: [
     '未上传 {paths}：本机文件已被删除，或没有读取权限',
     'Not uploaded: {paths}. Deleted on this computer meanwhile, or you lack permission to read it',

@@ -1,0 +1,137 @@
+/** What a server makes of a new file: whose it is, and who else may read it. An empty one tells. */
+import { posix } from 'node:path';
+import { type FileInfo, FTPError } from 'basic-ftp';
+import { newBesideName } from '../../common/beside_name';
+import { OWNER_FILLS } from '../../common/file_rights';
+import { withCopyBeside } from '../storage/files_beside';
+import { CutUpload, type FtpCommands, isAccepted } from './commands';
+
+export interface NewFile {
+  owners: string;
+  /** Undefined where the server tells none, as on Windows. */
+  rights: number | undefined;
+  /** Whether it may get others. */
+  mayChange: boolean;
+  /** Some servers take no content for a file that is there. */
+  mayFill: boolean;
+}
+
+const READ_RIGHTS = 0o444;
+/** What has to be there while a folder is being filled. */
+export const OWNER_ENTERS = 0o700;
+
+export const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
+
+/** Like the bits of a mode; undefined where the listing tells none. */
+export const rightsOf = ({ permissions }: FileInfo): number | undefined =>
+  permissions && permissions.user * 0o100 + permissions.group * 0o10 + permissions.world;
+
+/** False where the server refuses it. */
+export async function setRights(commands: FtpCommands, path: string, rights: number): Promise<boolean> {
+  const mode = rights.toString(8).padStart(3, '0');
+  const isSet = await isAccepted(commands.send(`SITE CHMOD ${mode} ${path}`));
+  return isSet || isAccepted(commands.send(`MFF UNIX.mode=0${mode}; ${path}`));
+}
+
+export const ownersOf = ({ user, group }: FileInfo) => `${user}:${group}`;
+
+/** In the folder of a path. Asked once for each; null where that isn't known. */
+export async function newFileBeside(commands: FtpCommands, path: string): Promise<NewFile | null> {
+  const { newFiles } = commands;
+  const folder = posix.dirname(path);
+  const known = newFiles.get(folder);
+  if (known !== undefined) return known;
+  const made = await makeOne(commands, besidePath(path));
+  newFiles.set(folder, made);
+  return made;
+}
+
+async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile | null> {
+  const fill = () => commands.upload(Buffer.alloc(0), beside);
+  const look = async () => {
+    await fill();
+    const made = await findListed(commands, beside);
+    if (!made) return null;
+    const rights = rightsOf(made);
+    const mayChange = rights !== undefined && (await setRights(commands, beside, rights));
+    return { owners: ownersOf(made), rights, mayChange, mayFill: await isAccepted(fill()) };
+  };
+  try {
+    return await withCopyBeside(commands.place, beside, () => removeFile(commands, beside), look);
+  } catch (error) {
+    if (error instanceof FTPError) return null;
+    throw error instanceof CutUpload ? error.reason : error;
+  }
+}
+
+export interface RightsLimit {
+  /** The file is there, without content. */
+  hasBegun: boolean;
+  /** Belongs after its content; tells whether the file is open to nobody to whom its source isn't. */
+  settle(): Promise<boolean>;
+}
+
+/**
+ * Keeps a new file from being open to anybody to whom its source isn't, from its first byte on, where the server allows
+ * that. What makes a script of it stays.
+ */
+export async function limitRights(
+  commands: FtpCommands,
+  path: string,
+  source: number | undefined,
+  /** An earlier attempt has begun it. */
+  isKnown: boolean,
+): Promise<RightsLimit> {
+  const made = source === undefined ? null : await whatIsMade(commands, path);
+  if (source === undefined || made?.rights === undefined)
+    return { hasBegun: false, settle: async () => true };
+  const { rights: given, mayChange, mayFill } = made;
+  const rights = source & withExecution(given);
+  if (!mayChange) return { hasBegun: false, settle: async () => (given & ~rights) === 0 };
+  const meanwhile = rights | OWNER_FILLS;
+  const hasBegun = !isKnown && mayFill && (given & ~meanwhile) !== 0;
+  let current = isKnown ? undefined : given;
+  if (hasBegun) {
+    await commands.upload(Buffer.alloc(0), path);
+    if (await setRights(commands, path, meanwhile)) current = meanwhile;
+  }
+  return { hasBegun, settle: async () => current === rights || setRights(commands, path, rights) };
+}
+
+/** The same for a new folder, which its owner fills. */
+export async function limitFolder(commands: FtpCommands, path: string, source: number): Promise<void> {
+  const made = await whatIsMade(commands, posix.join(path, 'file'));
+  if (!made?.mayChange || made.rights === undefined) return;
+  const usual = withExecution(made.rights) | OWNER_ENTERS;
+  const rights = (source & usual) | OWNER_ENTERS;
+  if (rights !== usual) await setRights(commands, path, rights);
+}
+
+/** On a whole server alike. Where nothing may get another name, such as in a letter box, nothing could be deleted either. */
+async function whatIsMade(commands: FtpCommands, path: string): Promise<NewFile | null> {
+  const known = [...commands.newFiles.values()].find((made) => made !== null);
+  if (known) return known;
+  return (await commands.mayRename(besidePath(path))) ? newFileBeside(commands, path) : null;
+}
+
+/** Whoever may read a new file could run it, too, or enter a folder, were it one. */
+const withExecution = (rights: number) => rights | ((rights & READ_RIGHTS) >> 2);
+
+/** Nothing where the directory can't be listed; its files may be open to us all the same. */
+export async function findListed(commands: FtpCommands, path: string): Promise<FileInfo | undefined> {
+  try {
+    return await commands.find(path);
+  } catch (error) {
+    if (error instanceof FTPError) return undefined;
+    throw error;
+  }
+}
+
+/** Some servers have done it by themselves. */
+export async function removeFile(commands: FtpCommands, path: string): Promise<void> {
+  try {
+    await commands.send(`DELE ${path}`);
+  } catch (error) {
+    if (!(error instanceof FTPError) || (await commands.exists(path))) throw error;
+  }
+}
