@@ -2,12 +2,15 @@
  * Finds the secrets that stand in a text as such, so that a model can do without them and still knows the rest to the
  * letter: names, signs and quotes stay, and a change that it makes to the text fits.
  */
-const KEY_WORD = '(?:api[-_]?key|private[-_]?key|password|passwd|passphrase|secret|token|(?<=[-_])pass)';
-/** As in `DB_PASSWORD:` and `"secretKey" =>`. Two signs for one another are a comparison. */
+const KEY_WORD =
+  '(?:api[-_]?key|private[-_]?key|password|passwd|passphrase|secret|token|(?<![a-z])(?:pass|pwd)(?![a-z]))';
+/** As in `DB_PASSWORD:`, `['password'] =` and `"secretKey" =>`. Two signs for one another are a comparison. */
 const NAME = new RegExp(
-  `${KEY_WORD}([\\w-]{0,64})(?:\\\\{0,7}["'])?([ \\t]*)(:=|=>|[:=])(?![:=~>])[ \\t]*`,
+  `${KEY_WORD}([\\w-]{0,64})(?:\\\\{0,7}["'])?\\]?([ \\t]*)(:=|=>|[:=])(?![:=~>])[ \\t]*`,
   'gi',
 );
+/** The name of a shell's folder, and what tests say of one another. */
+const OTHER_NAME = /^P(?:WD|ASS[ \t]*:)/;
 /** Another word goes on after the key word: `tokenizer` is about something else. */
 const SUFFIX = /^(?:s|[-_A-Z0-9].*)?$/;
 /** The last word of names that tell something about a secret. */
@@ -38,7 +41,7 @@ const LOOKUP = /^(?:files|compat|systemd|db|nis|nisplus|ldap|sss|winbind)$/;
 /** As shells, templates and services write them, or as somebody has masked a value. A hash begins with a dollar, too. */
 const VARIABLE =
   /^(?:\$(?:[{(]|[A-Za-z_]\w*(?![\w$]))|\{\{|<%|<[\w -]+>$|%\(\w+\)|%\w+%$|%s$|\*+$|!(?:vault|secret|env|ref|sub|getatt)\b)/i;
-const PLACE = /^(?:~|\.{1,2}|\/(?:etc|home|mnt|opt|root|run|srv|tmp|usr|var))\//;
+const PLACE = /^(?:(?:~|\.{1,2}|\/(?:etc|home|mnt|opt|root|run|srv|tmp|usr|var))\/|https?:\/\/)/;
 /** Whole passwords of digits are longer than most settings. */
 const SETTING = /^\d{1,5}(?:\.\d+)?[a-z]{0,2}$/i;
 
@@ -56,11 +59,35 @@ const QUOTE = /\\{0,7}["'`]/y;
 /** As in `postgres://user:secret@host`. */
 const ADDRESS_PASSWORD = /(:\/\/[^\s:@/?#"'\\]{0,256}:)([^\s@/?#"'\\]{1,256})(?=@)/g;
 
+const NAMED = `[\\w.-]{0,64}${KEY_WORD}([\\w.-]{0,64})`;
+const GAP = String.raw`\s{0,80}`;
+/** Where no sign stands between a name and its value. The last two groups are a quote and the value. */
+const WITHOUT_SIGN = [
+  // Calls such as `define('DB_PASSWORD', '…')` and `setPassword("…")`.
+  String.raw`\b(?:define|env|setenv|set|put)\(${GAP}["']${NAMED}["']${GAP},${GAP}(["'])([^"'\n]+)`,
+  String.raw`\bset\w{0,32}${KEY_WORD}()\((["'])([^"'\n]+)`,
+  // Settings of servers.
+  String.raw`\b(?:(?:fastcgi|uwsgi|scgi)_param|proxy_set_header|setenv|env|set[ \t]+(?=\$))[ \t]*\$?${NAMED}[ \t]+(["']?)((?<=["'])[^"'\n]+|[^\s"';]+)`,
+  String.raw`\b(?:requirepass|masterauth)()[ \t]+(["']?)([^\s"']+)`,
+  // A pair, as in the files of containers: `name: DB_PASSWORD`, and its value beside it.
+  String.raw`\b(?:name|key)["']?[ \t]*[:=][ \t]*["']?${NAMED}["']?${GAP},?${GAP}["']?value["']?[ \t]*[:=][ \t]*(["']?)((?<=["'])[^"'\n]+|[^\s"',}]+)`,
+  String.raw`<${NAMED}>()([^<>\n]+)(?=<\/)`,
+  String.raw`\b(?:identified by|password)()[ \t]+(')([^'\n]+)`,
+].map((pattern) => new RegExp(pattern, 'gi'));
+
 export function redactLiteralSecrets(text: string, mark: string): string {
   const addressed = text.replace(ADDRESS_PASSWORD, (all, before: string, secret: string) =>
     VARIABLE.test(secret) ? all : before + mark,
   );
-  return new AssignedSecrets(addressed, mark).redact();
+  const assigned = new AssignedSecrets(addressed, mark).redact();
+  return WITHOUT_SIGN.reduce(
+    (left, pattern) =>
+      left.replace(pattern, (all: string, suffix: string, _quote: string, value: string) => {
+        const isSecret = SUFFIX.test(suffix) && !ABOUT_IT.has(lastWord(suffix)) && isLiteral(value);
+        return isSecret ? all.slice(0, -value.length) + mark : all;
+      }),
+    assigned,
+  );
 }
 
 class AssignedSecrets {
@@ -90,6 +117,7 @@ class AssignedSecrets {
     const { text } = this;
     const [name, suffix = '', gap = '', sign = ''] = found;
     if (!SUFFIX.test(suffix) || ABOUT_IT.has(lastWord(suffix))) return undefined;
+    if (OTHER_NAME.test(name) && !/[-_]/.test(text[found.index - 1] ?? '')) return undefined;
     const from = found.index + name.length;
     if (text.startsWith(this.mark, from)) return undefined;
     QUOTE.lastIndex = from;

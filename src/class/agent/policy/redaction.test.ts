@@ -3,6 +3,7 @@ import { holdsRedactionMark, redactAgentText, safeAgentJson } from './redaction'
 import { redactStoredText, storedAgentJson } from './stored_redaction';
 
 const KEY_LINES = 'MIIEpAIBAAKCAQEA\nwJ2r+/ab==';
+const KEY_LINE = 'MIIEpAIBAAKCAQEA'.repeat(4);
 const PRIVATE_KEY = `-----BEGIN RSA PRIVATE KEY-----\n${KEY_LINES}\n-----END RSA PRIVATE KEY-----`;
 
 test.each([
@@ -16,6 +17,25 @@ test.each([
   ['{\\"token\\":\\"abc\\",\\"b\\":1}', '{\\"token\\":\\"[redacted]\\",\\"b\\":1}'],
   ['a?token=abc&x=1 postgres://app:hunter2@db/a', 'a?token=[redacted]&x=1 postgres://app:[redacted]@db/a'],
   ['password_hash: $2b$10$abc', 'password_hash: [redacted]'],
+  ["define('DB_PASSWORD', 'hunter2');", "define('DB_PASSWORD', '[redacted]');"],
+  ["$cfg['db']['password'] = 'hunter2';", "$cfg['db']['password'] = '[redacted]';"],
+  ['fastcgi_param DB_PASSWORD hunter2;', 'fastcgi_param DB_PASSWORD [redacted];'],
+  ['SetEnv API_TOKEN "hunter 2"', 'SetEnv API_TOKEN "[redacted]"'],
+  ['set $api_key hunter2; requirepass hunter2', 'set $api_key [redacted]; requirepass [redacted]'],
+  ['user: a\n  pass: hunter2\nMYSQL_PWD=a1', 'user: a\n  pass: [redacted]\nMYSQL_PWD=[redacted]'],
+  ['- name: DB_PASSWORD\n  value: hunter2', '- name: DB_PASSWORD\n  value: [redacted]'],
+  ['{"name":"DB_PASSWORD","value":"a b"}', '{"name":"DB_PASSWORD","value":"[redacted]"}'],
+  ['<password>hunter2</password>', '<password>[redacted]</password>'],
+  [
+    "IDENTIFIED BY 'hunter2'; Authorization 'Basic YTpiMTIz'",
+    "IDENTIFIED BY '[redacted]'; Authorization 'Basic [redacted]'",
+  ],
+  // As `head`, `tail`, `sed` and a search leave them.
+  [`a -----BEGIN RSA PRIVATE KEY-----\n${KEY_LINE}\n${KEY_LINE.slice(9)}`, 'a [redacted-pem]'],
+  [`b.pem:-----BEGIN PRIVATE KEY-----\nc.pem`, 'b.pem:[redacted-pem]c.pem'],
+  [`${KEY_LINE}\nab==\n-----END PRIVATE KEY-----\nport 22`, '[redacted-pem]\nport 22'],
+  [`port 22\n${KEY_LINE}\n${KEY_LINE}\n`, 'port 22\n[redacted-pem]\n'],
+  [`3:${KEY_LINE}\n4:${KEY_LINE}`, '[redacted-pem]\n'],
 ])('a text on its way to a model loses secrets, and nothing around them: %j', (text, redacted) => {
   expect(redactAgentText(text)).toBe(redacted);
   expect(redactAgentText(redacted)).toBe(redacted);
@@ -32,8 +52,14 @@ test('what only speaks of secrets reaches the model as it is', () => {
     'connect(password=db_pass, user=x) login(password=newPassword)',
     'tokenizer: standard, secretName: my-tls, password_file=/run/secrets/x',
     'WWW-Authenticate: Bearer realm="shop"',
-    '-----BEGIN CERTIFICATE-----\nMIIB\n-----END CERTIFICATE-----',
+    `-----BEGIN CERTIFICATE-----\n${KEY_LINE}\n${KEY_LINE}\nMIIB\n-----END CERTIFICATE-----`,
+    `${KEY_LINE}\nMIIB\n-----END CERTIFICATE-----`,
+    'ab12'.repeat(16),
     'passwords: two, postgres://app:$PASS@db/a',
+    "define('DB_PASSWORD', getenv('X')); $hidden = ['password', 'remember_token'];",
+    'PASS: all_tests PWD=/data/x proxy_pass: http://app:3000 fastcgi_pass unix:/run/php.sock;',
+    'fastcgi_param HTTPS on; set $token $http_x; SET PASSWORD FOR root; passing: 3',
+    'Basic authentication, Basic realm="shop", <td>password</td> - name: SECRET_FILE',
   ].join('\n');
   expect(redactAgentText(text)).toBe(text);
 });
@@ -131,6 +157,12 @@ test.each([
   '://a:',
   'authorization: a ',
   '\\',
+  'define("token" ',
+  'name: token\n',
+  '<token ',
+  'env token',
+  '-----BEGIN A-----\n',
+  `${KEY_LINE}\n`,
 ])('no text takes long: %j', (part) => {
   const text = part.repeat(1_000_000 / part.length);
   redactAgentText(text);

@@ -14,8 +14,18 @@ const SENSITIVE_KEY =
 /** Certificates are for everybody. */
 const PEM_START = /-----BEGIN [^-]*PRIVATE KEY[^-]*-----/g;
 const PEM_END = /-----END [^-]*PRIVATE KEY[^-]*-----/g;
+const KEY_CHARACTER = /[\w\s+/=\\]/;
+/** With the lines above the key that say how it is locked. */
+const KEY_WITHOUT_END =
+  /-----BEGIN [^-]*PRIVATE KEY[^-]*-----(?:[\s\\]|(?:Proc-Type|DEK-Info): [\w,-]+|[A-Za-z\d+/=]{16,})*(?:[A-Za-z\d+/=]+\s*(?![\s\S]))?/g;
+/** From within a key, which has lines of one of these lengths; also as a search shows them. The first part is public. */
+const KEY_LINES =
+  /-----BEGIN (?![^-]*PRIVATE)[^-]+-----[^-]*|^(?:(?:\d+[:-])?(?:[A-Za-z\d+/]{64}|[A-Za-z\d+/]{70})(?:\r?\n|(?![\s\S])))+/gm;
+const END_OF_PUBLIC = /^[A-Za-z\d+/=]*\s*-----END (?![^-]*PRIVATE)/;
+
 /** With a digit, or longer than words are: a server that asks for one says `Bearer realm=`. */
 const BEARER = /(\bBearer[ \t]+)(?=[\w.~+/=-]{0,64}\d|[\w.~+/=-]{20})[\w.~+/=-]+/gi;
+const BASIC = /(\bauthorization\W{1,8}basic[ \t]+)[a-z\d+/=]{4,}/gi;
 
 /** Nested deeper than this, a value is cut. It also ends the walk through one that holds itself. */
 const MAX_DEPTH = 8;
@@ -23,11 +33,12 @@ const MAX_DEPTH = 8;
 export const isSensitiveKey = (key: string): boolean => SENSITIVE_KEY.test(key);
 
 export function redactAgentText(text: string): string {
-  return redactLiteralSecrets(redactPemAndBearer(text), REDACTED);
+  return redactLiteralSecrets(redactKeysAndTokens(text), REDACTED);
 }
 
-export function redactPemAndBearer(text: string): string {
-  return redactPem(text).replace(BEARER, `$1${REDACTED}`);
+/** Private keys, whole or in part, and what proves who somebody is to a web server. */
+export function redactKeysAndTokens(text: string): string {
+  return redactCutKeys(redactPem(text)).replace(BEARER, `$1${REDACTED}`).replace(BASIC, `$1${REDACTED}`);
 }
 
 /** One pattern for a whole block would search the rest of the text again for each start without an end. */
@@ -43,6 +54,27 @@ function redactPem(text: string): string {
     PEM_START.lastIndex = kept;
   }
   return redacted + text.slice(kept);
+}
+
+/** Whole keys are gone already: what is left has lost its beginning, its end or both. */
+function redactCutKeys(text: string): string {
+  let redacted = '';
+  let kept = 0;
+  for (const end of text.matchAll(PEM_END)) {
+    let start = end.index;
+    while (start > kept && KEY_CHARACTER.test(text.charAt(start - 1))) start--;
+    redacted += text.slice(kept, start) + REDACTED_PEM;
+    kept = end.index + end[0].length;
+  }
+  return (redacted + text.slice(kept))
+    .replace(KEY_WITHOUT_END, REDACTED_PEM)
+    .replace(KEY_LINES, (lines, at: number, all: string) => {
+      const isPublic =
+        lines.startsWith('-----') ||
+        END_OF_PUBLIC.test(all.slice(at + lines.length, at + lines.length + 128));
+      // Digests are as long, and have small letters only.
+      return isPublic || !/[A-Z]/.test(lines) || !/[a-z]/.test(lines) ? lines : `${REDACTED_PEM}\n`;
+    });
 }
 
 /** The value as JSON without its secrets, cut to `maxChars`; with 0 it is never cut. */

@@ -4,14 +4,7 @@
  * valid JSON, whatever is taken out of it.
  */
 import { parseJson } from '../../parse_json';
-import {
-  isSensitiveKey,
-  MAX_JSON_CHARS,
-  REDACTED,
-  REDACTED_PEM,
-  redactedJson,
-  redactPemAndBearer,
-} from './redaction';
+import { isSensitiveKey, MAX_JSON_CHARS, REDACTED, redactedJson, redactKeysAndTokens } from './redaction';
 
 /** The name may go on after the key word, as in SECRET_KEY_BASE. A value in quotes ends with them or its line. */
 const ASSIGNED_SECRET =
@@ -23,10 +16,6 @@ const QUOTED_MEMBER =
 const ADDRESS_PASSWORD = /(:\/\/[^\s:@/?#"'\\]{0,256}:)[^\s@/?#"'\\]{1,256}@/g;
 /** Of whatever scheme, such as Basic. */
 const AUTHORIZATION = /(\bauthorization\s*[:=]\s*[\w-]{1,32}[ \t]+)[\w.~+/=-]+/gi;
-
-const KEY_WITHOUT_END = /-----BEGIN [^-]*PRIVATE KEY-----[\w\s+/=\\:,-]*/g;
-const KEY_END = /-----END [^-]*PRIVATE KEY-----/g;
-const KEY_CHARACTER = /[\w\s+/=\\]/;
 
 /** A text as it may be kept. */
 export function redactStoredText(text: string): string {
@@ -41,24 +30,11 @@ export function storedAgentJson(value: unknown, maxChars = MAX_JSON_CHARS): stri
 }
 
 function redactPlainText(text: string): string {
-  return redactCutKeys(redactPemAndBearer(text))
+  return redactKeysAndTokens(text)
     .replace(ADDRESS_PASSWORD, `$1${REDACTED}@`)
     .replace(AUTHORIZATION, `$1${REDACTED}`)
     .replace(QUOTED_MEMBER, `$1$2${REDACTED}$2`)
     .replace(ASSIGNED_SECRET, `$1$2=${REDACTED}`);
-}
-
-/** Whole keys are gone already: what is left has lost its beginning or its end. */
-export function redactCutKeys(text: string): string {
-  let redacted = '';
-  let kept = 0;
-  for (const end of text.matchAll(KEY_END)) {
-    let start = end.index;
-    while (start > kept && KEY_CHARACTER.test(text.charAt(start - 1))) start--;
-    redacted += text.slice(kept, start) + REDACTED_PEM;
-    kept = end.index + end[0].length;
-  }
-  return (redacted + text.slice(kept)).replace(KEY_WITHOUT_END, REDACTED_PEM);
 }
 
 /** Changes valid JSON in place, so that all else keeps its form and long numbers every digit. */

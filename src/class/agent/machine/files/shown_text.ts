@@ -2,7 +2,6 @@
 import { sha256 } from '../../../digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
-import { redactCutKeys } from '../../policy/stored_redaction';
 import { decodeUtf8Page } from '../../resources/utf8_page';
 
 interface TextPart {
@@ -41,7 +40,7 @@ export function pageOf({ bytes, offset, limit, sizeBytes }: TextPart) {
   const { content, bytesConsumed: bytesRead } = decodeText(bytes);
   const nextOffset = offset + bytesRead;
   return {
-    ...{ content: redactCutKeys(redactAgentText(content)), encoding: 'utf8' },
+    ...{ content: redactAgentText(content), encoding: 'utf8' },
     ...{ offset, limit, nextOffset, bytesRead, sizeBytes, eof: nextOffset >= sizeBytes },
   };
 }
