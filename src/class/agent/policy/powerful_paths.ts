@@ -2,80 +2,49 @@
 import { isWithin, pathKey } from './own_folders';
 
 const FOLDERS = [
-  // What runs at a time, at a start or at a login.
-  ...[
-    '/etc/crontab',
-    '/etc/anacrontab',
-    '/etc/cron.d',
-    '/etc/cron.hourly',
-    '/etc/cron.daily',
-    '/etc/cron.weekly',
-  ],
-  ...[
-    '/etc/cron.monthly',
-    '/var/spool/cron',
-    '/var/spool/at',
-    '/etc/systemd',
-    '/lib/systemd',
-    '/usr/lib/systemd',
-  ],
-  ...['/run/systemd', '/usr/local/lib/systemd', '/etc/init.d', '/etc/rc.d', '/etc/rc.local', '/etc/inittab'],
-  ...[
-    '/etc/xdg/autostart',
-    '/etc/udev',
-    '/library/launchagents',
-    '/library/launchdaemons',
-    '/library/startupitems',
-  ],
-  ...[
-    '/etc/profile',
-    '/etc/profile.d',
-    '/etc/bash.bashrc',
-    '/etc/bashrc',
-    '/etc/zsh',
-    '/etc/zshrc',
-    '/etc/zprofile',
-  ],
-  ...[
-    '/etc/zshenv',
-    '/etc/fish',
-    '/etc/csh.cshrc',
-    '/etc/csh.login',
-    '/etc/environment',
-    '/etc/ld.so.preload',
-  ],
-  ...['/etc/ld.so.conf', '/etc/ld.so.conf.d', '/bin', '/sbin', '/usr/bin', '/usr/sbin', '/usr/local/bin'],
-  '/usr/local/sbin',
+  // What runs at a time, at a start or at a login, or when something else happens.
+  '/etc/crontab /etc/anacrontab /etc/cron.hourly /etc/cron.daily /etc/cron.weekly /etc/cron.monthly',
+  '/var/spool/cron /var/spool/at /etc/rc.local /etc/inittab /etc/inetd.conf /etc/aliases /etc/logrotate.conf',
+  '/etc/systemd /run/systemd /etc/udev /etc/supervisor /etc/supervisord.conf /etc/monit /etc/network /etc/dhcp',
+  '/etc/networkmanager /etc/networkd-dispatcher /etc/ppp /etc/kernel /etc/initramfs-tools /etc/acpi /etc/apt',
+  '/etc/letsencrypt/renewal /etc/letsencrypt/renewal-hooks /etc/fail2ban/action.d /etc/dpkg /etc/dnf /etc/yum',
+  '/etc/yum.conf /etc/pacman.conf /etc/default /etc/sysconfig /etc/sysctl.conf /etc/needrestart /etc/skel',
+  '/etc/xdg/autostart /library/launchagents /library/launchdaemons /library/startupitems /boot',
+  '/etc/profile /etc/bash.bashrc /etc/bashrc /etc/zsh /etc/zshrc /etc/zprofile /etc/zshenv /etc/fish',
+  '/etc/csh.cshrc /etc/csh.login /etc/environment /etc/inputrc /etc/vim /etc/gitconfig /etc/tmux.conf',
+  // What programs of others are, and what they load.
+  '/lib /lib32 /lib64 /usr/lib /usr/lib32 /usr/lib64 /usr/local/lib /usr/local/lib64 /usr/libexec',
+  '/etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives',
   // Who may come in, and as whom.
-  ...[
-    '/etc/pam.d',
-    '/etc/pam.conf',
-    '/etc/security',
-    '/etc/sudoers',
-    '/etc/sudoers.d',
-    '/etc/doas.conf',
-    '/etc/ssh',
-  ],
-  ...['/etc/passwd', '/etc/shadow', '/etc/group', '/etc/gshadow', '/etc/polkit-1', '/etc/nsswitch.conf'],
-];
+  '/etc/pam.conf /etc/security /etc/sudoers /etc/doas.conf /etc/ssh /etc/passwd /etc/shadow /etc/group',
+  '/etc/gshadow /etc/subuid /etc/subgid /etc/polkit-1 /etc/nsswitch.conf /etc/hosts.allow /etc/hosts.deny',
+].flatMap((line) => line.split(' '));
 
-/** Of one person, on this machine or elsewhere. */
-const OWN_PLACES = [
+const PLACES = [
+  // The system itself goes by settings in parts, such as `cron.d`. Only these two are of programs that serve.
+  /^\/etc\/(?!my\.cnf|php)[^/]+\.d(\/|$)/,
+  // Whoever calls a program by its name gets what lies there, also in the home of a person.
+  /\/s?bin(\/|$)/,
   /\/library\/launchagents(\/|$)/,
   /\/start menu\/programs\/startup(\/|$)/,
   /\/(windows)?powershell\/[^/]*profile\.ps1$/,
 ];
 
+/**
+ * A part that begins with a dot (`.bashrc`, `.ssh`, `.git`) is read by the programs of a login, not by people. These few
+ * are a web site's, or only lists of files.
+ */
+const HIDDEN = /\/\.(?!(well-known|htaccess|gitignore|gitkeep|dockerignore|editorconfig)(\/|$))/;
+
 /** Homes hold many of them. */
 const HOMES = /^\/(root|(home|users)(\/[^/]+)?)$|^[a-z]:(\/users(\/[^/]+)?)?$/;
 
-/** A part that begins with a dot (`.bashrc`, `.ssh`, `.git`) is read by the programs of a login, not by people. */
 export function runsOrLetsIn(path: string): boolean {
   const key = pathKey(path);
   return (
-    key.includes('/.') ||
+    HIDDEN.test(key) ||
     FOLDERS.some((folder) => isWithin(key, folder)) ||
-    OWN_PLACES.some((place) => place.test(key))
+    PLACES.some((place) => place.test(key))
   );
 }
 

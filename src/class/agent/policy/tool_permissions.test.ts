@@ -55,6 +55,30 @@ test.each([
     '/etc/passwd',
   ],
   [true, 'C:\\Users\\a\\.ssh\\known_hosts', undefined, 7],
+  [
+    true,
+    '/proc/7/task/8/environ',
+    '/proc/self/mem',
+    '/home/me/.config/rclone/rclone.conf',
+    '/etc/rclone.conf',
+  ],
+  [
+    true,
+    '/srv/id_rsa.bak',
+    '/srv/shop/.env~',
+    '/srv/shop/.env.old',
+    '/srv/.id_ed25519.swp',
+    '/srv/site.key.2',
+  ],
+  [
+    true,
+    '/var/backups/shadow.bak',
+    '/run/secrets/db',
+    '/srv/shop/secrets/db_password.txt',
+    '/srv/ca-key.pem',
+  ],
+  [false, '/etc/ssl/certs/ca-certificates.crt', '/etc/ssl/certs/Root_1.pem', '/etc/nginx/private/allow.conf'],
+  [false, '/srv/www/secrets', '/srv/www/secrets/index.html', '/srv/shop/.env.example', '/home/a/.ssh/a.pub'],
   [false, '/var/log/app.log', '/etc/sudoers.d/a', '/srv/id_rsa.pub', '/srv/.environment', '/srv/keys/a'],
 ])('whether a file is likely to hold secrets: %s', (expected, ...paths) => {
   for (const path of paths) expect([path, isSensitiveFilePath(path)]).toEqual([path, expected]);
