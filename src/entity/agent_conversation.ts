@@ -41,6 +41,8 @@ export const AgentRun = sqliteTable(
     boundMachines: text('bound_machines').notNull().default('[]'),
     /** A JSON list. */
     platformCapabilities: text('platform_capabilities').notNull().default('[]'),
+    /** Who may know the secrets that were read in the conversation so far; a JSON list of keys, empty without any. */
+    exposedTo: text('exposed_to').notNull().default(''),
     permissionMode: text('permission_mode').$type<AgentPermissionMode>().notNull().default('confirm'),
     /** JSON lists of a run on this machine, null for every other: its environments and their sessions. */
     localExecutions: text('local_executions'),

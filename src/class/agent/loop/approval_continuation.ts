@@ -17,7 +17,7 @@ export async function continueAfterDecision(run: ActiveRun): Promise<AgentModelT
   delete checkpoint.pendingToolCall;
   if (row.approval === 'approved') await executeApproved(run, call, row);
   else {
-    run.refuse(call, '用户拒绝了此工具调用');
+    run.refuse(call, '用户拒绝了此工具调用：不要用其他工具或命令达到同样的目的，请说明情况或询问用户');
     run.transition('observing');
   }
 

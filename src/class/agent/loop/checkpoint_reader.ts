@@ -3,6 +3,7 @@ import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentResourceRef } from '../../../types/agent_resource';
+import { parseJson } from '../../parse_json';
 import {
   normalizeCheckpointPlatformCapabilities,
   parseStoredAgentPlatformCapabilities,
@@ -37,7 +38,11 @@ export async function openCheckpoint(
   if (!exact && !stored) {
     const resources = normalizeBoundAgentResourceSnapshots(boundResources, boundTargets);
     if (messages.length === 0) throw damaged();
-    const lists = { boundTargets, boundResources: resources, platformCapabilities: capabilities };
+    const exposedTo = parseJson(run.exposedTo);
+    const lists = {
+      ...{ boundTargets, boundResources: resources, platformCapabilities: capabilities },
+      ...(Array.isArray(exposedTo) && { exposedTo }),
+    };
     return { source: 'new', checkpoint: { version: 1, messages: [...messages], iterations: 0, ...lists } };
   }
   try {

@@ -1,8 +1,12 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { newId } from '../../../common/common';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import { AgentFileChangeStore } from '../records/file_changes';
 import { createBuiltinAgentTools } from '../tools/catalogue';
-import { guardCall } from './guard';
+import { exposedBy, guardCall } from './guard';
 
 let handles: Handles;
 beforeAll(() => {
@@ -33,6 +37,32 @@ test("the program's own data is closed to every tool that names a path, wherever
   expect(guard('file_list', { path: above })).toBeUndefined();
 });
 
+test('taking a change back is a change of its file, though only the id of it is given', async () => {
+  const store = new AgentFileChangeStore();
+  const rollBack = async (path: string) => {
+    const change = { path, backupPath: '/b', expectedSha256: '', appliedSha256: '' };
+    const id = newId();
+    await store.create({ runId: 'run', terminalId: 'web' }, { id, validator: 'none', ...change });
+    return guard('file_rollback', { changeId: id, targetRef: { kind: 'terminal', connectionId: 'web' } });
+  };
+  expect(await rollBack('/home/me/.ssh/authorized_keys')).toBe('ask');
+  expect(await rollBack('/etc/nginx/nginx.conf')).toBeUndefined();
+});
+
+test.each<[string, unknown, answer: string | undefined, exposes: boolean]>([
+  ['cat .env', undefined, '', true],
+  ['cat *', '/home/me/.ssh', '', true],
+  ['cat .e"n"v', undefined, '', true],
+  ['cat .e*', undefined, 'PORT=80 PASSWORD=[redacted]', true],
+  ['tar c . | base64', undefined, 'Ab1'.repeat(25), true],
+  ['tail /var/log/auth.log', undefined, `SHA256:${'Ab1'.repeat(14)} ${'a/B1'.repeat(20)}`, false],
+])('whether a model knows a secret after %s in %s', (command, cwd, answer, exposes) => {
+  const tool = tools.get('terminal_exec');
+  const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
+  const call = { tool: tool ?? { paths: {} }, arguments: { command, cwd, targetRef } };
+  expect(exposedBy(call, answer)).toEqual(exposes ? [agentResourceRefKey(targetRef)] : undefined);
+});
+
 test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_rename', { oldPath: '/srv/junk', newPath: '/srv/shop.db', overwrite: true }, 'ask'],
   ['file_rename', { oldPath: '/srv/new', newPath: '/srv/old' }, undefined],
@@ -54,7 +84,14 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_chmod', { path: '/etc', mode: '777' }, 'ask'],
   ['file_chmod', { path: '/srv/people/me', mode: '0000' }, 'ask'],
   ['file_chmod', { path: '/srv/shop/uploads', mode: '755' }, undefined],
-  ['file_write_atomic', { path: '/etc/logrotate.d/nginx' }, undefined],
+  ['file_write_atomic', { path: '/etc/logrotate.d/nginx' }, 'ask'],
+  ['file_write_atomic', { path: '/etc/update-motd.d/99-x' }, 'ask'],
+  ['file_patch_atomic', { path: '/etc/apt/apt.conf.d/50x' }, 'ask'],
+  ['file_upload_artifact', { path: '/usr/lib/x86_64-linux-gnu/security/pam_unix.so' }, 'ask'],
+  ['file_write_atomic', { path: '/home/me/bin/ls' }, 'ask'],
+  ['file_write_atomic', { path: '/etc/nginx/conf.d/shop.conf' }, undefined],
+  ['file_patch_atomic', { path: '/etc/my.cnf.d/server.cnf' }, undefined],
+  ['file_mkdir', { path: '/var/www/shop/.well-known/acme-challenge' }, undefined],
   ['file_write_atomic', { path: '/etc/php/8.2/fpm/pool.d/www.conf' }, undefined],
   ['file_read', { path: '/home/me/.bashrc' }, undefined],
   ['file_read', { path: '/srv/shop/.env' }, 'ask'],

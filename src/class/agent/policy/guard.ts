@@ -9,11 +9,12 @@ import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agen
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
+import { holdsRedactionMark } from './redaction';
 import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes } from './tool_permissions';
 
 interface GuardedCall {
-  tool: Pick<AgentTool, 'paths' | 'sendsOut'>;
+  tool: Pick<AgentTool, 'paths' | 'pathBehind' | 'sendsOut'>;
   arguments: Record<string, unknown>;
   /** See the checkpoint of the run. */
   exposedTo?: readonly string[] | undefined;
@@ -34,11 +35,36 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
   return isGrave || mayLeak(call) ? 'ask' : undefined;
 }
 
-/** Who may know a secret once the call is carried out; undefined as long as none was read. */
-export function exposedBy(call: GuardedCall): string[] | undefined {
-  if (!call.exposedTo && !pathsOf(call).some(({ path, use }) => showsSecrets(path, use))) return undefined;
-  return [...new Set([...(call.exposedTo ?? []), ...resourcesOf(call)])];
+/**
+ * Who may know a secret once the call is carried out; undefined as long as none was read. Of a command its `answer` tells
+ * more than its text.
+ */
+export function exposedBy(call: GuardedCall, answer = ''): string[] | undefined {
+  const hasRead =
+    call.exposedTo !== undefined ||
+    pathsOf(call).some(({ path, use }) => showsSecrets(path, use)) ||
+    (isCommand(call) && (namesSecrets(call.arguments) || mayHoldSecrets(answer)));
+  return hasRead ? [...new Set([...(call.exposedTo ?? []), ...resourcesOf(call)])] : undefined;
 }
+
+/** Also the wait for one that goes on. */
+const isCommand = ({ arguments: { command, waitFor } }: GuardedCall): boolean =>
+  typeof command === 'string' || waitFor !== undefined;
+
+/** To most shells, quotes and backslashes within a name are nothing. */
+function namesSecrets({ command, cwd }: Record<string, unknown>): boolean {
+  const text = `${cwd ?? ''} ${command ?? ''}`.replace(/["']/g, '');
+  const words = [text, text.replaceAll('\\', '')].flatMap((one) => one.split(/[\s;|&<>()`=:,]+/));
+  return words.some((word) => word !== '' && isSensitiveFilePath(word));
+}
+
+/** Something was taken out of it, or it is written so that nobody could know what to take out. */
+const mayHoldSecrets = (answer: string): boolean =>
+  holdsRedactionMark(answer) ||
+  (answer.match(ENCODED) ?? []).some((run) => /[a-z]/.test(run) && /[A-Z]/.test(run) && /\d/.test(run));
+
+/** Longer than the digests that logs are full of, and no path. */
+const ENCODED = /[A-Za-z0-9+=]{60,}/g;
 
 /** How far a yes to the call may reach; undefined where its tool sets no limit. */
 export function grantScopesOf(
@@ -61,11 +87,13 @@ interface UsedPath {
 }
 
 /** What the tool refuses itself has no path yet. */
-function pathsOf({ tool: { paths }, arguments: args }: GuardedCall): UsedPath[] {
-  return Object.entries(paths).flatMap(([name, use]) => {
+function pathsOf({ tool, arguments: args }: GuardedCall): UsedPath[] {
+  const behind = tool.pathBehind?.(args);
+  const named = Object.entries(tool.paths).flatMap(([name, use]) => {
     const path = args[name];
     return typeof path === 'string' && use !== 'no file' ? { path, use } : [];
   });
+  return behind === undefined ? named : [...named, { path: behind, use: 'write' }];
 }
 
 /** Who puts another file in the place of one without a copy has deleted it. */

@@ -88,6 +88,13 @@ export class AgentApprovalStore extends AgentToolCallStore {
       .all();
   }
 
+  /** Whether the person has said no in the run. */
+  hasDenied(runId: string): boolean {
+    const { id, status } = AgentApproval;
+    const isDenied = and(eq(AgentApproval.runId, runId), eq(status, 'denied'));
+    return agentDatabase().select({ id }).from(AgentApproval).where(isDenied).get() !== undefined;
+  }
+
   listPermissionGrants(runId = ''): AgentPermissionGrantRow[] {
     return agentDatabase()
       .select()

@@ -81,9 +81,11 @@ export class AgentEventStore extends AgentApprovalStore {
       : null;
     return withAgentTransaction((tx) => {
       assertCurrent?.();
+      const exposedTo = parentRunId ? this.getRun(parentRunId)?.exposedTo : '';
       insertRow(tx, AgentRun, {
         id,
         conversationId,
+        exposedTo: exposedTo ?? '',
         parentRunId,
         retryOfRunId,
         terminalId,
@@ -204,6 +206,11 @@ export class AgentEventStore extends AgentApprovalStore {
         .where(isRun(runId))
         .run(),
     );
+  }
+
+  /** So that it still holds for the next task of the conversation, whose model is told the answer of this one. */
+  noteExposure(runId: string, exposedTo: readonly string[]): void {
+    this.change(runId, { exposedTo: JSON.stringify(exposedTo) });
   }
 
   markStarted(runId: string): void {

@@ -30,9 +30,11 @@ export interface AgentTool {
   definition: AgentToolDefinition;
   /** What it does with the files and folders that its arguments name. One that names none says so, too. */
   paths: Readonly<Record<string, PathUse>>;
-  /** Approvals hold for this version alone. */
+  /** Of a file that the arguments only stand for; undefined where there is none. */
+  pathBehind?(args: Record<string, unknown>): string | undefined;
   /** What stands in its arguments goes to whoever they name, or to a service. */
   sendsOut?: boolean;
+  /** Approvals hold for this version alone. */
   version: string;
   risk: AgentToolRisk;
   /** Where it is another for some arguments. */

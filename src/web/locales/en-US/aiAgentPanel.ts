@@ -381,6 +381,7 @@ export default {
     once: 'This time only',
     sameArguments: 'Same parameters in this task',
     thisRun: 'Allow in this task',
+    rootForTask: 'After a yes, this task does more of the same kind as root on this server without asking',
     destructiveOnce: 'This operation can only be approved once at a time',
     deny: 'Deny',
   },

@@ -36,8 +36,7 @@ export interface AdmittedCall {
   row: AgentToolCallRow;
 }
 
-interface CallEnd {
-  row: AgentToolCallRow;
+interface CallEnd extends AdmittedCall {
   result: AgentToolResult;
   durationMs: number;
 }
@@ -93,10 +92,7 @@ async function claimBatch(run: ActiveRun, batch: readonly AdmittedCall[]): Promi
   const calls = batch.map(({ prepared }) => prepared.call);
   if (calls.length === 1) run.checkpoint.inFlightToolCall = calls[0];
   run.checkpoint.inFlightToolCalls = calls;
-  for (const { prepared } of batch) {
-    const exposedTo = exposedBy({ ...prepared, exposedTo: run.checkpoint.exposedTo });
-    if (exposedTo) run.checkpoint.exposedTo = exposedTo;
-  }
+  for (const { prepared } of batch) noteExposure(run, prepared);
   await run.saveCheckpoint();
   const claims = batch.map((admitted) => {
     assertSameCall(admitted);
@@ -106,10 +102,21 @@ async function claimBatch(run: ActiveRun, batch: readonly AdmittedCall[]): Promi
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CALL_DONE'));
 }
 
+function noteExposure(
+  { id, checkpoint, dependencies }: ActiveRun,
+  call: PreparedCall,
+  answer?: string,
+): void {
+  const exposedTo = exposedBy({ ...call, exposedTo: checkpoint.exposedTo }, answer);
+  if (!exposedTo || exposedTo.length === checkpoint.exposedTo?.length) return;
+  checkpoint.exposedTo = exposedTo;
+  dependencies.store.noteExposure(id, exposedTo);
+}
+
 /** Gives what is told of it. */
 async function keepResult(
   run: ActiveRun,
-  { row: { id, callId, toolName }, result, durationMs }: CallEnd,
+  { prepared, row: { id, callId, toolName }, result, durationMs }: CallEnd,
 ): Promise<Record<string, unknown>> {
   const { artifactWriter, store, limits } = run.dependencies;
   const { maxToolOutputChars } = limits;
@@ -118,12 +125,11 @@ async function keepResult(
   const { observation, artifact } = stored;
   const status = toolResultStatus(result);
   store.updateToolCall(id, { status, output: observation, error: result.error, durationMs });
-  run.answer(
-    callId,
-    isLocalResult(result)
-      ? localAgentModelObservation(result, maxToolOutputChars)
-      : safeAgentJson(observation, maxToolOutputChars),
-  );
+  const answer = isLocalResult(result)
+    ? localAgentModelObservation(result, maxToolOutputChars)
+    : safeAgentJson(observation, maxToolOutputChars);
+  run.answer(callId, answer);
+  noteExposure(run, prepared, answer);
   return { callId, toolName, result: observation, ...(artifact && { artifact }), durationMs };
 }
 
@@ -134,7 +140,7 @@ async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promise<CallE
   const invoke = admitted.prepared.localCall ? invokeHere : invokeElsewhere;
   try {
     const result = await invoke(run, admitted, lifetime);
-    return { row: admitted.row, result, durationMs: Math.round(performance.now() - start) };
+    return { ...admitted, result, durationMs: Math.round(performance.now() - start) };
   } finally {
     await run.dependencies.executionRouter.endCall(lifetime);
     lifetime.cancel();

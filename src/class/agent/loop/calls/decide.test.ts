@@ -110,7 +110,7 @@ test('a folder with a slash at its end is the same folder, for the guard, too', 
   expect(done).toMatchObject([{ path: '/var/log' }, { path: '/' }]);
 });
 
-test('in "auto" a call as root asks: what only reads once a server, a change each time', async () => {
+test('in "auto" calls as root ask once a server for what only reads, and once for changes', async () => {
   const definition = { name: '', description: '', parameters: schemaOf({ asRoot: { type: 'boolean' } }) };
   offer('read', { ...onHosts, definition: { ...definition, name: 'read' } });
   offer('write', { ...onHosts, risk: 'write', definition: { ...definition, name: 'write' } });
@@ -124,7 +124,21 @@ test('in "auto" a call as root asks: what only reads once a server, a change eac
     decide(runId, true);
     outcome = await agent.launch(runId);
   }
-  expect([asked, done.length]).toEqual([['read', 'write', 'write'], 4]);
+  expect([asked, done.length]).toEqual([['read', 'write'], 4]);
+});
+
+test('in "auto" every change asks once the person has said no, and the model is told to seek no other way', async () => {
+  offer('read', onHosts);
+  offer('write', { ...onHosts, risk: 'write' });
+  offer('exec', { ...onHosts, risk: 'destructive', approvalScopes: ['once'] });
+  const ask = (...names: string[]) => ({ toolCalls: names.map((name) => ({ name, arguments: {} })) });
+  agent.script.push(ask('write', 'exec'), ask('read', 'write'));
+  const runId = agent.start({ permissionMode: 'auto' });
+  expect(await agent.launch(runId)).toMatchObject({ pendingToolCall: { name: 'exec' } });
+  decide(runId, false);
+  expect(await agent.launch(runId)).toMatchObject({ pendingToolCall: { name: 'write' } });
+  expect(done).toHaveLength(2);
+  expect(JSON.stringify(agent.questions.at(-1)?.body)).toContain('不要用其他工具或命令达到同样的目的');
 });
 
 test('a tool that does not exist and one that the mode forbids are answered, too, and the rest is carried out', async () => {
@@ -201,6 +215,10 @@ test('once a secret was read, another machine is asked about once, and what goes
   ]);
   expect(done).toHaveLength(calls.length);
   expect(looked).toEqual([]);
+  // The next task is told the answer of this one.
+  agent.script.push({ toolCalls: [call('search', { query: 'c' })] });
+  const next = agent.start({ permissionMode: 'auto', parentRunId: runId });
+  expect(await agent.launch(next)).toMatchObject({ status: 'waiting_approval' });
 });
 
 test('what a call would act on is looked at right before the question, and a yes holds while the same is found', async () => {

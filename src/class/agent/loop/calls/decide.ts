@@ -4,7 +4,7 @@
 
 import { say } from '../../../../common/say';
 import { tellFailure } from '../../../../common/tell_failure';
-import type { AgentPolicyDecision } from '../../../../rules/agent_permissions';
+import type { AgentPolicyDecision, AgentToolRisk } from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
@@ -27,7 +27,14 @@ import { type PreparedCall, prepareCall, refuseRedactedCommand, UnknownTool } fr
 type DecidedCall = Omit<PreparedCall, 'call' | 'localCall' | 'tool'> & { tool: DecidedTool };
 type DecidedTool = Pick<
   AgentTool,
-  'definition' | 'paths' | 'sendsOut' | 'version' | 'risk' | 'approvalScopes' | 'localExecutionClass'
+  | 'definition'
+  | 'paths'
+  | 'pathBehind'
+  | 'sendsOut'
+  | 'version'
+  | 'risk'
+  | 'approvalScopes'
+  | 'localExecutionClass'
 >;
 
 export interface AgentPolicy {
@@ -178,6 +185,8 @@ function summaryOf({ call, arguments: args, localCall }: PreparedCall): Record<s
   return localAgentArgumentSummary(call.name, args, localCall !== undefined);
 }
 
+const isChange = (risk: AgentToolRisk): boolean => risk === 'write' || risk === 'destructive';
+
 /** By the permission mode and what the tool can do at worst. */
 export function baselineAgentPolicy(
   { risk, approvalScopes, localExecutionClass }: DecidedTool,
@@ -199,15 +208,16 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const guarded = guardCall(call);
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
-    const asks = guarded === 'ask' || this.asksForRoot(call);
-    if (asks && call.permissionMode !== 'full_access') return 'ask';
-    return decision === 'ask' && this.isGranted(call) ? 'allow' : decision;
+    if (call.permissionMode === 'full_access') return decision;
+    if (guarded === 'ask' || this.asksForRoot(call)) return 'ask';
+    const asks = decision === 'ask' || this.isDoubted(call);
+    return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
 
-  /** What only reads is asked about once a server and run, all else each time. */
+  /** Once a server and run for what only reads, and once for changes. What can't be undone asks each time. */
   private asksForRoot({ runId, tool, targetRef, arguments: args }: DecidedCall): boolean {
     if (args.asRoot !== true) return false;
-    if (tool.risk !== 'read' && tool.risk !== 'controlled') return true;
+    if (tool.risk === 'destructive') return true;
     const target = targetRef ? JSON.stringify(targetRef) : '';
     const isRoot = (stored: string) => {
       const asked = parseJson(stored);
@@ -215,7 +225,15 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     };
     return !this.approvals
       .listToolCalls(runId)
+      .filter(({ risk }) => risk === 'write' || tool.risk !== 'write')
       .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
+  }
+
+  /** Whoever has said no would hear of the same thing by another tool only once it is done. */
+  private isDoubted({ runId, tool }: DecidedCall): boolean {
+    const { risk, localExecutionClass } = tool;
+    const mayChange = localExecutionClass ? localExecutionClass !== 'read' : isChange(risk);
+    return mayChange && this.approvals.hasDenied(runId);
   }
 
   private isGranted(call: DecidedCall): boolean {

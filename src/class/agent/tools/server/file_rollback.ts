@@ -1,5 +1,6 @@
 import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
+import { isPlainRecord } from '../../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { tellMoved } from '../../../place';
@@ -24,6 +25,10 @@ export const fileRollbackTool = serverTool({
     ),
   },
   paths: {},
+  pathBehind: ({ changeId, targetRef }) =>
+    isPlainRecord(targetRef)
+      ? new AgentFileChangeStore().getLocalChange(String(changeId), String(targetRef.connectionId))?.path
+      : undefined,
   version: '1.0.0',
   risk: 'write',
   timeoutMs: 25_000,

@@ -119,3 +119,11 @@ test('what is given for a command is checked before anything runs', () => {
   ] as const)
     expect(() => prepare(fields)).toThrow(refusal);
 });
+
+test('a program that only checks its settings is no command like others', () => {
+  const riskOf = (command: string) => terminalExecTool.riskOf?.({ command });
+  for (const command of ['nginx -t', '/usr/sbin/nginx -t 2>&1', 'sshd -t', 'apachectl configtest'])
+    expect([command, riskOf(command)]).toEqual([command, 'controlled']);
+  for (const command of ['nginx -t; id', 'nginx -t -c /tmp/a', '/tmp/nginx -t', 'nginx -t\nid', 'nginx'])
+    expect([command, riskOf(command)]).toEqual([command, 'destructive']);
+});

@@ -81,7 +81,10 @@ export const terminalExecTool = serverTool({
   paths: {},
   version: '1.2.0',
   risk: 'destructive',
-  riskOf: ({ waitFor }) => (waitFor === undefined ? 'destructive' : 'read'),
+  riskOf({ waitFor, command }) {
+    if (waitFor !== undefined) return 'read';
+    return typeof command === 'string' && CONFIG_CHECK.test(command.trim()) ? 'controlled' : 'destructive';
+  },
   approvalScopes: ['once'],
   // Its end kills the command, so there is time enough to log in.
   timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 60_000,
@@ -99,6 +102,10 @@ export const terminalExecTool = serverTool({
     return told(await executeAgentCommand(context, inOwnShell(command, cwd), limits), input);
   },
 });
+
+/** Whoever changes settings asks their program after each step. It does so by itself after a write, too. */
+const CONFIG_CHECK =
+  /^(?:\/usr\/(?:local\/)?sbin\/)?(?:(?:nginx|openresty|sshd|httpd|apache2ctl|apachectl) -t|(?:apache2ctl|apachectl) configtest|visudo -c)(?: 2>&1)?$/;
 
 function told(execution: AgentCommandResult, input: object): AgentToolResult {
   return execution.running
