@@ -4,7 +4,7 @@ import { getShadowedUse, normalize, resolve, SHORTCUT_ACTIONS, validate } from '
 test('the defaults of a platform never collide and are spelt as they are stored', () => {
   for (const platform of ['win32', 'darwin', 'linux'] as const) {
     const defaults = Object.fromEntries(SHORTCUT_ACTIONS.map(({ id, defaults }) => [id, defaults[platform]]));
-    expect(new Set(Object.values(defaults)).size).toBe(23);
+    expect(new Set(Object.values(defaults)).size).toBe(24);
     expect(Object.values(defaults).map(normalize)).toEqual(Object.values(defaults));
     expect(resolve(platform)).toEqual(defaults);
   }

@@ -10,9 +10,9 @@ import type { SHELL_KEYS_TEXTS } from './texts/shell_keys';
 
 export interface ShortcutAction {
   id: string;
-  group: 'tab' | 'pane' | 'session' | 'view';
-  /** The element whose key presses it takes: that of all tabs, or one session's pane. */
-  scope: 'terminal.container' | 'terminal.session';
+  group: 'window' | 'tab' | 'pane' | 'session' | 'view';
+  /** The element whose key presses it takes: the window, that of all tabs, or one session's pane. */
+  scope: 'window' | 'terminal.container' | 'terminal.session';
   /** False for what a terminal cannot do without. */
   rebindable: boolean;
   defaults: Record<Platform, string | null>;
@@ -31,19 +31,28 @@ export type ShortcutRejection =
   /** The action that has the binding. */
   | { reason: 'conflict'; holder: string };
 
+const SCOPES = {
+  window: 'window',
+  tab: 'terminal.container',
+  pane: 'terminal.container',
+  session: 'terminal.session',
+  view: 'terminal.session',
+} as const;
+
 function action(id: string, standard: string, darwin = standard): ShortcutAction {
   const group = id.slice(0, id.indexOf('.')) as ShortcutAction['group'];
   return {
     id,
     group,
-    scope: group === 'tab' || group === 'pane' ? 'terminal.container' : 'terminal.session',
-    rebindable: id !== 'session.interrupt',
+    scope: SCOPES[group],
+    rebindable: group !== 'window' && id !== 'session.interrupt',
     defaults: { win32: standard, darwin, linux: standard },
   };
 }
 
 /** Of two actions that want one binding, the earlier has it. */
 export const SHORTCUT_ACTIONS: readonly ShortcutAction[] = [
+  action('window.nextPart', 'ctrl+F6'),
   action('tab.new', 'ctrl+shift+KeyT', 'meta+KeyT'),
   action('tab.rename', 'F2'),
   action('tab.close', 'ctrl+shift+KeyW', 'meta+KeyW'),

@@ -29,6 +29,9 @@ const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
 /** They change a text like the keys of letters. */
 const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
 
+/** Told to a dialog that has opened and doesn't get the keys. */
+export const UNENTERED = 'unentered';
+
 /** What a terminal may answer by a question. */
 const ASKING = new Set(['session.paste', 'session.reconnect']);
 /** The one key of the program's menu. */
@@ -40,6 +43,11 @@ const ANSWERS = '[role=dialog], [role=menu], button[aria-expanded=true], [data-a
 let lastAct: 'press' | 'look' | 'text' | undefined;
 /** Where the focus has been, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
+
+/** The person has asked for something where the page hears no key and no click, such as at the window's frame. */
+export function noteRequest(): void {
+  lastAct = 'press';
+}
 
 /** Whether what appears now, or comes back, answers the person's last press. */
 export function isAwaited(): boolean {
@@ -167,6 +175,7 @@ function keepFromDialog(event: Event): void {
   if (isAwaited() && !event.target.matches('[data-uninvited]')) return;
   event.preventDefault();
   event.stopPropagation();
+  event.target.dispatchEvent(new Event(UNENTERED));
 }
 
 /** The person has left the dialog before it closed, or still writes in it and doesn't mean what lies below. */

@@ -82,7 +82,13 @@ test('an idle shell closes unasked; a command is named before any key, button or
   await paneWith('at-42').waitFor();
   const ways: [string, () => unknown][] = [
     ['close a tab', () => page.keyboard.press('Control+Shift+W')],
-    ['connect anew', () => page.keyboard.press('Control+Shift+R')],
+    [
+      'connect anew',
+      async () => {
+        // Whoever asks twice has one question to answer.
+        for (const _ of 'ab') await page.keyboard.press('Control+Shift+R');
+      },
+    ],
     ['close the server', closeServer],
     ['quit by key', () => program.display.run('xdotool', 'key', 'ctrl+q')],
   ];
@@ -98,12 +104,34 @@ test('an idle shell closes unasked; a command is named before any key, button or
     await question().waitFor({ state: 'hidden' });
     expect([name, await paneWith('at-42').count()]).toEqual([name, 1]);
   }
+  const showsPrompt = () => expect.poll(() => paneWith('at-42').innerText()).toMatch(/tester\$\s*$/);
+  await paneWith('at-42').click();
+  await page.keyboard.press('Control+C');
+  await showsPrompt();
+  await page.keyboard.type('echo ');
+  await page.keyboard.press('Control+Shift+R');
+  // It was meant for the shell that is gone.
+  await page.keyboard.type('A=half; echo half-$((6*7))\n');
+  await showsPrompt();
+  await letTimePass(page);
+  await page.keyboard.type('echo whole-$A; sleep 998\n');
+  await expect.poll(() => paneWith('whole-').innerText()).toMatch(/^whole-$/m);
+  expect(await paneWith('half-42').count()).toBe(0);
+
+  // Whoever closes the window by its frame, or by a key of the desktop, has asked for the question.
+  const offer = page.getByRole('dialog', { name: label('exitTips.tit') });
+  await program.display.run('wmctrl', '-c', 'Kelvo');
+  await offer.locator(':focus').waitFor();
+  await page.keyboard.press('Escape');
+  await offer.waitFor({ state: 'hidden' });
   // The terminal that it was started from closes; whoever types goes on.
+  await paneWith('whole-').click();
+  await page.keyboard.type('typed');
   program.process.kill('SIGHUP');
   await question().getByText('工作机：sleep').waitFor();
-  await question()
-    .getByRole('button', { name: label('word.cancel') })
-    .click();
+  await question().getByRole('alert').getByText(label('dialog.answerByKey')).waitFor();
+  await page.keyboard.press('Control+F6');
+  await page.keyboard.press('Escape');
   await question().waitFor({ state: 'hidden' });
   // The desktop session ends.
   program.process.kill('SIGTERM');

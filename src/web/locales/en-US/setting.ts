@@ -42,6 +42,7 @@ export default {
     shadowWarning:
       'The shell uses this combination for {meaning}. That function will no longer work inside the terminal.',
     groups: {
+      window: 'Window',
       tab: 'Terminal tabs',
       pane: 'Split panes',
       session: 'Session',
@@ -63,6 +64,12 @@ export default {
       failed: 'Failed to save: {message}',
     },
     actions: {
+      window: {
+        nextPart: {
+          title: 'Next part',
+          desc: 'Goes from part to part of the window, also out of a terminal and into a dialog that has opened by itself; with Shift it goes back',
+        },
+      },
       tab: {
         new: {
           title: 'New terminal tab',

@@ -41,6 +41,7 @@ export default {
     empty: '没有匹配的快捷键',
     shadowWarning: '该组合在 shell 中原本用于「{meaning}」，绑定后终端内将无法再使用该功能。',
     groups: {
+      window: '窗口',
       tab: '终端标签页',
       pane: '分屏',
       session: '会话操作',
@@ -62,6 +63,12 @@ export default {
       failed: '保存失败：{message}',
     },
     actions: {
+      window: {
+        nextPart: {
+          title: '下一个区域',
+          desc: '依次切换窗口的各个区域，也可离开终端、进入自动弹出的对话框；加 Shift 反向',
+        },
+      },
       tab: {
         new: {
           title: '新建终端标签',

@@ -41,6 +41,7 @@ export default {
     empty: '沒有匹配的快捷鍵',
     shadowWarning: '該組合在 shell 中原本用於「{meaning}」，綁定後終端內將無法再使用該功能。',
     groups: {
+      window: '視窗',
       tab: '終端標籤頁',
       pane: '分屏',
       session: '會話操作',
@@ -62,6 +63,12 @@ export default {
       failed: '儲存失敗：{message}',
     },
     actions: {
+      window: {
+        nextPart: {
+          title: '下一個區域',
+          desc: '依次切換視窗的各個區域，也可離開終端、進入自動彈出的對話框；加 Shift 反向',
+        },
+      },
       tab: {
         new: {
           title: '新建終端標籤',

@@ -13,7 +13,7 @@ export interface ListedShortcut {
   isChanged: boolean;
 }
 
-const GROUPS = ['tab', 'pane', 'session', 'view'] as const;
+const GROUPS = ['window', 'tab', 'pane', 'session', 'view'] as const;
 
 export function shortcutTitle(actionId: string): string {
   return actionText(actionId, 'title');

@@ -41,6 +41,8 @@ export class ShellTerminal {
   private readonly input: TerminalInput;
   private fitTimer: number | undefined;
   private destroyed = false;
+  /** What runs is looked at, or asked about. */
+  private isEnding = false;
   private wroteAt = 0;
 
   constructor(
@@ -250,7 +252,7 @@ export class ShellTerminal {
     if (this.destroyed) return;
     this.destroyed = true;
     clearTimeout(this.fitTimer);
-    this.input.drop();
+    this.input.close();
     this.emulator.dispose();
     await this.transport.disconnect();
   }
@@ -260,7 +262,10 @@ export class ShellTerminal {
     'session.paste': () => this.pasteData(),
     'session.selectAll': () => this.emulator.selectAll(),
     'session.clear': () => this.clear(),
-    'session.reconnect': () => this.reconnect(),
+    'session.reconnect': () => {
+      this.input.noteRestartKey();
+      return this.reconnect();
+    },
     'view.zoomIn': () => this.adjustFontSize(1),
     'view.zoomOut': () => this.adjustFontSize(-1),
     'view.zoomReset': () => this.resetFontSize(),
@@ -268,8 +273,13 @@ export class ShellTerminal {
     'view.scrollBottom': () => this.emulator.scrollToBottom(),
   };
 
+  /** Whoever asks twice gets one question. */
   private async mayEnd(): Promise<boolean> {
-    return !this.destroyed && (await mayEndWork([() => this.transport.findWork()])) && !this.destroyed;
+    if (this.destroyed || this.isEnding) return false;
+    this.isEnding = true;
+    const may = await mayEndWork([() => this.transport.findWork()]);
+    this.isEnding = false;
+    return may && !this.destroyed;
   }
 
   /** What follows an interrupt too closely is thrown away with the line. */

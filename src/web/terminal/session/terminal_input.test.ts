@@ -14,6 +14,11 @@ beforeEach(() => {
   state = 'ready';
   sent = '';
   clipboard = Promise.resolve('');
+  makeInput();
+});
+afterEach(() => vi.useRealTimers());
+
+function makeInput(): void {
   const transport = {
     isReady: () => state === 'ready',
     isStarting: () => state === 'starting',
@@ -30,8 +35,7 @@ beforeEach(() => {
   };
   input = new TerminalInput(transport, () => clipboard);
   input.see(() => '$ ');
-});
-afterEach(() => vi.useRealTimers());
+}
 
 /** Ten keys a second. */
 async function type(text: string): Promise<void> {
@@ -115,6 +119,7 @@ test.each<[string, () => Promise<void>, string]>([
       await type('secret');
       state = 'ended';
       await type('more\r');
+      await wait(1000);
       start();
       await type('ls');
       state = 'ready';
@@ -149,6 +154,45 @@ test('only an Enter after a look at the screen starts another session', async ()
   input.type('\r');
   expect(reconnect).toHaveBeenCalledOnce();
   expect(sent).toBe('half a li');
+});
+
+test.each<[string, () => Promise<void>, string]>([
+  ['in mid-line, gets nothing of the rest', () => type('rm ./tmp '), ''],
+  ['right behind a line', () => type('cd /tmp\r'), ''],
+  [
+    'after a look',
+    async () => {
+      await type('ls\r');
+      await wait(1000);
+    },
+    '-rf old\r',
+  ],
+])('a shell that a key has put in the place of another one, %s', async (_name, before, expected) => {
+  await before();
+  input.noteRestartKey();
+  start();
+  sent = '';
+  await type('-rf ');
+  state = 'ready';
+  input.see(() => '$ ');
+  await type('old\r');
+  await wait(2000);
+  expect(sent).toBe(expected);
+  await type('ls\r');
+  expect(sent).toBe(`${expected}ls\r`);
+});
+
+test('what is typed on for a terminal that has closed isn’t run by the next one', async () => {
+  const next = input;
+  makeInput();
+  await type('rm ./tmp ');
+  input.close();
+  input = next;
+  sent = '';
+  await type('-rf old\r');
+  await wait(2000);
+  await type('ls\r');
+  expect(sent).toBe('ls\r');
 });
 
 const never = new Promise<string>(() => {});

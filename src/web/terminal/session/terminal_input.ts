@@ -10,11 +10,16 @@ const LOOK = 2000;
 const SILENT_START = 1000;
 
 const ENTER = '\r';
+/** Enter, an interrupt and the end of input leave nothing at the prompt that a next key would belong to. */
+const LINE_END = /[\r\x03\x04]$/;
 const ESCAPE = '\x1b';
 /** Behind an escape: what the emulator itself answers to a program, which may wait for it before it goes on. */
 const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
 /** In place of a prompt: a new password is wanted, or a yes. */
 const QUESTION = /[:：?？]$|[[(（](?:y|yes)\/(?:n|no)\b[^\])）]*[\])）]$/i;
+
+/** When a terminal was closed in mid-line: what is typed on comes to the next one, and isn't meant for it. */
+let brokenOffAt = Number.NEGATIVE_INFINITY;
 
 /**
  * What is on its way from the keys to a session. None of it reaches a shell that it wasn't typed for, nor one that
@@ -34,6 +39,8 @@ export class TerminalInput {
   private sendTimer: number | undefined;
   private startTimer: number | undefined;
   private typedAt = Number.NEGATIVE_INFINITY;
+  /** Something that was typed stands at the prompt, as far as can be known here. */
+  private isMidLine = false;
   /** When the line has lost keys or a paste, or a question has come in place of a shell. */
   private gapSince: number | undefined;
   /** The emulator draws what a program has asked long ago. */
@@ -62,15 +69,24 @@ export class TerminalInput {
     }
     this.followsEscape = text === ESCAPE;
     const now = performance.now();
+    if (brokenOffAt > this.typedAt) {
+      this.gapSince = brokenOffAt;
+      this.typedAt = brokenOffAt;
+    }
+    brokenOffAt = Number.NEGATIVE_INFINITY;
     const pause = now - this.typedAt;
     this.typedAt = now;
+    this.isMidLine = !LINE_END.test(text);
     const { transport } = this;
     if (!transport.isReady() && !transport.isStarting()) {
       this.early = '';
       const reconnects = text === ENTER && pause >= LOOK && !transport.isOpening();
       // The line that this key belongs to lacks it, should the session take the next ones.
       this.gapSince = reconnects ? undefined : now;
-      if (reconnects) void transport.reconnect();
+      if (!reconnects) return;
+      // They have seen that the last session is over, and type for the next one.
+      this.typedAt = Number.NEGATIVE_INFINITY;
+      void transport.reconnect();
     } else if (text === INTERRUPT) this.interrupt();
     else if (!this.followsGap(text, pause)) this.write(text);
   }
@@ -119,7 +135,20 @@ export class TerminalInput {
     this.gapSince = this.typedAt;
   }
 
-  /** The session is left, or its place is taken by another one. */
+  /** A key has asked for another session: in a line, or right behind one, it may have been a slip. */
+  noteRestartKey(): void {
+    const now = performance.now();
+    if (this.isMidLine || now - this.typedAt < GLANCE) this.typedAt = now;
+  }
+
+  /** The terminal goes, and the keys to another one. */
+  close(): void {
+    const now = performance.now();
+    if (this.isMidLine && now - this.typedAt < GLANCE) brokenOffAt = now;
+    this.drop();
+  }
+
+  /** The session is left, or its place is taken by another one, which gets nothing that is typed on for the last. */
   drop(): void {
     clearTimeout(this.sendTimer);
     clearTimeout(this.startTimer);
@@ -127,7 +156,8 @@ export class TerminalInput {
     this.outgoing = '';
     this.early = '';
     this.hasBegun = false;
-    this.gapSince = undefined;
+    const now = performance.now();
+    this.gapSince = now - this.typedAt < GLANCE ? now : undefined;
     this.dropPaste();
   }
 
