@@ -1,6 +1,6 @@
 import { integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
-import { encryptedText } from './encrypted';
+import { encryptedText, lockedText } from './encrypted';
 import { groupTable, positionTable } from './positions';
 
 /** Saved FTP connections; `types/saved_ftp.ts` names the values of their numbers. */
@@ -24,7 +24,7 @@ export const FtpConnection = sqliteTable('ftp_connections', {
   proxyType: integer('proxy_type').notNull(),
   /** The proxy may have been deleted since. */
   proxyId: text('proxy_id'),
-  remark: text('remark').notNull().default(''),
+  remark: lockedText('remark').notNull().default(''),
 });
 
 export const FtpGroup = groupTable('ftp_groups');

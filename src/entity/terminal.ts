@@ -1,6 +1,6 @@
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
-import { encryptedText } from './encrypted';
+import { encryptedText, lockedText } from './encrypted';
 import { TermGroup } from './term_group';
 
 /** Saved hosts. A reference that names nothing holds "0" or the empty text. */
@@ -27,7 +27,7 @@ export const Terminal = sqliteTable(
     /** 0 Linux over SSH, 1 Windows. */
     osType: integer('os_type').notNull().default(0),
     iconName: text('icon_name').notNull().default('server'),
-    remark: text('remark').notNull().default(''),
+    remark: lockedText('remark').notNull().default(''),
     homeDir: text('home_dir').notNull().default('/'),
     /** Counts from 1 within the group. */
     sort: integer('sort').notNull().default(0),

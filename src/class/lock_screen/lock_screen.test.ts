@@ -133,7 +133,9 @@ async function lock(password: string): Promise<void> {
 }
 
 test('without the password nobody reads a locked secret, and with it everybody does as before', async () => {
-  addHost(HOST, 'h');
+  addHost({ ...HOST, remark: 'door 42' }, 'h');
+  const storedRemark = () => database.$client.prepare('SELECT remark FROM terminals').pluck().get();
+  expect(storedRemark()).toBe('door 42');
   const [open, beside] = [storedPass(), encryptSecret('a text elsewhere')];
   expect(sharedCipher.decrypt(open)).toBe('secret');
   await lock('first');
@@ -142,6 +144,8 @@ test('without the password nobody reads a locked secret, and with it everybody d
   expect(locked).toMatch(/^[0-9a-f]{32}:[0-9a-f]+:[0-9a-f]{32}$/);
   expect(stored()).not.toMatch(/^scrypt|^[0-9a-f]{32}$/);
   expect(sharedCipher.decrypt(locked)).toBeNull();
+  expect(storedRemark()).not.toContain('door');
+  expect(getHost('h').remark).toBe('door 42');
   const later = encryptSecret('a later text');
 
   takeKeys();
@@ -160,6 +164,7 @@ test('without the password nobody reads a locked secret, and with it everybody d
   await login('second');
   expect(await Account.setStatus(page, 0)).toEqual(done);
   expect(sharedCipher.decrypt(storedPass())).toBe('secret');
+  expect(storedRemark()).toBe('door 42');
   // What lies elsewhere may still have the key of the lock.
   takeKeys();
   expect(decryptSecret(later)).toBe('a later text');

@@ -73,6 +73,14 @@ export function readColumn(stored: string): string {
   return parts ? (openParts(parts) ?? '') : stored;
 }
 
+/**
+ * For what is a secret only to some, such as a remark: while there is no lock it stands as it is, also for earlier
+ * releases.
+ */
+export const lockText = (text: string): string => (requireKeys().current ? encryptSecret(text) : text);
+export const isTextLocked = (stored: unknown): boolean => partsOf(stored)?.tag !== undefined;
+export const readLockedText = (stored: string): string => (isTextLocked(stored) ? readColumn(stored) : stored);
+
 /** Whether a stored value has one of the two forms. */
 export const isEncrypted = (data: unknown): boolean => partsOf(data) !== null;
 
