@@ -79,7 +79,8 @@ export function readColumn(stored: string): string {
  */
 export const lockText = (text: string): string => (requireKeys().current ? encryptSecret(text) : text);
 export const isTextLocked = (stored: unknown): boolean => partsOf(stored)?.tag !== undefined;
-export const readLockedText = (stored: string): string => (isTextLocked(stored) ? readColumn(stored) : stored);
+export const readLockedText = (stored: string): string =>
+  isTextLocked(stored) ? readColumn(stored) : stored;
 
 /** Whether a stored value has one of the two forms. */
 export const isEncrypted = (data: unknown): boolean => partsOf(data) !== null;

@@ -11,7 +11,7 @@ const SILENT_START = 1000;
 
 const ENTER = '\r';
 /** Enter, an interrupt and the end of input leave nothing at the prompt that a next key would belong to. */
-const LINE_END = /[\r\x03\x04]$/;
+const LINE_ENDS = [ENTER, INTERRUPT, '\x04'];
 const ESCAPE = '\x1b';
 /** Behind an escape: what the emulator itself answers to a program, which may wait for it before it goes on. */
 const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
@@ -76,7 +76,7 @@ export class TerminalInput {
     brokenOffAt = Number.NEGATIVE_INFINITY;
     const pause = now - this.typedAt;
     this.typedAt = now;
-    this.isMidLine = !LINE_END.test(text);
+    this.isMidLine = !LINE_ENDS.some((end) => text.endsWith(end));
     const { transport } = this;
     if (!transport.isReady() && !transport.isStarting()) {
       this.early = '';
