@@ -8,10 +8,12 @@ import { improvise, ModelService } from '../test/peers/model_service';
 import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
 import { startMeasuredProgram } from './measured_program';
 import { compare } from './report';
+import { uncachedTokens } from './uncached_tokens';
 
 const ROUNDS = 5;
 const TURNS = 20;
-const COMMAND = 'uname -a';
+/** Says as much as a usual command does. */
+const COMMAND = 'ls -l /usr/bin | head -n 50';
 
 const server = await startSshServer();
 const model = new ModelService();
@@ -122,6 +124,7 @@ await program.run(
 
 await program.run(() => window.settings.setAgentPermissionMode('full_access'), null);
 await agent();
+console.log(`${TURNS} steps: ${uncachedTokens(model.questions)} uncached tokens (goal: 60000)`);
 const ours: number[] = [];
 const theirs: number[] = [];
 const busy: number[] = [];

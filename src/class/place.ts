@@ -10,6 +10,7 @@
  * The text is stored, so it stays as it is. It holds no secret.
  */
 import { say } from '../common/say';
+import { addressOf } from './proxy/proxy_socket';
 
 export const THIS_MACHINE = 'local';
 
@@ -35,6 +36,13 @@ export function readPlace(place: string): Place {
 /** Null for this machine. */
 export const hostOf = (place: string): string | null =>
   place === THIS_MACHINE ? null : readPlace(place).host;
+
+/** Who is logged in where, as in "deploy@10.0.0.5:22". */
+export function tellLogin(place: string): string {
+  const { user, host, port } = readPlace(place);
+  const address = addressOf(host, port);
+  return user ? `${user}@${address}` : address;
+}
 
 /** Says how a server's place differs from the one before. */
 export function tellMoved(before: string, now: string): string {

@@ -18,7 +18,10 @@ export function speak(locale: Locale): void {
   spoken[0] = LOCALES.indexOf(locale);
 }
 
+/** The one that the person reads the program in. */
+export const languageInForce = (): Locale => LOCALES[spoken[0] ?? 0] ?? 'zh-CN';
+
 /** A text for the person, in the language in force now: never keep one from while a module loads. */
 export function say<Code extends TextCode>(code: Code, ...values: TextValues<Code>): string {
-  return textOf(LOCALES[spoken[0] ?? 0] ?? 'zh-CN', code, ...values);
+  return textOf(languageInForce(), code, ...values);
 }

@@ -25,6 +25,8 @@ export interface AgentCheckpoint {
   platformCapabilities: AgentPlatformCapability[];
   /** Since a file that holds secrets was read: the keys of all resources that may know it, with the person's yes. */
   exposedTo?: string[];
+  /** The keys of the servers that the model was told about with a result. */
+  describedServers?: string[];
   plan?: AgentPlan;
   reviewEnabled?: boolean;
   /** Waits for the person's approval. */

@@ -39,6 +39,8 @@ export interface TerminalExecutionProfile {
 /** What a resource of a run can do, fixed when the run starts: never read again while it goes on. */
 export interface BoundAgentResourceSnapshot {
   ref: AgentResourceRef;
+  /** What the person called it when the run began. */
+  label?: string;
   capabilities: AgentCapability[];
   /** Where a saved connection leads and who logs in there, see `class/place`. */
   machine?: string;

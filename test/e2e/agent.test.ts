@@ -432,6 +432,13 @@ test('of ten looks at a server in one answer the model gets the results in its o
       ok: true,
       data: { metrics: { memtotal_bytes: totalmem() } },
     });
+  // What it works with is named to it, and a server tells once what it is.
+  const { system } = model.questions.at(-1)?.body ?? {};
+  expect(JSON.stringify(system)).toContain(`web（${server.user}@${server.host}:${server.port}）`);
+  const facts = answered.flatMap(({ content = '' }) => JSON.parse(content).server ?? []);
+  expect(facts).toMatchObject([
+    { system: expect.stringMatching(/\w/), user: server.user, docker: expect.stringMatching(/yes|no/) },
+  ]);
 });
 
 test('a server that nobody has met is asked about, and the task goes on after the yes', async () => {

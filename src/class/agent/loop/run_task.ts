@@ -5,5 +5,5 @@ import type { ActiveRun } from './active_run';
 export function taskOf({ request, checkpoint }: ActiveRun): string {
   const asked = checkpoint.messages.findLast(({ role }) => role === 'user')?.content;
   const task = request.run.task.trim() || asked || '完成用户请求';
-  return `${task}\n\n${formatAgentBoundTargetContext(checkpoint.boundTargets)}`;
+  return `${task}\n\n${formatAgentBoundTargetContext(checkpoint.boundResources)}`;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AvailableAgentResource } from '../../../types/agent_resource';
+import { serverPlace } from '../../place';
 import {
   agentResourceRefKey,
   bindRequestedAgentResources,
@@ -102,9 +103,10 @@ test('earlier versions find a single host, and the model all targets', () => {
     '',
     '',
   ]);
-  expect(formatAgentBoundTargetContext([])).toContain('未绑定远程资源');
-  expect(formatAgentBoundTargetContext([host]).split('\n')[1]).toBe(
-    '[{"kind":"terminal","connectionId":"host-1"}]',
-  );
-  expect(formatAgentBoundTargetContext([host, ftp])).toContain('必须提供精确 targetRef');
+  expect(formatAgentBoundTargetContext([])).toContain('没有选择任何机器');
+  const web = { ref: host, label: 'web-01', machine: serverPlace('ssh', '', '10.0.0.5', 22, 'deploy') };
+  expect(formatAgentBoundTargetContext([web])).toContain('web-01（deploy@10.0.0.5:22）');
+  const [, ...lines] = formatAgentBoundTargetContext([web, { ref: ftp }]).split('\n');
+  expect(lines[0]).toContain('web-01（deploy@10.0.0.5:22）：{"kind":"terminal","connectionId":"host-1"}');
+  expect(lines[1]).toContain(JSON.stringify(ftp));
 });

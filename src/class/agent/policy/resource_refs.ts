@@ -11,6 +11,7 @@ import {
   type AvailableAgentResource,
   type BoundAgentResourceSnapshot,
 } from '../../../types/agent_resource';
+import { tellLogin } from '../../place';
 import { trimmedText } from '../../trimmed_text';
 import { AgentRefusal } from '../refusal';
 import { LocalAgentContextError } from './local_errors';
@@ -142,14 +143,27 @@ export function isRetiredResource({
   return isOfThisMachine || isRetiredConnection(ref.connectionId);
 }
 
-/** Tells the model what it can act on and how to name it. */
-export function formatAgentBoundTargetContext(targets: readonly AgentResourceRef[]): string {
-  if (targets.length === 0) return '本次 Agent 运行未绑定远程资源。不得自行选择其他连接执行操作。';
+/** Tells the model what it can act on: by the person's names, with who is logged in where, and how a call says so. */
+export function formatAgentBoundTargetContext(
+  resources: readonly Pick<BoundAgentResourceSnapshot, 'ref' | 'label' | 'machine'>[],
+): string {
+  const [first, ...others] = resources;
+  if (!first) return '本次任务没有选择任何机器。不得自行选择其他连接执行操作。';
+  if (others.length === 0) return `本次任务操作的机器：${nameOf(first)}。工具调用不需要 targetRef。`;
   return [
-    '本次 Agent 运行已冻结以下目标资源：',
-    JSON.stringify(targets),
-    targets.length === 1
-      ? '本次运行绑定了一个资源；工具可以兼容省略 targetRef。'
-      : '本次运行绑定了多个资源。调用需要资源的工具时必须提供精确 targetRef，不得按列表顺序推断。',
+    '本次任务操作以下机器。每次工具调用都必须用 targetRef 准确指明其中一台：',
+    ...resources.map((resource) => `- ${nameOf(resource)}：${JSON.stringify(resource.ref)}`),
   ].join('\n');
+}
+
+function nameOf({
+  ref,
+  label,
+  machine,
+}: Pick<BoundAgentResourceSnapshot, 'ref' | 'label' | 'machine'>): string {
+  if (ref.kind === 'local') return `用户的这台电脑（${label ?? '本机'}）`;
+  const kind = ref.kind === 'ftp' ? 'FTP ' : '';
+  // Runs of earlier versions have a hash there.
+  const login = machine?.startsWith('[') ? `（${tellLogin(machine)}）` : '';
+  return `${kind}${label ?? ref.connectionId}${login}`;
 }

@@ -19,8 +19,7 @@ import {
 import type { AgentPlan } from '../../../types/agent_plan';
 import type { AgentMachine } from '../../../types/agent_resource';
 import { parseJson } from '../../parse_json';
-import { readPlace } from '../../place';
-import { addressOf } from '../../proxy/proxy_socket';
+import { readPlace, tellLogin } from '../../place';
 import { storedLocalExecutions } from '../policy/local_sessions';
 import { parseStoredAgentPlatformCapabilities } from '../policy/platform_capabilities';
 import { parseOptionalStoredAgentResourceRef, parseStoredAgentResourceRefs } from '../policy/resource_refs';
@@ -73,9 +72,7 @@ export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
 }
 
 function toMachine(place: string): AgentMachine {
-  const { user, host, port, way } = readPlace(place);
-  const address = addressOf(host, port);
-  return { login: user ? `${user}@${address}` : address, way };
+  return { login: tellLogin(place), way: readPlace(place).way };
 }
 
 export function toAgentEventDTO(row: AgentRunEventRow): AgentEventDTO {

@@ -59,7 +59,8 @@ export function observe(
   const json = safeAgentJson(result, 0);
   const safe = JSON.parse(json);
   if (json.length <= maxInlineChars) return safe;
-  return { ok: safe.ok !== false, error: safe.error ?? '', artifact: keep(json) };
+  const { ok, error = '', server } = safe;
+  return { ok: ok !== false, error, ...(server && { server }), artifact: keep(json) };
 }
 
 export function createPreview(content: string, maxChars = PREVIEW_CHARS): string {

@@ -32,11 +32,10 @@ export function resolveBoundAgentResourceSnapshots(
       const resource = await registry.resolve(ref);
       if (!resource)
         throw new Refusal(`Agent resource capabilities cannot be resolved: ${agentResourceRefKey(ref)}`);
-      const { label, ...snapshot } = resource;
-      const isReady = snapshot.availability === 'ready' && snapshot.capabilities.length > 0;
+      const isReady = resource.availability === 'ready' && resource.capabilities.length > 0;
       if (ref.kind === 'local' && !isReady)
         throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
-      return snapshot;
+      return resource;
     }),
   );
 }
@@ -61,7 +60,7 @@ function readSnapshot(stored: unknown, ref: AgentResourceRef): BoundAgentResourc
   if (agentResourceRefKey(storedRef) !== agentResourceRefKey(ref))
     throw new Refusal('checkpoint boundResources reference does not match boundTargets');
 
-  const { capabilities, machine, providerId, executorIds, executionProfile } = stored;
+  const { label, capabilities, machine, providerId, executorIds, executionProfile } = stored;
   if (!Array.isArray(capabilities) || !capabilities.every(isCapability))
     throw new Refusal('checkpoint boundResources contains invalid capabilities');
   if (new Set(capabilities).size < capabilities.length)
@@ -70,7 +69,8 @@ function readSnapshot(stored: unknown, ref: AgentResourceRef): BoundAgentResourc
     throw new Refusal('checkpoint boundResources contains invalid provider metadata');
   const snapshot = {
     ...{ ref, capabilities: [...capabilities], providerId, executorIds: [...executorIds] },
-    // Runs of earlier versions have none.
+    // Runs of earlier versions have neither.
+    ...(isName(label) && { label }),
     ...(isName(machine) && { machine }),
   };
 

@@ -1,8 +1,9 @@
 /** How the conversation of a new run begins. */
 
-import { say } from '../../../common/say';
+import { languageInForce, say } from '../../../common/say';
+import type { Locale } from '../../../rules/settings';
 import type { AgentMessage } from '../../../types/agent_message';
-import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import { formatAgentBoundTargetContext } from '../policy/resource_refs';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
 import { AgentRefusal } from '../refusal';
@@ -16,20 +17,35 @@ const taskMessage = (task: string): AgentMessage => ({ role: 'user', content: `�
 
 export function openingMessages(parts: {
   additionalPrompt: string;
-  boundTargets: readonly AgentResourceRef[];
+  boundResources: readonly BoundAgentResourceSnapshot[];
   memories: string;
   history: readonly AgentMessage[];
   task: string;
 }): AgentMessage[] {
-  const { additionalPrompt, boundTargets, memories, history, task } = parts;
+  const { additionalPrompt, boundResources, memories, history, task } = parts;
   return [
     { role: 'system', content: formatAgentSystemPrompt(additionalPrompt) },
-    { role: 'system', content: formatAgentBoundTargetContext(boundTargets) },
+    { role: 'system', content: `${formatAgentBoundTargetContext(boundResources)}\n${tellCircumstances()}` },
     // Whatever somebody once wrote into a log must not speak with the program's voice.
     ...(memories ? [{ role: 'user' as const, content: memories }] : []),
     ...history,
     taskMessage(task),
   ];
+}
+
+const LANGUAGES: Readonly<Record<Locale, string>> = {
+  'zh-CN': '简体中文',
+  'en-US': 'English',
+  'zh-HK': '繁體中文',
+};
+
+/** Without the time of day: services read only once what stays the same. */
+function tellCircumstances(): string {
+  const now = new Date();
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  // The form of this language is the international one.
+  const date = now.toLocaleDateString('sv-SE');
+  return `界面语言：${LANGUAGES[languageInForce()]}。用户的日期和时区：${date}，${timeZone}。`;
 }
 
 /** The tasks that led to this run, with their answers, oldest first. The latest is always among them. */

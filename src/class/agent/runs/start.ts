@@ -80,7 +80,7 @@ async function launchTask(
       return created;
     });
     const additionalPrompt = model.systemPrompt;
-    const messages = openingMessages({ additionalPrompt, boundTargets, memories, history, task });
+    const messages = openingMessages({ additionalPrompt, boundResources, memories, history, task });
     return { ...stored, opening: { messages, boundResources, enableReview } };
   });
   return startResult(run);

@@ -99,21 +99,16 @@ test('folders of this machine that an earlier version kept as servers are reache
   expect(usable([server('a', { executionProfile: profile })])).toBe('artifact');
 });
 
-test('the model can name the target of a call, and must among several', () => {
+test('the model must name the target of a call among several, and is told of none where there is one', () => {
   const parametersOf = (name: string, resources: BoundAgentResourceSnapshot[]) => {
     const refs = resources.map(({ ref }) => ref);
     return registry.definitions(refs, resources).find((one) => one.name === name)?.parameters;
   };
   expect(parametersOf('artifact', [machine()])).toBe(registry.get('artifact')?.definition.parameters);
-  expect(parametersOf('read', [server('a')])).toMatchObject({
-    required: ['path'],
+  expect(parametersOf('read', [server('a')])).toBe(registry.get('read')?.definition.parameters);
+  expect(parametersOf('read', [server('a'), machine()])).toMatchObject({
+    required: ['path', 'targetRef'],
     properties: { targetRef: { properties: { kind: { enum: ['terminal'] } } } },
-  });
-  expect(parametersOf('read', [server('a'), machine()])).toMatchObject({ required: ['path', 'targetRef'] });
-  expect(parametersOf('save', [machine()])).toMatchObject({
-    properties: {
-      targetRef: { required: ['kind', 'deviceId', 'environmentId'], additionalProperties: false },
-    },
   });
   expect(registry.get('read')?.definition.parameters).toEqual({
     type: 'object',

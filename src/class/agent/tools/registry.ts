@@ -13,7 +13,6 @@ import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { allowedLocalAgentGrantScopes, baselineLocalAgentPolicy } from '../policy/local_permissions';
 import { isRetiredResource } from '../policy/resource_refs';
 import { normalizeAgentPermissionMode } from '../policy/tool_permissions';
-import { schemaOf } from './schema';
 import type { AgentTool, AgentToolContext, AgentToolDefinition } from './tool';
 
 /** What the planner and the page are told of a tool. */
@@ -138,19 +137,22 @@ function describe(tool: AgentTool, definition: AgentToolDefinition): AgentToolDe
   };
 }
 
-/** The definition with the parameter by which the model names what the call acts on. */
+/**
+ * The definition with the parameter by which the model names what the call acts on. It would take up much of each request,
+ * so a run with one target is told of none; whoever names that one is understood all the same.
+ */
 function withTarget(
   { definition, targetKinds = [] }: AgentTool,
-  [boundTargets = []]: RunFacts,
+  [boundTargets]: RunFacts,
 ): AgentToolDefinition {
-  if (targetKinds.length === 0) return definition;
+  if (targetKinds.length === 0 || boundTargets?.length === 1) return definition;
   const remoteKinds = targetKinds.filter((kind) => kind !== 'local');
   const forms = [
     ...(remoteKinds.length > 0 ? [remoteTargetSchema(remoteKinds)] : []),
     ...(remoteKinds.length < targetKinds.length ? [LOCAL_TARGET_SCHEMA] : []),
   ];
   const { properties = {}, required = [], ...schema } = definition.parameters as ObjectSchema;
-  const names = boundTargets.length > 1 ? [...new Set([...required, 'targetRef'])] : required;
+  const names = boundTargets ? [...new Set([...required, 'targetRef'])] : required;
   return {
     ...definition,
     parameters: {
@@ -167,22 +169,17 @@ interface ObjectSchema {
   required?: string[];
 }
 
+/** Short, since each tool repeats it: what to write stands in the list of targets. */
 const remoteTargetSchema = (kinds: AgentResourceKind[]) => ({
-  description: '本次工具调用的目标资源引用。多资源 Agent 运行中必须明确提供。',
-  ...schemaOf({ kind: { type: 'string', enum: kinds }, connectionId: { type: 'string', minLength: 1 } }, [
-    'kind',
-    'connectionId',
-  ]),
+  type: 'object',
+  properties: { kind: { type: 'string', enum: kinds }, connectionId: { type: 'string' } },
 });
 
 const LOCAL_TARGET_SCHEMA = {
-  description: '本次运行冻结的本机设备与执行环境，不接受 connectionId 或目录身份。',
-  ...schemaOf(
-    {
-      kind: { type: 'string', enum: ['local'] },
-      deviceId: { type: 'string', format: 'uuid' },
-      environmentId: { type: 'string', format: 'uuid' },
-    },
-    ['kind', 'deviceId', 'environmentId'],
-  ),
+  type: 'object',
+  properties: {
+    kind: { type: 'string', enum: ['local'] },
+    deviceId: { type: 'string' },
+    environmentId: { type: 'string' },
+  },
 };

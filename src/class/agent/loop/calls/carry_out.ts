@@ -20,9 +20,11 @@ import {
 } from '../../policy/local_audit';
 import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { safeAgentJson } from '../../policy/redaction';
+import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
 import { AgentRefusal } from '../../refusal';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
+import { readServerFacts } from '../../tools/server/server_facts';
 import type { AgentToolContext } from '../../tools/tool';
 import { assertAsShown, onThisMachine } from '../../tools/unasked_changes';
 import type { ActiveRun } from '../active_run';
@@ -159,7 +161,7 @@ async function invokeElsewhere(
   try {
     const context = toolContextOf(run, prepared, lifetime);
     if (lifetime.end) return endedResult(lifetime.end);
-    const result = await tool.execute(context, args);
+    const result = await withServerFacts(run, context, await tool.execute(context, args));
     // A change may have been made all the same, and only the tool can say so.
     if (!lifetime.end || (isChange && result.ok)) return result;
     return endedResult(lifetime.end, isChange ? result.data : undefined);
@@ -168,6 +170,23 @@ async function invokeElsewhere(
     if (lifetime.end) return endedResult(lifetime.end, data);
     return { ok: false, error: messageOf(error), ...(data && { data }) };
   }
+}
+
+/** Calls that run side by side tell of it once. */
+async function withServerFacts(
+  run: ActiveRun,
+  context: AgentToolContext,
+  result: AgentToolResult,
+): Promise<AgentToolResult> {
+  const { targetRef, signal } = context;
+  const { describedServers = [] } = run.checkpoint;
+  const key = targetRef && agentResourceRefKey(targetRef);
+  const isReached = !signal.aborted && (result.ok || result.data !== undefined);
+  if (targetRef?.kind !== 'terminal' || !key || !isReached || describedServers.includes(key)) return result;
+  run.checkpoint.describedServers = [...describedServers, key];
+  // The model can do without them.
+  const server = await readServerFacts(context).catch(() => undefined);
+  return { ...result, ...(server && { server }) };
 }
 
 /** Of a command it is known whether it was killed; whatever else was under way may have come to its end. */

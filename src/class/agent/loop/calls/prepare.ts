@@ -15,6 +15,7 @@ import { contextError } from '../../policy/local_errors';
 import { holdsRedactionMark, REDACTED } from '../../policy/redaction';
 import {
   agentResourceRefKey,
+  formatAgentBoundTargetContext,
   isRetiredConnection,
   isRetiredResource,
   parseAgentResourceRef,
@@ -171,12 +172,14 @@ function chooseTarget(
   boundResources: readonly BoundAgentResourceSnapshot[],
 ): AgentResourceRef {
   if (named === undefined && boundTargets.length > 1)
-    throw new Refusal('TARGET_REQUIRED：多资源 Agent 运行的工具调用必须提供 targetRef');
+    throw new Refusal(`TARGET_REQUIRED：没有指明目标。${formatAgentBoundTargetContext(boundResources)}`);
   const target = named === undefined ? boundTargets[0] : parseAgentResourceRef(named, 'targetRef');
   if (!target) throw new Refusal('当前 Agent 运行未绑定可用于此工具的目标资源');
   const key = agentResourceRefKey(target);
   if (!boundTargets.some((bound) => agentResourceRefKey(bound) === key))
-    throw new Refusal(`targetRef 不属于当前 Agent 运行：${key}`);
+    throw new Refusal(
+      `targetRef 不属于当前 Agent 运行：${key}。${formatAgentBoundTargetContext(boundResources)}`,
+    );
   if (!tool.targetKinds?.includes(target.kind))
     throw new Refusal(`工具 ${tool.definition.name} 不支持目标类型：${target.kind}`);
   assertCapable(

@@ -1,0 +1,25 @@
+import type { AgentToolContext } from '../tool';
+import { fieldsOf } from './server_script';
+import { executeAgentCommand } from './server_tool';
+
+/** Asked of members of these groups alone: of anybody else, `sudo` would tell the administrator. */
+const SERVER_FACTS_COMMAND = String.raw`export LC_ALL=C
+system=$( (. /etc/os-release && printf '%s' "$PRETTY_NAME") 2>/dev/null)
+[ -n "$system" ] || system=$(uname -sr)
+printf 'system=%s\n' "$system"
+printf 'user=%s\n' "$(id -un)"
+case " $(id -u) $(id -nG) " in
+  ' 0 '*) sudo='not needed' ;;
+  *' sudo '* | *' wheel '* | *' admin '*) sudo -n true 2>/dev/null && sudo=yes || sudo='asks for a password' ;;
+  *) sudo=unknown ;;
+esac
+printf 'sudo=%s\n' "$sudo"
+[ -d /run/systemd/system ] && echo systemd=yes || echo systemd=no
+command -v docker >/dev/null && echo docker=yes || echo docker=no`;
+
+/** What decides how things are done on a server, so that the model needn't ask for it. */
+export async function readServerFacts(context: AgentToolContext) {
+  const asked = { ...context, asRoot: false, requiredCapabilities: ['system.snapshot' as const] };
+  const { stdout } = await executeAgentCommand(asked, SERVER_FACTS_COMMAND, { timeoutMs: 5000 });
+  return fieldsOf(stdout);
+}
