@@ -25,7 +25,7 @@ const MOST_REOPENINGS = 10;
 const REOPENING_PAUSE_MS = 2000;
 /** A window that has stood for so long has not failed at its start. */
 const STEADY_MS = 60_000;
-/** A page that is silent for longer has hung, and can't ask. */
+/** A page that is silent for longer has hung, and can't ask. The next one shows all that runs, and can. */
 const HUNG_AFTER_MS = 5000;
 
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
@@ -229,7 +229,7 @@ export class MainWindow implements WindowControl {
     if (isQuitting() && (this.mayEndWork || !this.closePromptReady)) return;
     event.preventDefault();
     if (isQuitting()) {
-      this.askAboutWork();
+      this.askAboutWork(window);
       return;
     }
     const asksFirst = requireHandle('store').get('app.system.exitTips') !== 1;
@@ -246,11 +246,15 @@ export class MainWindow implements WindowControl {
     else window.minimize();
   }
 
-  private askAboutWork(): void {
+  private askAboutWork(window: ShellWindow): void {
     noteQuit(false);
     this.decidingQuit = true;
     clearTimeout(this.hungTimer);
-    this.hungTimer = setTimeout(() => this.confirmQuit(), HUNG_AFTER_MS);
+    this.hungTimer = setTimeout(() => {
+      this.decidingQuit = false;
+      window.contents.replace();
+      reveal(window);
+    }, HUNG_AFTER_MS);
     this.hungTimer.unref();
     sendToPage('window_event', { type: 'quit-requested' });
   }

@@ -93,6 +93,11 @@ export class LocalTerminal extends ServiceBase {
     );
   }
 
+  /** A program runs in the terminal, and would end with it. */
+  static isBusy(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
+    return run(context, surplus, '读取终端状态', () => localTerminalSessions().isBusy(context, sessionId));
+  }
+
   static input(context: LocalIpcContext, params: { sessionId: string; data: string }, ...surplus: Surplus) {
     return run(context, surplus, '写入终端', () => localTerminalSessions().input(context, params));
   }

@@ -105,6 +105,34 @@ test('a page that is reloaded, one that crashes and a browser that does leave th
   await expectSameSessions();
 });
 
+test('a page that hangs as the program is to end comes anew, and then asks about what runs', async () => {
+  await show('本机终端');
+  await letTimePass(page);
+  await page.keyboard.type('sleep 997\n');
+  // At once: nobody has looked at the terminal since.
+  await page.keyboard.press('Control+Shift+W');
+  const question = () => page.getByRole('dialog', { name: label('extra.ending.title') });
+  await question().waitFor();
+  await page.keyboard.press('Escape');
+  await question().waitFor({ state: 'hidden' });
+
+  void page.evaluate('for (;;);').catch(() => {});
+  program.process.kill('SIGINT');
+  await new Promise((crashed) => page.once('crash', crashed));
+  page = await nextPage(program);
+  await crashNotice().waitFor();
+  await paneWith('sleep 997').waitFor();
+  program.process.kill('SIGINT');
+  await question().waitFor();
+  await question()
+    .getByRole('button', { name: label('word.cancel') })
+    .click();
+  await paneWith('sleep 997').click();
+  await letTimePass(page);
+  await page.keyboard.press('Control+C');
+  await show('工作机');
+});
+
 test('after a crash the lock comes first, and then every pane as it was, without old questions answered anew', async () => {
   await run("printf '\\e[c'; read -rsd c -t 5; echo asked-$((6*7))", 'asked-42');
   await page.keyboard.press('Control+Shift+D');

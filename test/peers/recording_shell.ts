@@ -332,6 +332,11 @@ export class RecordingContents extends EventEmitter<ContentsEvents> implements S
     this.navigate(this.mainFrame.url);
   }
 
+  replace(): void {
+    this.emit('renderer-gone');
+    this.reload();
+  }
+
   toggleDeveloperTools(): void {}
 
   send(channel: string, payload: unknown): void {

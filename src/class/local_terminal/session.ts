@@ -41,6 +41,10 @@ export interface LocalTerminalAgentContext {
  */
 const HIGH_WATER = 256 * 1024;
 const LOW_WATER = 64 * 1024;
+/** A shell takes some time from the end of a line to the program that it runs. */
+const COMMAND_START_MS = 150;
+/** A look that takes longer hangs on a dead disk, and somebody waits to hear whether the terminal may close. */
+const READ_LIMIT_MS = 1000;
 /** Only a shell that can't be held back gets here. */
 const HARD_LIMIT = 1024 * 1024;
 
@@ -59,6 +63,7 @@ export class LocalTerminalSession {
   private failure: LocalErrorCode | undefined;
   private outputComplete = true;
   private paused = false;
+  private typedAt = 0;
   private closing = false;
   private forced = false;
   private discardOutput = false;
@@ -141,8 +146,21 @@ export class LocalTerminalSession {
     }
   }
 
+  /** The shell runs a program. Its folder, which tells the same, is read but once a second. */
+  async isBusy(): Promise<boolean> {
+    // Whoever has never told where it is never will.
+    if (this.ended || !this.standing.has('cwd') || !this.pty?.readCwd) return false;
+    const untilStarted = this.typedAt + COMMAND_START_MS - this.clock.now();
+    if (untilStarted > 0) await this.pause(untilStarted);
+    const { pty } = this;
+    if (!pty?.readCwd) return false;
+    const idle = pty.readCwd().then((cwd) => cwd !== null);
+    return !(await Promise.race([idle, this.pause(READ_LIMIT_MS).then(() => false)]));
+  }
+
   input(data: string): void {
     const pty = this.requireRunning();
+    this.typedAt = this.clock.now();
     this.directoryChange.cancel('LOCAL_REQUEST_CONFLICT');
     this.cwd.wake();
     this.attempt('写入终端', () => pty.write(data));
@@ -245,6 +263,10 @@ export class LocalTerminalSession {
     if (code === 'LOCAL_OUTPUT_OVERFLOW') this.outputComplete = false;
     this.sendError(code, operation, '本机终端会话未完成', error);
     this.close(true).catch(leaveToRetry);
+  }
+
+  private pause(milliseconds: number): Promise<void> {
+    return new Promise((over) => this.clock.schedule(over, milliseconds));
   }
 
   private get ended(): boolean {

@@ -91,6 +91,10 @@ export class LocalTerminalSessions {
     return this.find(context, sessionId).session.snapshot();
   }
 
+  isBusy(context: LocalIpcContext, sessionId: unknown): Promise<boolean> {
+    return this.find(context, sessionId).session.isBusy();
+  }
+
   captureAgentContext(context: LocalIpcContext, sessionId: unknown): LocalTerminalAgentContext {
     return this.find(context, sessionId).session.captureAgentContext();
   }

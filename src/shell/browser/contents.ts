@@ -121,6 +121,10 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     void this.page?.attempt('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
+  replace(): void {
+    void this.page?.attempt('Page.crash');
+  }
+
   toggleDeveloperTools(): void {
     void this.page?.toggleDeveloperTools();
   }

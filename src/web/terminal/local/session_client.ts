@@ -124,6 +124,13 @@ export class LocalTerminalSessionClient {
     return ok;
   }
 
+  /** Looked at now: what `state` says of it may be a second old. */
+  async isBusy(): Promise<boolean> {
+    if (!this.ready) return this.state.busy;
+    const answer = await window.localTerminal.isBusy(this.id);
+    return !answer.ok || answer.data !== false;
+  }
+
   /** True when the shell took all of the text. */
   async input(text: string): Promise<boolean> {
     if (text === '' || !this.ready) return false;
