@@ -10,6 +10,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -156,8 +157,14 @@ test.runIf(canMount())('a share that hangs keeps no program from being started a
     // The answer comes when that has reached the system.
     return window.localFile.listDrafts();
   }, hung.path);
+  // Another start is about to ask it when it ends.
+  const { port } = JSON.parse(readFileSync(join(first.dataDir, 'instance.json'), 'utf8'));
+  const asking = connect(port, '127.0.0.1');
+  await once(asking, 'connect');
+  const answered = once(asking, 'close');
   // The page may go ahead of its answer.
   await first.page.evaluate(() => window.app.quit()).catch(() => {});
+  await answered;
   const second = await startProgram({ home, display });
   expect(first.process.exitCode).toBeNull();
   hung.end();

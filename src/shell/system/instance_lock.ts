@@ -2,6 +2,7 @@ import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { join } from 'node:path';
+import { addAbortSignal } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 import { isDiskFull } from '../../common/errors';
@@ -61,7 +62,12 @@ function lockFile(file: string): boolean {
 
 async function openDoor(file: string, onOther: (argv: string[]) => boolean): Promise<void> {
   const key = Buffer.from(randomUUID());
+  // An ended process that a hung thread keeps still has its sockets, and whoever asks there would wait for an answer.
+  const end = new AbortController();
+  const { signal } = end;
+  process.once('exit', () => end.abort());
   const server = createServer({ allowHalfOpen: true }, (socket) => {
+    addAbortSignal(signal, socket);
     let heard = Buffer.alloc(0);
     socket.on('data', (part) => {
       const isNew = heard.length < key.length;
@@ -81,7 +87,7 @@ async function openDoor(file: string, onOther: (argv: string[]) => boolean): Pro
   });
   server.unref();
   await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(0, '127.0.0.1', resolve);
+    server.once('error', reject).listen({ port: 0, host: '127.0.0.1', signal }, resolve);
   });
   const { port } = server.address() as AddressInfo;
   try {
