@@ -77,11 +77,15 @@ test('what leads the window past its page is no close, and the page has its say'
   await expect.poll(() => heard.slice(1)).toEqual(['started', 'committed', 'call first']);
 
   const site = createServer((_request, response) => {
-    response.writeHead(200, { 'Content-Type': 'text/html' }).end('<body onclick="top.location = location">');
+    response
+      .writeHead(200, { 'Content-Type': 'text/html' })
+      .end('<body onclick="top.location = location" onmousemove="top.postMessage(0, \'*\')">');
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
   await evaluate(`new Promise((done) => {
+    isReached = false;
+    onmessage = () => { isReached = true; };
     const frame = document.createElement('iframe');
     frame.onload = done;
     frame.src = '${url}';
@@ -91,7 +95,15 @@ test('what leads the window past its page is no close, and the page has its say'
   const [id = ''] = (await display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term')).split(
     '\n',
   );
-  await display.run('xdotool', 'mousemove', '--window', id, '300', '300', 'click', '1');
+  // A frame that has loaded hears of the pointer only once it is drawn.
+  let x = 300;
+  const reach = async () => {
+    x += 1;
+    await display.run('xdotool', 'mousemove', '--window', id, `${x}`, '300');
+    return evaluate('isReached');
+  };
+  await expect.poll(reach).toBe(true);
+  await display.run('xdotool', 'click', '1');
   await expect.poll(() => opened).toEqual([url]);
   // A new window must not freeze the page that it comes from.
   await evaluate(

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
@@ -166,18 +166,19 @@ describe('a command', () => {
     const line = await startSlowLine(server.port, 1_000_000);
     const [sleep, job] = [longSleep(), longSleep()];
     const note = (name: string) => join(server.home, name);
-    for (const name of ['begun', 'over', 'done']) rmSync(note(name), { force: true });
     const cut = await ServerLogin.open(trustedOptions({ ...server, port: line.port }), never);
     await cut.run(`nohup ${job} >/dev/null 2>&1 &`);
     const ended = [
       cut.run(`${sleep}; touch killed`),
-      cut.onServer((_, on) => on.runToEnd('touch begun; until [ -e over ]; do sleep 0.1; done; touch done')),
+      cut.onServer((_, on) =>
+        on.runToEnd('touch begun; until [ -e let-go ]; do sleep 0.1; done; touch done'),
+      ),
     ].map((command) => expect(command).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' }));
     await until(() => expect([commandsWith(sleep).length, existsSync(note('begun'))]).toEqual([1, true]));
     line.close();
     await Promise.all(ended);
     await until(() => expect(commandsWith(sleep)).toEqual([]));
-    writeFileSync(note('over'), '');
+    writeFileSync(note('let-go'), '');
     await until(() => expect(existsSync(note('done'))).toBe(true));
     expect(existsSync(note('killed'))).toBe(false);
     expect(commandsWith(job)).toHaveLength(1);

@@ -1,5 +1,4 @@
 import { mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
-import { setTimeout as rest } from 'node:timers/promises';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { authorizedFolder } from '../../../../../test/peers/authorized_folder';
 import { alive, LEAVES_OUTSIDERS } from '../../../../../test/peers/processes';
@@ -100,9 +99,10 @@ test('a folder that somebody swaps for a link at the last moment sees nothing of
 });
 
 test('two run at once, and one that nobody could follow to its end has given its place back', async () => {
+  let refusal: Promise<unknown>;
   commands = new LocalAgentCommands(peer.workspaces, async ({ onOutput }) => {
     onOutput?.('stdout', 'begun');
-    await rest(10);
+    await refusal;
     throw new UnfinishedNativeRun(new Promise(() => {}));
   });
   const lost = {
@@ -114,9 +114,14 @@ test('two run at once, and one that nobody could follow to its end has given its
     truncated: false,
   };
   for (let round = 0; round < 2; round++) {
-    const both = [run('true'), run('true')];
-    await expect(run('true')).rejects.toThrow('LOCAL_RESOURCE_LIMIT');
-    expect(await Promise.all(both)).toEqual([lost, lost]);
+    const three = Array.from({ length: 3 }, () => run('true'));
+    refusal = new Promise((refused) => {
+      for (const command of three) command.catch(refused);
+    });
+    const ends = await Promise.allSettled(three);
+    // Which one comes last is open.
+    expect(ends.flatMap((end) => (end.status === 'fulfilled' ? end.value : []))).toEqual([lost, lost]);
+    expect(await refusal).toMatchObject({ message: 'LOCAL_RESOURCE_LIMIT' });
   }
 });
 
