@@ -11,6 +11,7 @@ import type { TransferItem, TransferOrder } from '../transfer/execution';
 import { ftpConnection } from '../transfer/ftp_connection';
 import { FtpTransfer } from '../transfer/ftp_transfer';
 import { newTask } from '../transfer/new_task';
+import { AGREED_BEFOREHAND } from '../transfer/state';
 import { transfers } from '../transfer/transfers';
 import type { TransferDirection } from '../transfer/types';
 import { downloadItem, requireItems } from './downloads';
@@ -102,6 +103,7 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
         task: {
           ...newTask({ ...paths, isDirectory: false }, direction, source, session.id, now),
           isDirectory,
+          agreement: AGREED_BEFOREHAND,
         },
         connection: ownWay,
         allowOverwrite: true,

@@ -42,6 +42,8 @@ export class CutUpload extends Error {
 export class FtpCommands {
   /** False once the server has refused to rename a file over another one. */
   replacesByRename = true;
+  /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
+  listingOffset: number | undefined;
   /** What has been learnt by making one, by directories; null where nothing was. */
   readonly newFiles = new Map<string, NewFile | null>();
   private readonly client: ConnectedClient;

@@ -155,13 +155,15 @@ async function hasArrived(
   session: FtpLine,
   { path, size }: { path: string; size: number },
   file: string,
-  { earlierSince }: Attempt,
+  { earlier }: Attempt,
 ): Promise<boolean> {
-  if (earlierSince === undefined) return false;
+  if (!earlier) return false;
   const here = await findItself(file);
-  if (!here?.isFile() || here.size !== size || here.mtimeMs < earlierSince) return false;
+  if (!here?.isFile() || here.size !== size || here.mtimeMs < earlier.since) return false;
+  // Somebody has changed it since, or put another one there.
+  if (Math.max(here.mtimeMs, here.ctimeMs) > earlier.until) return false;
   const modified = await session.inTurn((commands) => commands.modifiedAt(path));
-  return timeOf(modified ?? '') < earlierSince;
+  return timeOf(modified ?? '') < earlier.since;
 }
 
 /** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */

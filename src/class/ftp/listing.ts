@@ -17,6 +17,8 @@ const WINDOWS_DATE = /^\s*(\d\d)-(\d\d)-(\d{4}|\d\d)\s+(\d\d):(\d\d)([AP]M)?/i;
 /** Two digits of a year from here on belong to the last century. */
 const LAST_CENTURY = 70;
 const MINUTE_MS = 60_000;
+/** By whole ones of these clocks differ. */
+const ZONE_MINUTES = 15;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** No place on earth is further from UTC. */
 const MAX_OFFSET_MINUTES = 14 * 60;
@@ -29,8 +31,7 @@ const CHINESE = /[\u4e00-\u9fa5]/;
 export async function listEntries(session: FtpSession, path: string): Promise<FtpEntry[]> {
   return session.inTurn(async (commands) => {
     const found = await commands.list(path);
-    session.listingOffset ??= await findOffset(commands, path, found);
-    const offset = session.listingOffset ?? 0;
+    const offset = await offsetOf(commands, path, found);
     const entries: FtpEntry[] = [];
     for (let start = 0; start < found.length; start += ENTRIES_AT_ONCE) {
       const piece = found.slice(start, start + ENTRIES_AT_ONCE);
@@ -40,6 +41,30 @@ export async function listEntries(session: FtpSession, path: string): Promise<Ft
     }
     return inOrder(entries);
   });
+}
+
+/** Minutes by which the server's listings run ahead of UTC. */
+async function offsetOf(commands: FtpCommands, directory: string, found: FileInfo[]): Promise<number> {
+  commands.listingOffset ??= await findOffset(commands, directory, found);
+  return commands.listingOffset ?? 0;
+}
+
+/**
+ * Gives the way to tell when each was changed, in milliseconds since 1970. A listing may tell the minute, or only the day,
+ * and then that counts from its beginning; infinity where it tells nothing.
+ */
+export async function timesIn(
+  commands: FtpCommands,
+  directory: string,
+  found: FileInfo[],
+): Promise<(info: FileInfo) => number> {
+  const offset = Math.round((await offsetOf(commands, directory, found)) / ZONE_MINUTES) * ZONE_MINUTES;
+  return ({ modifiedAt, rawModifiedAt }) => {
+    const exact = modifiedAt?.getTime();
+    if (exact !== undefined && !Number.isNaN(exact)) return exact;
+    const isTimeOfDay = rawModifiedAt.includes(':');
+    return momentOf(rawModifiedAt, isTimeOfDay ? offset : 0, Date.now()) ?? Number.POSITIVE_INFINITY;
+  };
 }
 
 function toEntry(info: FileInfo, offset: number): FtpEntry {
@@ -104,14 +129,19 @@ export function offsetBetween(listed: string, exact: string): number {
 
 /** The date of a listing, whose server runs ahead of UTC by `offset` minutes; null when it can't be read. */
 export function listedTime(listed: string, offset: number, now = Date.now()): string | null {
+  const time = momentOf(listed, offset, now);
+  if (time === null) return null;
+  const text = localTime(new Date(time));
+  return listed.includes(':') ? text : text.slice(0, 'YYYY-MM-DD'.length);
+}
+
+function momentOf(listed: string, offset: number, now: number): number | null {
   const thisYear = new Date(now).getUTCFullYear();
   // Without a year it is the last such day; clocks that differ make no file a year older.
   for (let year = thisYear + 1; year >= thisYear - MAX_YEARS_BACK; year -= 1) {
     const time = readDate(listed, year) - offset * MINUTE_MS;
     const isLater = time > now + DAY_MS && listed.includes(':');
-    if (isLater || Number.isNaN(time)) continue;
-    const text = localTime(new Date(time));
-    return listed.includes(':') ? text : text.slice(0, 'YYYY-MM-DD'.length);
+    if (!isLater && !Number.isNaN(time)) return time;
   }
   return null;
 }

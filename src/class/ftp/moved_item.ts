@@ -7,8 +7,8 @@ import type { KeepPart } from './store_file';
 
 /** What an earlier attempt has left for this one, and this one leaves for the next. */
 export interface Attempt {
-  /** When it was asked for, in milliseconds since 1970; undefined in the first attempt. */
-  earlierSince: number | undefined;
+  /** When it was asked for and when the last attempt ended, in milliseconds since 1970; undefined in the first one. */
+  earlier: { since: number; until: number } | undefined;
   /** Of a folder that is sent: so many bytes have arrived, in the order in which they go. */
   arrivedBefore: number;
   /** False for what this attempt leaves alone, by its path where it comes from. */

@@ -42,8 +42,6 @@ export class FtpSession implements FtpLine {
   private isAbandoned = false;
   private beat: NodeJS.Timeout | undefined;
   private sayIdle = () => {};
-  /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
-  listingOffset: number | undefined;
 
   constructor(
     private readonly client: FtpClient,

@@ -17,6 +17,7 @@ import { FtpRefusal } from './client';
 import { fromRoot } from './files';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
+import { timesIn } from './listing';
 import { type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import { limitFolder } from './new_file';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
@@ -146,7 +147,7 @@ export function uploadItem(
       const top = { path, rights: found.mode & ORDINARY_RIGHTS };
       const folder = await readTree(top, signal, leftOut, list);
       // Where anything has changed since, nobody knows what lay before how many bytes.
-      const isSame = attempt.earlierSince !== undefined && newest < attempt.earlierSince;
+      const isSame = attempt.earlier !== undefined && newest < attempt.earlier.since;
       const order = { starts: startsOf(folder), arrivedBefore: isSame ? attempt.arrivedBefore : 0 };
       return {
         isDirectory: true,
@@ -208,11 +209,17 @@ async function storeFolder(
   // What it leads to is no part of the folder that the person has agreed to change.
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
   if (link) throw new Refusal(say('FTP_PATH_IS_LINK', { path: posix.join(target, basename(link.path)) }));
+  const { until } = attempt.earlier ?? { until: 0 };
+  const timeOf =
+    taken &&
+    order.arrivedBefore > 0 &&
+    (await session.inTurn((commands) => timesIn(commands, target, [...taken.values()])));
   const startOf = (path: string) => order.starts.get(path) ?? 0;
   const files = all.filter(({ path, size }) => {
     const standing = taken?.get(basename(path));
     const hasArrived = startOf(path) + size <= order.arrivedBefore && standing?.isFile;
-    if (!hasArrived || standing.size !== size) return true;
+    // Somebody may have put another one there since.
+    if (!hasArrived || standing.size !== size || !timeOf || timeOf(standing) > until) return true;
     sentPaths.set(alike(posix.join(target, basename(path))), posix.join(target, basename(path)));
     options.progress?.skip(size);
     return false;

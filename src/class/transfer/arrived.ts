@@ -9,11 +9,14 @@ import { ENDS_BYTES, localPieces, readEnds } from './watch_source';
  * answer to that. Null where the two differ.
  */
 export async function sizeIfArrived(
-  { direction, sourcePath, targetPath, completedBytes }: TransferTask,
+  { direction, sourcePath, targetPath, completedBytes, endedAt }: TransferTask,
   server: Side,
 ): Promise<number | null> {
   const [here, there] = direction === 'upload' ? [sourcePath, targetPath] : [targetPath, sourcePath];
-  const [{ size }, found] = await Promise.all([stat(systemPath(here)), server.find(there, 'through links')]);
+  const [ours, found] = await Promise.all([stat(systemPath(here)), server.find(there, 'through links')]);
+  const { size } = ours;
+  // What has been changed since needs no other size.
+  if (Math.max(ours.mtimeMs, ours.ctimeMs) > (endedAt ?? 0)) return null;
   // Of a large file the ends alone don't tell: it must have been sent whole.
   if (size !== found?.metadata.size || (size > ENDS_BYTES && completedBytes < size)) return null;
   const [ends, endsThere] = await Promise.all([

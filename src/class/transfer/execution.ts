@@ -78,6 +78,8 @@ export interface TransferInspection {
   conflict: boolean;
   /** Something that stands there would give way. */
   replaces: boolean;
+  /** When the newest of that was changed, in milliseconds since 1970; infinity where nobody can tell. */
+  newest: number;
   isDirectory: boolean;
 }
 

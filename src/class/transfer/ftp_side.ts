@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { childPath, type FtpCommands } from '../ftp/commands';
-import { timeOf } from '../ftp/listing';
+import { timeOf, timesIn } from '../ftp/listing';
 import type { FtpSession } from '../ftp/sessions';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
@@ -37,12 +37,15 @@ export class FtpSide extends Side implements RemoteSide {
   }
 
   async walk(root: string, see: (node: NodeInTree) => Promise<boolean>, above = ''): Promise<void> {
-    for (const entry of await this.list(root)) {
+    const entries = await this.list(root);
+    const timeOf = await this.ask((commands) => timesIn(commands, root, entries));
+    for (const entry of entries) {
       const path = childPath(root, entry.name);
       const inTree = posix.join(above, entry.name);
       const isLink = entry.isSymbolicLink;
-      const metadata = { mode: 0, size: entry.size, modified: entry.modifiedAt?.getTime() ?? null };
-      if ((await see({ inTree, path, isLink, metadata })) && entry.isDirectory) {
+      const changed = timeOf(entry);
+      const metadata = { mode: 0, size: entry.size, modified: Number.isFinite(changed) ? changed : null };
+      if ((await see({ inTree, path, isLink, metadata, changed })) && entry.isDirectory) {
         await this.walk(path, see, inTree);
       }
     }
@@ -52,7 +55,7 @@ export class FtpSide extends Side implements RemoteSide {
     const found = path === '/' || how === 'through links' ? undefined : await this.listed(path);
     if (found?.isDirectory || (!found && (await this.ask((commands) => commands.isDirectory(path))))) {
       const metadata = { mode: 0, size: null, modified: null };
-      return { kind: 'directory', metadata, identity: [], isLink: false };
+      return { kind: 'directory', metadata, changed: 0, identity: [], isLink: false };
     }
     return this.ask(async (commands) => {
       if (!found && !(await commands.exists(path))) throw new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
@@ -60,7 +63,9 @@ export class FtpSide extends Side implements RemoteSide {
       const size = isLink ? 0 : await commands.size(path);
       const modified = timeOf((await commands.modifiedAt(path)) ?? '') || null;
       const metadata = { mode: 0, size, modified };
-      return { kind: isLink || found?.isFile !== false ? 'file' : 'other', metadata, identity: [], isLink };
+      const changed = modified ?? Number.POSITIVE_INFINITY;
+      const kind = isLink || found?.isFile !== false ? 'file' : 'other';
+      return { kind, metadata, changed, identity: [], isLink };
     });
   }
 

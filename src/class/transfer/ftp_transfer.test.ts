@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { useFtp } from '../../../test/peers/ftp_calls';
@@ -37,10 +37,14 @@ function tasks(): TransferTaskDto[] {
   return [...heard.values()];
 }
 
-async function retryAll(): Promise<void> {
+/** `asks` where somebody else has changed what would be replaced. */
+async function retryAll(asks = false): Promise<void> {
   const left = tasks().filter(({ state }) => state !== 'completed');
-  const { token, refused } = await given(agreeing(Sftp.prepareTransferRetries({ tasks: left })));
+  const preparing = given(agreeing(Sftp.prepareTransferRetries({ tasks: left })));
+  const { token, conflicts, refused } = await preparing;
   expect(refused).toEqual([]);
+  // What the earlier attempt has left there is its own.
+  expect(conflicts.map(({ conflict }) => conflict)).toEqual(left.map(() => asks));
   const taskIds = left.map(({ taskId }) => taskId);
   await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
   await until(() =>
@@ -77,33 +81,48 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     }
   });
 
-  test.each(['upload', 'download'] as const)("of a folder isn't moved again: %s", async (direction) => {
-    const { server, line, ftpId, local } = await connect(1_000_000);
-    const isUpload = direction === 'upload';
-    const names = Array.from({ length: 20 }, (_, at) => `${at % 2 ? 'inner/' : ''}${at + 10}`);
-    const [from, to] = isUpload ? [local, server.home] : [server.home, local];
-    if (isUpload) mkdirSync(join(local, 'site/inner'), { recursive: true });
-    for (const name of names) {
-      const content = Buffer.alloc(200_000, name);
-      if (isUpload) writeFileSync(join(local, 'site', name), content);
-      else server.write(`site/${name}`, content);
-    }
-    const source = join(from, 'site');
-    const moved = told(
-      isUpload
-        ? FtpOperator.upload(ftpId, to, [source], 1)
-        : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
-    );
-    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000));
-    line.cut();
-    expect(await moved).toContain('服务器主动结束连接');
-    const before = server.log().length;
-    await retryAll();
-    const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');
-    expect(again.length).toBeGreaterThan(5);
-    expect(again.length).toBeLessThan(12);
-    for (const name of names) {
-      expect(readFileSync(join(to, 'site', name)).equals(Buffer.alloc(200_000, name))).toBe(true);
-    }
-  });
+  test.each([
+    ['upload', false],
+    ['download', false],
+    ['upload', true],
+    ['download', true],
+  ] as const)(
+    "of a folder isn't moved again: %s, changed by somebody since: %s",
+    async (direction, isChanged) => {
+      const { server, line, ftpId, local } = await connect(1_000_000);
+      const isUpload = direction === 'upload';
+      const names = Array.from({ length: 20 }, (_, at) => `${at % 2 ? 'inner/' : ''}${at + 10}`);
+      const [from, to] = isUpload ? [local, server.home] : [server.home, local];
+      if (isUpload) mkdirSync(join(local, 'site/inner'), { recursive: true });
+      for (const name of names) {
+        const content = Buffer.alloc(200_000, name);
+        if (isUpload) writeFileSync(join(local, 'site', name), content);
+        else server.write(`site/${name}`, content);
+      }
+      const source = join(from, 'site');
+      const moved = told(
+        isUpload
+          ? FtpOperator.upload(ftpId, to, [source], 1)
+          : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
+      );
+      await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000));
+      line.cut();
+      expect(await moved).toContain('服务器主动结束连接');
+      const before = server.log().length;
+      if (isChanged) {
+        const changed = join(to, 'site/10');
+        writeFileSync(changed, Buffer.alloc(200_000, 'theirs'));
+        // The server's list tells minutes only.
+        const later = Date.now() / 1000 + 120;
+        utimesSync(changed, later, later);
+      }
+      await retryAll(isChanged);
+      const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');
+      expect(again.length).toBeGreaterThan(5);
+      expect(again.length).toBeLessThan(12);
+      for (const name of names) {
+        expect(readFileSync(join(to, 'site', name)).equals(Buffer.alloc(200_000, name))).toBe(true);
+      }
+    },
+  );
 });

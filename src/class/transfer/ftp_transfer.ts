@@ -109,14 +109,15 @@ export class FtpTransfer extends RunningTransfer {
 
   private get attempt(): Attempt {
     const { task } = this;
-    const { attempt, createdAt, previousAttempts } = task;
+    const { createdAt, previousAttempts } = task;
+    const last = previousAttempts.at(-1);
     const only = leftToMove(task);
     const isChosen = choiceOf(only);
     // Of one that took only what was left out, the bytes tell nothing about the others.
     const wasWhole = only || previousAttempts.some(({ state }) => state === 'completed');
     const arrived = previousAttempts.map(({ completedBytes }) => completedBytes);
     return {
-      earlierSince: attempt > 1 && !only ? createdAt : undefined,
+      earlier: last && !only ? { since: createdAt, until: last.endedAt } : undefined,
       arrivedBefore: wasWhole ? 0 : Math.max(0, ...arrived),
       isChosen: (path) => isChosen(this.inTree(path)),
       keepPart: (from, part) => {

@@ -47,6 +47,9 @@ const REFRESHED_AT_ONCE = 50;
 /** Milliseconds after which a disk that took nothing is tried again, so that the person hears when there is room. */
 const TRY_AGAIN_AFTER = 5000;
 
+/** What moves says so more often: a transfer that was killed has ended that soon after its last word. */
+const LONGEST_SILENCE_MS = 2000;
+
 /** Whom the history tells and asks. */
 export interface HistoryOwner {
   publish(event: TransferEvent): void;
@@ -214,7 +217,8 @@ export class SftpTransferHistory {
             ? ({ state: 'failed', errorCode: 'SFTP_TRANSFER_NOT_BEGUN' } as const)
             : ({ state: 'unknown', errorCode: 'SFTP_TRANSFER_UNKNOWN' } as const);
         revision += 1;
-        changed.push({ ...idle, ...end, endedAt: now, updatedAt: now, sequence: revision });
+        const endedAt = Math.min(now, task.updatedAt + LONGEST_SILENCE_MS);
+        changed.push({ ...idle, ...end, endedAt, updatedAt: now, sequence: revision });
       } else if (task.termId !== null || task.bytesPerSecond !== 0) changed.push(idle);
     }
     this.write({ tasks: changed }, revision);

@@ -150,7 +150,8 @@ export function inspectSftpTransferTarget(
     const conflict = target !== null;
     // Whoever sends what was left out has agreed to the folder, and not to what has come there since.
     const replaces = item.leftOut && replaced ? replaced.holdsFiles : conflict;
-    return { stamp, source: isDirectory ? null : source.metadata, conflict, replaces, isDirectory };
+    const newest = isDirectory ? (replaced?.newest ?? 0) : (target?.changed ?? 0);
+    return { stamp, source: isDirectory ? null : source.metadata, conflict, replaces, newest, isDirectory };
   });
 }
 
@@ -163,12 +164,13 @@ async function stampReplaced(
   { sourcePath, targetPath, leftOut }: Pick<TransferTask, 'sourcePath' | 'targetPath' | 'leftOut'>,
   remote: RemoteSide,
   local: LocalSide,
-): Promise<{ stamp: string; holdsFiles: boolean }> {
+): Promise<{ stamp: string; holdsFiles: boolean; newest: number }> {
   const isUpload = direction === 'upload';
   const [here, there] = isUpload ? [sourcePath, targetPath] : [targetPath, sourcePath];
   const stamp = new TreeStamp();
   const isMoved = choiceOf(leftOut);
   let holdsFiles = false;
+  let newest = 0;
   await remote.walk(there, async (theirs) => {
     if (!isMoved(theirs.inTree)) return false;
     const path = join(here, theirs.inTree);
@@ -178,9 +180,10 @@ async function stampReplaced(
     stamp.add(theirs.inTree, replaced.metadata, replaced.isLink ? await side.readLink(replaced.path) : null);
     const isFolder = ours.kind === 'directory';
     holdsFiles ||= !isFolder;
+    if (!isFolder) newest = Math.max(newest, replaced.changed);
     return isFolder;
   });
-  return { stamp: stamp.toString(), holdsFiles };
+  return { stamp: stamp.toString(), holdsFiles, newest };
 }
 
 /** A folder's archive is written there, and must not become part of itself. */

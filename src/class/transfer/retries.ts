@@ -11,7 +11,7 @@ import { PREPARED_MS, Preparations } from './preparations';
 import type { QueuedTransfer, TransferQueue } from './queue';
 import { parseTransferIdentity, transferRecord } from './requests';
 import type { TransferSources } from './sources';
-import { agreementOn, MAX_PREVIOUS_ATTEMPTS } from './state';
+import { AGREED_BEFOREHAND, agreementOn, MAX_PREVIOUS_ATTEMPTS } from './state';
 import type {
   TransferIdentity,
   TransferRetryCheck,
@@ -154,7 +154,7 @@ export class TransferRetries {
   ): Promise<boolean> {
     if (task.state !== 'unknown' || !inspection.conflict || inspection.isDirectory) return false;
     // The old file still stands there, which the person agreed to replace.
-    if (!needsAnswer(task, inspection)) return false;
+    if (stillStands(task, inspection)) return false;
     assertLive(connection);
     const size = await sizeIfArrived(
       task,
@@ -213,7 +213,11 @@ export class TransferRetries {
         throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
       }
       return {
-        task: { ...nextAttempt(task, connection), ...agreementOn(inspection), leftOut },
+        task: {
+          ...nextAttempt(task, connection),
+          ...(task.agreement === AGREED_BEFOREHAND ? {} : agreementOn(inspection)),
+          leftOut,
+        },
         connection,
         allowOverwrite: inspection.conflict,
         // The question said so.
@@ -245,9 +249,15 @@ const risksOld = ({ errorCode }: Readonly<TransferTask>) => errorCode === 'SFTP_
 
 /** Once is enough, while the target stays as it was. */
 function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspection): boolean {
-  const isAgreed = agreementOn(inspection).agreement === task.agreement;
+  const isAgreed =
+    task.agreement === AGREED_BEFOREHAND
+      ? inspection.newest <= (task.endedAt ?? 0)
+      : stillStands(task, inspection);
   return risksOld(task) || (inspection.replaces && !isAgreed);
 }
+
+const stillStands = (task: Readonly<TransferTask>, inspection: TransferInspection): boolean =>
+  agreementOn(inspection).agreement === task.agreement;
 
 /** A task that has ended names none. */
 const isNone = (termId: unknown) => termId === undefined || termId === null;

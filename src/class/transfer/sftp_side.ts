@@ -1,4 +1,5 @@
 import type { RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import type { AssertCurrent } from './execution';
 import { kindOf } from './node_kind';
 import { remoteMetadata, walkRemoteTree } from './remote_tree';
@@ -33,7 +34,7 @@ export class SftpSide extends Side implements RemoteSide {
   walk(root: string, see: (node: NodeInTree) => Promise<boolean>): Promise<void> {
     const { files, assertCurrent } = this;
     return walkRemoteTree(files, root, assertCurrent, ({ inTree, path, attrs }) =>
-      see({ inTree, path, metadata: remoteMetadata(attrs), isLink: attrs.isSymbolicLink() }),
+      see({ inTree, path, ...factsOf(attrs), isLink: attrs.isSymbolicLink() }),
     );
   }
 
@@ -41,9 +42,11 @@ export class SftpSide extends Side implements RemoteSide {
     const found = await (how === 'itself' ? this.files.lstat(path) : this.files.stat(path));
     return {
       kind: kindOf(found),
-      metadata: remoteMetadata(found),
+      ...factsOf(found),
       identity: [found.mode, null, null],
       isLink: found.isSymbolicLink(),
     };
   }
 }
+
+const factsOf = (found: RemoteStats) => ({ metadata: remoteMetadata(found), changed: found.mtime * 1000 });

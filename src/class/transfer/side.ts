@@ -14,13 +14,15 @@ export type Look = 'itself' | 'through links';
 export interface Node {
   kind: NodeKind;
   metadata: NodeMetadata;
+  /** In milliseconds since 1970; infinity where nobody can tell. */
+  changed: number;
   /** By which a directory is known again, whatever happens in it. */
   identity: (number | null)[];
   isLink: boolean;
 }
 
 /** Something below a folder, from that on. */
-export interface NodeInTree extends Pick<Node, 'metadata' | 'isLink'> {
+export interface NodeInTree extends Pick<Node, 'metadata' | 'changed' | 'isLink'> {
   inTree: string;
   path: string;
 }
@@ -89,6 +91,7 @@ export class LocalSide extends Side {
     return {
       kind: kindOf(found),
       metadata: localMetadata(found),
+      changed: Math.max(found.mtimeMs, found.ctimeMs),
       identity: [found.mode, found.ino, found.dev],
       isLink: found.isSymbolicLink(),
     };

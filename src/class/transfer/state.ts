@@ -42,6 +42,9 @@ const ACTIVE: readonly TransferTaskState[] = ['queued', 'running', 'paused'];
 /** It waits, runs or rests; whatever else it is, it has ended. */
 export const isActive = ({ state }: TransferTask): boolean => ACTIVE.includes(state);
 
+/** Of transfers that fill a folder where it stands: what an attempt has left there is nothing to ask about. */
+export const AGREED_BEFOREHAND = 'beforehand';
+
 /** Differs as soon as the target does; undefined where there is none. */
 export function agreementOn({ conflict, stamp }: TransferInspection): { agreement?: string } {
   if (!conflict) return {};

@@ -145,7 +145,10 @@ export interface TransferTask extends TransferIdentity {
   failedFile?: string | undefined;
   /** Of a folder: what stayed behind while the rest was moved. An attempt that begins with it takes only that. */
   leftOut?: LeftOutRecord | undefined;
-  /** Something stood at the target, and the person has agreed to replace it as it was then. See `agreementOn`. */
+  /**
+   * Something stood at the target, and the person has agreed to replace it as it was then, see `agreementOn`; or
+   * `AGREED_BEFOREHAND`, to replace whatever there was.
+   */
   agreement?: string;
   /** False once the person has given up an "unknown" task. */
   tracking: boolean;
