@@ -282,7 +282,8 @@ test.skipIf(!hasOwnDisks)('a full disk stops no start, and is named', async () =
   first.process.kill('SIGTERM');
   await first.ended;
   // The browser clears its own files away, which would make room again.
-  const script = `mkdir "$HOME/full" && mount -t tmpfs -o size=60m tmpfs "$HOME/full" && cp -a "$HOME/data/." "$HOME/full"
+  const script = `mkdir -p "$HOME/full" && mount -t tmpfs -o size=60m tmpfs "$HOME/full" || exit
+    cp -a "$HOME/data/." "$HOME/full"
     cat /dev/zero >> "$HOME/full/fill" 2>/dev/null
     while kill -0 $$ && sleep 0.01; do cat /dev/zero >> "$HOME/full/fill"; done 2>/dev/null &
     exec "$0" --data-dir="$HOME/full" 2>&1`;
