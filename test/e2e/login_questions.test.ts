@@ -1,3 +1,8 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ServerChannel } from 'ssh2';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { findBarriers } from './accessibility';
@@ -6,24 +11,57 @@ import { type Program, startProgram } from './program';
 
 let program: Program;
 let server: ScriptedServer;
+const folder = mkdtempSync(join(tmpdir(), 'kv-shared-'));
+/** Lets everything in that a server does beside its shell. */
+let isWhole = false;
+
+function runFor(channel: ServerChannel, command: string): void {
+  const child = spawn('sh', ['-c', command]);
+  channel.pipe(child.stdin);
+  child.stdin.on('error', () => {});
+  child.stdout.pipe(channel, { end: false });
+  child.stderr.pipe(channel.stderr, { end: false });
+  child.on('close', (status) => {
+    channel.exit(status ?? 1);
+    channel.end();
+  });
+}
+
 beforeAll(async () => {
   [program, server] = await Promise.all([
     startProgram(),
     startScriptedServer({
+      session(session) {
+        session.on('exec', (accept, refuse, { command }) => (isWhole ? runFor(accept(), command) : refuse()));
+        session.on('subsystem', (accept) =>
+          runFor(accept() as ServerChannel, 'exec /usr/lib/openssh/sftp-server'),
+        );
+      },
       banner: 'Members <b>only</b>\r\nCodes come by phone.',
       questions: [
         { prompt: 'One-time password: ', echo: false },
         { prompt: 'Desk: ', echo: true },
       ],
       answers: ['123456', 'seven'],
-      shell: (channel) => channel.write('ready> '),
+      shell(channel) {
+        channel.write('ready> ');
+        channel.on('data', (keys: Buffer) => {
+          // The last letter of "exit".
+          if (String(keys) !== 't') return;
+          channel.exit(0);
+          channel.end();
+        });
+      },
     }),
   ]);
   const { host, port } = server;
   const login = { host, port, user: 'me', pass: PASSWORD, auType: 0, proxyType: 0 };
   await program.page.evaluate((saved) => window.terminal.add({ ...saved, name: '验证码', osType: 0 }), login);
 });
-afterAll(() => Promise.all([program.stop(), server.close()]));
+afterAll(async () => {
+  await Promise.all([program.stop(), server.close()]);
+  rmSync(folder, { recursive: true });
+});
 
 test('what a server asks at a login is answered in one form, and by no key that was meant for the terminal', async () => {
   const { page } = program;
@@ -50,4 +88,31 @@ test('what a server asks at a login is answered in one form, and by no key that 
   await page.getByText('没有回答服务器的问题').waitFor();
   await page.getByRole('button', { name: label('terminal.monitor.Monitor') }).click();
   await page.getByText('监控和 Agent 不会询问').waitFor();
+});
+
+test('one answer is enough for the terminal, its files and the monitor, which outlive the terminal', async () => {
+  const { page } = program;
+  isWhole = true;
+  mkdirSync(join(folder, 'outer', 'inner'), { recursive: true });
+  const { host, port } = server;
+  // Another one, since the question above was put away.
+  const login = { host, port, user: 'you', pass: PASSWORD, auType: 0, proxyType: 0, homeDir: folder };
+  await page.evaluate((saved) => window.terminal.add({ ...saved, name: '共用', osType: 0 }), login);
+  const asked = server.logins.length;
+  await page.getByRole('treeitem', { name: '共用' }).dblclick();
+  const form = page.getByRole('dialog', { name: label('trust.login.title') });
+  await form.getByLabel('One-time password:').fill('123456');
+  await form.getByLabel('Desk:').fill('seven');
+  await form.getByLabel('Desk:').press('Enter');
+  const files = page.locator('.sftp-explorer:visible');
+  await files.getByText('outer', { exact: true }).waitFor();
+  await page.getByRole('button', { name: label('terminal.monitor.Monitor') }).click();
+  await page.getByText('CPU', { exact: true }).waitFor();
+
+  await page.locator('.pane:visible').click();
+  await page.keyboard.type('exit');
+  await page.getByText('按回车键重试').waitFor();
+  await files.getByText('outer', { exact: true }).dblclick();
+  await files.getByText('inner', { exact: true }).waitFor();
+  expect(server.logins.length).toBe(asked + 1);
 });

@@ -12,6 +12,10 @@ import type { ThreadClientStart } from './thread/thread_client';
 
 /** A connection for remote files and for commands, whose work is done in a thread of its own. */
 export class FileConnection extends Connection<FileClient> {
+  protected override get canBeCarried(): boolean {
+    return true;
+  }
+
   protected override start(
     options: SshConnectOptions,
     serverHostKey: ServerHostKeyAlgorithm[],

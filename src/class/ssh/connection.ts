@@ -22,8 +22,9 @@ import {
 import { Countdown } from './countdown';
 import type { AskPerson } from './login_methods';
 import { LoginTurn } from './login_turn';
-import type { SshConnectOptions } from './options';
+import { placeOf, type SshConnectOptions } from './options';
 import { readInTurns } from './read_in_turns';
+import { findSharedLogin } from './shared_login';
 import { withOpenKey } from './unlocked_keys';
 
 export interface ConnectionEvents {
@@ -45,6 +46,9 @@ export interface ConnectionEvents {
 const CLOSE_GRACE_MS = 2000;
 /** Of what a server asks, in the message that nobody has answered it. */
 const TOLD_QUESTION_CHARS = 200;
+
+/** Of the server in this process that passes a shared login on. */
+const OWN_KEY: ServerHostKeyAlgorithm[] = ['ssh-ed25519'];
 
 /** What speaks with the server, in this thread or in another, and the way to cut it off. */
 export interface StartedClient<C> {
@@ -72,8 +76,17 @@ export abstract class Connection<C extends { end(): void }> {
   /** About an unknown key: "trusted" from the person's yes until the login is accepted. */
   private question: 'none' | 'open' | 'trusted' = 'none';
   private hungUp = false;
+  /** The person has answered what the server asks at the login. */
+  private answered = false;
+  /** Another connection carries this one, and has proved the server. */
+  private isCarried = false;
   /** Withdraws what the server asks the person: nobody waits for the answer any more. */
   private withdraw = () => {};
+
+  /** Works over another connection's login, too. */
+  protected get canBeCarried(): boolean {
+    return false;
+  }
 
   /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
   constructor(
@@ -98,6 +111,10 @@ export abstract class Connection<C extends { end(): void }> {
   /** What the server has proved itself by. */
   get hostKey(): Buffer | undefined {
     return this.acceptedKey;
+  }
+
+  get hasAnswered(): boolean {
+    return this.answered;
   }
 
   /** Cuts the connection at once, without a word to the server. */
@@ -131,7 +148,8 @@ export abstract class Connection<C extends { end(): void }> {
     this.attempt += 1;
     const { attempt } = this;
     try {
-      return this.start({ ...withOpenKey(options), transport }, hostKeyAlgorithms(options), {
+      const hostKeys = this.isCarried ? OWN_KEY : hostKeyAlgorithms(options);
+      return this.start({ ...withOpenKey(options), transport }, hostKeys, {
         ready: () => this.loggedIn(),
         ended: (error) => {
           if (attempt === this.attempt) this.end(error);
@@ -185,10 +203,12 @@ export abstract class Connection<C extends { end(): void }> {
   }
 
   private async checkHostKey(key: Buffer, accept: (valid: boolean) => void): Promise<void> {
+    if (this.isCarried) return accept(true);
     try {
       if (!this.acceptedKey?.equals(key) && !isKnownHostKey(this.options, key)) await this.askToTrust(key);
       this.acceptedKey = key;
       await this.comeToTurn();
+      if (await this.joinSharedLogin()) return;
       if (this.hungUp) await this.connectAgain();
       else accept(true);
     } catch (error) {
@@ -197,6 +217,21 @@ export abstract class Connection<C extends { end(): void }> {
       }
       this.fail(error as Error);
     }
+  }
+
+  /** Where a person has answered for a login there, nobody is asked once more. */
+  private async joinSharedLogin(): Promise<boolean> {
+    const transport = this.canBeCarried && (await findSharedLogin(placeOf(this.options))?.open());
+    if (!transport) return false;
+    if (this.ended.aborted) {
+      transport.destroy();
+      return true;
+    }
+    this.isCarried = true;
+    this.attempt += 1;
+    this.started.destroy();
+    this.started = this.connect(transport);
+    return true;
   }
 
   private async comeToTurn(): Promise<void> {
@@ -235,6 +270,7 @@ export abstract class Connection<C extends { end(): void }> {
     if (this.ended.aborted) return;
     this.limit?.resume();
     this.tellWaiting(false);
+    this.answered = answers !== undefined;
     if (answers) answer(answers);
     else if (!asking.signal.aborted) this.fail(asUnanswered(say('LOGIN_NOT_ANSWERED')));
   }

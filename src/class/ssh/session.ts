@@ -51,7 +51,16 @@ export abstract class ServerSession<C extends { end(): void }> {
   disconnect(): void {
     // Whatever is called back while the rest closes must find the session ended.
     this.over.abort(new Refusal('Connection closed'));
+    this.cutConnection();
+  }
+
+  protected cutConnection(): void {
     this.connection?.destroy();
+  }
+
+  /** The person has answered what the server asked at the login. */
+  protected get hasAnswered(): boolean {
+    return this.connection?.hasAnswered ?? false;
   }
 
   /** The login is accepted: opens what the session is for, then says `opened`. */

@@ -7,8 +7,9 @@ import { RecentOutput } from '../page_document/recent_output';
 import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
 import { Heartbeat } from './heartbeat';
-import type { SshConnectOptions } from './options';
+import { placeOf, type SshConnectOptions } from './options';
 import { ServerSession } from './session';
+import { SharedLogin } from './shared_login';
 import { findShellActivity } from './shell_activity';
 import { ShellOutput } from './shell_output';
 import { ShellRequest } from './shell_request';
@@ -29,6 +30,9 @@ export class TerminalSession extends ServerSession<Client> {
   private status: SshStatusEvent | undefined;
   /** No page shows the terminal for now. */
   private isLeft = false;
+  private place = '';
+  private shared: SharedLogin | undefined;
+  private noteShell = () => {};
 
   constructor(id: string) {
     super(id, 'ssh', SshConnection);
@@ -38,6 +42,7 @@ export class TerminalSession extends ServerSession<Client> {
   override begin(options: SshConnectOptions): void {
     const request = new ShellRequest(options);
     this.request = request;
+    this.place = placeOf(options);
     const tell = handshakeTrace((line) => this.send('debug', `${line}\r\n`));
     const trace = (line: string) => {
       request.readStep(line);
@@ -102,8 +107,20 @@ export class TerminalSession extends ServerSession<Client> {
     this.shell?.close();
   }
 
+  /** Files, monitor and agent may still work over it. */
+  protected override cutConnection(): void {
+    const cut = () => super.cutConnection();
+    if (this.shared) this.shared.leave(cut);
+    else cut();
+  }
+
   protected override open(client: Client): void {
+    const shellIsOpen = new Promise<void>((opened) => {
+      this.noteShell = opened;
+    });
+    if (this.hasAnswered) this.shared = new SharedLogin(this.place, client, shellIsOpen);
     void this.request?.send(client, this.ended, (error, shell, warning) => {
+      this.noteShell();
       if (this.ended.aborted) return;
       if (error) return this.finish(sshStatus.ERROR, error.message);
       this.shell = shell;

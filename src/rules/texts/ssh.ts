@@ -63,9 +63,9 @@ export const SSH_TEXTS = {
     '無效的伺服器地址：{host}:{port}',
   ],
   LOGIN_ASKS_PERSON: [
-    '服务器登录时要求回答“{question}”。只有终端和文件会请你回答；监控和 Agent 不会询问，因此无法登录这台服务器。',
-    "The server asks “{question}” at every login. Only terminals and files let you answer. The monitor and Agent don't ask, so they can't sign in there.",
-    '伺服器登入時要求回答「{question}」。只有終端和檔案會請你回答；監控和 Agent 不會詢問，因此無法登入這台伺服器。',
+    '服务器登录时要求回答“{question}”。监控和 Agent 不会询问：请先打开这台服务器的终端并登录，它们会沿用那次登录。',
+    "The server asks “{question}” at every login. The monitor and Agent don't ask: sign in with a terminal first, and they use that login.",
+    '伺服器登入時要求回答「{question}」。監控和 Agent 不會詢問：請先開啟這台伺服器的終端並登入，它們會沿用那次登入。',
   ],
   LOGIN_NOT_ANSWERED: [
     '登录已取消：没有回答服务器的问题',

@@ -1,0 +1,124 @@
+import { duplexPair } from 'node:stream';
+import type { Client, ClientChannel, ServerChannel, Session } from 'ssh2';
+import { askServer } from './ask_server';
+import { ssh2 } from './library';
+
+/** A server that gives no channel beside the shell, or answers no command, is asked for a login of its own. */
+const PROBE_LIMIT_MS = 5000;
+
+/** By where they lead. */
+const logins = new Map<string, SharedLogin>();
+
+/** The login at a place that a person has answered questions for, if one stands. */
+export const findSharedLogin = (place: string): SharedLogin | undefined => logins.get(place);
+
+/**
+ * A terminal's connection that carries others, so that a server asks for one code and not for one each. The others
+ * speak SSH as they do with the server, with a server in this process that passes their channels on: nothing else of
+ * them has to know.
+ */
+export class SharedLogin {
+  private readonly users = new Set<{ destroy(): void }>();
+  private readonly probe: Promise<boolean>;
+  private whenUnused: (() => void) | undefined;
+
+  /** `shellIsOpen` comes first: on a server that allows few channels, the shell has the first one. */
+  constructor(
+    private readonly place: string,
+    private readonly client: Client,
+    shellIsOpen: Promise<unknown>,
+  ) {
+    this.probe = shellIsOpen
+      .then(() => askServer(client, ':', PROBE_LIMIT_MS))
+      .then(
+        () => true,
+        () => false,
+      );
+    logins.set(place, this);
+    client.once('close', () => {
+      this.withdraw();
+      for (const user of this.users) user.destroy();
+    });
+  }
+
+  /** A way to the server for one more connection; undefined where it needs a login of its own. */
+  async open() {
+    if (!(await this.probe) || !logins.has(this.place)) return undefined;
+    const [near, far] = duplexPair();
+    const server = new ssh2.Server({ hostKeys: [ownKey()] }, (connection) => {
+      connection.on('authentication', (login) => login.accept());
+      connection.on('session', (accept) => this.serve(accept()));
+      // Whoever cuts the connection is rid of it.
+      connection.on('error', () => {});
+    });
+    this.users.add(far);
+    near.once('close', () => far.destroy());
+    far.once('close', () => {
+      this.users.delete(far);
+      near.destroy();
+      if (this.users.size === 0) this.whenUnused?.();
+    });
+    server.injectSocket(near as never);
+    return far;
+  }
+
+  /** The terminal has closed: `end` cuts the connection once nobody needs it any more. */
+  leave(end: () => void): void {
+    this.withdraw();
+    if (this.users.size === 0) end();
+    else this.whenUnused = end;
+  }
+
+  private withdraw(): void {
+    if (logins.get(this.place) === this) logins.delete(this.place);
+  }
+
+  private serve(session: Session): void {
+    let remote: ClientChannel | undefined;
+    const passOn =
+      (accept: () => ServerChannel, refuse: () => void) =>
+      (error: Error | undefined, channel: ClientChannel) => {
+        if (error) return refuse();
+        remote = channel;
+        join(accept(), channel);
+      };
+    session.on('exec', (accept, refuse, { command }) => {
+      this.attempt(() => this.client.exec(command, passOn(accept, refuse)), refuse);
+    });
+    session.on('subsystem', (accept, refuse, { name }) => {
+      this.attempt(() => this.client.subsys(name, passOn(accept as () => ServerChannel, refuse)), refuse);
+    });
+    session.on('signal', (_accept, _refuse, { name }) => remote?.signal(name));
+  }
+
+  /** The library throws where the connection has gone. */
+  private attempt(ask: () => void, refuse: () => void): void {
+    try {
+      ask();
+    } catch {
+      refuse();
+    }
+  }
+}
+
+/** Of a server that nobody else can reach. */
+let key: string | undefined;
+function ownKey(): string {
+  key ??= ssh2.utils.generateKeyPairSync('ed25519').private;
+  return key;
+}
+
+function join(near: ServerChannel, remote: ClientChannel): void {
+  near.pipe(remote);
+  remote.pipe(near, { end: false });
+  remote.stderr.pipe(near.stderr, { end: false });
+  // Ahead of the close: whoever has left something in the background waits for no more.
+  remote.on('exit', (code: number | null, signal?: string, hasCore?: boolean, message?: string) => {
+    if (code === null) near.exit(String(signal).replace(/^SIG/, ''), hasCore, message);
+    else near.exit(code);
+  });
+  remote.on('error', () => {});
+  near.on('error', () => {});
+  remote.on('close', () => near.end());
+  near.on('close', () => remote.close());
+}
