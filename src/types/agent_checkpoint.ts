@@ -29,6 +29,8 @@ export interface AgentCheckpoint {
   describedServers?: string[];
   plan?: AgentPlan;
   reviewEnabled?: boolean;
+  /** Once is enough. */
+  isReviewed?: boolean;
   /** Waits for the person's approval. */
   pendingToolCall?: AskedToolCall;
   /** What the same answer asked for after the one that waits. */

@@ -136,7 +136,7 @@ export function improvise({ from, text: said, tools }: ModelQuestion): ModelAnsw
 function advise(said: string): object | undefined {
   if (!said.startsWith('{"task":')) return undefined;
   const { draft } = JSON.parse(said) as { draft?: string };
-  if (draft !== undefined) return { approved: true, finalAnswer: draft, findings: [] };
+  if (draft !== undefined) return { approved: true, findings: [] };
   const step = { id: 'step-1', title: '执行', description: '照用户说的做' };
   return { objective: '完成用户的任务', steps: [step] };
 }

@@ -45,11 +45,6 @@ export const AGENT_TEXTS = {
     "{names} was still running when the program ended. Nobody knows how it went, so it isn't repeated by itself",
     '工具 {names} 在程式結束時仍在執行，結果未知，禁止自動重複執行',
   ],
-  AGENT_NO_PLAN: [
-    '模型没有给出可用的计划。请重新运行，或换一个模型',
-    'The model gave no plan that can be used. Run the task again, or choose another model',
-    '模型沒有給出可用的計劃。請重新執行，或換一個模型',
-  ],
   AGENT_RUN_LOST: [
     'Agent 运行上下文已失效',
     'The task has lost its place. Run it again',

@@ -15,7 +15,7 @@ import { openCheckpoint } from './checkpoint_reader';
 import { AgentContextManager } from './context_window';
 import { askModel } from './model_turn';
 import { planRun } from './plan_turn';
-import { reviewAnswer } from './review_turn';
+import { canReview, reviewAnswer } from './review_turn';
 import type { AgentRunOutcome, AgentRunRequest } from './run_request';
 import type { AgentRuntimeDependencies, CompleteDependencies } from './runtime_dependencies';
 
@@ -101,7 +101,10 @@ export class AgentRuntime {
       const answer = await askModel(run);
       if (!answer) continue;
       const { content, toolCalls } = answer;
-      if (!toolCalls) return this.complete(run, content);
+      if (!toolCalls) {
+        if (await this.isToGoOn(run, content)) continue;
+        return this.complete(run, content);
+      }
       run.transition('tool_validating');
       const waiting = await processToolCalls(run, toolCalls);
       if (waiting) return { status: 'waiting_approval', pendingToolCall: waiting };
@@ -110,14 +113,18 @@ export class AgentRuntime {
     throw new Refusal(say('AGENT_TOO_MANY_ROUNDS', { count: maxIterations }));
   }
 
-  private async complete(run: ActiveRun, draft: string): Promise<AgentRunOutcome> {
-    const { reviewer, store } = this.dependencies;
-    let content = draft;
-    if (reviewer && run.checkpoint.reviewEnabled) {
-      content = await reviewAnswer(run, reviewer, draft);
-      run.throwIfStopped();
-      run.boundResources();
-    }
+  /** Whether something is missing in the answer that there is still a round for. */
+  private async isToGoOn(run: ActiveRun, answer: string): Promise<boolean> {
+    const { reviewer, limits } = this.dependencies;
+    if (!reviewer || !canReview(run) || run.checkpoint.iterations >= limits.maxIterations) return false;
+    const goesOn = await reviewAnswer(run, reviewer, answer);
+    run.throwIfStopped();
+    run.boundResources();
+    return goesOn;
+  }
+
+  private complete(run: ActiveRun, content: string): AgentRunOutcome {
+    const { store } = this.dependencies;
     run.request.transientCheckpoints.delete(run.id);
     // A run that somebody has ended meanwhile keeps that end.
     return store.finish(run.id, 'completed', content)

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../common/errors';
+import { isCancellation } from '../cancellation';
 import type { ActiveRun } from './active_run';
 import { formatAgentPlanContext } from './plan';
 import { taskOf } from './run_task';
@@ -7,37 +8,30 @@ import type { AgentPlanner } from './runtime_dependencies';
 /** Who can carry out a step. */
 const ROLES = ['operator'];
 
-/** Has a plan made and puts it beside the task. Only a run that has not begun yet gets one. */
+/** Has a plan made and puts it beside the task. Only a run that has not begun yet gets one, and it can do without. */
 export async function planRun(run: ActiveRun, planner: AgentPlanner): Promise<void> {
   run.throwIfStopped();
   run.transition('planning');
   run.append('plan_started');
-  const { plan, usageTokens } = await askPlanner(run, planner);
-  run.checkpoint.plan = plan;
-  addToTask(run, formatAgentPlanContext(plan));
-  run.dependencies.store.addUsage(run.id, usageTokens);
-  await run.saveCheckpoint();
-  run.append('plan_generated', { plan });
+  try {
+    const { plan, usageTokens } = await askPlanner(run, planner);
+    run.checkpoint.plan = plan;
+    addToTask(run, formatAgentPlanContext(plan));
+    run.dependencies.store.addUsage(run.id, usageTokens);
+    await run.saveCheckpoint();
+    run.append('plan_generated', { plan });
+  } catch (error) {
+    if (run.signal.aborted || isCancellation(error)) throw error;
+    run.append('plan_failed', { error: messageOf(error) });
+  }
   run.transition('model_call');
 }
 
-async function askPlanner(run: ActiveRun, planner: AgentPlanner) {
+function askPlanner(run: ActiveRun, planner: AgentPlanner) {
   const { model, maxOutputTokens, reasoningEffort } = run.request;
   const tools = run.dependencies.tools.descriptions(...run.toolScope());
-  const request = {
-    task: taskOf(run),
-    model,
-    maxOutputTokens,
-    reasoningEffort,
-    availableAgents: ROLES,
-    tools,
-  };
-  try {
-    return await planner.plan(request, run.signal);
-  } catch (error) {
-    run.append('plan_failed', { error: messageOf(error) });
-    throw error;
-  }
+  const settings = { model, maxOutputTokens, reasoningEffort };
+  return planner.plan({ ...taskOf(run), ...settings, availableAgents: ROLES, tools }, run.signal);
 }
 
 /** The last thing that the person has said. */

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type AgentRuns, openAgentRuns, tool } from '../../../../test/peers/agent_runs';
+import type { AgentMessage } from '../../../types/agent_message';
 import { parseAgentPlan } from './plan';
 import { LLMAgentPlanner } from './planner';
 
@@ -46,34 +47,45 @@ beforeEach(async () => {
 });
 afterEach(() => agent.close());
 
-const launch = (runId: string) =>
-  agent.launch(runId, {}, { planner: new LLMAgentPlanner(agent.dependencies.llm) });
+const launch = (runId: string, changes = {}) =>
+  agent.launch(runId, changes, { planner: new LLMAgentPlanner(agent.dependencies.llm) });
 
 test('a run begins with a plan, which stands beside its task', async () => {
   agent.tools.register(tool('read', async () => ({ ok: true })));
   const usage = { input: 2, output: 1 };
-  agent.script.push({ text: '', usage }, { text: JSON.stringify(plan), usage }, { text: 'done', usage });
+  agent.script.push({ text: JSON.stringify(plan), usage }, { text: 'done', usage });
   const runId = agent.start({ task: 'find the fault' });
-  await launch(runId);
-  const [first, second, third] = agent.questions;
-  expect(first?.text).toContain('find the fault');
-  expect(first?.text).toContain('"name":"read"');
-  expect([first, second].map((question) => question?.body.max_tokens)).toEqual([8192, 8192]);
-  expect(third?.text).toMatch(/^用户任务：find the fault\n\n.*Find the fault/s);
+  const messages: AgentMessage[] = [
+    { role: 'user', content: '用户任务：what about web-01?' },
+    { role: 'assistant', content: `It is ill. ${'x'.repeat(5000)}` },
+    { role: 'user', content: '用户任务：find the fault' },
+  ];
+  await launch(runId, { messages });
+  const [first, second] = agent.questions;
+  const { task, conversation, tools } = JSON.parse(first?.text ?? '');
+  expect(task).toMatch(/^find the fault/);
+  expect(tools).toMatchObject([{ name: 'read' }]);
+  expect(conversation).toMatchObject([
+    { role: 'user', content: messages[0]?.content },
+    { role: 'assistant', content: expect.stringMatching(/^It is ill.*省略/s) },
+  ]);
+  expect(first?.body.max_tokens).toBe(8192);
+  expect(second?.text).toMatch(/^用户任务：find the fault\n\n.*Find the fault/s);
   const run = agent.store.requireRun(runId);
-  expect(run).toMatchObject({ status: 'completed', iterations: 1, totalTokens: 9 });
+  expect(run).toMatchObject({ status: 'completed', iterations: 1, totalTokens: 6 });
   const planned = agent.events(runId).filter(({ state }) => state === 'planning');
   expect(planned.map(({ type }) => type)).toEqual(['state_changed', 'plan_started', 'plan_generated']);
 });
 
-test('a plan that is cut off is asked for once more, and then the run fails with the reason', async () => {
-  agent.script.push({ text: '{"objective":', ending: 'limit' }, { text: '{}', ending: 'limit' });
+test.each([
+  ['none', { text: '' }],
+  ['one in prose', { text: 'First I look at the log.' }],
+  ['half of one', { text: '{"objective":', ending: 'limit' as const }],
+  ['a refusal', { status: 400, body: { error: { message: 'no' } } }],
+])('where the plan is %s, the work begins without', async (_, answer) => {
+  agent.script.push(answer, { text: 'done' });
   const runId = agent.start();
-  await expect(launch(runId)).rejects.toThrow('响应达到最大输出 Token 限制');
+  expect(await launch(runId)).toEqual({ status: 'completed', content: 'done' });
   expect(agent.questions).toHaveLength(2);
-  expect(agent.store.requireRun(runId)).toMatchObject({
-    status: 'failed',
-    error: expect.stringMatching('Token'),
-  });
   expect(agent.events(runId).map(({ type }) => type)).toContain('plan_failed');
 });

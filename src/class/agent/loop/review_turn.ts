@@ -1,34 +1,64 @@
 import { messageOf } from '../../../common/errors';
+import type { AgentMessage } from '../../../types/agent_message';
 import { isCancellation } from '../cancellation';
 import type { ActiveRun } from './active_run';
+import { cutText } from './earlier_steps';
 import { taskOf } from './run_task';
-import type { AgentReviewer } from './runtime_dependencies';
+import type { AgentReviewer, AgentReviewRequest } from './runtime_dependencies';
 
 /** Of what tools have said: enough to check an answer by, in a request that stays small. */
 const MAX_EVIDENCE = 12;
 const MAX_EVIDENCE_CHARS = 4000;
+/** Of steps before those, which must not look as if they had never been. */
+const MAX_EARLIER_CHARS = 200;
 
-/** Gives the answer that the person is shown. When nobody can look at the draft, it stays as it is. */
-export async function reviewAnswer(run: ActiveRun, reviewer: AgentReviewer, draft: string): Promise<string> {
+/** Only work with tools has something that an answer can be held against. */
+export const canReview = ({ checkpoint }: ActiveRun): boolean =>
+  checkpoint.reviewEnabled === true &&
+  !checkpoint.isReviewed &&
+  checkpoint.messages.some(({ role }) => role === 'tool');
+
+/** Has the draft looked at. What is missing in it the model is told, once; true when the work goes on with that. */
+export async function reviewAnswer(run: ActiveRun, reviewer: AgentReviewer, draft: string): Promise<boolean> {
   const { messages, plan } = run.checkpoint;
   const { model, maxOutputTokens, reasoningEffort } = run.request;
   await run.saveCheckpoint();
   run.transition('reviewing');
   run.append('review_started');
-  const evidence = messages
-    .filter(({ role }) => role === 'tool')
-    .slice(-MAX_EVIDENCE)
-    .map(({ toolCallId, content }) => ({ toolCallId, content: content.slice(0, MAX_EVIDENCE_CHARS) }));
   const settings = { model, maxOutputTokens, reasoningEffort };
   try {
-    const request = { task: taskOf(run), plan, draft, evidence, ...settings };
-    const { approved, findings, finalAnswer, usageTokens } = await reviewer.review(request, run.signal);
+    const request = { ...taskOf(run), plan, draft, evidence: evidenceIn(messages), ...settings };
+    const { approved, findings, usageTokens } = await reviewer.review(request, run.signal);
+    run.checkpoint.isReviewed = true;
     run.dependencies.store.addUsage(run.id, usageTokens);
     run.append('review_completed', { approved, findings });
-    return finalAnswer;
+    if (approved || findings.length === 0) return false;
+    run.say({ role: 'user', content: tellFindings(findings) });
+    run.transition('model_call');
+    return true;
   } catch (error) {
     if (run.signal.aborted || isCancellation(error)) throw error;
     run.append('review_failed', { error: messageOf(error), fallback: 'operator_draft' });
-    return draft;
+    return false;
   }
 }
+
+function evidenceIn(messages: readonly AgentMessage[]): AgentReviewRequest['evidence'] {
+  const results = new Map(messages.map(({ toolCallId, content }) => [toolCallId, content]));
+  const calls = messages.flatMap(({ toolCalls = [] }) => toolCalls);
+  return calls.map(({ id, name, arguments: written }, at) => ({
+    tool: name,
+    arguments: cutText(written, MAX_EARLIER_CHARS),
+    result: cutText(
+      results.get(id) ?? '',
+      at < calls.length - MAX_EVIDENCE ? MAX_EARLIER_CHARS : MAX_EVIDENCE_CHARS,
+    ),
+  }));
+}
+
+const tellFindings = (findings: readonly string[]): string =>
+  [
+    '审核者对照工具结果检查了上面的回答，提出以下几点。它可能有误，请自行判断：',
+    ...findings.map((finding) => `- ${finding}`),
+    '确有缺少的，继续完成或核实。然后给出完整的最终回答：用户只会看到这一份，不要提到审核。',
+  ].join('\n');

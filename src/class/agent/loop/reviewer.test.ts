@@ -3,17 +3,12 @@ import { type AgentRuns, openAgentRuns, tool } from '../../../../test/peers/agen
 import type { ScriptedAnswer } from '../../../../test/peers/model_service';
 import { LLMAgentReviewer, parseAgentReview } from './reviewer';
 
-const review = {
-  approved: false,
-  finalAnswer: ' The disk is full. ',
-  findings: ['It never looked at the log'],
-};
+const review = { approved: false, findings: ['It never looked at the log'] };
 
 test.each<[unknown, string]>([
   ['fine', 'Reviewer 未返回合法的 JSON 结果'],
   ['{fine}', 'Reviewer 返回的 JSON 无法解析'],
   [{ ...review, approved: 'yes' }, 'Reviewer 缺少 approved 字段'],
-  [{ ...review, finalAnswer: undefined }, 'Reviewer 最终答复不能为空'],
   [{ ...review, findings: {} }, 'Reviewer findings 不合法'],
   [{ ...review, findings: ['a', ''] }, 'Reviewer finding 2不能为空'],
 ])('%j is no review', (answer, complaint) => {
@@ -25,42 +20,41 @@ let agent: AgentRuns;
 beforeEach(async () => {
   agent = await openAgentRuns('deepseek');
   agent.tools.register(tool('df', async () => ({ ok: true, data: `100% ${'x'.repeat(9000)}` })));
-  agent.script.push({ toolCalls: [{ name: 'df', arguments: {} }] }, { text: 'All is well.' });
 });
 afterEach(() => agent.close());
 
-test.each<[string, ScriptedAnswer, answer: string, type: string, payload: object]>([
-  [
-    'what the reviewer makes of it',
-    { text: JSON.stringify(review), usage: { input: 3, output: 4 } },
-    'The disk is full.',
-    'review_completed',
-    { approved: false, findings: review.findings },
-  ],
-  [
-    'the draft when the reviewer fails',
-    { text: 'fine' },
-    'All is well.',
-    'review_failed',
-    { error: 'Reviewer 未返回合法的 JSON 结果', fallback: 'operator_draft' },
-  ],
-])('the person is shown %s', async (_, said, answer, type, payload) => {
-  agent.script.push(said);
+const look: ScriptedAnswer = { toolCalls: [{ name: 'df', arguments: { disk: 'sda' } }] };
+const draft = { text: 'All is well.' };
+const launch = (runId: string) =>
+  agent.launch(runId, { enableReview: true }, { reviewer: new LLMAgentReviewer(agent.dependencies.llm) });
+const eventsOf = (runId: string) =>
+  agent.events(runId).flatMap(({ type, payload }) => (/^review_[cf]/.test(type) ? { type, payload } : []));
+
+test('what the reviewer finds missing goes back to work, once', async () => {
+  const answers = [{ text: JSON.stringify(review) }, look, { text: 'The disk is full.' }];
+  agent.script.push(look, draft, ...answers);
   const runId = agent.start();
-  const reviewer = new LLMAgentReviewer(agent.dependencies.llm);
-  const outcome = await agent.launch(runId, { enableReview: true }, { reviewer });
-  expect(outcome).toEqual({ status: 'completed', content: answer });
-  const asked = agent.questions[2];
-  expect(asked?.body.max_tokens).toBe(1600);
-  const { draft, evidence } = JSON.parse(asked?.text ?? '');
-  expect(draft).toBe('All is well.');
-  expect(evidence).toEqual([{ toolCallId: 'call_1', content: expect.stringMatching(/100% x+$/) }]);
-  expect(evidence[0].content).toHaveLength(4000);
-  const [change, started, end] = agent.events(runId).filter(({ state }) => state === 'reviewing');
-  expect([change?.type, started?.type, end]).toEqual([
-    'state_changed',
-    'review_started',
-    { type, state: 'reviewing', payload },
-  ]);
-  expect(agent.store.requireRun(runId).result).toBe(answer);
+  expect(await launch(runId)).toEqual({ status: 'completed', content: 'The disk is full.' });
+  expect(agent.questions).toHaveLength(5);
+  const asked = JSON.parse(agent.questions[2]?.text ?? '');
+  expect(asked).toMatchObject({
+    draft: 'All is well.',
+    evidence: [
+      { tool: 'df', arguments: '{"disk":"sda"}', result: expect.stringMatching(/"ok":true.*省略/s) },
+    ],
+  });
+  expect(agent.questions[3]?.text).toContain('It never looked at the log');
+  expect(eventsOf(runId)).toEqual([{ type: 'review_completed', payload: review }]);
+});
+
+test.each<[string, ScriptedAnswer[], reviews: string[]]>([
+  ['the reviewer approves of', [look, draft, { text: '{"approved":true}' }], ['review_completed']],
+  ['no reviewer could look at', [look, draft, { text: 'fine' }], ['review_failed']],
+  ['rests on no tool', [draft], []],
+])('the person is shown the model’s own answer when it is one that %s', async (_, answers, reviews) => {
+  agent.script.push(...answers);
+  const runId = agent.start();
+  expect(await launch(runId)).toEqual({ status: 'completed', content: 'All is well.' });
+  expect(agent.questions).toHaveLength(answers.length);
+  expect(eventsOf(runId).map(({ type }) => type)).toEqual(reviews);
 });

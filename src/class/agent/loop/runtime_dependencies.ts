@@ -1,3 +1,4 @@
+import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentModelRequest, AgentModelResponse } from '../../../types/agent_model';
 import type { AgentPlan } from '../../../types/agent_plan';
 import type { AgentEventStore } from '../records/event_store';
@@ -44,6 +45,8 @@ export type AgentToolCatalogue = Pick<AgentToolRegistry, 'get' | 'definitions' |
 interface AgentAdvisorRequest {
   /** With what the run may act on. */
   task: string;
+  /** What was said before it, oldest first, without what is long. */
+  conversation?: readonly Pick<AgentMessage, 'role' | 'content'>[];
   model: string;
   /** In tokens; 0 sets none. */
   maxOutputTokens: number;
@@ -64,14 +67,13 @@ export interface AgentReviewRequest extends AgentAdvisorRequest {
   plan?: AgentPlan;
   /** The answer that is to be looked at. */
   draft: string;
-  /** What tools have said last. */
-  evidence: readonly { toolCallId?: string; content: string }[];
+  /** What was done, in its order. Of long results and of earlier steps only a part. */
+  evidence: readonly { tool: string; arguments: string; result: string }[];
 }
 
 export interface AgentReviewResult {
   approved: boolean;
-  /** Shown to the person, whether the draft was approved or not. */
-  finalAnswer: string;
+  /** What is missing or wrong. */
   findings: string[];
   usageTokens: number;
 }

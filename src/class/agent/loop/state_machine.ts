@@ -14,7 +14,7 @@ const TRANSITIONS: Readonly<Record<AgentRunState, readonly AgentRunState[]>> = {
   waiting_approval: ['tool_running', 'observing', 'cancelled', 'failed'],
   tool_running: ['observing', 'failed', 'cancelled'],
   observing: ['tool_validating', 'model_call', 'failed', 'cancelled'],
-  reviewing: ['completed', 'failed', 'cancelled'],
+  reviewing: ['model_call', 'completed', 'failed', 'cancelled'],
   completed: [],
   failed: [],
   cancelled: [],

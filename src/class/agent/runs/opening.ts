@@ -4,6 +4,7 @@ import { languageInForce, say } from '../../../common/say';
 import type { Locale } from '../../../rules/settings';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import { taskMessage } from '../loop/run_task';
 import { formatAgentBoundTargetContext } from '../policy/resource_refs';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
 import { AgentRefusal } from '../refusal';
@@ -12,8 +13,6 @@ import { formatAgentSystemPrompt } from './system_prompt';
 /** Earlier runs that the model is reminded of; enough for "do the same on the other server". */
 const MAX_EARLIER_RUNS = 8;
 const MAX_EARLIER_CHARS = 32_000;
-
-const taskMessage = (task: string): AgentMessage => ({ role: 'user', content: `用户任务：${task}` });
 
 export function openingMessages(parts: {
   additionalPrompt: string;

@@ -171,12 +171,7 @@ function stepText(event: AgentEventDTO, targets: Targets): string | undefined {
   }
 }
 
-const FAILED = new Set<AgentEventDTO['type']>([
-  'plan_failed',
-  'run_failed',
-  'tool_call_rejected',
-  'approval_denied',
-]);
+const FAILED = new Set<AgentEventDTO['type']>(['run_failed', 'tool_call_rejected', 'approval_denied']);
 
 function stepTone({ type, payload }: AgentEventDTO): StepTone {
   if (type === 'tool_call_completed') return resultTone(recordOf(payload).result);

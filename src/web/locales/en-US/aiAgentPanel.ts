@@ -114,7 +114,7 @@ export default {
     preparing: 'Preparing the environment',
     planning: 'Analyzing the goal and making a plan',
     planReady: 'Plan ready',
-    planFailed: 'Could not create the plan',
+    planFailed: 'Works without a plan',
     planStep: 'Plan {step}: {title}',
     memoryReadyCount: '{count} relevant memory loaded | {count} relevant memories loaded',
     memoryMissed: 'No relevant memories found. Continuing.',

@@ -106,7 +106,7 @@ export default {
     preparing: '正在准备运行环境',
     planning: '正在分析目标并制定计划',
     planReady: '已生成执行计划',
-    planFailed: '制定计划失败',
+    planFailed: '没有计划，直接开始',
     planStep: '计划 {step}：{title}',
     memoryReadyCount: '已读取 {count} 条相关记忆',
     memoryMissed: '未命中相关记忆，继续处理',

@@ -107,7 +107,7 @@ export default {
     preparing: '正在準備執行環境',
     planning: '正在分析目標並制定計劃',
     planReady: '已生成執行計劃',
-    planFailed: '制定計劃失敗',
+    planFailed: '沒有計劃，直接開始',
     planStep: '計劃 {step}：{title}',
     memoryReadyCount: '已讀取 {count} 條相關記憶',
     memoryMissed: '未命中相關記憶，繼續處理',
