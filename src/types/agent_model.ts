@@ -25,6 +25,8 @@ export interface AgentModelRequest {
 /** In tokens; 0 where the provider says nothing. */
 export interface AgentModelUsage {
   promptTokens: number;
+  /** Of those, what the provider still had from an earlier request; missing where it says nothing of it. */
+  cachedTokens?: number;
   completionTokens: number;
   totalTokens: number;
 }

@@ -36,6 +36,15 @@ export function protocolAt(path: string): ModelProtocol | undefined {
   return /:(stream)?generateContent\b/i.test(path) ? 'gemini' : undefined;
 }
 
+/** Models write broken arguments, too, which these protocols can't carry. */
+function parsed(written: string): unknown {
+  try {
+    return JSON.parse(written);
+  } catch {
+    return {};
+  }
+}
+
 const event = (data: object) => `data: ${JSON.stringify(data)}\n\n`;
 /** Some protocols repeat the type on a line of its own. */
 const named = (type: string, fields: object = {}) => `event: ${type}\n${event({ type, ...fields })}`;
@@ -48,6 +57,10 @@ function ending(answer: ModelAnswer, whole: string[], failure: (error: object) =
   if (answer.ending === 'missing') return [];
   return typeof answer.ending === 'object' ? [failure(answer.ending)] : whole;
 }
+
+/** This vendor signs its calls, also for whoever speaks the common protocol. */
+const signed = (model: string) =>
+  model.includes('gemini') ? { extra_content: { google: { thought_signature: 'signed' } } } : {};
 
 const chat: Protocol = {
   read({ model, stream: isStream, messages, tools = [] }) {
@@ -67,7 +80,9 @@ const chat: Protocol = {
       ...pieces(answer.reasoning, answer).map((reasoning_content) => chunk({ reasoning_content })),
       ...pieces(answer.text, answer).map((content) => chunk({ content })),
       ...calls.flatMap(({ id, name, arguments: written }, index) => [
-        chunk({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' } }] }),
+        chunk({
+          tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' }, ...signed(model) }],
+        }),
         ...pieces(written, answer).map((piece) =>
           chunk({ tool_calls: [{ index, function: { arguments: piece } }] }),
         ),
@@ -104,7 +119,12 @@ const responses: Protocol = {
     const isCut = answer.ending === 'limit';
     const items = [
       ...(answer.reasoning
-        ? [{ type: 'reasoning', id: 'rs_1', summary: [{ type: 'summary_text', text: answer.reasoning }] }]
+        ? [
+            {
+              ...{ type: 'reasoning', id: 'rs_1', encrypted_content: 'ciphered' },
+              summary: [{ type: 'summary_text', text: answer.reasoning }],
+            },
+          ]
         : []),
       ...(answer.text
         ? [{ type: 'message', id: 'msg_1', content: [{ type: 'output_text', text: answer.text }] }]
@@ -174,7 +194,7 @@ const anthropic: Protocol = {
     }
     for (const { id, name, arguments: written } of calls) {
       blocks.push({
-        whole: { type: 'tool_use', id, name, input: JSON.parse(written) },
+        whole: { type: 'tool_use', id, name, input: parsed(written) },
         start: { type: 'tool_use', id, name, input: {} },
         deltas: pieces(written, answer).map((partial_json) => ({ type: 'input_json_delta', partial_json })),
       });
@@ -222,7 +242,7 @@ const gemini: Protocol = {
       ...pieces(answer.reasoning, answer).map((text) => ({ text, thought: true })),
       ...pieces(answer.text, answer).map((text) => ({ text })),
       ...calls.map(({ id, name, arguments: written }) => ({
-        functionCall: { id, name, args: JSON.parse(written) },
+        functionCall: { id, name, args: parsed(written) },
         thoughtSignature: 'signed',
       })),
     ];

@@ -11,7 +11,8 @@
  *
  * Each request takes the next answer of `script`; one can be a function of what was asked. An answer can also come
  * in pieces, break off, end too early or hold an error (`ModelAnswer`), or be any other page (`PlainAnswer`): a
- * refusal, a redirect, HTML. What was asked stands in `questions`. After the script, `improvise` answers.
+ * refusal, a redirect, HTML. What was asked stands in `questions`. After the script, `improvise` answers. What a real
+ * service would refuse is refused ahead of the script (`model_refusals.ts`).
  *
  * `npm run dev -- --models` starts it beside the program.
  */
@@ -21,6 +22,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib';
 import { AiService } from './ai_service';
 import { type Asked, type ModelProtocol, PROTOCOLS, protocolAt } from './model_protocols';
+import { refusalOf } from './model_refusals';
 
 export interface ModelToolCall {
   name: string;
@@ -81,6 +83,10 @@ export class ModelService extends AiService {
   readonly script: (ScriptedAnswer | ((question: ModelQuestion) => ScriptedAnswer))[] = [];
   /** For the list of models. */
   models = ['scripted-model'];
+  /** What it has found wrong with questions. */
+  readonly refusals: string[] = [];
+  /** Protocols that it doesn't know, as servers of one's own. */
+  lacks: ModelProtocol[] = [];
   private callCount = 0;
 
   override answer = (request: IncomingMessage, response: ServerResponse) => {
@@ -99,6 +105,12 @@ export class ModelService extends AiService {
     const { headers } = request;
     const question = { ...PROTOCOLS[protocol].read(body, path), protocol, headers, path, body };
     this.questions.push(question);
+    if (this.lacks.includes(protocol)) return send(response, { status: 404, body: { detail: 'Not Found' } });
+    const refusal = refusalOf(protocol, body, question.model);
+    if (refusal) {
+      this.refusals.push(refusal.message);
+      return send(response, { status: refusal.status, body: { error: refusal } });
+    }
     const next = this.script.shift() ?? improvise;
     const answer = typeof next === 'function' ? next(question) : next;
     if ('status' in answer) return send(response, answer);

@@ -9,6 +9,7 @@ import type {
 import { getProtocolForAdapter } from './capabilities';
 import { resolveAccountProviderEndpoints, resolveVendorBaseUrl } from './endpoints';
 import { AI_COMPATIBLE_MODEL_TEMPLATES, AI_MODEL_TEMPLATES } from './model_catalogue';
+import { familyIn } from './model_names';
 import { AI_ACCOUNT_PROVIDER_TEMPLATES, AI_RELAY_TEMPLATES, AI_VENDOR_TEMPLATES } from './vendor_catalogue';
 
 export function listTemplates(): AiTemplates {
@@ -47,6 +48,22 @@ export function getVendorTemplate(vendor: string): AiVendorTemplate | undefined 
 export function getModelTemplate(vendor: string, model: string): AiModelTemplate | undefined {
   const isMeant = (template: AiModelTemplate) => template.vendor === vendor && template.model === model;
   return AI_MODEL_TEMPLATES.find(isMeant) ?? AI_COMPATIBLE_MODEL_TEMPLATES.find(isMeant);
+}
+
+/**
+ * What is known of the model, or of the one that it is a variant of. A gateway has models of other vendors, too; its own
+ * vendor's come first.
+ */
+export function findModelTemplate(vendor: string, model: string): AiModelTemplate | undefined {
+  const exact = getModelTemplate(vendor, model);
+  if (exact) return exact;
+  const all = [...AI_MODEL_TEMPLATES, ...AI_COMPATIBLE_MODEL_TEMPLATES];
+  for (const known of [all.filter((template) => template.vendor === vendor), all]) {
+    const names = known.map((template) => template.model);
+    const family = familyIn(names, model);
+    if (family) return known[names.indexOf(family)];
+  }
+  return undefined;
 }
 
 /** Undefined for a vendor whose models the agent can't work with. */

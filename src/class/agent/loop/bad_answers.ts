@@ -1,4 +1,5 @@
 /** Answers that are of no use, although the service works: what was wrong with one, and what the model is told of it. */
+import { MALFORMED_CALL, TOO_LONG_REQUEST } from '../../ai/protocols/adapter_error';
 import { readFailure } from './model_retry';
 
 /** `withheld`: the service lets the answer through no further. */
@@ -16,11 +17,6 @@ export const ADVICE: Readonly<Record<BadAnswer, string | undefined>> = {
   empty: '你上一次的回答是空的。请继续：调用需要的工具，或者给出最终回答。',
 };
 
-/** Services agree on no code for either. */
-const MALFORMED_CALL =
-  /malformed.?function|unexpected.?tool|tool_use_failed|pars\w+ (the )?(tool|function).?call/i;
-const TOO_LONG_REQUEST =
-  /context.?(length|window|size)|prompt is too long|input.?(length|token)|exceeded model token limit|request_too_large|prompt 超长|输入.*超过/i;
 const REFUSALS = [0, 400, 413, 422, 500];
 
 /** Undefined for a failure of another kind. */

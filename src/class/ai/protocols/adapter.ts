@@ -44,7 +44,7 @@ export interface AiTool {
  * its own and builds the turn anew from any other.
  */
 export interface AiProviderState {
-  protocol: 'openai_responses' | 'anthropic_messages' | 'gemini_native';
+  protocol: 'chat_completions' | 'openai_responses' | 'anthropic_messages' | 'gemini_native';
   [field: string]: unknown;
 }
 
@@ -74,6 +74,8 @@ export interface AiAdapterRequest {
   reasoningEffort?: string;
   toolChoice?: unknown;
   responseFormat?: unknown;
+  /** Without whatever a service may not know, such as how hard the model is to think: it has refused the rest. */
+  isPlain?: boolean;
 }
 
 export interface AiAdapterResult {

@@ -47,3 +47,11 @@ export function errorInStream(event: Record<string, unknown>): AiAdapterError {
   const failure = normalizeAiError({ status, body: event });
   return new AiAdapterError({ ...failure, message: failure.providerMessage || failure.message });
 }
+
+/** The conversation has outgrown what the model takes. Services agree on no code for it. */
+export const TOO_LONG_REQUEST =
+  /context.?(length|window|size|limit)|prompt is too long|token count.*exceeds|input.?(length|token)|exceeded model token limit|request_too_large|prompt 超长|输入.*超过/i;
+
+/** The model has written a call that its own service can't read; another answer may be better. */
+export const MALFORMED_CALL =
+  /malformed.?function|unexpected.?tool|tool_use_failed|pars\w+ (the )?(tool|function).?call/i;

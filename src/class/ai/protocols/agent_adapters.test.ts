@@ -32,7 +32,8 @@ test.each<Case>([
     { enable_thinking: true, thinking_budget: 16_384, preserve_thinking: true },
   ],
   ['alibaba', 'qwen3.6-flash', {}, { enable_thinking: true, thinking_budget: 8192 }],
-  ['alibaba', 'qwen3.8-flash-snapshot', effort('high'), {}],
+  ['alibaba', 'qwen3.6-flash-2026-04-02', {}, { enable_thinking: true, thinking_budget: 8192 }],
+  ['alibaba', 'qwen3.9-flash', effort('high'), {}],
   [
     'moonshot',
     'kimi-k3',
@@ -69,6 +70,9 @@ test.each<Case>([
       messages: _messages,
       input: _input,
       stream: _stream,
+      stream_options: _counts,
+      store: _store,
+      include: _include,
       ...rest
     } = provider.service.questions.at(-1)?.body ?? {};
     expect(rest).toEqual(fields);

@@ -5,13 +5,14 @@ import { getAgentAdapterForProvider } from '../templates';
 import type { AgentProviderConfig, ProtocolAdapter } from './adapter';
 import { AnthropicMessagesAdapter } from './anthropic_messages';
 import { GeminiNativeAdapter } from './gemini_native';
+import { OpenAiAdapter } from './openai_adapter';
 import { OpenAiCompatibleAdapter } from './openai_compatible';
-import { OpenAiResponsesAdapter } from './openai_responses';
+
 import { DeepSeekChatAdapter, KimiChatAdapter, QwenChatAdapter, ZhipuChatAdapter } from './vendor_chat';
 
 const AGENT_ADAPTER_FACTORIES: Record<AiAgentAdapter, new (config: AgentProviderConfig) => ProtocolAdapter> =
   {
-    openai_responses: OpenAiResponsesAdapter,
+    openai_responses: OpenAiAdapter,
     anthropic_messages: AnthropicMessagesAdapter,
     gemini_native: GeminiNativeAdapter,
     deepseek_chat: DeepSeekChatAdapter,

@@ -1,10 +1,14 @@
 /** What comes back in the Messages protocol. */
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
 import { errorInStream, incompleteResponse, incompleteStream } from './adapter_error';
 import { countOf, parseArguments, recordOf, textOf } from './messages';
 
 type Block = Record<string, unknown>;
+
+/** No answer has as many. Beyond it the answer is something else, and would never end. */
+const MOST_BLOCKS = 1024;
 
 /** The answer ends in the middle: by its own limit, by the model's window, or because the service went no further. */
 const TOO_LONG = ['max_tokens', 'model_context_window_exceeded'];
@@ -21,7 +25,11 @@ export function readAnthropicAnswer(answer: unknown): AiAdapterResult {
   }
   const blocks = Array.isArray(message.content) ? message.content.filter(isPlainRecord) : [];
   const usage = recordOf(message.usage);
-  const [promptTokens, completionTokens] = [countOf(usage.input_tokens), countOf(usage.output_tokens)];
+  // They count beside the others.
+  const cachedTokens = countOf(usage.cache_read_input_tokens);
+  const promptTokens =
+    countOf(usage.input_tokens) + cachedTokens + countOf(usage.cache_creation_input_tokens);
+  const completionTokens = countOf(usage.output_tokens);
   return {
     id,
     model: textOf(message.model),
@@ -30,12 +38,15 @@ export function readAnthropicAnswer(answer: unknown): AiAdapterResult {
     reasoning: blocks.map(({ type, thinking }) => (type === 'thinking' ? textOf(thinking) : '')).join(''),
     finishReason,
     toolCalls: blocks.filter(({ type }) => type === 'tool_use').map((block) => callOf(block, block.input)),
-    usage: { promptTokens, completionTokens, totalTokens: promptTokens + completionTokens },
+    usage: {
+      ...{ promptTokens, completionTokens, totalTokens: promptTokens + completionTokens },
+      ...(cachedTokens > 0 && { cachedTokens }),
+    },
     raw: answer,
     // The service refuses an empty text, although it writes some.
     providerState: {
       protocol: 'anthropic_messages',
-      content: blocks.filter(({ type, text }) => type !== 'text' || text !== ''),
+      content: blocks.filter(({ type, text }) => type !== 'text' || textOf(text).trim() !== ''),
     },
   };
 }
@@ -51,7 +62,8 @@ export class AnthropicStream {
   /** By its last event, or by the one that says why the model has stopped. */
   private isWhole = false;
   private readonly message: Record<string, unknown> = {};
-  private readonly blocks: Block[] = [];
+  /** By the places that the service gives them. */
+  private readonly blocks = new Map<number, Block>();
   /** By the place of their block; their arguments stand as the model wrote them. */
   private readonly calls = new Map<number, AiToolCall>();
 
@@ -75,13 +87,13 @@ export class AnthropicStream {
   result(): AiAdapterResult {
     if (!this.isWhole) throw incompleteStream({ responseId: textOf(this.message.id) });
     for (const [index, call] of this.calls) {
-      const block = this.blocks[index] ?? {};
+      const block = this.blocks.get(index) ?? {};
       // Gateways may give them with the call's first event, and nothing after it.
       call.function.arguments ||= JSON.stringify(block.input ?? {});
-      this.blocks[index] = { ...block, input: parseArguments(call.function.arguments) };
+      this.blocks.set(index, { ...block, input: parseArguments(call.function.arguments) });
     }
-    // Filtering closes the gaps of places that never came.
-    const content = this.blocks.filter(Boolean);
+    const places = [...this.blocks.keys()].toSorted((one, other) => one - other);
+    const content = places.map((place) => this.blocks.get(place));
     const result = readAnthropicAnswer({ ...this.message, content });
     return { ...result, model: this.model, toolCalls: [...this.calls.values()], raw: null };
   }
@@ -94,7 +106,7 @@ export class AnthropicStream {
   }
 
   private begin(index: number, block: Block): void {
-    this.blocks[index] = block;
+    this.keep(index, block);
     if (block.type !== 'tool_use') return;
     const call = callOf(block, undefined);
     call.function.arguments = '';
@@ -123,8 +135,12 @@ export class AnthropicStream {
   }
 
   private append(index: number, type: string, field: string, text: unknown): void {
-    const block = this.blocks[index] ?? { type, [type]: '' };
-    this.blocks[index] = block;
+    const block = this.blocks.get(index) ?? { type, [type]: '' };
+    this.keep(index, block);
     block[field] = textOf(block[field]) + textOf(text);
+  }
+
+  private keep(index: number, block: Block): void {
+    if (this.blocks.set(index, block).size > MOST_BLOCKS) throw new Error(say('AI_ANSWER_TOO_LONG'));
   }
 }

@@ -8,14 +8,31 @@ const call = {
   type: 'function',
   function: { name: 'inspect', arguments: '{"host":"甲"}' },
 } as const;
+const used = [
+  { type: 'thinking', thinking: 'hm', signature: 's' },
+  ...['call-1', 'call-2'].map((id) => ({
+    type: 'tool_use',
+    id,
+    name: 'inspect',
+    input: { host: '甲' },
+  })),
+];
 const messages: AiMessage[] = [
   { role: 'system', content: 'Be brief.' },
   { role: 'system', content: '' },
   { role: 'user', content: 'Look.' },
-  { role: 'assistant', content: '', tool_calls: [call, { ...call, id: 'call-2' }], reasoning_content: 'hm' },
+  {
+    ...{ role: 'assistant', content: '', tool_calls: [call, { ...call, id: 'call-2' }] },
+    providerState: { protocol: 'anthropic_messages', content: used },
+  },
   { role: 'tool', content: '{"ok":true}', tool_call_id: 'call-1' },
   { role: 'tool', content: '{"ok":false}', tool_call_id: 'call-2' },
 ];
+const thoughtless = messages.map((message) =>
+  message.providerState
+    ? { ...message, providerState: { protocol: 'anthropic_messages', content: used.slice(1) } }
+    : message,
+);
 const body = (request: Partial<AiAdapterRequest>, extra = {}) =>
   anthropicBody({ model: 'claude-opus-5', messages, ...request }, true, extra);
 
@@ -25,21 +42,13 @@ test('a conversation becomes turns, each turn’s results in one, with marks for
   expect(body({ tools: [tool], temperature: 0.7, topP: 0.9 })).toEqual({
     model: 'claude-opus-5',
     stream: true,
-    max_tokens: 4096,
+    max_tokens: 32_000,
     system: [{ type: 'text', text: 'Be brief.', cache_control }],
     thinking: { type: 'adaptive', display: 'summarized' },
     tools: [{ name: 'inspect', description: '', input_schema: { type: 'object', properties: {} } }],
     messages: [
       { role: 'user', content: [{ type: 'text', text: 'Look.', cache_control }] },
-      {
-        role: 'assistant',
-        content: ['call-1', 'call-2'].map((id) => ({
-          type: 'tool_use',
-          id,
-          name: 'inspect',
-          input: { host: '甲' },
-        })),
-      },
+      { role: 'assistant', content: used },
       {
         role: 'user',
         content: [
@@ -99,10 +108,16 @@ test.each<[string, Partial<AiAdapterRequest>, Record<string, unknown>, Record<st
     { max_tokens: 5000, thinking: { type: 'enabled', budget_tokens: 3976 } },
   ],
   [
+    'a row of calls that began without a thought',
+    { model: 'claude-haiku-4-5', messages: thoughtless },
+    {},
+    { thinking: undefined },
+  ],
+  [
     'a dated name',
     { model: 'claude-opus-4-5-20251101' },
     {},
-    { thinking: { type: 'adaptive', display: 'summarized' } },
+    { thinking: { type: 'enabled', budget_tokens: 8192 } },
   ],
 ])('%s sets limit, thinking and effort', (_, request, extra, expected) => {
   const sent = body(request, extra);

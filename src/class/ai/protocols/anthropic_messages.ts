@@ -1,7 +1,7 @@
 import type { AiAdapterRequest, AiStreamEvent } from './adapter';
 import { endpointOf } from './addresses';
 import { AnthropicStream, readAnthropicAnswer } from './anthropic_answer';
-import { ANTHROPIC_INTERLEAVED_THINKING_MODELS, anthropicBody } from './anthropic_request';
+import { anthropicBody, isInterleaving } from './anthropic_request';
 import { PostedAdapter, type StreamedAnswer } from './posted_adapter';
 
 export class AnthropicMessagesAdapter extends PostedAdapter {
@@ -22,7 +22,7 @@ export class AnthropicMessagesAdapter extends PostedAdapter {
     return {
       'x-api-key': key,
       'anthropic-version': '2023-06-01',
-      ...(ANTHROPIC_INTERLEAVED_THINKING_MODELS.includes(model) && {
+      ...(isInterleaving(model) && {
         'anthropic-beta': 'interleaved-thinking-2025-05-14',
       }),
     };

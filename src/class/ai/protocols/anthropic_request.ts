@@ -1,24 +1,26 @@
 /** What a request says in the Messages protocol. */
 import { isPlainRecord } from '../../../rules/records';
+import { familyIn, plainModelName } from '../model_names';
 import type { AiAdapterRequest, AiMessage, AiTool } from './adapter';
 import { markForCache } from './cache_marks';
-import { parseArguments, providerStateOf, systemTextOf } from './messages';
+import { providerStateOf, systemTextOf, textOf } from './messages';
+import { withToldCalls } from './told_calls';
 
-/** These are told how long to think; every other one decides by itself. Exactly these names. */
-const ANTHROPIC_EXTENDED_THINKING_MODELS = [
-  'claude-opus-4-5',
-  'claude-sonnet-4-5',
-  'claude-haiku-4-5',
-  'claude-opus-4-1',
+/** These are told how long to think; every later one decides by itself. */
+const EXTENDED_THINKING_MODELS = [
+  ...['claude-opus-4-5', 'claude-sonnet-4-5', 'claude-haiku-4-5', 'claude-opus-4-1'],
+  ...['claude-opus-4', 'claude-sonnet-4', 'claude-3-7-sonnet'],
 ];
 /** Of those, the ones that can also be told how hard to try. */
-const ANTHROPIC_EXTENDED_EFFORT_MODELS = ['claude-opus-4-5'];
+const EXTENDED_EFFORT_MODELS = ['claude-opus-4-5'];
 /** Of those, the ones that can think between two tool calls when they are asked to. */
-export const ANTHROPIC_INTERLEAVED_THINKING_MODELS = [
-  'claude-opus-4-5',
-  'claude-sonnet-4-5',
-  'claude-opus-4-1',
+const INTERLEAVED_THINKING_MODELS = [
+  ...['claude-opus-4-5', 'claude-sonnet-4-5', 'claude-opus-4-1', 'claude-opus-4', 'claude-sonnet-4'],
 ];
+/** Neither think. */
+const THOUGHTLESS_MODEL = /^claude-(3-(?!7)|[12]|instant)/;
+
+export const isInterleaving = (model: string) => familyIn(INTERLEAVED_THINKING_MODELS, model) !== undefined;
 
 const THINKING_TOKENS: Record<string, number> = {
   low: 4096,
@@ -29,7 +31,9 @@ const THINKING_TOKENS: Record<string, number> = {
 };
 /** The least that the service takes, and what is kept for the answer itself. */
 const MIN_THINKING_TOKENS = 1024;
-const DEFAULT_OUTPUT_TOKENS = { extended: 16_384, adaptive: 4096 };
+const DEFAULT_OUTPUT_TOKENS = { extended: 16_384, adaptive: 32_000 };
+/** Every model can give as many. */
+const PLAIN_OUTPUT_TOKENS = 4096;
 
 type Block = Record<string, unknown>;
 
@@ -43,35 +47,41 @@ export function anthropicBody(
   stream: boolean,
   extraBody: Record<string, unknown>,
 ): Record<string, unknown> {
-  const { model, messages, tools, reasoningEffort } = request;
-  const isExtended = ANTHROPIC_EXTENDED_THINKING_MODELS.includes(model);
+  const { model, messages, tools, reasoningEffort, isPlain } = request;
+  const isExtended = familyIn(EXTENDED_THINKING_MODELS, model) !== undefined;
   const outputTokens = Number(extraBody.max_tokens) || outputLimit(request, isExtended);
   const system = systemTextOf(messages);
+  const takesEffort = !isExtended || familyIn(EXTENDED_EFFORT_MODELS, model);
   const turns = turnsOf(messages);
-  const takesEffort = !isExtended || ANTHROPIC_EXTENDED_EFFORT_MODELS.includes(model);
+  const mayThink = !THOUGHTLESS_MODEL.test(plainModelName(model)) && !(isExtended && lacksThought(turns));
   return {
     model,
     stream,
     max_tokens: outputTokens,
     // Only work with tools goes on with the same beginning.
-    ...(tools?.length
-      ? { ...markForCache(system, turns), tools: tools.map(toolOf) }
+    ...(tools?.length && !isPlain
+      ? markForCache(system, turns)
       : { messages: turns, ...(system && { system }) }),
+    ...(tools?.length && { tools: tools.map(toolOf) }),
     ...extraBody,
     // What the answer is read by: it needs the reasoning in the form that the model gives.
-    thinking: isExtended
-      ? extendedThinking(reasoningEffort, outputTokens)
-      : { type: 'adaptive', display: 'summarized' },
-    ...(reasoningEffort && takesEffort && { output_config: { effort: reasoningEffort } }),
+    ...(mayThink &&
+      !isPlain && {
+        thinking: isExtended
+          ? extendedThinking(reasoningEffort, outputTokens)
+          : { type: 'adaptive', display: 'summarized' },
+        ...(reasoningEffort && takesEffort && { output_config: { effort: reasoningEffort } }),
+      }),
   };
 }
 
 /** The protocol wants a limit in any case. */
 function outputLimit(
-  { maxOutputTokens = 0, possibleOutputTokens = 0 }: AiAdapterRequest,
+  { maxOutputTokens = 0, possibleOutputTokens = 0, isPlain }: AiAdapterRequest,
   isExtended: boolean,
 ): number {
   const { extended, adaptive } = DEFAULT_OUTPUT_TOKENS;
+  if (isPlain) return Math.min(maxOutputTokens || PLAIN_OUTPUT_TOKENS, PLAIN_OUTPUT_TOKENS);
   const limit = [maxOutputTokens, possibleOutputTokens].find((tokens) => tokens > 0);
   if (!isExtended) return limit ?? adaptive;
   return Math.max(limit ?? extended, 2 * MIN_THINKING_TOKENS);
@@ -89,11 +99,24 @@ const toolOf = ({ function: { name, description = '', parameters } }: AiTool) =>
   input_schema: parameters ?? { type: 'object', properties: {} },
 });
 
+/** These models refuse to think on where a row of calls has begun without a thought. */
+function lacksThought(turns: readonly AnthropicTurn[]): boolean {
+  const blocksAt = (at: number): readonly Block[] => {
+    const { content = [] } = turns[at] ?? {};
+    return typeof content === 'string' ? [] : content;
+  };
+  const begin = turns.findLastIndex(
+    ({ role }, at) => role === 'user' && !blocksAt(at).some(({ type }) => type === 'tool_result'),
+  );
+  const [first] = blocksAt(begin + 1);
+  return first !== undefined && !textOf(first.type).endsWith('thinking');
+}
+
 function turnsOf(messages: AiMessage[]): AnthropicTurn[] {
   const turns: AnthropicTurn[] = [];
   /** All answers to one turn's calls must come in the next turn. */
   let results: Block[] = [];
-  for (const message of messages) {
+  for (const message of withToldCalls(messages, (turn) => ownBlocksOf(turn) !== undefined)) {
     const { role, content } = message;
     if (role === 'system') continue;
     if (role === 'tool') {
@@ -110,16 +133,11 @@ function turnsOf(messages: AiMessage[]): AnthropicTurn[] {
 }
 
 /** As the model wrote them, signatures included, when they are still there. */
-function blocksOf({ content, tool_calls = [], providerState }: AiMessage): Block[] {
+function ownBlocksOf({ providerState }: AiMessage): Block[] | undefined {
   const written = providerStateOf(providerState, 'anthropic_messages')?.content;
-  if (Array.isArray(written) && written.every(isPlainRecord)) return written;
-  return [
-    ...(content ? [{ type: 'text', text: content }] : []),
-    ...tool_calls.map(({ id, function: { name, arguments: text } }) => ({
-      type: 'tool_use',
-      id,
-      name,
-      input: parseArguments(text),
-    })),
-  ];
+  return Array.isArray(written) && written.every(isPlainRecord) ? written : undefined;
+}
+
+function blocksOf(turn: AiMessage): Block[] {
+  return ownBlocksOf(turn) ?? (turn.content.trim() ? [{ type: 'text', text: turn.content }] : []);
 }

@@ -1,8 +1,9 @@
 /** What comes back in the chat completions protocol. */
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterResult, AiStreamEvent, AiToolCall } from './adapter';
 import { incompleteResponse, incompleteStream } from './adapter_error';
-import { recordOf, textOf } from './messages';
+import { countOf, recordOf, textOf } from './messages';
 
 /** Vendors have their own words for an answer that stops in the middle. */
 const TOO_LONG = ['length', 'max_tokens', 'model_context_window_exceeded'];
@@ -16,16 +17,19 @@ export function readChatAnswer(answer: unknown): AiAdapterResult {
   const calls = Array.isArray(message.tool_calls) ? message.tool_calls.filter(isPlainRecord) : [];
   const toolCalls = new ToolCalls();
   for (const call of calls) toolCalls.merge({ ...call, index: undefined });
+  const thoughts = new Thoughts();
+  const reasoning = thoughts.take(message);
   return requireWhole({
     id: textOf(id),
     model: textOf(model),
     content: textOf(message.content),
-    reasoning: reasoningOf(message),
+    reasoning,
     role: 'assistant',
     finishReason: textOf(choice.finish_reason),
     toolCalls: toolCalls.list(),
     usage: mergeUsage(NO_USAGE, usage),
     raw: answer,
+    ...stateOf(thoughts, toolCalls),
   });
 }
 
@@ -37,6 +41,7 @@ export class ChatStream {
   private finishReason = '';
   private usage = NO_USAGE;
   private readonly toolCalls = new ToolCalls();
+  private readonly thoughts = new Thoughts();
 
   constructor(
     private readonly model: string,
@@ -55,7 +60,7 @@ export class ChatStream {
       this.content += content;
       this.onEvent({ type: 'delta', content });
     }
-    const reasoning = reasoningOf(delta);
+    const reasoning = this.thoughts.take(delta);
     if (reasoning) {
       this.reasoning += reasoning;
       this.onEvent({ type: 'reasoning_delta', reasoning });
@@ -76,7 +81,10 @@ export class ChatStream {
       throw incompleteStream({ responseId: id, ...counts });
     }
     const rest = { id, model, content, reasoning, finishReason, usage, toolCalls };
-    return requireWhole({ ...rest, role: 'assistant', raw: null });
+    return requireWhole({
+      ...{ ...rest, role: 'assistant', raw: null },
+      ...stateOf(this.thoughts, this.toolCalls),
+    });
   }
 }
 
@@ -89,44 +97,116 @@ function requireWhole(result: AiAdapterResult): AiAdapterResult {
 }
 
 const firstChoice = (choices: unknown) => recordOf(Array.isArray(choices) ? choices[0] : undefined);
-const reasoningOf = ({ reasoning_content, reasoning }: Record<string, unknown>) =>
-  textOf(reasoning_content) || textOf(reasoning);
 
 const NO_USAGE: AiAdapterResult['usage'] = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
 
 /** Counts come one by one, and more than once. */
 function mergeUsage(known: AiAdapterResult['usage'], usage: unknown): AiAdapterResult['usage'] {
-  const { prompt_tokens, completion_tokens, total_tokens } = recordOf(usage);
+  const { prompt_tokens, completion_tokens, total_tokens, prompt_tokens_details, prompt_cache_hit_tokens } =
+    recordOf(usage);
+  const cachedTokens = countOf(recordOf(prompt_tokens_details).cached_tokens ?? prompt_cache_hit_tokens);
   return {
+    ...known,
     promptTokens: Number(prompt_tokens ?? known.promptTokens),
     completionTokens: Number(completion_tokens ?? known.completionTokens),
     totalTokens: Number(total_tokens ?? known.totalTokens),
+    ...(cachedTokens > 0 && { cachedTokens }),
   };
 }
 
+/** Services want back some of what comes beside text and calls. Most send nothing of it. */
+function stateOf(thoughts: Thoughts, toolCalls: ToolCalls): Pick<AiAdapterResult, 'providerState'> {
+  const state = { ...thoughts.state(), ...toolCalls.state() };
+  return Object.keys(state).length > 0 ? { providerState: { protocol: 'chat_completions', ...state } } : {};
+}
+
+/** What a model has thought, under one of two names, and what its service has signed of it. */
+class Thoughts {
+  private name = '';
+  private readonly details: Record<string, unknown>[] = [];
+
+  /** Gives what is new. */
+  take(said: Record<string, unknown>): string {
+    const name = ['reasoning_content', 'reasoning'].find((one) => typeof said[one] === 'string');
+    this.name ||= name ?? '';
+    const details = Array.isArray(said.reasoning_details) ? said.reasoning_details : [];
+    for (const detail of details.filter(isPlainRecord)) this.grow(detail);
+    return textOf(said.reasoning_content) || textOf(said.reasoning);
+  }
+
+  /** A long one comes in pieces. */
+  private grow(piece: Record<string, unknown>): void {
+    const last = this.details.at(-1);
+    if (!last || last.type !== piece.type || last.index !== piece.index) {
+      this.details.push({ ...piece });
+      return;
+    }
+    for (const [field, value] of Object.entries(piece)) {
+      const isText = ['text', 'summary', 'data'].includes(field);
+      if (isText) last[field] = textOf(last[field]) + textOf(value);
+      else last[field] = value ?? last[field];
+    }
+  }
+
+  state() {
+    return {
+      ...(this.name && { reasoningName: this.name }),
+      ...(this.details.length > 0 && { reasoningDetails: this.details }),
+    };
+  }
+}
+
+/** No model asks for as many at once. Beyond it the answer is something else, and would never end. */
+const MOST_CALLS = 256;
+
+/** Where services and gateways put the signature of a call. */
+const SIGNED_FIELDS = ['extra_content', 'provider_specific_fields'];
+
 /** Each call comes in pieces, and those of several may alternate. */
 class ToolCalls {
-  private readonly calls: AiToolCall[] = [];
+  /** By their places, which a service may count from anywhere. */
+  private readonly calls = new Map<number, AiToolCall>();
+  private readonly extras = new Map<number, Record<string, unknown>>();
 
-  /** Gives the call as it is so far. A piece without a place begins a call. */
+  /** Gives the call as it is so far. */
   merge(piece: Record<string, unknown>): AiToolCall & { index: number } {
-    const index = typeof piece.index === 'number' ? piece.index : this.calls.length;
-    const { id, function: called } = this.calls[index] ?? { id: '', function: { name: '', arguments: '' } };
-    const added = recordOf(piece.function);
+    const place = typeof piece.index === 'number' ? piece.index : this.placeOf(piece);
+    const known = this.calls.get(place);
+    if (!known && this.calls.size >= MOST_CALLS) throw new Error(say('AI_ANSWER_TOO_LONG'));
+    const { id, function: called } = known ?? { id: '', function: { name: '', arguments: '' } };
+    const { name, arguments: written } = recordOf(piece.function);
     const call: AiToolCall = {
       id: textOf(piece.id) || id,
       type: 'function',
       function: {
-        name: called.name + textOf(added.name),
-        arguments: called.arguments + textOf(added.arguments),
+        // Some services repeat it with each piece.
+        name: called.name === name ? called.name : called.name + textOf(name),
+        arguments: called.arguments + textOf(written),
       },
     };
-    this.calls[index] = call;
-    return { ...call, index };
+    this.calls.set(place, call);
+    for (const field of SIGNED_FIELDS.filter((one) => piece[one])) {
+      this.extras.set(place, { ...this.extras.get(place), [field]: piece[field] });
+    }
+    return { ...call, index: this.places().indexOf(place) };
   }
 
-  /** Filtering closes the gaps of places that never came. */
+  /** Without a place, a piece with a name begins a call, and any other goes on with the last one. */
+  private placeOf(piece: Record<string, unknown>): number {
+    const last = this.places().at(-1) ?? -1;
+    return last >= 0 && !recordOf(piece.function).name ? last : last + 1;
+  }
+
+  private places(): number[] {
+    return [...this.calls.keys()].toSorted((one, other) => one - other);
+  }
+
   list(): AiToolCall[] {
-    return this.calls.filter(Boolean);
+    return this.places().flatMap((place) => this.calls.get(place) ?? []);
+  }
+
+  state() {
+    if (this.extras.size === 0) return {};
+    return { callExtras: this.places().map((place) => this.extras.get(place) ?? {}) };
   }
 }

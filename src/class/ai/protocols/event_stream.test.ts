@@ -23,3 +23,14 @@ test.each([1, 2, 3, 7, 1000])('each event stands alone, in pieces of %i bytes', 
   const whole = await readEventStream(cut(plain, size), () => false);
   expect(whole).toMatchObject({ lastLine: '}', plainText: plain });
 });
+
+test('a stream that never ends is given up, and so is an event without an end', async () => {
+  const endless = (text: string) =>
+    (async function* () {
+      const chunk = Buffer.from(text);
+      for (;;) yield chunk;
+    })();
+  await expect(readEventStream(endless('x'.repeat(2 ** 20)), () => false)).rejects.toThrow('内容过长');
+  const signsOfLife = `: ${'x'.repeat(2 ** 16)}\n`.repeat(16);
+  await expect(readEventStream(endless(`data:\n${signsOfLife}`), () => false)).rejects.toThrow('内容过长');
+});

@@ -1,7 +1,9 @@
 import { say } from '../../../common/say';
 
 /** No event comes near this. Beyond it the answer is something else, and would fill the memory. */
-const MOST_HELD_CHARACTERS = 64 * 1024 * 1024;
+const MOST_HELD_CHARACTERS = 16 * 1024 * 1024;
+/** The longest answers of all models, a word an event, have some 100 MB. Beyond it nobody is going to end it. */
+const MOST_BYTES = 256 * 1024 * 1024;
 
 /** What is left of a stream that has ended without its last event. */
 export interface EventStreamRest {
@@ -28,6 +30,7 @@ export async function readEventStream(
   const decoder = new TextDecoder();
   const rest: EventStreamRest = { lastLine: '', plainText: '' };
   let hasData = false;
+  let length = 0;
 
   /** Searches only what is new: an event can be long, and its pieces short. */
   const take = (text: string): boolean => {
@@ -50,6 +53,8 @@ export async function readEventStream(
   };
 
   for await (const chunk of body) {
+    length += chunk.length;
+    if (length > MOST_BYTES) throw new Error(say('AI_ANSWER_TOO_LONG'));
     if (take(decoder.decode(chunk, { stream: true }))) return undefined;
   }
   return take(decoder.decode()) ? undefined : rest;

@@ -19,7 +19,7 @@ export class GeminiStream {
   private content = '';
   private reasoning = '';
   private readonly toolCalls: AiToolCall[] = [];
-  private readonly usage = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
+  private readonly usage: AiAdapterResult['usage'] = { promptTokens: 0, completionTokens: 0, totalTokens: 0 };
   /** Never joined: each may have a signature, and some have nothing else. */
   private readonly parts: Record<string, unknown>[] = [];
 
@@ -46,6 +46,7 @@ export class GeminiStream {
     this.usage.promptTokens = countOf(usage.promptTokenCount) || this.usage.promptTokens;
     this.usage.completionTokens = countOf(usage.candidatesTokenCount) || this.usage.completionTokens;
     this.usage.totalTokens = countOf(usage.totalTokenCount) || this.usage.totalTokens;
+    if (usage.cachedContentTokenCount) this.usage.cachedTokens = countOf(usage.cachedContentTokenCount);
   }
 
   private read(parts: unknown[]): void {
@@ -54,7 +55,8 @@ export class GeminiStream {
     const calls: Record<string, unknown>[] = [];
     for (const part of parts) {
       if (!isPlainRecord(part)) continue;
-      this.parts.push(part);
+      // An empty one says nothing, and some refuse to have it back.
+      if (Object.keys(part).join() !== 'text' || part.text) this.parts.push(part);
       if (part.thought === true) reasoning += textOf(part.text);
       else content += textOf(part.text);
       if (part.functionCall) calls.push(recordOf(part.functionCall));

@@ -12,11 +12,11 @@ test('a conversation becomes turns, with all results of one answer together unde
   const state = (protocol: string, parts: unknown[]) => ({
     providerState: { protocol, content: { role: 'model', parts } },
   });
-  const written = [{ functionCall: { name: 'inspect', args: {} }, thoughtSignature: 's' }];
+  const written = [{ functionCall: { id: 'own', name: 'inspect', args: {} }, thoughtSignature: 's' }];
   const messages: AiMessage[] = [
     { role: 'system', content: 'Be brief.' },
     { role: 'user', content: 'Look.' },
-    { role: 'assistant', content: '', tool_calls: [call], reasoning_content: 'hm' },
+    { role: 'assistant', content: '', tool_calls: [call], ...state('gemini_native', written) },
     { role: 'tool', content: '{"ok":true}', tool_call_id: 'call-1' },
     { role: 'tool', content: 'plain', tool_call_id: 'lost' },
     { role: 'tool', content: '[1]', tool_call_id: 'call-1' },
@@ -28,7 +28,7 @@ test('a conversation becomes turns, with all results of one answer together unde
   const parameters = { type: 'object', properties: { host: {} } };
   const tools = [{ type: 'function', function: { name: 'inspect', parameters } }] as const;
   const request = { model: 'gemini-3.6-flash', messages, tools: [...tools], temperature: 0.7, topP: 1 };
-  const result = (name: string, response: object) => ({ functionResponse: { name, response } });
+  const result = (called: object, response: object) => ({ functionResponse: { ...called, response } });
   const sent = geminiBody(request, {});
   expect(sent).toEqual({
     systemInstruction: { parts: [{ text: 'Be brief.' }] },
@@ -37,13 +37,13 @@ test('a conversation becomes turns, with all results of one answer together unde
     ],
     contents: [
       { role: 'user', parts: [{ text: 'Look.' }] },
-      { role: 'model', parts: [{ functionCall: { name: 'inspect', args: { host: '甲' } } }] },
+      { role: 'model', parts: written },
       {
         role: 'user',
         parts: [
-          result('inspect', { ok: true }),
-          result('tool', { result: 'plain' }),
-          result('inspect', { result: [1] }),
+          result({ id: 'own', name: 'inspect' }, { ok: true }),
+          result({ name: 'tool' }, { result: 'plain' }),
+          result({ id: 'own', name: 'inspect' }, { result: [1] }),
         ],
       },
       { role: 'model', parts: written },

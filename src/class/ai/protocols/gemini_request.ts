@@ -1,12 +1,16 @@
 /** What a request says in the Gemini protocol. */
 import { isPlainRecord } from '../../../rules/records';
 import { parseJson } from '../../parse_json';
+import { plainModelName } from '../model_names';
 import type { AiAdapterRequest, AiMessage, AiTool } from './adapter';
-import { parseArguments, providerStateOf, systemTextOf } from './messages';
+import { providerStateOf, systemTextOf, textOf } from './messages';
+import { withToldCalls } from './told_calls';
 
 const THINKING_LEVELS = ['minimal', 'low', 'medium', 'high'];
 /** Knows the levels but the lowest. */
-const MODEL_WITHOUT_MINIMAL = 'gemini-3.8-flash';
+const MODEL_WITHOUT_MINIMAL = 'gemini-3-8-flash';
+/** From here on a call is refused without the signature that came with it. */
+const SIGNING_VERSION = 3;
 
 const DEFAULT_THINKING_TOKENS = 4096;
 /** For models that are told how long to think, not how hard. */
@@ -27,18 +31,20 @@ interface Turn {
 }
 
 export function geminiBody(
-  { model, messages, tools, maxOutputTokens = 0, reasoningEffort, responseFormat }: AiAdapterRequest,
+  request: AiAdapterRequest,
   extraBody: Record<string, unknown>,
 ): Record<string, unknown> {
+  const { model, messages, tools, maxOutputTokens = 0, reasoningEffort, responseFormat, isPlain } = request;
   const system = systemTextOf(messages);
-  const thinkingConfig = reasoningEffort && thinkingOf(model, reasoningEffort.toLowerCase());
+  const thinkingConfig =
+    !isPlain && reasoningEffort && thinkingOf(plainModelName(model), reasoningEffort.toLowerCase());
   const generationConfig = {
     ...(maxOutputTokens > 0 && { maxOutputTokens }),
     ...(thinkingConfig && { thinkingConfig }),
     ...(responseFormat !== undefined && formatOf(responseFormat)),
   };
   return {
-    contents: turnsOf(messages),
+    contents: turnsOf(messages, versionOf(model) >= SIGNING_VERSION),
     ...(system && { systemInstruction: { parts: [{ text: system }] } }),
     ...(tools?.length && { tools: [{ functionDeclarations: tools.map(declarationOf) }] }),
     ...(Object.keys(generationConfig).length > 0 && { generationConfig }),
@@ -46,14 +52,19 @@ export function geminiBody(
   };
 }
 
+/** Such as 2.5; 0 for a name without one. */
+function versionOf(model: string): number {
+  const [, major = 0, minor = 0] = /^gemini-(\d+)(?:-(\d+))?(?=-|$)/.exec(plainModelName(model)) ?? [];
+  return Number(`${major}.${minor}`);
+}
+
 function thinkingOf(model: string, effort: string): Record<string, unknown> | undefined {
-  const [, major = '', minor] = /^gemini-(\d+)(?:\.(\d+))?(?=[.-]|$)/i.exec(model) ?? [];
-  if (Number(major) >= 3) {
+  if (versionOf(model) >= 3) {
     const wanted = effort === 'minimal' && model === MODEL_WITHOUT_MINIMAL ? 'low' : effort;
     const level = THINKING_LEVELS.includes(wanted) ? wanted : 'high';
     return { thinkingLevel: level.toUpperCase(), includeThoughts: true };
   }
-  if (major !== '2' || minor !== '5') return undefined;
+  if (!/^gemini-2-5(-|$)/.test(model)) return undefined;
   return { thinkingBudget: THINKING_TOKENS[effort] ?? DEFAULT_THINKING_TOKENS, includeThoughts: true };
 }
 
@@ -69,26 +80,27 @@ const declarationOf = ({ function: { name, description = '', parameters } }: AiT
   parametersJsonSchema: parameters ?? { type: 'object', properties: {} },
 });
 
-function turnsOf(messages: AiMessage[]): Turn[] {
-  /** A result goes back under its tool's name, which its message doesn't have. */
-  const names = new Map(
-    messages.flatMap(({ tool_calls = [] }) =>
-      tool_calls.map((call) => [call.id, call.function.name] as const),
-    ),
-  );
+function turnsOf(messages: AiMessage[], isSigning: boolean): Turn[] {
   const turns: Turn[] = [];
+  /** Of the calls before, by their ids: a result names its tool, and the call by the service's own id. */
+  let calls = new Map<string, Part>();
   /** The service refuses a turn that answers fewer calls than the one before it has asked for. */
   let results: Part[] = [];
-  for (const message of messages) {
+  const isWhole = (turn: AiMessage) => {
+    const called = ownPartsOf(turn)?.find(({ functionCall }) => functionCall);
+    return called !== undefined && (!isSigning || Boolean(called.thoughtSignature));
+  };
+  for (const message of withToldCalls(messages, isWhole)) {
     const { role, content, tool_call_id = '' } = message;
     if (role === 'system') continue;
     if (role === 'tool') {
       if (results.length === 0) turns.push({ role: 'user', parts: results });
-      const name = names.get(tool_call_id) ?? 'tool';
-      results.push({ functionResponse: { name, response: responseOf(content) } });
+      const call = calls.get(tool_call_id) ?? { name: 'tool' };
+      results.push({ functionResponse: { ...call, response: responseOf(content) } });
       continue;
     }
     results = [];
+    calls = callsOf(message);
     const parts = role === 'user' ? [{ text: content }] : partsOf(message);
     // It refuses an empty turn, too, and with it the whole conversation.
     if (parts.length > 0) turns.push({ role: role === 'user' ? 'user' : 'model', parts });
@@ -97,16 +109,24 @@ function turnsOf(messages: AiMessage[]): Turn[] {
 }
 
 /** As the model wrote them, signatures included, when they are still there. */
-function partsOf({ content, tool_calls = [], providerState }: AiMessage): Part[] {
+function ownPartsOf({ providerState }: AiMessage): Part[] | undefined {
   const written = providerStateOf(providerState, 'gemini_native')?.content;
-  if (isPlainRecord(written) && written.role === 'model' && Array.isArray(written.parts))
-    return written.parts;
-  return [
-    ...(content ? [{ text: content }] : []),
-    ...tool_calls.map(({ function: { name, arguments: text } }) => ({
-      functionCall: { name, args: parseArguments(text) },
-    })),
-  ];
+  if (!isPlainRecord(written) || written.role !== 'model' || !Array.isArray(written.parts)) return undefined;
+  return written.parts.filter(isPlainRecord);
+}
+
+function partsOf(turn: AiMessage): Part[] {
+  return ownPartsOf(turn) ?? (turn.content ? [{ text: turn.content }] : []);
+}
+
+function callsOf(turn: AiMessage): Map<string, Part> {
+  const own = (ownPartsOf(turn) ?? []).flatMap(({ functionCall }) => functionCall ?? []);
+  return new Map(
+    (turn.tool_calls ?? []).map(({ id, function: { name } }, at) => {
+      const { id: ownId } = isPlainRecord(own[at]) ? own[at] : {};
+      return [id, { ...(textOf(ownId) && { id: ownId }), name }];
+    }),
+  );
 }
 
 /** Only an object is taken. */

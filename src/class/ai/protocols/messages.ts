@@ -21,6 +21,9 @@ export function parseArguments(text: string): Record<string, unknown> {
   return isPlainRecord(value) ? value : {};
 }
 
+/** The same as text: services refuse a call whose arguments are empty or broken, and with it the rest of the task. */
+export const argumentsText = (text: string): string => (isPlainRecord(parseJson(text)) ? text : '{}');
+
 /** One for all: each of thousands of events leaves several out. */
 const NO_RECORD: Record<string, unknown> = Object.freeze({});
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ModelService, ScriptedAnswer } from '../../../../test/peers/model_service';
 import { openScriptedProvider } from '../../../../test/peers/scripted_provider';
-import type { AgentProviderConfig, AiAdapterRequest, AiStreamEvent } from './adapter';
+import type { AgentProviderConfig, AiAdapterRequest, AiMessage, AiStreamEvent } from './adapter';
 import { OpenAiCompatibleAdapter } from './openai_compatible';
 
 let service: ModelService;
@@ -26,26 +26,35 @@ const page = (body: unknown, headers = {}, status = 200): ScriptedAnswer => ({ s
 const piece = (delta: object, more = {}) => `data: ${JSON.stringify({ choices: [{ delta, ...more }] })}\n\n`;
 
 test('a request says what was asked, and what a person adds holds over it', async () => {
-  const messages = [
-    { role: 'assistant', content: '', reasoning_content: 'hm', providerState: { protocol: 'x' } },
-  ] as const;
+  const messages: AiMessage[] = [
+    { role: 'system', content: 'Be brief.' },
+    { role: 'user', content: 'Look.' },
+    { role: 'assistant', content: 'I do.', reasoning_content: 'hm', providerState: { protocol: 'x' } },
+    { role: 'system', content: 'Be kind.' },
+    { role: 'user', content: 'Again.' },
+    { role: 'user', content: 'Now.' },
+  ];
   const tools = [{ type: 'function', function: { name: 'inspect' } }] as const;
-  await ask(
-    {},
-    { messages: [...messages], tools: [...tools], temperature: 0, topP: 1, maxOutputTokens: 900 },
-  );
+  await ask({}, { messages, tools: [...tools], temperature: 0, topP: 1, maxOutputTokens: 900 });
   expect(service.questions[0]).toMatchObject({
     path: '/v1/chat/completions',
     headers: { authorization: 'Bearer key', 'content-type': 'application/json' },
   });
-  const body = { model: 'm', messages, tools, stream: true, temperature: 0, top_p: 1, max_tokens: 900 };
-  expect(service.questions[0]?.body).toEqual(body);
+  const counted = { stream: true, stream_options: { include_usage: true } };
+  const sent = [
+    { role: 'system', content: 'Be brief.\nBe kind.' },
+    { role: 'user', content: 'Look.' },
+    { role: 'assistant', content: 'I do.' },
+    { role: 'user', content: 'Again.\n\nNow.' },
+  ];
+  const settings = { temperature: 0, top_p: 1, max_tokens: 900 };
+  expect(service.questions[0]?.body).toEqual({ model: 'm', messages: sent, tools, ...counted, ...settings });
 
   await ask(
     {
       chatCompletionsUrl: ` ${config.baseUrl}/mine/chat/completions?a=b `,
       extraHeaders: '{"Authorization":"Mine","X-Number":1}',
-      extraBody: '{"max_tokens":100,"stream_options":{"include_usage":true}}',
+      extraBody: '{"max_tokens":100,"stream_options":{"include_usage":false}}',
       organization: 'org',
     },
     { tools: [], maxOutputTokens: 0, reasoningEffort: 'high' },
@@ -55,7 +64,7 @@ test('a request says what was asked, and what a person adds holds over it', asyn
     headers: { authorization: 'Mine', 'x-number': '1', 'openai-organization': 'org' },
   });
   const { messages: said } = request;
-  const added = { max_tokens: 100, stream_options: { include_usage: true } };
+  const added = { max_tokens: 100, stream_options: { include_usage: false } };
   expect(service.questions[1]?.body).toEqual({ model: 'm', messages: said, stream: true, ...added });
 });
 
@@ -173,15 +182,17 @@ test('services end their streams in their own ways, or send none', async () => {
 });
 
 test('pieces of calls find theirs by place, and open one without a place', async () => {
+  const far = 4_294_967_290;
   const call = (fields: object, called: object) => ({ tool_calls: [{ ...fields, function: called }] });
   service.script.push(
     page(
       [
         piece(call({ index: 0, id: 'a' }, { name: 'one', arguments: '{"a"' })),
-        piece(call({ index: 2, id: 'b' }, { name: 'two', arguments: '{' })),
+        piece(call({ index: far, id: 'b' }, { name: 'two', arguments: '{' })),
         piece(call({ index: 0 }, { arguments: ':1}' })),
-        piece(call({ index: 2 }, { arguments: '}' })),
-        piece(call({ id: 'c' }, { name: 'three', arguments: '{}' }), { finish_reason: 'tool_calls' }),
+        piece(call({ index: far }, { name: 'two', arguments: '}' })),
+        piece(call({ id: 'c' }, { name: 'three', arguments: '{' })),
+        piece(call({}, { arguments: '}' }), { finish_reason: 'tool_calls' }),
       ].join(''),
     ),
   );

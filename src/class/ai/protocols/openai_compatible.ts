@@ -1,6 +1,7 @@
 import type { AiAdapterRequest, AiAdapterResult, AiStreamEvent } from './adapter';
 import { endpointOf } from './addresses';
 import { ChatStream, readChatAnswer } from './chat_answer';
+import { chatMessages } from './chat_messages';
 import { PostedAdapter, type StreamedAnswer } from './posted_adapter';
 
 /** Chat completions, which most services speak; vendors that say more in a request change its body. */
@@ -26,29 +27,26 @@ export class OpenAiCompatibleAdapter extends PostedAdapter {
   }
 
   protected bodyFor(
-    {
-      model,
-      messages,
-      temperature,
-      topP,
-      maxOutputTokens,
-      tools,
-      toolChoice,
-      responseFormat,
-    }: AiAdapterRequest,
+    request: AiAdapterRequest,
     isStream: boolean,
     extraBody: Record<string, unknown>,
   ): Record<string, unknown> {
+    const { model, messages, tools, toolChoice, responseFormat, isPlain = false } = request;
+    const { temperature, topP, maxOutputTokens } = request;
     return {
       model,
-      messages,
+      messages: chatMessages(model, messages, isPlain),
       stream: isStream,
-      temperature,
-      top_p: topP,
-      max_tokens: maxOutputTokens || undefined,
       tools: tools?.length ? tools : undefined,
       tool_choice: toolChoice,
       response_format: responseFormat,
+      ...(!isPlain && {
+        // They count only when they are asked to.
+        stream_options: isStream ? { include_usage: true } : undefined,
+        temperature,
+        top_p: topP,
+        max_tokens: maxOutputTokens || undefined,
+      }),
       ...extraBody,
     };
   }

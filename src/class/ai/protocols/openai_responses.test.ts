@@ -25,7 +25,7 @@ const callItem = { type: 'function_call', call_id: 'call-1', name: 'inspect', ar
 test('a conversation becomes items, and what the model wrote goes back as it was', () => {
   const tools = [{ type: 'function', function: { name: 'inspect' } }] as const;
   const more = { tools: [...tools], maxOutputTokens: 1200, reasoningEffort: 'none', responseFormat: 'f' };
-  expect(JSON.parse(JSON.stringify(responsesBody({ ...request, ...more }, true, { store: false })))).toEqual({
+  expect(JSON.parse(JSON.stringify(responsesBody({ ...request, ...more }, true, { user: 'me' })))).toEqual({
     model: 'gpt-6-luna',
     stream: true,
     instructions: 'Be brief.',
@@ -37,14 +37,24 @@ test('a conversation becomes items, and what the model wrote goes back as it was
     max_output_tokens: 1200,
     reasoning: { effort: 'none' },
     tools: [
-      { type: 'function', name: 'inspect', description: '', parameters: { type: 'object', properties: {} } },
+      {
+        ...{ type: 'function', name: 'inspect', description: '', strict: false },
+        parameters: { type: 'object', properties: {} },
+      },
     ],
     text: { format: 'f' },
     store: false,
+    include: ['reasoning.encrypted_content'],
+    user: 'me',
   });
-  const native = [{ type: 'reasoning', id: 'r' }, callItem];
+  const native = [{ type: 'reasoning', id: 'r', encrypted_content: 'x' }, callItem];
+  const lost = [
+    { type: 'reasoning', id: 'r' },
+    { ...callItem, id: 'fc_1' },
+  ];
   const cases: [protocol: string, output: unknown[], sent: unknown[]][] = [
     ['openai_responses', native, native],
+    ['openai_responses', lost, [callItem]],
     ['openai_responses', [], [callItem]],
     ['gemini_native', native, [callItem]],
   ];

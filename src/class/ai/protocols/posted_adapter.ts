@@ -13,7 +13,13 @@ import type {
   AiStreamEvent,
   ProtocolAdapter,
 } from './adapter';
-import { AiAdapterError, configError, errorInStream } from './adapter_error';
+import {
+  AiAdapterError,
+  configError,
+  errorInStream,
+  MALFORMED_CALL,
+  TOO_LONG_REQUEST,
+} from './adapter_error';
 import { type Endpoint, htmlAnswer, parseAnswerText } from './answer_text';
 import { dataOf, readEventStream } from './event_stream';
 import { recordOf } from './messages';
@@ -39,6 +45,19 @@ interface AiCall {
   url: string;
   /** What the request was signed with. */
   secret: string;
+}
+
+type ReadAnswer = (answer: AiAnswer, call: AiCall) => Promise<AiAdapterResult>;
+
+/** Those that have only answered plain questions, as long as the program runs. */
+const PLAIN_MODELS = new Set<string>();
+
+/** Of how the question is put; not because it is too long, or because of what the model has made of it. */
+function isRefusal(error: unknown): boolean {
+  if (!(error instanceof AiAdapterError)) return false;
+  const { status, code, message } = error.data;
+  const text = `${code} ${message}`;
+  return [400, 422].includes(status) && !TOO_LONG_REQUEST.test(text) && !MALFORMED_CALL.test(text);
 }
 
 /** What every protocol does alike: one request goes out, its answer is read, and what went wrong gets a name. */
@@ -125,13 +144,32 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     throw htmlAnswer(this.endpoint, { url, contentType, reason: 'html_content_type' });
   }
 
+  /** What a service doesn't know, it may refuse; then the question is asked once more without it. */
   private async run(
     request: AiAdapterRequest,
     isStream: boolean,
     signal: AbortSignal | undefined,
-    read: (answer: AiAnswer, call: AiCall) => Promise<AiAdapterResult>,
+    read: ReadAnswer,
   ): Promise<AiAdapterResult> {
     const call: AiCall = { request, isStream, signal, url: '', secret: '' };
+    const plainCall = { ...call, request: { ...request, isPlain: true } };
+    const model = `${this.config.baseUrl} ${this.config.chatCompletionsUrl} ${request.model}`;
+    if (request.isPlain || PLAIN_MODELS.has(model)) return this.ask(plainCall, read);
+    try {
+      return await this.ask(call, read);
+    } catch (error) {
+      if (signal?.aborted || !isRefusal(error)) throw error;
+      const result = await this.ask(plainCall, read).catch((second) => {
+        // The first one says what is wrong with the whole question.
+        throw isRefusal(second) ? error : second;
+      });
+      PLAIN_MODELS.add(model);
+      return result;
+    }
+  }
+
+  private async ask(call: AiCall, read: ReadAnswer): Promise<AiAdapterResult> {
+    const { request, isStream } = call;
     const post = async (isRefused: boolean) =>
       this.config.client.stream(await this.write(call, isRefused), (answer) => {
         this.refusePage(answer, call.url);

@@ -19,6 +19,7 @@ export function readResponsesAnswer(answer: unknown): AiAdapterResult {
   if (status === 'incomplete') throw incomplete(record);
   const items = recordsOf(output);
   const counts = recordOf(usage);
+  const cachedTokens = countOf(recordOf(counts.input_tokens_details).cached_tokens);
   const textIn = (type: string, field: string) =>
     items.map((item) => (item.type === type ? joinTexts(item[field]) : '')).join('');
   return {
@@ -33,6 +34,7 @@ export function readResponsesAnswer(answer: unknown): AiAdapterResult {
       promptTokens: countOf(counts.input_tokens),
       completionTokens: countOf(counts.output_tokens),
       totalTokens: countOf(counts.total_tokens),
+      ...(cachedTokens > 0 && { cachedTokens }),
     },
     raw: answer,
     providerState: stateOf(items),

@@ -1,37 +1,39 @@
 /** What a request says in the Responses protocol. */
+import { isPlainRecord } from '../../../rules/records';
 import type { AiAdapterRequest, AiMessage } from './adapter';
-import { providerStateOf, systemTextOf } from './messages';
+import { argumentsText, providerStateOf, systemTextOf } from './messages';
 
 /** The models of this protocol refuse a temperature, so none is sent. */
 export function responsesBody(
-  {
-    model,
-    messages,
-    tools = [],
-    maxOutputTokens,
-    reasoningEffort,
-    toolChoice,
-    responseFormat,
-  }: AiAdapterRequest,
+  request: AiAdapterRequest,
   isStream: boolean,
   extraBody: Record<string, unknown>,
 ): Record<string, unknown> {
+  const { model, messages, tools = [], maxOutputTokens, toolChoice, responseFormat } = request;
+  const { reasoningEffort, isPlain } = request;
   const flatTools = tools.map(({ type, function: { name, description = '', parameters } }) => ({
     type,
     name,
     description,
     parameters: parameters ?? { type: 'object', properties: {} },
+    // Or the service has the model fill in what may be left out.
+    strict: false,
   }));
   return {
     model,
     input: messages.flatMap(itemsOf),
     stream: isStream,
+    // What was read on servers is nothing for a service to keep. So its reasoning has to travel, ciphered.
+    store: false,
     instructions: systemTextOf(messages) || undefined,
     max_output_tokens: maxOutputTokens || undefined,
-    reasoning: reasoningEffort ? { effort: reasoningEffort } : undefined,
     tools: flatTools.length > 0 ? flatTools : undefined,
     tool_choice: toolChoice,
     text: responseFormat === undefined ? undefined : { format: responseFormat },
+    ...(!isPlain && {
+      include: ['reasoning.encrypted_content'],
+      reasoning: reasoningEffort ? { effort: reasoningEffort } : undefined,
+    }),
     ...extraBody,
   };
 }
@@ -44,12 +46,32 @@ function itemsOf({ role, content, tool_call_id, tool_calls = [], providerState }
   if (role !== 'assistant') return text;
   const native = providerStateOf(providerState, 'openai_responses')?.output;
   // Without its calls, their results would belong to nothing.
-  if (Array.isArray(native) && native.length > 0) return native;
+  if (Array.isArray(native) && native.length > 0) return withoutLostThoughts(native);
   const calls = tool_calls.map(({ id, function: called }) => ({
     type: 'function_call',
     call_id: id,
     name: called.name,
-    arguments: called.arguments,
+    arguments: argumentsText(called.arguments),
   }));
   return [...text, ...calls];
+}
+
+/**
+ * A thought that came without its ciphered text is known by its id alone, and the service keeps none. What followed it
+ * is refused with an id, too, since that belongs to the thought.
+ */
+function withoutLostThoughts(items: unknown[]): unknown[] {
+  const isLost = (item: unknown) =>
+    isPlainRecord(item) && item.type === 'reasoning' && !item.encrypted_content;
+  const readable = items.map((item) =>
+    isPlainRecord(item) && item.type === 'function_call'
+      ? { ...item, arguments: argumentsText(String(item.arguments ?? '')) }
+      : item,
+  );
+  if (!items.some(isLost)) return readable;
+  return readable.flatMap((item) => {
+    if (isLost(item) || !isPlainRecord(item)) return [];
+    const { id: _, ...rest } = item;
+    return rest;
+  });
 }

@@ -1,4 +1,5 @@
 /** Vendors that speak chat completions, but have words of their own for how hard a model is to think. */
+import { familyIn } from '../model_names';
 import type { AiAdapterRequest } from './adapter';
 import { OpenAiCompatibleAdapter } from './openai_compatible';
 
@@ -11,7 +12,8 @@ abstract class ReasoningChatAdapter extends OpenAiCompatibleAdapter {
 
   protected override bodyFor(request: AiAdapterRequest, isStream: boolean, extraBody: Body): Body {
     const body = super.bodyFor(request, isStream, extraBody);
-    return { ...body, temperature: undefined, top_p: undefined, ...this.controls(request, body) };
+    const controls = request.isPlain ? {} : this.controls(request, body);
+    return { ...body, temperature: undefined, top_p: undefined, ...controls };
   }
 }
 
@@ -23,7 +25,6 @@ export class DeepSeekChatAdapter extends ReasoningChatAdapter {
   }
 }
 
-/** Exactly these names, as in all lists here: a model whose name only begins alike may refuse the fields. */
 const QWEN_CONFIGURABLE_THINKING_MODELS = [
   ...['qwen3.8-max', 'qwen3.8-flash', 'qwen3.7-max', 'qwen3.7-plus', 'qwen3.7-flash'],
   ...['qwen3.6-plus', 'qwen3.6-flash', 'qwen3.5-plus', 'qwen3.5-flash', 'qwen3-max'],
@@ -39,11 +40,11 @@ const QWEN_THINKING_TOKENS: Record<string, number> = { low: 4096, high: 16_384 }
 export class QwenChatAdapter extends ReasoningChatAdapter {
   protected controls({ model, reasoningEffort = '' }: AiAdapterRequest): Body {
     return {
-      ...(QWEN_CONFIGURABLE_THINKING_MODELS.includes(model) && {
+      ...(familyIn(QWEN_CONFIGURABLE_THINKING_MODELS, model) && {
         enable_thinking: true,
         thinking_budget: QWEN_THINKING_TOKENS[reasoningEffort] ?? DEFAULT_THINKING_TOKENS,
       }),
-      ...(QWEN_PRESERVED_THINKING_MODELS.includes(model) && { preserve_thinking: true }),
+      ...(familyIn(QWEN_PRESERVED_THINKING_MODELS, model) && { preserve_thinking: true }),
     };
   }
 }
@@ -58,7 +59,10 @@ const KIMI_EFFORTS: Record<string, string> = { medium: 'high', xhigh: 'max' };
 
 export class KimiChatAdapter extends ReasoningChatAdapter {
   protected controls({ model, reasoningEffort }: AiAdapterRequest, body: Body): Body {
-    if (model !== 'kimi-k3') return model in KIMI_THINKING ? { thinking: KIMI_THINKING[model] } : {};
+    if (!familyIn(['kimi-k3'], model)) {
+      const known = familyIn(Object.keys(KIMI_THINKING), model);
+      return known ? { thinking: KIMI_THINKING[known] } : {};
+    }
     return {
       ...(body.max_tokens !== undefined && {
         max_tokens: undefined,
@@ -73,7 +77,7 @@ const ZHIPU_CONFIGURABLE_EFFORT_MODELS = ['glm-5.2', 'glm-5.3', 'glm-5.3-flash',
 
 export class ZhipuChatAdapter extends ReasoningChatAdapter {
   protected controls({ model, reasoningEffort }: AiAdapterRequest): Body {
-    const takesEffort = reasoningEffort && ZHIPU_CONFIGURABLE_EFFORT_MODELS.includes(model);
+    const takesEffort = reasoningEffort && familyIn(ZHIPU_CONFIGURABLE_EFFORT_MODELS, model);
     return { thinking: { type: 'enabled' }, ...(takesEffort && { reasoning_effort: reasoningEffort }) };
   }
 }

@@ -47,3 +47,25 @@ test.each([
   expect(rows.map(({ status }) => status)).toEqual(['completed', 'completed', 'completed']);
   await agent.close();
 });
+
+test('what a model has filled in with nothing counts as left out, where it may be', async () => {
+  const agent = await openAgentRuns();
+  const given: unknown[] = [];
+  const text = { type: 'string' };
+  const parameters = {
+    ...{ type: 'object', required: ['content'] },
+    properties: { content: text, validator: text, limit: { type: 'integer' } },
+  };
+  const execute = async (_context: unknown, input: unknown) => {
+    given.push(input);
+    return { ok: true, data: '' };
+  };
+  agent.tools.register(
+    tool('write', execute, { definition: { name: 'write', description: '', parameters } }),
+  );
+  const call = { name: 'write', arguments: { content: '', validator: '', limit: null } };
+  agent.script.push({ toolCalls: [call] }, { text: 'done' });
+  expect(await agent.launch(agent.start())).toMatchObject({ status: 'completed' });
+  expect(given).toEqual([{ content: '' }]);
+  await agent.close();
+});

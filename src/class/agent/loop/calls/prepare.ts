@@ -53,7 +53,8 @@ export async function prepareCall(
   const written = parseCallArguments(call);
   const known = run.dependencies.tools.get(call.name);
   if (!known) throw new UnknownTool(`工具不存在：${call.name}`);
-  const args = known.localExecutionClass ? written : withPlainPaths(known, written);
+  const given = withoutEmptyOptions(known.definition, written);
+  const args = known.localExecutionClass ? given : withPlainPaths(known, given);
   const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
@@ -99,6 +100,18 @@ export function parseCallArguments({ arguments: written }: AgentModelToolCall): 
   const args = written ? parseJson(written) : {};
   if (!isPlainRecord(args)) throw new Refusal('工具参数不是合法的 JSON 对象');
   return args;
+}
+
+/** Some services have the model fill in everything, also what it would rather leave out. */
+function withoutEmptyOptions(
+  { parameters: { required = [] } }: AgentToolDefinition,
+  args: Record<string, unknown>,
+): Record<string, unknown> {
+  const isNeeded = (name: string) => Array.isArray(required) && required.includes(name);
+  const isEmpty = (value: unknown) => value === '' || value === null;
+  return Object.fromEntries(
+    Object.entries(args).filter(([name, value]) => isNeeded(name) || !isEmpty(value)),
+  );
 }
 
 /** A folder is the same with a slash at its end. Everybody else knows only one spelling of a path. */
