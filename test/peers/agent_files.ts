@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll } from 'vitest';
@@ -55,6 +55,14 @@ export class ServerFiles {
     const path = join(this.commands, name);
     writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
     return () => rmSync(path);
+  }
+
+  /** A program of this machine by another name, under which its processes are known. */
+  copyCommand(name: string, newName: string): string {
+    const path = join(this.commands, newName);
+    copyFileSync(execFileSync('which', [name]).toString().trim(), path);
+    chmodSync(path, 0o755);
+    return path;
   }
 
   /** The same with a login as root, where a test may have one. */

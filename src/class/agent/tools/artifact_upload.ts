@@ -6,7 +6,9 @@ import {
   validateOverwrite,
   validateResourcePath,
 } from '../resources/file_input';
+import { changedSince, findingsOf } from './findings';
 import { schemaOf } from './schema';
+import { lookAtReplaced } from './seen_files';
 import { refuseRedacted } from './server/file_write';
 import type { AgentTool } from './tool';
 import { withWayBack } from './way_back';
@@ -52,17 +54,16 @@ function uploadTool(
     targetKinds: [kind],
     requiredCapabilities: ['artifact.upload'],
     executionAdapterIds,
+    async look(context, args) {
+      const { path, overwrite } = await readUpload(context.runId, args);
+      return lookAtReplaced(context, path, overwrite);
+    },
     async execute(context, args) {
-      const { artifactId } = args;
-      if (typeof artifactId !== 'string' || !/^[\w-]{1,128}$/.test(artifactId))
-        throw new Refusal('artifactId is invalid');
-      const { bytes, text, type } = await readWhole(context.runId, artifactId);
-      const path = validateResourcePath(args.path);
-      if (path === '/') throw new Refusal('path cannot be root directory');
+      const { artifactId, bytes, path, overwrite } = await readUpload(context.runId, args);
       const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
-      const overwrite = validateOverwrite(args.overwrite);
-      // Results are kept without the secrets in them, which the file would lose for good.
-      if (overwrite && type === 'tool_result') refuseRedacted(text);
+      const found = findingsOf(args);
+      if (found && (await lookAtReplaced(context, path, overwrite)).replaced !== found.replaced)
+        throw changedSince(path);
       const uploaded = await context.executionRouter.uploadBuffer(
         context,
         target,
@@ -77,6 +78,18 @@ function uploadTool(
       };
     },
   };
+}
+
+async function readUpload(runId: string, { artifactId, ...args }: Record<string, unknown>) {
+  if (typeof artifactId !== 'string' || !/^[\w-]{1,128}$/.test(artifactId))
+    throw new Refusal('artifactId is invalid');
+  const { bytes, text, type } = await readWhole(runId, artifactId);
+  const path = validateResourcePath(args.path);
+  if (path === '/') throw new Refusal('path cannot be root directory');
+  const overwrite = validateOverwrite(args.overwrite);
+  // Results are kept without the secrets in them, which the file would lose for good.
+  if (overwrite && type === 'tool_result') refuseRedacted(text);
+  return { artifactId, bytes, path, overwrite };
 }
 
 async function readWhole(runId: string, artifactId: string) {

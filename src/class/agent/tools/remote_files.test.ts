@@ -1,6 +1,7 @@
 import { chmodSync, chownSync, existsSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ServerFiles } from '../../../../test/peers/agent_files';
 import { callTool, saveServer } from '../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
@@ -74,6 +75,42 @@ describe('on a host', () => {
         `请改用真实路径：${join(folder, real)}`.replace(/\/$/, ''),
       );
   });
+});
+
+test('nobody is kept out of their home unasked, wherever it lies', async () => {
+  const files = await ServerFiles.start();
+  const { home } = files.server;
+  const before = statSync(home).mode;
+  for (const mode of ['600', '777'])
+    await expect(files.call(fileChmodTool, { path: home, mode })).rejects.toThrow('主目录');
+  const renaming = { oldPath: home, newPath: `${home}-old` };
+  await expect(files.call(fileRenameTool, renaming)).rejects.toThrow('主目录');
+  expect(statSync(home).mode).toBe(before);
+  // The person may have a reason.
+  const { call } = await files.lookFirst(fileChmodTool, { path: home, mode: '700' });
+  expect(call.found).toEqual({});
+  const asked = await files.lookFirst(fileChmodTool, { path: home, mode: '775' });
+  expect(asked.call.found).toEqual({ homeOf: expect.any(String) });
+  expect(await files.call(fileChmodTool, asked.call)).toMatchObject({ ok: true });
+  await files.stop();
+});
+
+test('a file gets the name that was agreed to, and replaces the one that was seen', async () => {
+  const files = await ServerFiles.start();
+  const [oldPath, newPath] = [files.make('new.db', 'new'), files.make('shop.db', 'a shop')];
+  const args = { oldPath, newPath, overwrite: true };
+  const look = async () => (await files.lookFirst(fileRenameTool, args)).call;
+  const refused = files.lookFirst(fileRenameTool, { ...args, overwrite: false });
+  await expect(refused).rejects.toThrow('overwrite=true');
+  const seen = await look();
+  expect(seen.found).toMatchObject({ sizeBytes: 3, replacedBytes: 6 });
+  for (const path of [oldPath, newPath]) {
+    const asked = await look();
+    writeFileSync(path, 'something else');
+    await expect(files.call(fileRenameTool, asked)).rejects.toThrow(path);
+  }
+  expect(await files.call(fileRenameTool, await look())).toMatchObject({ ok: true });
+  await files.stop();
 });
 
 describe.skipIf(!canRunFtpServer)('on an FTP server', () => {

@@ -1,6 +1,7 @@
 /** Files of hosts and FTP servers, where no command is needed: each call is one request of the server's protocol. */
 import { Refusal } from '../../../common/errors';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
+import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import {
   boundedResourceOffset,
@@ -13,7 +14,9 @@ import {
 } from '../resources/file_input';
 import { changedSince, findingsOf } from './findings';
 import { schemaOf } from './schema';
+import { lookAtFile, lookAtReplaced } from './seen_files';
 import { refuseRedacted } from './server/file_write';
+import { findHomes, keepsPeopleOut, requireNoHome } from './server/homes';
 import { serverTool } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
@@ -98,16 +101,32 @@ const mkdir: Call = async (context, ref, args) => {
   return context.executionRouter.mkdir(context, ref(), 'file.write', path);
 };
 
-const rename: Call = async (context, ref, args) => {
+function readRename(args: Args) {
   const oldPath = writablePath(args.oldPath, 'oldPath');
   const newPath = writablePath(args.newPath, 'newPath');
   if (oldPath === newPath) throw new Refusal('新旧路径不能相同');
+  return { oldPath, newPath, overwrite: validateOverwrite(args.overwrite) };
+}
+
+const rename: Call = async (context, ref, args) => {
+  const { oldPath, newPath, overwrite } = readRename(args);
   const target = ref();
-  const overwrite = validateOverwrite(args.overwrite);
+  const found = findingsOf(args);
+  if (found) {
+    const { state, replaced } = await lookAtRename(context, args);
+    if (state !== found.state) throw changedSince(oldPath);
+    if (replaced !== found.replaced) throw changedSince(newPath);
+  } else if (target.kind === 'terminal') await requireNoHome(context, oldPath);
   return withWayBack(
     await context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite),
   );
 };
+
+async function lookAtRename(context: AgentToolContext, args: Args): Promise<AgentFindings> {
+  const { oldPath, newPath, overwrite } = readRename(args);
+  const moved = await lookAtFile(context, oldPath);
+  return { ...moved, ...(await lookAtReplaced(context, newPath, overwrite)) };
+}
 
 const RENAMING = {
   properties: { oldPath: PATH, newPath: PATH, overwrite: OVERWRITE },
@@ -115,6 +134,7 @@ const RENAMING = {
   paths: { oldPath: 'move', newPath: 'replace' },
   risk: 'write',
   capability: 'file.rename',
+  look: lookAtRename,
   call: rename,
 } as const;
 const READING = { risk: 'read', parallelSafe: true } as const;
@@ -147,6 +167,10 @@ export const fileRenameTool = hostTool({
   description: '在 Terminal 目标上通过 SFTP 重命名或移动文件/空目录',
   ...RENAMING,
   required: [...RENAMING.required],
+  async look(context, args) {
+    const homeOf = await findHomes(context, readRename(args).oldPath);
+    return { ...(await lookAtRename(context, args)), ...(homeOf && { homeOf }) };
+  },
 });
 
 export const fileChmodTool = hostTool({
@@ -157,9 +181,16 @@ export const fileChmodTool = hostTool({
   required: ['path', 'mode'],
   risk: 'write',
   capability: 'file.chmod',
+  async look(context, args) {
+    const path = writablePath(args.path);
+    const { mode } = validatePosixMode(args.mode);
+    const homeOf = keepsPeopleOut(mode) && (await findHomes(context, path));
+    return homeOf ? { homeOf } : {};
+  },
   async call(context, ref, args) {
     const path = writablePath(args.path);
     const { mode } = validatePosixMode(args.mode);
+    if (!findingsOf(args) && keepsPeopleOut(mode)) await requireNoHome(context, path);
     return context.executionRouter.chmod(context, ref(), 'file.chmod', path, mode);
   },
 });
@@ -266,23 +297,14 @@ export const ftpDeleteTool = ftpTool({
   risk: 'destructive',
   approvalScopes: ['once'],
   capability: 'file.delete',
-  look: (context, args) => lookAtSite(context, writablePath(args.path)),
+  look: async (context, args) => ({ ...(await lookAtFile(context, writablePath(args.path))) }),
   async call(context, ref, args) {
     const path = writablePath(args.path);
     const found = findingsOf(args);
-    if (found && (await lookAtSite(context, path)).state !== found.state) throw changedSince(path);
+    if (found && (await lookAtFile(context, path)).state !== found.state) throw changedSince(path);
     return withWayBack(await context.executionRouter.delete(context, ref(), 'file.delete', path));
   },
 });
-
-/** Servers tell a time as they like, but always alike. */
-async function lookAtSite(context: AgentToolContext, path: string) {
-  const ref = requireResourceTarget(context.targetRef, 'ftp', context.boundTargets);
-  const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
-  const seen = await context.executionRouter.stat(looking, ref, 'file.stat', path);
-  const { type, sizeBytes, rawModifiedAt } = seen;
-  return { state: [type, sizeBytes, rawModifiedAt].join(' '), sizeBytes, modifiedAt: rawModifiedAt };
-}
 
 function writablePath(value: unknown, field = 'path'): string {
   const path = validateResourcePath(value, field);

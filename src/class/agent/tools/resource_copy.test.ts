@@ -64,9 +64,18 @@ test('a text is copied from server to server, and compared there', async () => {
   const before = rights();
   await copy(from, owned, { overwrite: true }, [files.asRoot.host, files.host]);
   expect([readFileSync(owned, 'utf8'), rights()]).toEqual([TEXT, before]);
+  const page = files.make('page', TEXT, 0o2644);
   const created = files.path('new');
-  expect(await copy(from, created)).toMatchObject({ data: { destination: { canBeUndone: true } } });
-  expect([readFileSync(created, 'utf8'), statSync(created).mode & 0o777]).toEqual([TEXT, 0o600]);
+  expect(await copy(page, created, {}, [files.asRoot.host, files.host])).toMatchObject({
+    data: { destination: { canBeUndone: true } },
+  });
+  // A web server that reads the one reads the other.
+  const { mode, uid } = statSync(created);
+  expect([readFileSync(created, 'utf8'), mode & 0o7777, uid]).toEqual([
+    TEXT,
+    0o644,
+    statSync(files.folder).uid,
+  ]);
 
   const sides = { leftRef: files.host, leftPath: from, rightRef: other };
   const compare = (rightPath: string, targets = [other, files.host]) =>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../../common/errors';
+import { isPlainRecord } from '../../../rules/records';
 import { shellWord } from '../../server/shell_word';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
@@ -53,6 +54,7 @@ export const resourceCopyTool: AgentTool = {
     requireRoom(copy, bytes);
     return {
       sha256: await sha256Of(bytes),
+      rights: await readRights(context, copy),
       files: [await showFile(context, { path: copy.destination, after: text })],
     };
   },
@@ -63,7 +65,8 @@ export const resourceCopyTool: AgentTool = {
     const content = found && (await readApprovedText(context, found));
     const kept = { ref: copy.from, path: copy.source, type: 'resource_copy_source', content };
     const { text, ...source } = await keepText(context, kept);
-    const written = await write(context, copy, Buffer.from(text));
+    const rights = found ? found.rights : await readRights(context, copy);
+    const written = await write(context, { ...copy, rights: String(rights ?? '') }, Buffer.from(text));
     return { ok: true, data: { source, destination: { ref: copy.to, ...withWayBack(written) } } };
   },
 };
@@ -93,20 +96,40 @@ function readCopy(context: AgentToolContext, args: Record<string, unknown>): Cop
   return { from, source, to, destination, overwrite: validateOverwrite(args.overwrite) };
 }
 
+/** Of the source, as octal digits without special bits; empty where nobody tells them. */
+async function readRights(context: AgentToolContext, { from, source }: Copy): Promise<string> {
+  const side = { ...context, targetRef: from, requiredCapabilities: ['file.read'] as const };
+  if (from.kind === 'ftp') {
+    const told = context.executionRouter.stat(side, from, 'file.read', source);
+    const { permissions } = await told.catch((): Record<string, unknown> => ({}));
+    return isPlainRecord(permissions)
+      ? ['user', 'group', 'world'].map((who) => permissions[who]).join('')
+      : '';
+  }
+  const script = `stat -c %a ${shellWord(source)}`;
+  const { stdout } = await executeAgentCommand(side, script, { timeoutMs: 10_000 });
+  const digits = stdout.trim();
+  return digits === '' ? '' : digits.padStart(3, '0').slice(-3);
+}
+
 function requireRoom({ to }: Copy, { length }: Buffer): void {
   if (to.kind === 'terminal' && length > MAX_SERVER_BYTES)
     throw new Refusal(`terminal destination supports at most ${MAX_SERVER_BYTES} bytes`);
 }
 
-async function write(context: AgentToolContext, copy: Copy, bytes: Buffer): Promise<object> {
-  const { to: ref, destination: path, overwrite } = copy;
+async function write(
+  context: AgentToolContext,
+  copy: Copy & { rights: string },
+  bytes: Buffer,
+): Promise<object> {
+  const { to: ref, destination: path, overwrite, rights } = copy;
   requireRoom(copy, bytes);
   if (ref.kind === 'ftp')
     return context.executionRouter.uploadBuffer(context, ref, 'file.write', path, bytes, overwrite);
   const sha256 = await sha256Of(bytes);
   const execution = await executeAgentCommand(
     { ...context, targetRef: ref, requiredCapabilities: ['file.write'] },
-    writeScript(path, bytes, sha256, overwrite),
+    writeScript({ path, bytes, sha256, overwrite, rights }),
     { timeoutMs: 30_000, maxOutputChars: 24_000, runsToEnd: true },
   );
   if (execution.truncated) throw new Refusal('destination output was truncated; remote state is unknown');
@@ -122,8 +145,23 @@ const REGULAR_ONLY = `[ -f "$path" ] || ${giveUp(65, 'destination is not a regul
 const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
 [ ! -e "$temp" ] || ${giveUp(73, 'destination exists')}`;
 
-/** What is replaced stays the same file; a new one is for its owner alone. */
-const writeScript = (path: string, bytes: Buffer, sha256: string, overwrite: boolean) => `${aboutPath(path)}
+/**
+ * As its source, a new file is read by whoever reads that: a web server, say. Only root can give it to the owner of its
+ * folder, to whom it would belong otherwise.
+ */
+const takeRights = (rights: string) => `chown "$(stat -c %u:%g "\${path%/*}/")" "$temp" 2>/dev/null
+chmod ${/^[0-7]{3}$/.test(rights) ? rights : '"$(printf %o $((0666 & ~mask)))"'} "$temp" || exit`;
+
+interface Written {
+  path: string;
+  bytes: Buffer;
+  sha256: string;
+  overwrite: boolean;
+  rights: string;
+}
+
+/** What is replaced stays the same file. */
+const writeScript = ({ path, bytes, sha256, overwrite, rights }: Written) => `${aboutPath(path)}
 temp=${shellWord(`${path}.agent-copy-${randomUUID()}`)}
 ${REAL_PATH}
 [ ! -e "$path" ] || ${overwrite ? REGULAR_ONLY : giveUp(73, 'destination exists')}
@@ -132,6 +170,7 @@ ${DIGEST}
 ${TAKE_PLACE}
 trap 'rm -f "$temp" "$temp-copy"' EXIT
 trap 'exit 143' HUP INT TERM
+mask=$(umask)
 umask 077
 overwritten=false
 printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
@@ -141,6 +180,7 @@ if ${overwrite ? '[ -f "$path" ]' : 'false'}; then
 overwritten=true
 take_place "$temp" "$temp-copy" || exit
 else
+${takeRights(rights)}
 ${TAKE_FREE_NAME}
 fi
 [ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}

@@ -74,12 +74,18 @@ export function readAskedCall(approval: AgentApprovalDTO, files: readonly ShownF
   return { isLocal, target, ...(isLocal ? readLocal(approval) : readRemote(approval, files)) };
 }
 
+/** What was found where the call would act, as far as people read it. */
+const FACTS = [
+  ...['program', 'user', 'sizeBytes', 'modifiedAt', 'replacedBytes', 'replacedAt'],
+  ...['homeOf', 'status', 'image', 'packages'],
+];
+
 type CallDetails = Omit<AskedCall, 'isLocal' | 'target'>;
 
 function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonly ShownFile[]): CallDetails {
   const { texts, others } = takeTexts(nameMachines(args, runId));
   const { targetRef: _, found, ...rest } = others;
-  const { program, user, sizeBytes, modifiedAt } = recordOf(found);
+  const facts = recordOf(found);
   // All of a patch is seen in what it makes of its file.
   if (files.length > 0) delete rest.operations;
   const isElsewhere = texts.command === undefined || texts.path !== '';
@@ -88,7 +94,10 @@ function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonl
     path: isElsewhere ? texts.path || (files[0]?.path ?? '') : t('aiAgentPanel.approval.homeFolder'),
     impact: '',
     ...compareFiles(files, texts.content),
-    parameters: listParameters({ ...rest, program, user, sizeBytes, modifiedAt }),
+    parameters: listParameters({
+      ...rest,
+      ...Object.fromEntries(FACTS.filter((name) => facts[name] !== '').map((name) => [name, facts[name]])),
+    }),
     isWhole: true,
   };
 }

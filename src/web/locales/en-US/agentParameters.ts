@@ -51,4 +51,10 @@ export default {
   url: 'Address',
   user: 'Runs as',
   validator: 'Checked before by',
+  replacedBytes: 'Size of the replaced file (bytes)',
+  replacedAt: 'Replaced file changed at',
+  homeOf: 'Home folder of',
+  status: 'State now',
+  image: 'Image',
+  packages: 'Will be installed or upgraded',
 };

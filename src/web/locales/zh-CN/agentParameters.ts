@@ -51,4 +51,10 @@ export default {
   url: '网址',
   user: '运行用户',
   validator: '写入前检查',
+  replacedBytes: '被覆盖文件的大小（字节）',
+  replacedAt: '被覆盖文件的修改时间',
+  homeOf: '主目录属于',
+  status: '当前状态',
+  image: '镜像',
+  packages: '将安装或升级',
 };

@@ -51,4 +51,10 @@ export default {
   url: '網址',
   user: '執行使用者',
   validator: '寫入前檢查',
+  replacedBytes: '被覆蓋檔案的大小（位元組）',
+  replacedAt: '被覆蓋檔案的修改時間',
+  homeOf: '主目錄屬於',
+  status: '目前狀態',
+  image: '映像',
+  packages: '將安裝或升級',
 };

@@ -37,6 +37,7 @@ ps*) echo '{"Names":"running"}' ;;
 stats*'{{json .}}') echo '{"Name":"web"}' ;;
 *' -- web')
 	case "$*" in
+	*'id={{.ID}}'*) printf 'id={{.ID}}\\nimage=web:1\\n' ;;
 	*'{{.State.Status}}'*) cat "$state" 2>/dev/null || echo running ;;
 	inspect*) echo "$3" ;;
 	logs*) shift; echo "$*"; echo 'a warning' >&2 ;;
@@ -129,6 +130,11 @@ test('an action tells the state before and after it', async () => {
     data: { execution: { stdout: expect.stringContaining('action_code=1') } },
   });
   expect((await act('stop', 'none')).error).toContain('No such container');
+  const { call } = await server.lookFirst(dockerContainerActionTool, { container: 'web', action: 'start' });
+  expect(call.found).toMatchObject({ id: '{{.ID}}', image: 'web:1' });
+  expect(await server.call(dockerContainerActionTool, call)).toMatchObject({ ok: true });
+  const other = server.call(dockerContainerActionTool, { ...call, found: { id: 'another' } });
+  expect(await other).toMatchObject({ ok: false, error: expect.stringContaining('web') });
   mend();
 });
 

@@ -1,10 +1,14 @@
 /** One Docker container of a server: what it is, what it says, and whether it runs. */
 import { Refusal } from '../../../../common/errors';
+import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
+import type { AgentCommandResult } from '../../resources/operations';
+import { changedSince, findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
 import { executeDocker } from './docker';
+import { fieldsOf, giveUp } from './server_script';
 import { serverTool } from './server_tool';
 
 const DOCKER_OBJECT = /^[A-Za-z\d][\w.-]{0,127}$/;
@@ -135,6 +139,14 @@ export function buildDockerStatsCommand(name?: unknown) {
   return { container, command: `${command} -- ${shellWord(container)}` };
 }
 
+/** Another one may have got the name. */
+const requireSame = (
+  container: string,
+  { id }: AgentFindings,
+) => `id=$(${inspect(container, '{{.ID}}')}) || exit
+[ "$id" = ${shellWord(String(id))} ] || ${giveUp(75, changedSince(container).message)}
+`;
+
 const DOCKER_ACTIONS = ['start', 'stop', 'restart', 'pause', 'unpause'];
 const MAX_TIMEOUT_SECONDS = 60;
 
@@ -156,16 +168,29 @@ export const dockerContainerActionTool = serverTool({
   risk: 'write',
   timeoutMs: 75_000,
   capability: 'container.lifecycle',
+  async look(context, args) {
+    const { container } = buildDockerActionCommand(args.container, args.action, args.timeoutSeconds);
+    const command = inspect(container, 'id={{.ID}}\nimage={{.Config.Image}}\nstatus={{.State.Status}}');
+    const { data, error } = await executeDocker(context, { command }, { timeoutMs: 10_000 });
+    if (error) throw new Refusal(error);
+    const { id, image, status } = fieldsOf((data as { execution: AgentCommandResult }).execution.stdout);
+    return { id, image, status };
+  },
   // A restart that is cut off may leave the container stopped.
-  execute: async (context, { container, action, timeoutSeconds }) =>
-    executeDocker(context, buildDockerActionCommand(container, action, timeoutSeconds), {
+  execute: async (context, { container, action, timeoutSeconds, ...others }) =>
+    executeDocker(context, buildDockerActionCommand(container, action, timeoutSeconds, findingsOf(others)), {
       timeoutMs: 70_000,
       maxOutputChars: 16_384,
       runsToEnd: true,
     }),
 });
 
-export function buildDockerActionCommand(name: unknown, asked: unknown, seconds?: unknown) {
+export function buildDockerActionCommand(
+  name: unknown,
+  asked: unknown,
+  seconds?: unknown,
+  found?: AgentFindings,
+) {
   const container = containerName(name);
   const action = DOCKER_ACTIONS.find((one) => one === asked);
   if (!action) throw new Refusal('Docker 容器动作不受支持');
@@ -173,7 +198,7 @@ export function buildDockerActionCommand(name: unknown, asked: unknown, seconds?
   const isEnding = action === 'stop' || action === 'restart';
   const status = inspect(container, '{{.State.Status}}');
   // The long name of the option isn't the same in all versions.
-  const command = `before=$(${status}) || exit
+  const command = `${found ? requireSame(container, found) : ''}before=$(${status}) || exit
 docker ${action}${isEnding ? ` -t ${timeoutSeconds}` : ''} -- ${shellWord(container)} >/dev/null
 code=$?
 after=$(${status} 2>/dev/null)

@@ -7,6 +7,8 @@ import {
   readFileSync,
   renameSync,
   statSync,
+  utimesSync,
+  writeFileSync,
 } from 'node:fs';
 import { dirname } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -87,6 +89,14 @@ describe.each([
     expect({ ...rights(), inode: statSync(path).ino }).toEqual(old);
     expect(readdirSync(folder)).toHaveLength(2);
     await expect(rollBack(data.changeId)).rejects.toThrow('Agent 文件变更当前不能回滚：rolled_back');
+
+    // Once nobody takes them back any more, old texts go.
+    const forgotten = `${dirname(backup)}/${tests}`;
+    writeFileSync(forgotten, OLD);
+    const longAgo = new Date(Date.now() - 200 * 86_400_000);
+    utimesSync(forgotten, longAgo, longAgo);
+    const next = await write();
+    expect([existsSync(forgotten), existsSync(String(next.data.backupPath))]).toEqual([false, true]);
   });
 
   test('a new file is made only where there is none, and goes again with its change', async () => {

@@ -17,13 +17,18 @@ export const SSH_FILE_WRITE_MAX_BYTES = 1024 * 1024;
 const MAX_PATH_CHARS = 900;
 const MAX_BACKUP_PATH_CHARS = 1024;
 
+/** Nobody takes a change back that is so old, and an old text may hold secrets. */
+const BACKUP_DAYS = 180;
+
 /**
  * Prints the folder for the old texts, which lies where nobody else reads it. Beside their files web servers would send them
  * to everybody, and other programs take them for settings.
  */
 export const MAKE_BACKUP_FOLDER = `export LC_ALL=C
 umask 077
-mkdir -p "$HOME/.kvagent-backups" && cd "$HOME/.kvagent-backups" && chmod 700 . && pwd -P`;
+mkdir -p "$HOME/.kvagent-backups" && cd "$HOME/.kvagent-backups" && chmod 700 . || exit
+find . -type f -mtime +${BACKUP_DAYS} -exec rm -f {} + 2>/dev/null
+pwd -P`;
 
 export const SECRET_REFUSAL =
   '写入内容含有遮盖标记 [redacted]，会抹去文件里原来的敏感信息；请用 file_patch_atomic 只修改其余部分';

@@ -91,6 +91,22 @@ test('apt upgrades only what is there, and never takes away or guesses', async (
   await server.stop();
 });
 
+test('what is installed is what the person has read', async () => {
+  const server = await ServerFiles.start();
+  const offer = (version: string) =>
+    server.replaceCommand('apt-get', `echo "Inst web (${version} Debian:12 [all])"; echo "Conf web (1 a)"`);
+  offer('1.2');
+  const { call } = await server.lookFirst(packageActionTool, { name: 'web', action: 'install' });
+  expect(call.found).toEqual({ packages: 'web 1.2' });
+  expect(await server.call(packageActionTool, call)).toMatchObject({ ok: true });
+  offer('1.3');
+  expect(await server.call(packageActionTool, call)).toMatchObject({ ok: false });
+  server.replaceCommand('apt-get', 'echo "E: Unable to locate package web" >&2; exit 100');
+  const missing = server.lookFirst(packageActionTool, { name: 'web', action: 'install' });
+  await expect(missing).rejects.toThrow('Unable to locate');
+  await server.stop();
+});
+
 test('a package that conflicts with the new one stays', async () => {
   const server = await ServerFiles.start();
   const known = (name: string, fields: string) =>

@@ -1,10 +1,19 @@
 /** The packages of a server, whichever manager it has. */
 import { Refusal } from '../../../../common/errors';
+import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
+import { changedSince, findingsOf } from '../findings';
 import { schemaOf } from '../schema';
-import { giveUp } from './server_script';
-import { commandResult, executeAgentCommand, outputResult, runningResult, serverTool } from './server_tool';
+import { filtered, giveUp } from './server_script';
+import {
+  commandResult,
+  executeAgentCommand,
+  failureOf,
+  outputResult,
+  runningResult,
+  serverTool,
+} from './server_tool';
 
 const SSH_PACKAGE_NAME_MAX_CHARS = 128;
 const NAME = {
@@ -87,12 +96,15 @@ export const packageActionTool = serverTool({
   risk: 'write',
   timeoutMs: 120_000,
   capability: 'package.install',
-  async look(_context, { name, action }) {
-    buildPackageActionCommand(name, action);
-    return undefined;
+  async look(context, args) {
+    const { planned } = buildPackageActionCommand(args.name, args.action);
+    const execution = await executeAgentCommand(context, planned, { timeoutMs: 60_000 });
+    const failure = failureOf(execution);
+    if (failure) throw new Refusal(failure);
+    return { packages: execution.stdout.trim() };
   },
   async execute(context, args) {
-    const { name, action, command } = buildPackageActionCommand(args.name, args.action);
+    const { name, action, command } = buildPackageActionCommand(args.name, args.action, findingsOf(args));
     const limits = { timeoutMs: 110_000, maxOutputChars: 65_536, runsToEnd: true, mayTakeLong: true };
     const execution = await executeAgentCommand(context, command, limits);
     if (execution.running) return runningResult(execution, { package: name, action });
@@ -110,14 +122,33 @@ const APT_OPTIONS = [
   '-o APT::Get::Remove=false -o APT::Get::AutomaticRemove=false -o APT::Cmd::Pattern-Only=true',
 ].join(' ');
 
-export function buildPackageActionCommand(asked: unknown, change: unknown) {
+const APT_PLAN = String.raw`sed -n 's/^Inst \([^ ]*\).*(\([^ ]*\).*/\1 \2/p'`;
+
+/** All that would come or change, with versions; one a line. */
+const PLAN = `plan() {
+case "$manager:$action" in
+apt-get:install) ${filtered(`apt-get --simulate install ${APT_OPTIONS} -- "$name"`, APT_PLAN)} ;;
+apt-get:upgrade) ${filtered(`apt-get --simulate install --only-upgrade ${APT_OPTIONS} -- "$name"`, APT_PLAN)} ;;
+dnf:* | yum:*) "$manager" -q "$action" --assumeno -- "$name" 2>&1 | sed -n 's/^ \\([^ ]*\\)  *[^ ]*  *\\([0-9][^ ]*\\) .*/\\1 \\2/p' ;;
+apk:install) apk add --simulate -- "$name" | sed -n 's/^([0-9/]*) //p' ;;
+apk:upgrade) apk upgrade --simulate -- "$name" | sed -n 's/^([0-9/]*) //p' ;;
+pacman:*) pacman -S --needed --print --print-format '%n %v' -- "$name" ;;
+esac
+}`;
+
+const requirePlan = ({ packages }: AgentFindings, name: string) => `${PLAN}
+planned=$(plan) || exit
+[ "$planned" = ${shellWord(String(packages))} ] || ${giveUp(75, changedSince(name).message)}
+`;
+
+export function buildPackageActionCommand(asked: unknown, change: unknown, found?: AgentFindings) {
   const name = validatePackageName(asked);
   // apt would take the package away.
   if (name.endsWith('-')) throw new Refusal('软件包名称不合法');
   const action = SSH_PACKAGE_ACTIONS.find((one) => one === change);
   if (!action) throw new Refusal('软件包动作不受支持');
   // Some managers call it done when what is to be upgraded isn't there, others install it.
-  const command = `export LC_ALL=C
+  const begin = `export LC_ALL=C
 export DEBIAN_FRONTEND=noninteractive
 name=${shellWord(name)}
 action=${action}
@@ -135,7 +166,8 @@ pacman) pacman -Q -- "$name" ;;
 esac >/dev/null 2>&1
 }
 [ "$action" = install ] || is_installed || ${giveUp(66, '软件包未安装，无法升级')}
-printf 'manager=%s\\naction=%s\\n' "$manager" "$action"
+`;
+  const command = `${begin}${found ? requirePlan(found, name) : ''}printf 'manager=%s\\naction=%s\\n' "$manager" "$action"
 case "$manager:$action" in
 apt-get:install) apt-get install ${APT_OPTIONS} -- "$name" ;;
 apt-get:upgrade) apt-get install --only-upgrade ${APT_OPTIONS} -- "$name" ;;
@@ -147,5 +179,5 @@ apk:install) apk add --no-cache -- "$name" ;;
 apk:upgrade) apk upgrade -- "$name" ;;
 pacman:*) pacman --noconfirm -S --needed -- "$name" ;;
 esac`;
-  return { name, action, command };
+  return { name, action, command, planned: `${begin}${PLAN}\nplan` };
 }

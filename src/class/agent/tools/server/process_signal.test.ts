@@ -40,6 +40,12 @@ test.each([
     error: expect.stringContaining('No such process'),
     data: { execution: { exitCode: 1 } },
   });
+  const wayIn = spawn(server.copyCommand('sleep', 'sshd'), ['600']);
+  expect(await server.call(processSignalTool, { pid: wayIn.pid, signal: 'HUP' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('无法再登录'),
+  });
+  expect(wayIn.kill()).toBe(true);
   await server.stop();
 });
 

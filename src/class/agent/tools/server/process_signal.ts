@@ -68,12 +68,27 @@ export function buildProcessSignalCommand(process: unknown, name: unknown, found
   // BusyBox would take "--" for a process.
   const command = `export LC_ALL=C
 ${found ? requireProcess(pid, found) : ''}
+${signal === 'CONT' ? '' : refuseWayIn(pid)}
 kill -s ${signal} ${pid}
 action_code=$?
 printf 'pid=%s\\nsignal=%s\\naction_code=%s\\n' ${pid} ${signal} "$action_code"
 exit "$action_code"`;
   return { pid, signal, command };
 }
+
+/**
+ * Without them nobody could log in any more. A reload belongs to the tool for services, which has the settings checked
+ * first. The first process ends or restarts the machine.
+ */
+const refuseWayIn = (pid: number) => `name=$(cat /proc/${pid}/comm 2>/dev/null)
+case ${pid}:$name in
+1:* | *:${WAY_IN_PROGRAMS.join(' | *:')}) ${giveUp(77, '结束此进程后可能无法再登录服务器')} ;;
+esac`;
+
+const WAY_IN_PROGRAMS = [
+  ...['sshd', 'sshd-*', 'dropbear', 'systemd', 'systemd-network*', 'systemd-logind', 'dbus-daemon'],
+  ...['dbus-broker*', 'NetworkManager', 'dhclient', 'dhcpcd', 'wpa_supplicant', 'tailscaled', 'openvpn'],
+];
 
 const requireProcess = (pid: number, { process, program }: AgentFindings) => `${identify(pid)}
 [ "$process" = ${shellWord(String(process))} ] || ${giveUp(75, changedSince(String(program)).message)}`;

@@ -52,6 +52,27 @@ test('a service is stopped when it is no longer active, and enabled whether it i
   expect([(await act('enable', 'inactive')).ok, (await act('disable', 'active')).ok]).toEqual([true, true]);
 });
 
+test('a service runs the program that the person has read', async () => {
+  const unitRuns = (program: string) =>
+    server.replaceCommand(
+      'systemctl',
+      `case $1 in
+is-active) echo active ;;
+show) echo 'ExecStart={ path=${program} ; argv[]=${program} -g daemon on; ; ignore_errors=no ; pid=7 }' ;;
+esac`,
+    );
+  unitRuns('/usr/bin/web');
+  const args = { service: 'web', action: 'restart' };
+  const { call } = await server.lookFirst(serviceActionTool, args);
+  expect(call.found).toEqual({ program: '/usr/bin/web -g daemon on; ', status: 'active' });
+  expect(await server.call(serviceActionTool, call)).toMatchObject({ ok: true });
+  unitRuns('/tmp/other');
+  expect(await server.call(serviceActionTool, call)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('web'),
+  });
+});
+
 test('a service that would refuse its settings is left alone', async () => {
   const mends = [
     server.replaceCommand('systemctl', `echo "$1" >>'${server.path('asked')}'`),

@@ -1,9 +1,11 @@
 import { Refusal } from '../../../../common/errors';
+import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
+import { changedSince, findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { CONFIG_CHECKS, programOf, WITH_ADMIN_COMMANDS } from './config_checks';
-import { fieldsOf } from './server_script';
-import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { fieldsOf, giveUp } from './server_script';
+import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
 import { NO_SYSTEMD, requireSystemd, serviceName } from './services';
 
 const SERVICE_ACTIONS = ['reload', 'restart', 'start', 'stop', 'enable', 'disable'];
@@ -40,17 +42,25 @@ export const serviceActionTool = serverTool({
   risk: 'write',
   timeoutMs: 35_000,
   capability: 'service.systemd.action',
-  async look(_context, { service, action }) {
-    buildServiceActionCommand(service, action);
-    return undefined;
+  async look(context, args) {
+    const { service } = buildServiceActionCommand(args.service, args.action);
+    const command = `${requireSystemd}\nunit=${shellWord(service)}\n${FIND_PROGRAM}
+printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 2>&1)"`;
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 10_000 });
+    const failure = failureOf(execution);
+    if (failure) throw new Refusal(failure);
+    const { program, status } = fieldsOf(execution.stdout);
+    return { program, status };
   },
   async execute(context, args) {
-    const { command, ...asked } = buildServiceActionCommand(args.service, args.action);
+    const found = findingsOf(args);
+    const { command, ...asked } = buildServiceActionCommand(args.service, args.action, found);
     // systemd goes on with what it has been told, whoever still listens.
     const limits = { timeoutMs: 30_000, maxOutputChars: 65_536, runsToEnd: true };
     const execution = await executeAgentCommand(context, command, limits);
     if (execution.truncated) return { ok: false, error: 'systemd 动作输出被截断，服务状态未知' };
-    const isNotBegun = execution.exitCode === NO_SYSTEMD || execution.stderr.startsWith(REFUSED);
+    const isNotBegun =
+      [NO_SYSTEMD, CHANGED].includes(execution.exitCode ?? 0) || execution.stderr.startsWith(REFUSED);
     if (isNotBegun) return { ok: false, data: { ...asked, execution }, error: complaintOf(execution) };
 
     const result = parseServiceActionOutput(execution.stdout);
@@ -65,6 +75,14 @@ export const serviceActionTool = serverTool({
   },
 });
 
+/** What the unit runs: its file may name another program by the time that the person has said yes. */
+const FIND_PROGRAM = `program=$(systemctl show --property=ExecStart -- "$unit" | sed -n 's/.*argv\\[\\]=\\(.*\\) ; ignore_errors=.*/\\1/p' | tr '\\n' ' ')`;
+
+const requireProgram = ({ program }: AgentFindings, service: string) => `${FIND_PROGRAM}
+[ "$program" = ${shellWord(String(program))} ] || ${giveUp(CHANGED, changedSince(service).message)}
+`;
+
+const CHANGED = 75;
 const REFUSED = '配置检查未通过，服务保持原状：';
 
 /** A program that won't start with its settings goes on with the old ones. */
@@ -77,7 +95,7 @@ said=$(check ${program}) || { printf '%s\\n%s\\n' '${REFUSED}' "$said" >&2; exit
 `;
 }
 
-export function buildServiceActionCommand(unit: unknown, asked: unknown) {
+export function buildServiceActionCommand(unit: unknown, asked: unknown, found?: AgentFindings) {
   const service = serviceName(unit);
   const action = SERVICE_ACTIONS.find((one) => one === asked);
   if (!action) throw new Refusal('systemd 服务动作不受支持');
@@ -86,7 +104,7 @@ export function buildServiceActionCommand(unit: unknown, asked: unknown) {
     throw new Refusal('停止或禁用此服务后将无法再登录服务器');
   const command = `${requireSystemd}
 unit=${shellWord(service)}
-${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
+${found ? requireProgram(found, service) : ''}${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
 systemctl ${action} -- "$unit"
 action_code=$?
 after=$(systemctl is-active -- "$unit" 2>&1)

@@ -1,0 +1,33 @@
+/** Homes lie anywhere, and nobody logs in any more whose home has another name, or rights that `sshd` distrusts. */
+import { Refusal } from '../../../../common/errors';
+import { shellWord } from '../../../server/shell_word';
+import type { AgentToolContext } from '../tool';
+import { executeAgentCommand, failureOf } from './server_tool';
+
+/** Prints whose homes a folder is or holds, of those who can log in. */
+const homesScript = (path: string) => `export LC_ALL=C
+path=${shellWord(path)}
+[ -d "$path" ] || exit 0
+{ getent passwd 2>/dev/null || cat /etc/passwd; echo "$(id -un):::::$HOME:"; } |
+while IFS=: read -r name password uid group about home shell; do
+case $shell in */nologin | */false | */sync | */halt | */shutdown) continue ;; esac
+case $home/ in "$path"/*) printf '%s\\n' "$name" ;; esac
+done | sort -u | head -n 5 | paste -s -d ' ' -`;
+
+export async function findHomes(context: AgentToolContext, path: string): Promise<string | undefined> {
+  const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
+  const execution = await executeAgentCommand(looking, homesScript(path), { timeoutMs: 10_000 });
+  const failure = failureOf(execution);
+  if (failure) throw new Refusal(failure);
+  return execution.stdout.trim() || undefined;
+}
+
+/** For what nobody was asked about. */
+export async function requireNoHome(context: AgentToolContext, path: string): Promise<void> {
+  const owners = await findHomes(context, path);
+  if (owners)
+    throw new Refusal(`这是 ${owners} 的主目录，更改后可能无法再登录；如确有必要，请用 terminal_exec 执行`);
+}
+
+/** Its owner must get in, and nobody else may write there, or `sshd` takes no key from it. */
+export const keepsPeopleOut = (mode: number): boolean => (mode & 0o500) !== 0o500 || (mode & 0o022) !== 0;
