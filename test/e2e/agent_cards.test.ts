@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { AgentResourceRef } from '../../src/types/agent_resource';
@@ -13,6 +14,7 @@ import { label } from './label';
 import { type Program, startProgram } from './program';
 
 const model = new ModelService();
+const commands = mkdtempSync(join(tmpdir(), 'kv-commands-'));
 let program: Program;
 let server: SshServer;
 let ftp: FtpServer;
@@ -24,7 +26,9 @@ const targets: Record<string, AgentResourceRef | undefined> = {
 
 beforeAll(async () => {
   if (!canRunFtpServer) return;
-  [program, server, ftp] = await Promise.all([startProgram(), startSshServer(), startFtpServer()]);
+  const PATH = `${makeCommands()}:/usr/sbin:/usr/bin:/sbin:/bin`;
+  const withCommands = startSshServer({ config: [`SetEnv PATH=${PATH}`] });
+  [program, server, ftp] = await Promise.all([startProgram(), withCommands, startFtpServer()]);
   sleep = spawn('sleep', ['1000'], { uid: ownUser.id, gid: ownUser.id });
   writeFileSync(here('list'), 'plums');
   server.trustIn(program.dataDir);
@@ -50,7 +54,17 @@ afterAll(async () => {
   sleep?.kill();
   await Promise.all([program?.stop(), server?.stop(), ftp?.stop()]);
   model.close();
+  rmSync(commands, { recursive: true, force: true });
 });
+
+/** What a server has that a machine of tests may lack: nobody is asked about a call that could only fail. */
+function makeCommands(): string {
+  const answers = { systemctl: 'active', 'apt-get': 'Inst fruit (1.2 Shop [all])', docker: 'status=running' };
+  for (const [name, answer] of Object.entries(answers))
+    writeFileSync(join(commands, name), `#!/bin/sh\necho '${answer}'\n`, { mode: 0o755 });
+  chmodSync(commands, 0o755);
+  return commands;
+}
 
 const button = (name: string | RegExp) => program.page.getByRole('button', { name, exact: true });
 const here = (name: string) => join(program.home, name);

@@ -184,8 +184,8 @@ export const fileChmodTool = hostTool({
   async look(context, args) {
     const path = writablePath(args.path);
     const { mode } = validatePosixMode(args.mode);
-    const homeOf = keepsPeopleOut(mode) && (await findHomes(context, path));
-    return homeOf ? { homeOf } : {};
+    const homeOf = await findHomes(context, path, { followsLinks: true });
+    return homeOf && keepsPeopleOut(mode) ? { homeOf } : {};
   },
   async call(context, ref, args) {
     const path = writablePath(args.path);

@@ -1,22 +1,26 @@
 /** Homes lie anywhere, and nobody logs in any more whose home has another name, or rights that `sshd` distrusts. */
 import { Refusal } from '../../../../common/errors';
-import { shellWord } from '../../../server/shell_word';
 import type { AgentToolContext } from '../tool';
+import { aboutPath, REAL_PATH } from './server_file';
 import { executeAgentCommand, failureOf } from './server_tool';
 
 /** Prints whose homes a folder is or holds, of those who can log in. */
-const homesScript = (path: string) => `export LC_ALL=C
-path=${shellWord(path)}
-[ -d "$path" ] || exit 0
+const homesScript = `[ -d "$path" ] || exit 0
 { getent passwd 2>/dev/null || cat /etc/passwd; echo "$(id -un):::::$HOME:"; } |
 while IFS=: read -r name password uid group about home shell; do
 case $shell in */nologin | */false | */sync | */halt | */shutdown) continue ;; esac
 case $home/ in "$path"/*) printf '%s\\n' "$name" ;; esac
 done | sort -u | head -n 5 | paste -s -d ' ' -`;
 
-export async function findHomes(context: AgentToolContext, path: string): Promise<string | undefined> {
+/** Where links are followed, a path with one in it is refused: of what it leads to nobody has heard. */
+export async function findHomes(
+  context: AgentToolContext,
+  path: string,
+  { followsLinks = false } = {},
+): Promise<string | undefined> {
   const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
-  const execution = await executeAgentCommand(looking, homesScript(path), { timeoutMs: 10_000 });
+  const script = `${aboutPath(path)}\n${followsLinks ? REAL_PATH : ''}\n${homesScript}`;
+  const execution = await executeAgentCommand(looking, script, { timeoutMs: 10_000 });
   const failure = failureOf(execution);
   if (failure) throw new Refusal(failure);
   return execution.stdout.trim() || undefined;
