@@ -38,6 +38,8 @@ export interface NewAgentRun {
   conversationId: string;
   parentRunId?: string | undefined;
   retryOfRunId?: string | undefined;
+  /** Others of which its model is told besides the one that it continues. */
+  rememberedRunIds?: readonly string[] | undefined;
   terminalId?: string | undefined;
   requestedRefs?: AgentResourceRef[] | undefined;
   boundTargets?: AgentResourceRef[] | undefined;
@@ -81,11 +83,11 @@ export class AgentEventStore extends AgentApprovalStore {
       : null;
     return withAgentTransaction((tx) => {
       assertCurrent?.();
-      const exposedTo = parentRunId ? this.getRun(parentRunId)?.exposedTo : '';
+      const exposedTo = this.exposureOf([parentRunId, ...(run.rememberedRunIds ?? [])]);
       insertRow(tx, AgentRun, {
         id,
         conversationId,
-        exposedTo: exposedTo ?? '',
+        exposedTo,
         parentRunId,
         retryOfRunId,
         terminalId,
@@ -211,6 +213,11 @@ export class AgentEventStore extends AgentApprovalStore {
   /** So that it still holds for the next task of the conversation, whose model is told the answer of this one. */
   noteExposure(runId: string, exposedTo: readonly string[]): void {
     this.change(runId, { exposedTo: JSON.stringify(exposedTo) });
+  }
+
+  private exposureOf(runIds: readonly string[]): string {
+    const stored = runIds.flatMap((id) => (id && this.getRun(id)?.exposedTo) || []);
+    return stored.length > 0 ? JSON.stringify([...new Set(stored.flatMap((keys) => JSON.parse(keys)))]) : '';
   }
 
   markStarted(runId: string): void {

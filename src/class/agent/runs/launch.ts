@@ -87,10 +87,8 @@ async function carryOut(
 /** A later task on the same host may be helped by it. */
 async function rememberRun(run: AgentRunRow, answer: string): Promise<void> {
   const [target, ...others] = parseStoredAgentResourceRefs(run.boundTargets, run.terminalId);
+  if (target?.kind !== 'terminal' || others.length > 0) return;
   const store = agentStore();
-  // Other conversations would get the secrets that it read, and nobody would watch over what leaves them.
-  const isExposed = store.getRun(run.id)?.exposedTo !== '';
-  if (target?.kind !== 'terminal' || others.length > 0 || isExposed) return;
   try {
     const episode = { ...run, terminalId: target.connectionId };
     const memory = await new DatabaseAgentMemoryStore().recordEpisode(episode, answer);

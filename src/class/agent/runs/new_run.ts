@@ -35,6 +35,8 @@ interface RunFacts {
   boundMachines?: string[];
   permissionMode: AgentPermissionMode;
   modelId: string;
+  /** Whose answers its model is reminded of. */
+  rememberedRunIds?: readonly string[];
 }
 
 /** Nobody is told of it yet. */

@@ -12,6 +12,7 @@ import { withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
 import { formatAgentMemoryContext } from '../records/memory/context';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
+import type { FoundAgentMemory } from '../records/memory/view';
 import { toAgentConversationDTO, toAgentRunDTO, versioned } from '../records/page_records';
 import {
   listAvailableAgentResources,
@@ -64,7 +65,8 @@ async function launchTask(
   const available = await listAvailableAgentResources(readLocal);
   const boundTargets = bindRequestedAgentResources(requestedRefs, available);
   const boundResources = await resolveBoundAgentResourceSnapshots(boundTargets, readLocal);
-  const memories = await findMemories(task, compatibleTerminalId(boundTargets));
+  const found = await findMemories(task, compatibleTerminalId(boundTargets));
+  const memories = formatAgentMemoryContext(found);
   const localExecutions = machine?.snapshots;
   const permissionMode = localExecutions?.[0]?.permissionMode ?? chosenMode();
 
@@ -73,6 +75,7 @@ async function launchTask(
     const facts = {
       ...{ boundTargets, boundMachines, permissionMode, localExecutions },
       modelId: model.modelId,
+      rememberedRunIds: found.map(({ sourceRunId }) => sourceRunId),
     };
     const { history, ...stored } = withAgentTransaction(() => {
       const created = storeRun(request, facts);
@@ -94,16 +97,11 @@ function startResult(run: AgentRunRow): AgentStartResult {
 }
 
 /** A task can do without them. */
-async function findMemories(task: string, terminalId: string): Promise<string> {
+async function findMemories(task: string, terminalId: string): Promise<FoundAgentMemory[]> {
   try {
-    const found = await new DatabaseAgentMemoryStore().search({
-      query: task,
-      terminalId,
-      limit: MAX_MEMORIES,
-    });
-    return formatAgentMemoryContext(found);
+    return await new DatabaseAgentMemoryStore().search({ query: task, terminalId, limit: MAX_MEMORIES });
   } catch (error) {
     console.error('Agent 可选记忆检索未完成。', error);
-    return '';
+    return [];
   }
 }

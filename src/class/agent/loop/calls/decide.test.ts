@@ -215,10 +215,12 @@ test('once a secret was read, another machine is asked about once, and what goes
   ]);
   expect(done).toHaveLength(calls.length);
   expect(looked).toEqual([]);
-  // The next task is told the answer of this one.
-  agent.script.push({ toolCalls: [call('search', { query: 'c' })] });
-  const next = agent.start({ permissionMode: 'auto', parentRunId: runId });
-  expect(await agent.launch(next)).toMatchObject({ status: 'waiting_approval' });
+  // The next task is told the answer of this one, and another may be reminded of it.
+  for (const run of [{ parentRunId: runId }, { rememberedRunIds: ['gone', runId] }]) {
+    agent.script.push({ toolCalls: [call('search', { query: 'c' })] });
+    const next = agent.start({ permissionMode: 'auto', ...run });
+    expect(await agent.launch(next)).toMatchObject({ status: 'waiting_approval' });
+  }
 });
 
 test('what a call would act on is looked at right before the question, and a yes holds while the same is found', async () => {
