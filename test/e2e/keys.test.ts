@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { label } from './label';
-import { compose, letTimePass, type Program, startProgram } from './program';
+import { compose, letTimePass, type Program, startProgram, stopTime } from './program';
 
 /** Where keys end up when something else happens on the page while a person types. */
 let program: Program;
@@ -83,14 +83,25 @@ test('a new terminal gets all that is typed for it, from the first key', async (
   await paneWith('echo 0').waitFor();
 });
 
-// A shell that is silent for a second gets what was typed: on a machine that stands still so long, nothing is proved.
+/** Until it is told to, the scripted server answers no login. */
+function holdLogins(): () => void {
+  let answer = () => {};
+  script.held = new Promise((done) => {
+    answer = done;
+  });
+  return answer;
+}
+
 test('what was typed for a shell is no answer to the question that comes in its place', async () => {
   script.greeting = 'Your password has expired.\r\nNew password: ';
   received = '';
   await card('换密码').click();
+  await stopTime(page);
+  const answer = holdLogins();
   await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
   try {
     await page.keyboard.type('ls -la\n');
+    answer();
     await paneWith('New password:').waitFor();
     await page.keyboard.type('ls -la\n');
     await letTimePass(page);
@@ -105,10 +116,7 @@ test('what was typed for a shell is no answer to the question that comes in its 
 
 /** Opens a terminal whose login is refused once the given way says so. */
 async function openRefused(): Promise<() => void> {
-  let answer = () => {};
-  script.held = new Promise((done) => {
-    answer = done;
-  });
+  const answer = holdLogins();
   script.password = 'changed';
   await card('换密码').click();
   const before = changing.logins.length;

@@ -187,11 +187,19 @@ export const beginAnew = (page: Page) =>
     location.reload();
   });
 
+/** For the page no time goes by until `letTimePass`: whoever types hasn't looked, however long a busy machine takes. */
+export const stopTime = (page: Page) =>
+  page.evaluate(() => {
+    const now = performance.now();
+    performance.now = () => now;
+  });
+
 /** For the page a while goes by at once: whoever types next has looked at the screen. */
 export const letTimePass = (page: Page) =>
   page.evaluate(() => {
-    const now = performance.now.bind(performance);
-    performance.now = () => now() + 5000;
+    const now = () => Performance.prototype.now.call(performance);
+    const ahead = performance.now() + 5000 - now();
+    performance.now = () => now() + ahead;
   });
 
 /** An input method puts a text together, until `keyboard.insertText` gives what was chosen. */

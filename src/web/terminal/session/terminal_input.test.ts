@@ -81,6 +81,19 @@ test.each<[string, () => Promise<void>, string]>([
     ],
   ),
   [
+    'nor is what goes on just as the question comes, however long that took',
+    async () => {
+      await type('ls\r');
+      await wait(2000);
+      state = 'ready';
+      input.see(() => 'New password:');
+      await type('ls\r');
+      await wait(2000);
+      await type('yes\r');
+    },
+    'yes\r',
+  ],
+  [
     'a program that looks at its terminal while the shell starts has its answer at once, and no more',
     async () => {
       await type('ls');

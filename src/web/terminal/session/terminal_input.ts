@@ -198,9 +198,8 @@ export class TerminalInput {
   /** Typed on after that without a look; or an Enter that would run the line as it is. */
   private followsGap(text: string, pause: number): boolean {
     if (this.gapSince === undefined) return false;
-    const isEnter = text === ENTER;
     const sinceNews = performance.now() - this.gapSince;
-    if (pause < GLANCE || (isEnter && Math.min(pause, sinceNews) < LOOK)) return true;
+    if (Math.min(pause, sinceNews) < (text === ENTER ? LOOK : GLANCE)) return true;
     this.gapSince = undefined;
     return false;
   }
