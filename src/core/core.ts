@@ -5,7 +5,8 @@ import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
 import { localTerminalErrorLog } from '../class/local/error_log';
 import { localFilePreviews } from '../class/local_file/previews/previews';
-import { takeKeys } from '../class/lock_screen/lock_screen';
+import { adoptLostLock } from '../class/lock_screen/lock_copy';
+import { getLockAccount, takeKeys } from '../class/lock_screen/lock_screen';
 import { whenUnlocked } from '../class/secrets/keys';
 import { renewOtherPlaces } from '../class/secrets/places';
 import { onSettingChange } from '../class/settings/app_settings';
@@ -77,6 +78,7 @@ export class Core {
     void registerAddressScheme(shell);
     // Whatever begins by itself from here on may need a secret.
     await whenUnlocked();
+    this.tellLostLock();
     await startInBackground(tidySecrets);
     void startInBackground(renewOtherPlaces);
     // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
@@ -108,6 +110,14 @@ export class Core {
     } finally {
       rmSync(probe, { force: true });
     }
+  }
+
+  /** Somebody has brought `app.db` back from a copy, and what was encrypted since can't be read with that. */
+  private tellLostLock(): void {
+    getLockAccount();
+    if (!adoptLostLock()) return;
+    const text = say('LOCK_FROM_EARLIER_DETAIL');
+    void this.shell.showFatalBox({ title: say('LOCK_FROM_EARLIER'), text, button: say('BUTTON_OK') });
   }
 
   private repairData(): void {

@@ -315,6 +315,11 @@ test('what two machines had saved alike before they were signed in is there once
       'office web, office inner, office login, office jump',
     ]);
     for (const one of [office, laptop]) expect(named(one)).toEqual(named(home));
+    // An open tab knows it by its first name.
+    expect(home.do(() => getHost('home web'))).toMatchObject({
+      id: 'office web',
+      credentialId: 'office login',
+    });
     for (const one of [office, home]) {
       expect(one.do(() => commandTree.listRecords())).toMatchObject([{ groupId: 'office folder' }]);
       expect(one.do(listProxies)).toHaveLength(1);

@@ -108,8 +108,20 @@ export function moveHost(
   });
 }
 
+/** The records that others have become, when the cloud had the same ones. */
+const successors = new Map<string, string>();
+
+export function noteSuccessor(id: string, by: string): void {
+  successors.set(id, by);
+  // It may have been another one's name before.
+  successors.delete(by);
+}
+
+/** Whoever has a host open goes on with the record that it has become. */
 export function getHost(id: string): SavedHost {
-  return readHost(requireHandle('dataSource'), id);
+  let current = id;
+  for (let next = successors.get(id); next; next = successors.get(next)) current = next;
+  return readHost(requireHandle('dataSource'), current);
 }
 
 export function readHost(tx: Transaction, id: string): SavedHost {

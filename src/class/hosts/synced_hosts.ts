@@ -8,7 +8,7 @@ import { LAST_POSITION, openRing } from '../ordered_tree/tree';
 import { parentsFirst } from '../parents_first';
 import { addCredential, type CredentialDeletion, deleteCredential, updateCredential } from './credentials';
 import { addGroup, deleteGroup, moveContents, moveGroup, renameGroup } from './groups';
-import { addHost, deleteHost, moveHost, updateHost } from './hosts';
+import { addHost, deleteHost, moveHost, noteSuccessor, updateHost } from './hosts';
 
 interface GroupFields {
   name: string;
@@ -40,7 +40,10 @@ export const syncedHosts: SyncedKind = {
       host.proxyType === HostRoute.proxy && host.proxyId,
       host.proxyType === HostRoute.jumpHost && host.jumpId,
     ],
-    replace: (id, by) => refer(Terminal, Terminal.jumpId, id, { jumpId: by }),
+    replace(id, by) {
+      noteSuccessor(id, by);
+      refer(Terminal, Terminal.jumpId, id, { jumpId: by });
+    },
   },
   restore: {
     insert: (id, fields: HostFields) => void addHost(fields, id, true),

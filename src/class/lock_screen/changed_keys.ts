@@ -10,8 +10,7 @@ import { encryptSecret, keyCipher, sharedCipher } from '../secrets/cipher';
 import { renewColumns } from '../secrets/columns';
 import { type SecretKeys, useKeys } from '../secrets/keys';
 import { renewOtherPlaces } from '../secrets/places';
-
-export const ACCOUNT_ID = '1';
+import { ACCOUNT_ID, keepLockCopy } from './lock_copy';
 
 /**
  * Brings keys into force. All of `app.db` is written anew with them in the transaction that keeps them, so that a kill
@@ -34,6 +33,7 @@ export function changeKeys(
     useKeys(before);
     throw error;
   }
+  keepLockCopy();
   void renewOtherPlaces();
 }
 

@@ -9,6 +9,7 @@ import { addHost, getHost } from '../hosts/hosts';
 import { decryptSecret, encryptSecret, sharedCipher } from '../secrets/cipher';
 import { useKeys } from '../secrets/keys';
 import { isUnlockedFor } from './documents';
+import { adoptLostLock } from './lock_copy';
 import { takeKeys } from './lock_screen';
 
 // The cost of a hash is for whoever guesses; here it would only make the tests slow.
@@ -183,6 +184,23 @@ test('a reloaded window of an open program gives nothing to whoever claims to ha
   expect(await Account.goOnWithoutPassword(stranger)).toMatchObject({ ok: false });
   expect(isUnlockedFor(stranger)).toBe(false);
   expect(await Account.get(page)).toMatchObject(state(1, true));
+});
+
+test('what was encrypted after a copy of the database was made comes back with the password from then', async () => {
+  await Account.get(page);
+  const before = database.select().from(AccountTable).get();
+  await lock('secret');
+  const later = encryptSecret('a later text');
+  expect(adoptLostLock()).toBe(false);
+  database
+    .update(AccountTable)
+    .set({ ...before })
+    .run();
+  takeKeys();
+  expect(decryptSecret(later)).toBeNull();
+  expect([adoptLostLock(), adoptLostLock()]).toEqual([true, false]);
+  await Account.setPassword(page, 'secret');
+  expect(decryptSecret(later)).toBe('a later text');
 });
 
 test('a lock that finds no room on the disk changes nothing', async () => {

@@ -7,7 +7,8 @@ import { Account } from '../../entity/account';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
 import { isLocked, requireKeys, useKeys } from '../secrets/keys';
-import { ACCOUNT_ID, changeKeys, readFormerKeys } from './changed_keys';
+import { changeKeys, readFormerKeys } from './changed_keys';
+import { ACCOUNT_ID, keepLockCopy, type LeftLock, readLeftLocks } from './lock_copy';
 import { hashPassword, isPassword, isWrappedKey, unwrapKey, wrapKey, wrapKeyByHash } from './password_hash';
 
 /** What the page may know: whether there is a password, never its hash. */
@@ -17,12 +18,6 @@ export interface LockAccount {
   updatedTime: string;
   status: number;
   password: boolean;
-}
-
-/** A lock that somebody has gone on without, as it stood in the account. */
-interface ForgottenLock {
-  password: string;
-  formerKeys: string;
 }
 
 const KEY_BYTES = 32;
@@ -67,6 +62,7 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
   else if (status === 1 && current) {
     const wrapped = await wrapKey(current, password);
     database.transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { password: wrapped }));
+    keepLockCopy();
   } else {
     const hash = await hashPassword(password);
     const { keys, left } = await openForgotten(forgotten, password);
@@ -126,27 +122,26 @@ export async function goOnWithoutSecrets(): Promise<void> {
   }
   database.transaction((tx) => {
     const { password, formerKeys, forgotten } = requireAccount(tx);
-    const all = [...readForgotten(forgotten), { password, formerKeys }];
+    const all = [...readLeftLocks(forgotten), { password, formerKeys }];
     const changes = { status: 0, password: '', formerKeys: '', forgotten: JSON.stringify(all) };
     updateRow(tx, Account, ACCOUNT_ID, changes);
   });
   useKeys({ former: [] });
+  keepLockCopy();
   cloudAccount().logout();
 }
 
 /** The keys of all locks that this password was for, and what is left of the others. */
 async function openForgotten(forgotten: string, password: string) {
   const keys: Uint8Array[] = [];
-  const left: ForgottenLock[] = [];
-  for (const lock of readForgotten(forgotten)) {
+  const left: LeftLock[] = [];
+  for (const lock of readLeftLocks(forgotten)) {
     const key = await unwrapKey(lock.password, password);
     if (key) keys.push(key, ...readFormerKeys(lock.formerKeys, key));
     else left.push(lock);
   }
   return { keys, left: left.length > 0 ? JSON.stringify(left) : '' };
 }
-
-const readForgotten = (stored: string): ForgottenLock[] => (stored ? JSON.parse(stored) : []);
 
 function allKeys(): Uint8Array[] {
   const { current, former } = requireKeys();

@@ -113,6 +113,9 @@ function openParts({ vector, ciphertext, tag }: Parts): string | null {
   return key ? open(() => createDecipheriv(OWN, key, vector).setAuthTag(tag), ciphertext) : null;
 }
 
+/** Tells keys apart, and nothing about them. */
+export const keyMark = (key: Uint8Array): string => markOf(key).toString('hex');
+
 const markOf = (key: Uint8Array): Buffer => createHash('sha256').update(key).digest().subarray(0, MARK_BYTES);
 const isMarked = (vector: Buffer, key: Uint8Array): boolean =>
   vector.subarray(0, MARK_BYTES).equals(markOf(key));

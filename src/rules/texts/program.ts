@@ -204,6 +204,16 @@ export const PROGRAM_TEXTS = {
     "The disk that holds the program's data is full: {folder}\nYou can go on working, but changes may not be saved until there is room again.",
     '資料資料夾所在的磁碟已滿：{folder}\n程式可以使用，但騰出空間之前的更改可能無法儲存。',
   ],
+  LOCK_FROM_EARLIER: [
+    '部分内容需要原来的安全密码',
+    'Some content needs the earlier security password',
+    '部分內容需要原來的安全密碼',
+  ],
+  LOCK_FROM_EARLIER_DETAIL: [
+    '数据库 app.db 似乎换成了较早的副本。此后用安全密码加密的草稿、Agent 记录和云账号登录仍保存在磁盘上，但暂时无法读取。\n要读回它们，请关闭安全密码，再重新设置为当时的密码，然后重启程序。',
+    "The database app.db seems to be an earlier copy. Drafts, Agent records and the cloud sign-in that were encrypted since are still on the disk, but can't be read for now.\nTo get them back, switch the security password off, set it again to the one from then, and restart the program.",
+    '資料庫 app.db 似乎換成了較早的副本。此後用安全密碼加密的草稿、Agent 記錄和雲端帳號登入仍保存在磁碟上，但暫時無法讀取。\n要讀回它們，請關閉安全密碼，再重新設定為當時的密碼，然後重新啟動程式。',
+  ],
   BUTTON_OK: ['确定', 'OK', '確定'],
   LINK_NOT_OPENED: ['打开链接失败', "The link couldn't be opened", '開啟連結失敗'],
   DROPPED_PATH_UNKNOWN: [
