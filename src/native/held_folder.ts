@@ -47,6 +47,8 @@ export interface HeldFolder extends HeldNode {
   keepLinkFacts(name: string, info: BigIntStats): void;
   /** Makes its names durable. */
   sync(): void;
+  /** Makes all durable that was written to its disk, where the system can do that at once. */
+  syncDisk?(): void;
 }
 
 /** What a folder is held for: to act on names in it, or also to list it and to make it durable. */

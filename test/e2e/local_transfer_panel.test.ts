@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -30,14 +31,8 @@ async function tabTo(name: string): Promise<void> {
     .toBe(true);
 }
 
-test('a copy that waits for an answer gets it by keyboard alone, and the keys stay in the panel', async () => {
-  const [source, target] = [join(program.home, 'new/notes.txt'), join(program.home, 'old')];
-  mkdirSync(join(source, '..'));
-  mkdirSync(target);
-  writeFileSync(source, 'new');
-  writeFileSync(join(target, 'notes.txt'), 'old');
-  await page.getByText(label('localWorkspace.terminal.title')).first().click();
-  await page.evaluate(
+const copy = (source: string, target: string) =>
+  page.evaluate(
     async ([path, targetPath]) => {
       const copied = await window.localTransfer.writeClipboard({ operation: 'copy', paths: [path] });
       if (!copied.ok) throw new Error(copied.error);
@@ -46,6 +41,15 @@ test('a copy that waits for an answer gets it by keyboard alone, and the keys st
     },
     [source, target] as const,
   );
+
+test('a copy that waits for an answer gets it by keyboard alone, and the keys stay in the panel', async () => {
+  const [source, target] = [join(program.home, 'new/notes.txt'), join(program.home, 'old')];
+  mkdirSync(join(source, '..'));
+  mkdirSync(target);
+  writeFileSync(source, 'new');
+  writeFileSync(join(target, 'notes.txt'), 'old');
+  await page.getByText(label('localWorkspace.terminal.title')).first().click();
+  await copy(source, target);
   const toggle = page.getByRole('button', { name: '传输任务（进行中 1）' });
   await toggle.focus();
   await page.keyboard.press('Enter');
@@ -67,4 +71,21 @@ test('a copy that waits for an answer gets it by keyboard alone, and the keys st
   await page.keyboard.press('Escape');
   await panel.waitFor({ state: 'hidden' });
   await expect.poll(focused).toContain('传输任务');
+});
+
+test('a copy that a socket can’t come along with is done but for that one, and names it', async () => {
+  const [source, target] = [join(program.home, 'site'), join(program.home, 'there')];
+  for (const path of [source, target]) mkdirSync(path);
+  writeFileSync(join(source, 'page'), '');
+  execFileSync('mkfifo', [join(source, 'pipe')]);
+  await copy(source, target);
+  await page.getByRole('button', { name: '传输任务' }).first().click();
+  const panel = page.locator('#local-transfer-panel');
+  await panel
+    .getByText(label('sftpTransfer.doneBut', { count: 1 }))
+    .first()
+    .waitFor();
+  await panel.getByText(label('transferTaskPanel.affectedFiles')).click();
+  await panel.getByText(label('localWorkspace.transfer.errors.LOCAL_TRANSFER_NO_FILE')).first().waitFor();
+  expect(readdirSync(join(target, 'site'))).toEqual(['page']);
 });

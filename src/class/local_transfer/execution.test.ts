@@ -19,7 +19,7 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { canMount, smallDisk } from '../../../test/peers/bad_disks';
+import { canHaveMemoryStick, canMount, memoryStick, smallDisk } from '../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import type {
   LocalTransferAnswer,
@@ -251,10 +251,10 @@ test('one thing that can’t be copied keeps nothing else from it, but a folder 
     status,
     errorCode,
   ]);
-  expect(results).toContainEqual([at('from/pipe'), 'failed', 'LOCAL_TRANSFER_UNSUPPORTED']);
+  expect(results).toContainEqual([at('from/pipe'), 'failed', 'LOCAL_TRANSFER_NO_FILE']);
   expect(end.progress).toMatchObject({ totalFiles: 5, completedFiles: 1, partialFiles: [] });
   expect([readdirSync(away), readdirSync(at('from'))]).toEqual([['other'], ['file', 'pipe']]);
-  expect(await run({ targetPath: away })).toMatchObject({ state: 'failed' });
+  expect(await run({ targetPath: away })).toMatchObject({ state: 'failed', progress: { partialFiles: [] } });
   expect(tree(join(away, 'from'))).toEqual({ file: 'text' });
 
   // On the same disk nothing is copied.
@@ -352,7 +352,7 @@ test('small files are written side by side, and each has its own fate', async ()
   expect(questions).toMatchObject([{ targetPath: at('to/from/13') }]);
   const texts = names.filter((name) => name !== '11').map((name) => [name, name]);
   expect(tree(at('to/from'))).toEqual({ ...Object.fromEntries(texts), 12: 'newer', 13: 'theirs' });
-  expect(progress.partialFiles).toEqual([at('to/from')]);
+  expect(progress.partialFiles).toEqual([]);
 });
 
 test('a cancel leaves the source, and nothing of the half copy', async () => {
@@ -366,6 +366,49 @@ test('a cancel leaves the source, and nothing of the half copy', async () => {
   const { state, progress } = await run({ sourcePaths, targetPath: away, operation: 'move' }, watch);
   expect([state, progress.items[0]?.status, progress.partialFiles]).toEqual(['canceled', 'failed', []]);
   expect([readdirSync(away), readdirSync(at('from'))]).toEqual([[], ['file']]);
+});
+
+test('a folder that a disk has no room for stays whole', async ({ skip }) => {
+  skip(!canMount(), 'only who may mount has a small disk');
+  const disk = smallDisk('1m');
+  try {
+    for (let count = 0; count < 40; count++) writeFileSync(at(`from/${count}`), Buffer.alloc(50_000, 'x'));
+    const move = { operation: 'move', targetPath: disk.path } as const;
+    const { state, errorCode, progress } = await run(move);
+    expect([state, errorCode, progress.completedFiles]).toEqual(['failed', 'LOCAL_TRANSFER_NO_SPACE', 0]);
+    expect([readdirSync(disk.path), readdirSync(at('from')).length]).toEqual([[], 40]);
+  } finally {
+    disk.end();
+  }
+});
+
+test('what a memory stick can’t hold keeps a folder from moving there, and is left out of a copy', async ({
+  skip,
+}) => {
+  skip(!canHaveMemoryStick(), 'only who may mount has a memory stick');
+  const stick = memoryStick();
+  try {
+    for (const name of ['12:30', 'Same', 'same', 'plain']) writeFileSync(at(`from/${name}`), name);
+    symlinkSync('plain', at('from/link'));
+    const all = readdirSync(at('from'));
+    const held = [
+      ['12:30', 'LOCAL_TRANSFER_NAME_REFUSED'],
+      ['link', 'LOCAL_TRANSFER_LINK_REFUSED'],
+      ['same', 'LOCAL_TRANSFER_NAMES_ALIKE'],
+    ];
+    for (const operation of ['move', 'copy'] as const) {
+      const { progress } = await run({ operation, targetPath: stick.path });
+      const bad = progress.items.filter(({ sourcePath }) => sourcePath !== at('from'));
+      const reasons = bad.map(({ sourcePath, errorCode }) => [basename(sourcePath).toLowerCase(), errorCode]);
+      expect(reasons.toSorted()).toEqual(held);
+      expect(readdirSync(at('from'))).toEqual(all);
+      if (operation === 'move') expect(readdirSync(stick.path)).toEqual([]);
+    }
+    const arrived = readdirSync(join(stick.path, 'from')).map((name) => name.toLowerCase());
+    expect(arrived.toSorted()).toEqual(['plain', 'same']);
+  } finally {
+    stick.end();
+  }
 });
 
 test('a full disk keeps its older file', async ({ skip }) => {

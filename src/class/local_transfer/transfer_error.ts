@@ -26,6 +26,16 @@ export const LOCAL_TRANSFER_ERROR_CODES = [
   'LOCAL_TRANSFER_SOURCE_CHANGED',
   'LOCAL_TRANSFER_LINK_UNSUPPORTED',
   'LOCAL_TRANSFER_CLIPBOARD_EXPIRED',
+  /** A socket, a pipe or a device. */
+  'LOCAL_TRANSFER_NO_FILE',
+  /** The target's disk takes no such name, */
+  'LOCAL_TRANSFER_NAME_REFUSED',
+  /** reads it like another one that goes there, too, */
+  'LOCAL_TRANSFER_NAMES_ALIKE',
+  /** or holds no links, */
+  'LOCAL_TRANSFER_LINK_REFUSED',
+  /** or no file of this size. */
+  'LOCAL_TRANSFER_FILE_TOO_LARGE',
 ] as const;
 
 export type LocalTransferErrorCode = (typeof LOCAL_TRANSFER_ERROR_CODES)[number];
@@ -42,6 +52,7 @@ export class LocalTransferError extends Error {
 const CODES: { readonly [code: string]: LocalTransferErrorCode } = {
   ENOSPC: 'LOCAL_TRANSFER_NO_SPACE',
   EDQUOT: 'LOCAL_TRANSFER_NO_SPACE',
+  EFBIG: 'LOCAL_TRANSFER_FILE_TOO_LARGE',
   ENOENT: 'LOCAL_FILE_NOT_FOUND',
   ENODEV: 'LOCAL_FILE_NOT_FOUND',
   EEXIST: 'LOCAL_TRANSFER_CONFLICT',

@@ -24,10 +24,12 @@ import {
   setTimesOf,
   standIn,
   swapNames,
+  syncDiskOf,
 } from './system_calls';
 
+const isLinux = process.platform === 'linux';
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read the folder. */
-const PATH_ONLY = process.platform === 'linux' ? 0x200000 : 0;
+const PATH_ONLY = isLinux ? 0x200000 : 0;
 
 const FLAGS = { names: PATH_ONLY | constants.O_DIRECTORY, reading: constants.O_DIRECTORY };
 
@@ -84,6 +86,8 @@ export class PosixFolder extends PosixNode implements HeldFolder {
       throw LINK_OR_FILE.includes(codeOf(error)) ? changed() : error;
     }
   }
+
+  readonly syncDisk = isLinux ? () => syncDiskOf(this.descriptor) : undefined;
 
   /** The names in it, as they come; it needs the right to read the folder. */
   names(): Names {

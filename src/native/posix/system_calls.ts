@@ -11,6 +11,7 @@ const fchdir = library.func('int fchdir(int folder)');
 const renameWithFlags = library.func(
   `int ${isLinux ? 'renameat2' : 'renameatx_np'}(int from, const char *name, int to, const char *newName, unsigned int flags)`,
 );
+const syncfs = isLinux ? library.func('int syncfs(int folder)') : undefined;
 const futimens = library.func('int futimens(int file, const uint8_t *times)');
 const utimensat = library.func(
   'int utimensat(int folder, const char *name, const uint8_t *times, int flags)',
@@ -28,6 +29,11 @@ const FOLLOW_LINK = 0x400;
 const NOT_FOLLOW_LINK = isLinux ? 0x100 : 0x20;
 /** AT_EACCESS: as whom the process acts, not who has started it. */
 const AS_ACTING = isLinux ? 0x200 : 0x10;
+
+/** Makes all durable that was written to a folder's disk. Linux alone can do that. */
+export function syncDiskOf(folder: number): void {
+  if (syncfs) check(syncfs(folder));
+}
 
 /** Bare names then lead into this folder, whatever has become of its path. */
 export function standIn(folder: number): void {

@@ -2,12 +2,13 @@ import { type BigIntStats, readlinkSync, statfsSync, symlinkSync } from 'node:fs
 import { basename, join } from 'node:path';
 import { LocalTransferError } from '../../class/local_transfer/transfer_error';
 import type { HoldFolder } from '../held_folder';
-import { type NodeVersion, requireContent, requireNode } from '../identity';
+import { changed, type NodeVersion, requireContent, requireNode } from '../identity';
 import { type Overwriting, writeOver } from '../write_over';
 import type { Destination } from './destination';
 import { FileCopy } from './file_copy';
 import type { Ledger } from './ledger';
 import type { TransferRequest } from './messages';
+import { bytesOnDisk } from './other_disk';
 import { nodeKey, Place, requireInPlace, versionOf, type Workplace } from './place';
 import { putUnderName, removeMoved } from './put_under_name';
 import type { FoundNode } from './scan';
@@ -19,8 +20,13 @@ export interface PutRequest {
   destination: Destination;
 }
 
-/** In which every system counts what a file takes on its disk; one with holes takes less than it holds. */
-const BLOCK_BYTES = 512n;
+/** Of a mode. */
+const ALL_RIGHTS = 0o7777;
+const NS_IN_MS = 1_000_000n;
+/** Twice as long as Linux lets a change wait for its disk. */
+const LONGEST_UNWRITTEN_MS = 60_000;
+/** By so much a file may have changed later than its disk says. */
+const CLOCK_STEP_MS = 20;
 
 /** The copy of a file that has several names, which it gets on the other disk, too. */
 interface SharedCopy {
@@ -34,6 +40,8 @@ interface SharedCopy {
 export class NodePutter {
   /** By the original, see `nodeKey`. */
   readonly #shared = new Map<string, SharedCopy>();
+  /** All that had changed on the target's disk until then is durable. */
+  #flushedAt = 0;
 
   constructor(
     private readonly hold: HoldFolder,
@@ -48,7 +56,7 @@ export class NodePutter {
     const { name, existing } = destination;
     // Refused, if ever, before anything is copied.
     if (operation === 'move') await from.work();
-    if (await this.#putOtherName(request)) return;
+    if ((await this.#putItself(request)) || (await this.#putOtherName(request))) return;
     using copy = ahead ?? (await this.#copy(request));
     const { first, part } = copy;
     if (ahead) {
@@ -85,6 +93,53 @@ export class NodePutter {
     await putUnderName(to, part, destination);
     this.ledger.markPartial(join(to.path, destination.name));
     if (this.operation === 'move') await removeOriginal(request, info, to.folder.lstat(destination.name));
+  }
+
+  /**
+   * Of a move on one disk: the file itself takes the place of an older one. False where it has to be copied, since it would
+   * belong to others, or one of the two has more names.
+   */
+  async #putItself({ node, from, to, destination }: PutRequest): Promise<boolean> {
+    const { name, existing } = destination;
+    const { info } = node.found;
+    const isOneDisk = this.operation === 'move' && from.info.dev === to.info.dev;
+    if (!isOneDisk || !existing?.isFile() || existing.nlink > 1n || info.nlink > 1n) return false;
+    if (existing.uid !== info.uid || existing.gid !== info.gid) return false;
+    // Where only single files can be flushed, a copy takes no longer.
+    if (!to.folder.syncDisk) return false;
+    const original = basename(node.path);
+    const changedMs = Number(from.folder.lstat(original).ctimeNs / NS_IN_MS);
+    const work = await to.work();
+    const part = to.newName();
+    try {
+      from.folder.link(original, part, work);
+    } catch {
+      // Some disks know no second names.
+      return false;
+    }
+    using file = work.open(part);
+    const { ino, mode, size } = file.info;
+    // What is older the system has written by itself.
+    const now = Date.now();
+    if (changedMs > Math.max(now - LONGEST_UNWRITTEN_MS, this.#flushedAt - CLOCK_STEP_MS)) {
+      to.folder.syncDisk();
+      this.#flushedAt = now;
+    }
+    try {
+      using old = to.folder.open(name);
+      if (!file.becomeLike(old)) throw changed();
+      await putUnderName(to, part, destination, { isOneDisk });
+    } catch (error) {
+      file.setRights(Number(mode) & ALL_RIGHTS);
+      throw error;
+    }
+    this.ledger.markPartial(join(to.path, name));
+    this.ledger.completedBytes += Number(size);
+    await removeMoved(from, original, versionOf(file.info), () => {
+      requireInPlace(to);
+      if (to.folder.lstat(name).ino !== ino) throw changed();
+    });
+    return true;
   }
 
   /** False where the file has to be copied. */
@@ -132,9 +187,8 @@ export class NodePutter {
   async #copy({ node, from, to }: PutRequest): Promise<FileCopy> {
     const { ledger } = this;
     const { bavail, bsize } = statfsSync(to.folder.pathTo('.'), { bigint: true });
-    const { size, blocks } = node.found.info;
-    const needed = blocks * BLOCK_BYTES < size ? blocks * BLOCK_BYTES : size;
-    if (bavail * bsize < needed) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
+    if (bavail * bsize < bytesOnDisk(node.found.info))
+      throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
     const copy = FileCopy.open(node, from, await to.work(), to.newName());
     try {
       this.#recount(node, copy);

@@ -10,6 +10,8 @@ export async function putUnderName(
   to: Workplace,
   part: string,
   { name, existing }: Destination,
+  /** It comes from the target's own disk, which keeps the order of such changes. */
+  { isOneDisk = false } = {},
 ): Promise<void> {
   const { folder } = to;
   const work = await to.work();
@@ -24,7 +26,7 @@ export async function putUnderName(
   const requireOld = (place: HeldFolder, found: string) => requireContent(place.lstat(found), old);
   try {
     const displaced = displace({ work, next: part, aside: to.newName(), folder, name, requireOld });
-    folder.sync();
+    if (!isOneDisk) folder.sync();
     if (displaced) work.unlink(displaced);
   } catch (error) {
     if (error instanceof LeftAside) await to.keep(error.old, name);

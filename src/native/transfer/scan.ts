@@ -100,8 +100,8 @@ export class Scan {
     node.found = { info, version: versionOf(info) };
     if (info.isSymbolicLink()) return;
     // Another disk that is mounted here isn't part of the folder.
-    const isOrdinary = (info.isFile() || info.isDirectory()) && info.dev === place.info.dev;
-    if (!isOrdinary) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
+    if (info.dev !== place.info.dev) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
+    if (!info.isFile() && !info.isDirectory()) throw new LocalTransferError('LOCAL_TRANSFER_NO_FILE');
     if (info.size > Number.MAX_SAFE_INTEGER) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
     const { R_OK, X_OK } = constants;
     accessSync(place.folder.pathTo(name), info.isDirectory() ? R_OK | X_OK : R_OK);

@@ -18,6 +18,7 @@ import { CopiesAhead } from './copies_ahead';
 import { chooseDestination, type Destination, requireReplaceable } from './destination';
 import { Ledger } from './ledger';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
+import { hasRoom, noteUnfit } from './other_disk';
 import { OwnFiles } from './own_files';
 import { lookUp, type Place, requireInPlace, Workplace } from './place';
 import { NodePutter } from './put_node';
@@ -62,6 +63,8 @@ class Transfer {
   private around: Workplace | null = null;
   private scan: Scan | null = null;
   private readonly own = new OwnFiles();
+  /** What has been found to go to the other disk with all that is in it. */
+  private readonly fitting = new WeakSet<FoundNode['found']>();
 
   constructor(
     private readonly hold: HoldFolder,
@@ -91,8 +94,8 @@ class Transfer {
       using ahead = new CopiesAhead(hold, nodes, target, operation);
       for (const node of nodes) await this.process(node, null, target, ahead);
     } finally {
-      this.around?.[Symbol.dispose]();
       target.folder.sync();
+      this.leaveAround();
     }
     ledger.requireWanted();
   }
@@ -108,10 +111,16 @@ class Transfer {
 
   private folderAround(path: string): Workplace {
     if (this.around?.path === path) return this.around;
-    this.around?.[Symbol.dispose]();
-    this.around = null;
+    this.leaveAround();
     this.around = this.openSource(path);
     return this.around;
+  }
+
+  private leaveAround(): void {
+    const { around } = this;
+    this.around = null;
+    if (this.request.operation === 'move') around?.folder.sync();
+    around?.[Symbol.dispose]();
   }
 
   /** One failure doesn't keep the others from going on; a cancel, or an end that nobody can tell, does. */
@@ -157,6 +166,8 @@ class Transfer {
     requireSameKind(from.folder.lstat(basename(node.path)), info);
     requireInPlace(to);
     const { operation, conflictPolicy } = this.request;
+    // Nobody is asked what to do about a name that nothing can get.
+    if (operation === 'copy' && node.errorCode) throw new LocalTransferError(node.errorCode);
     Object.assign(
       destination,
       await chooseDestination(
@@ -181,16 +192,21 @@ class Transfer {
     const canRename = operation === 'move' && !existing && isSameDisk;
     if (canRename && this.rename(node, from, to, destination)) return { isGood: true, stays: false };
     await this.lookInside(node);
-    // Nothing in a folder stays behind: it would be in two places, and whole in neither.
-    const isParted = operation === 'move' && !isSameDisk && info.isDirectory();
-    const held = isParted ? [...flat(node)].filter(({ errorCode }) => errorCode) : [];
-    if (held.length > 0) return this.leave(node, held, targetPath);
+    if (!isSameDisk && info.isDirectory() && !this.fitting.has(node.found)) {
+      await noteUnfit(node, to, ledger);
+      // Nothing in a folder stays behind: it would be in two places, and whole in neither.
+      const held = operation === 'move' ? [...flat(node)].filter(({ errorCode }) => errorCode) : [];
+      if (held.length > 0) return this.leave(node, held, targetPath);
+      if (operation === 'move' && !hasRoom(node, to, name))
+        throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
+      for (const { found } of flat(node)) if (found) this.fitting.add(found);
+    }
     if (node.errorCode) throw new LocalTransferError(node.errorCode);
     if (info.isDirectory()) return this.putFolder(node, from, to, destination);
 
     const request = { node, from, to, destination };
     if (info.isSymbolicLink()) await this.putter.putLink(request);
-    else await this.putter.putFile(request, await ahead.take(node));
+    else await this.putter.putFile(request, existing ? null : await ahead.take(node));
     this.own.add(targetPath, to.folder.lstat(name));
     ledger.markWhole(targetPath);
     const bytes = info.isFile() ? Number(info.size) : 0;
@@ -231,7 +247,6 @@ class Transfer {
       throw error;
     }
     this.ledger.markPartial(targetPath);
-    for (const place of [to, from]) place.folder.sync();
     if (lookUp(to, name)?.ino !== ino) throw new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');
     this.own.add(targetPath, node.found.info);
     if (node.found.info.isDirectory()) this.own.addWhole(targetPath);
@@ -262,7 +277,8 @@ class Transfer {
       rmdirSync(from.folder.pathTo(basename(node.path)));
       from.folder.sync();
     }
-    if (isGood) ledger.markWhole(path);
+    // What in it is half there is marked itself.
+    ledger.markWhole(path);
     this.addItem(node, {
       targetPath: path,
       status: !isGood ? 'partial' : stays && isMove ? 'skipped' : 'completed',
@@ -297,6 +313,7 @@ class Transfer {
       }
     } finally {
       source.close();
+      if (operation === 'move') source.folder.sync();
       if (isClosed) source.folder.setRights(rights);
     }
     target.close();

@@ -23,15 +23,17 @@ export function localRow(
 ): TransferTaskRow {
   const { state, completedBytes, completedFiles } = task;
   const isDone = state === 'completed';
+  const missing = countMissing(task);
+  const status = missing > 0 ? 'partial' : state;
   const isMoving = state === 'running' && !task.pendingConflict;
   const speed = formatByteSize(task.bytesPerSecond);
   return {
     taskId: task.taskId,
     attempt: task.attempt,
     createdAt: task.createdAt,
-    group: groupOf(state),
-    status: state,
-    statusText: statusText(task),
+    group: groupOf(status),
+    status,
+    statusText: missing > 0 ? t('sftpTransfer.doneBut', { count: missing }) : statusText(task),
     operationLabel: t(`localWorkspace.transfer.operations.${task.operation}`),
     sourceSummary: task.sourceSummary,
     targetSummary: task.targetSummary,
@@ -41,7 +43,8 @@ export function localRow(
     metricText: isDone ? t('localWorkspace.transfer.completedFiles', { count: completedFiles }) : null,
     speedText: isMoving ? t('localWorkspace.transfer.speedValue', { speed }) : null,
     note: state === 'unknown' ? note(task) : null,
-    error: errorText(task.errorCode),
+    // Each that is missing has a reason of its own.
+    error: missing > 0 ? null : errorText(task.errorCode),
     actionError: errorText(surroundings.errorCode),
     busy: surroundings.isLocked || surroundings.pending !== undefined,
     primaryActions: rowActions(
@@ -65,6 +68,19 @@ export function localRow(
     affectedItems: affectedItems(task),
     retainedFiles: retainedFiles(task),
   };
+}
+
+/** Of a task that has come to its end, and has done all else. */
+function countMissing({
+  state,
+  items,
+  totalFiles,
+  completedFiles,
+  partialFiles,
+}: LocalTransferTaskView): number {
+  if (state !== 'failed' || totalFiles === null || completedFiles === 0 || partialFiles.length > 0) return 0;
+  const folders = items.filter(({ status }) => status === 'partial');
+  return totalFiles - completedFiles - folders.length;
 }
 
 function statusText({ state, tracking, resumeQueued, pendingConflict }: LocalTransferTaskView): string {

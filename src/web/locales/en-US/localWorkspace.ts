@@ -107,6 +107,12 @@ export default {
     errors: {
       LOCAL_TRANSFER_NO_SPACE:
         'The destination volume has insufficient free space. Free space and try again.',
+      LOCAL_TRANSFER_NO_FILE: 'Sockets, pipes and devices cannot be copied or moved.',
+      LOCAL_TRANSFER_NAME_REFUSED: 'The target disk does not allow this name. Rename it first.',
+      LOCAL_TRANSFER_NAMES_ALIKE:
+        'The target disk ignores case, and another item in the same folder has this name, too. Rename one of them first.',
+      LOCAL_TRANSFER_LINK_REFUSED: 'The target disk cannot hold links.',
+      LOCAL_TRANSFER_FILE_TOO_LARGE: 'The target disk cannot hold files above 4 GB.',
       LOCAL_TRANSFER_SOURCE_CHANGED: 'The source has changed. Select and review the files again.',
       LOCAL_TRANSFER_LINK_UNSUPPORTED:
         'This operation does not support the link. Select the actual file or folder.',

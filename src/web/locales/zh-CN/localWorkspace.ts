@@ -96,6 +96,11 @@ export default {
     },
     errors: {
       LOCAL_TRANSFER_NO_SPACE: '目标卷可用空间不足，请释放空间后重试。',
+      LOCAL_TRANSFER_NO_FILE: '套接字、管道和设备不能复制或移动。',
+      LOCAL_TRANSFER_NAME_REFUSED: '目标磁盘不允许此名称，请先改名。',
+      LOCAL_TRANSFER_NAMES_ALIKE: '目标磁盘不区分大小写，此名称与同一文件夹中的另一项相同，请先改名。',
+      LOCAL_TRANSFER_LINK_REFUSED: '目标磁盘不能保存链接。',
+      LOCAL_TRANSFER_FILE_TOO_LARGE: '目标磁盘不能保存超过 4 GB 的文件。',
       LOCAL_TRANSFER_SOURCE_CHANGED: '来源文件已变化，请重新选择并核对文件。',
       LOCAL_TRANSFER_LINK_UNSUPPORTED: '该操作不支持此链接，请选择实际文件或目录。',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED: '文件剪贴板已变化或剪切已使用，请重新复制或剪切。',

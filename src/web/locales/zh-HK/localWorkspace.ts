@@ -96,6 +96,11 @@ export default {
     },
     errors: {
       LOCAL_TRANSFER_NO_SPACE: '目標磁碟區可用空間不足，請釋放空間後重試。',
+      LOCAL_TRANSFER_NO_FILE: '通訊端、管線和裝置不能複製或移動。',
+      LOCAL_TRANSFER_NAME_REFUSED: '目標磁碟不允許此名稱，請先改名。',
+      LOCAL_TRANSFER_NAMES_ALIKE: '目標磁碟不區分大小寫，此名稱與同一資料夾中的另一項相同，請先改名。',
+      LOCAL_TRANSFER_LINK_REFUSED: '目標磁碟不能儲存連結。',
+      LOCAL_TRANSFER_FILE_TOO_LARGE: '目標磁碟不能儲存超過 4 GB 的檔案。',
       LOCAL_TRANSFER_SOURCE_CHANGED: '來源檔案已變化，請重新選擇並核對檔案。',
       LOCAL_TRANSFER_LINK_UNSUPPORTED: '該操作不支援此連結，請選擇實際檔案或目錄。',
       LOCAL_TRANSFER_CLIPBOARD_EXPIRED: '檔案剪貼簿已變化或剪下已使用，請重新複製或剪下。',
