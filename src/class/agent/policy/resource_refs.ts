@@ -144,23 +144,24 @@ export function isRetiredResource({
 }
 
 /** Tells the model what it can act on: by the person's names, with who is logged in where, and how a call says so. */
-export function formatAgentBoundTargetContext(
-  resources: readonly Pick<BoundAgentResourceSnapshot, 'ref' | 'label' | 'machine'>[],
-): string {
+export function formatAgentBoundTargetContext(resources: readonly NamedTarget[]): string {
   const [first, ...others] = resources;
   if (!first) return '本次任务没有选择任何机器。不得自行选择其他连接执行操作。';
-  if (others.length === 0) return `本次任务操作的机器：${nameOf(first)}。工具调用不需要 targetRef。`;
+  if (others.length === 0) return `本次任务操作的机器：${nameTarget(first)}。工具调用不需要 targetRef。`;
   return [
     '本次任务操作以下机器。每次工具调用都必须用 targetRef 准确指明其中一台：',
-    ...resources.map((resource) => `- ${nameOf(resource)}：${JSON.stringify(resource.ref)}`),
+    ...resources.map((resource) => `- ${nameTarget(resource)}：${JSON.stringify(resource.ref)}`),
   ].join('\n');
 }
 
-function nameOf({
-  ref,
-  label,
-  machine,
-}: Pick<BoundAgentResourceSnapshot, 'ref' | 'label' | 'machine'>): string {
+interface NamedTarget {
+  ref: AgentResourceRef;
+  label?: string | undefined;
+  /** See `class/place`. */
+  machine?: string | undefined;
+}
+
+export function nameTarget({ ref, label, machine }: NamedTarget): string {
   if (ref.kind === 'local') return `用户的这台电脑（${label ?? '本机'}）`;
   const kind = ref.kind === 'ftp' ? 'FTP ' : '';
   // Runs of earlier versions have a hash there.

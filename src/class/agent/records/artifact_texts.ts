@@ -1,8 +1,9 @@
 /** What the thread for long texts does with artifacts, which can have megabytes. */
 
-import { and, asc, eq, getTableColumns, ne, sql } from 'drizzle-orm';
+import { and, asc, eq, getTableColumns, inArray, ne, or, type SQL, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { AgentArtifact } from '../../../entity/agent_artifact';
+import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
@@ -168,15 +169,23 @@ function idsOf(runId: string, id: string | undefined): string[] {
     .select({ id: AgentArtifact.id })
     .from(AgentArtifact)
     .where(
-      and(
-        eq(AgentArtifact.runId, runId),
-        ne(AgentArtifact.type, SHOWN_TEXT),
-        id ? eq(AgentArtifact.id, id) : undefined,
-      ),
+      and(isWithin(runId), ne(AgentArtifact.type, SHOWN_TEXT), id ? eq(AgentArtifact.id, id) : undefined),
     )
     .orderBy(...oldestFirst)
     .all()
     .map((artifact) => artifact.id);
+}
+
+/** Of the run, or of another one of its conversation: it may go on with what that one has found out. */
+function isWithin(runId: string): SQL | undefined {
+  const { id, conversationId } = AgentRun;
+  const database = agentDatabase();
+  const own = database.select({ conversationId }).from(AgentRun).where(eq(id, runId));
+  const others = database
+    .select({ id })
+    .from(AgentRun)
+    .where(and(eq(conversationId, own), ne(conversationId, '')));
+  return or(eq(AgentArtifact.runId, runId), inArray(AgentArtifact.runId, others));
 }
 
 /** Whoever reads a long text asks for one page after the other. No text ever changes. */
@@ -184,7 +193,7 @@ let latest = { id: '', content: '' };
 
 function findText(runId: string, id: string): { type: string; content: string } | undefined {
   const { type, content } = AgentArtifact;
-  const isWanted = and(eq(AgentArtifact.id, id), eq(AgentArtifact.runId, runId));
+  const isWanted = and(eq(AgentArtifact.id, id), isWithin(runId));
   const found = agentDatabase().select({ type }).from(AgentArtifact).where(isWanted).get();
   if (!found) return undefined;
   if (latest.id !== id) {

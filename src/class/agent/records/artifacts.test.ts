@@ -3,6 +3,7 @@ import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { requireHandle } from '../../../common/common';
 import { DatabaseAgentArtifactStore } from './artifacts';
 import { agentDatabase } from './database';
+import { AgentEventStore } from './event_store';
 import { createPreview, InlineAgentArtifactWriter } from './tool_observation';
 
 let handles: Handles;
@@ -111,6 +112,17 @@ test('a run finds what it has kept itself, and only as much as it wants', async 
   expect((await store.search('run', 'another')).matches).toEqual([]);
   await expect(store.search('run', ' ')).rejects.toThrow('Artifact 搜索内容不能为空');
   await expect(store.search('run', 'x'.repeat(257))).rejects.toThrow('Artifact 搜索内容过长');
+});
+
+test('the next task of a conversation reads what the one before has kept', async () => {
+  const runs = new AgentEventStore();
+  const [first, second, other] = ['talk', 'talk', 'another'].map(
+    (conversationId) => runs.createRun({ conversationId, task: 'look' }).id,
+  );
+  const { id } = await store.storeText(first ?? '', 'call', 'needle');
+  expect(await store.read(second ?? '', id)).toMatchObject({ content: 'needle' });
+  expect((await store.search(second ?? '', 'needle')).matches).toHaveLength(1);
+  await expect(store.read(other ?? '', id)).rejects.toThrow('Agent Artifact 不存在');
 });
 
 test('how long it is kept is settled when it is stored', async () => {

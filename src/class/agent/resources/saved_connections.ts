@@ -7,7 +7,11 @@ import { say } from '../../../common/say';
 import { FtpConnection } from '../../../entity/ftp';
 import { Terminal } from '../../../entity/terminal';
 import { AGENT_CAPABILITIES } from '../../../rules/agent_capabilities';
-import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type {
+  AgentRemoteResourceRef,
+  AgentResourceRef,
+  BoundAgentResourceSnapshot,
+} from '../../../types/agent_resource';
 import { HostSystem } from '../../../types/saved_host';
 import { findRow } from '../../database/rows';
 import { placeOfSite } from '../../ftp/client';
@@ -39,6 +43,13 @@ export function machineOf(kind: SavedKind, id: string): string | undefined {
   }
   const host = findRow(database, Terminal, id);
   return host && placeOfHost(host);
+}
+
+/** As the person calls it now; undefined once it was deleted. */
+export function savedNameOf({ kind, connectionId }: AgentRemoteResourceRef): string | undefined {
+  if (kind === 'database') return undefined;
+  const saved = findRow(requireHandle('dataSource'), TABLES[kind], connectionId);
+  return saved && (saved.name || saved.host);
 }
 
 /**

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { AgentConversation } from '../../../entity/agent_conversation';
 import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
+import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
 import { updateRow } from '../../database/rows';
+import { serverPlace } from '../../place';
 import { withAgentTransaction } from '../records/database';
 import { AgentEventStore } from '../records/event_store';
 import { storeRun } from './new_run';
@@ -48,6 +50,45 @@ test('the model is reminded of the latest answer, however long, and of as many o
   expect(said(start('next', { conversationId }).history)).toEqual([
     expect.stringContaining('long'),
     expect.stringContaining('long'),
+    '用户任务：stopped',
+    expect.stringContaining('任务没有完成'),
+  ]);
+});
+
+test('after any end the model is told what was done, where, and what nobody knows', async () => {
+  const place = serverPlace('ssh', '', '10.0.0.5', 22, 'deploy');
+  const ref = { kind: 'terminal', connectionId: 'web' } as const;
+  const request = parseTaskRequest({ message: 'move the sites' });
+  const { run, conversation } = storeRun(request, {
+    ...{ boundTargets: [ref], boundMachines: [place] },
+    ...{ permissionMode: 'auto', modelId: 'model' },
+  });
+  const call = async (callId: string, status: AgentToolCallStatus | undefined, output: object = {}) => {
+    const tool = { toolName: 'terminal_exec', toolVersion: '1', risk: 'destructive' } as const;
+    const args = { command: `move ${callId}` };
+    const asked = { runId: run.id, callId, ...tool, arguments: args, targetRef: ref };
+    const row = store.createToolCall({ ...asked, approval: 'not_required' });
+    await store.claimToolCall(row);
+    if (status) store.updateToolCall(row.id, { status, output });
+  };
+  await call('shop', 'completed', { ok: true, data: { stdout: 'moved' } });
+  await call('blog', 'completed', { ok: true, data: { status: 'running', running: 3 } });
+  await call('wiki', undefined);
+  store.interrupt(run.id, 'killed');
+
+  const { history } = start('go on', { conversationId: conversation.id });
+  expect(history.map(({ role }) => role)).toEqual(['user', 'assistant']);
+  const [, told = ''] = history[0]?.content.split('\n\n') ?? [];
+  const machine = 'web（deploy@10.0.0.5:22）';
+  expect(JSON.parse(told).steps).toMatchObject([
+    {
+      machine,
+      arguments: '{"command":"move shop"}',
+      outcome: 'completed',
+      output: expect.stringMatching('moved'),
+    },
+    { machine, arguments: '{"command":"move blog"}', outcome: 'unknown' },
+    { machine, arguments: '{"command":"move wiki"}', outcome: 'unknown' },
   ]);
 });
 

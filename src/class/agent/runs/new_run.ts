@@ -15,7 +15,7 @@ import { withAgentTransaction } from '../records/database';
 import type { AgentConversationRow, AgentRunRow } from '../records/event_store';
 import { AgentRefusal } from '../refusal';
 import { listUnfinishedRuns } from '../upkeep/run_deletion';
-import { conversationHistory } from './opening';
+import { conversationHistory } from './earlier_runs';
 import type { TaskRequest } from './task_request';
 
 const MAX_TITLE_CHARS = 60;

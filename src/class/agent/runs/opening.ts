@@ -1,18 +1,12 @@
 /** How the conversation of a new run begins. */
 
-import { languageInForce, say } from '../../../common/say';
+import { languageInForce } from '../../../common/say';
 import type { Locale } from '../../../rules/settings';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import { taskMessage } from '../loop/run_task';
 import { formatAgentBoundTargetContext } from '../policy/resource_refs';
-import type { AgentEventStore, AgentRunRow } from '../records/event_store';
-import { AgentRefusal } from '../refusal';
 import { formatAgentSystemPrompt } from './system_prompt';
-
-/** Earlier runs that the model is reminded of; enough for "do the same on the other server". */
-const MAX_EARLIER_RUNS = 8;
-const MAX_EARLIER_CHARS = 32_000;
 
 export function openingMessages(parts: {
   additionalPrompt: string;
@@ -45,23 +39,4 @@ function tellCircumstances(): string {
   // The form of this language is the international one.
   const date = now.toLocaleDateString('sv-SE');
   return `界面语言：${LANGUAGES[languageInForce()]}。用户的日期和时区：${date}，${timeZone}。`;
-}
-
-/** The tasks that led to this run, with their answers, oldest first. The latest is always among them. */
-export function conversationHistory(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
-  const taken: AgentRunRow[] = [];
-  let size = 0;
-  let { parentRunId } = run;
-  while (parentRunId && taken.length < MAX_EARLIER_RUNS) {
-    const parent = store.getRun(parentRunId);
-    if (!parent) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RUN_GONE'));
-    if (parent.conversationId !== run.conversationId)
-      throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 运行会话关系不合法');
-    parentRunId = parent.parentRunId;
-    if (parent.status !== 'completed' || !parent.result) continue;
-    size += parent.task.length + parent.result.length;
-    if (taken.length > 0 && size > MAX_EARLIER_CHARS) break;
-    taken.unshift(parent);
-  }
-  return taken.flatMap(({ task, result }) => [taskMessage(task), { role: 'assistant', content: result }]);
 }

@@ -1,4 +1,4 @@
-/** Long results and texts of the run itself, which the model has seen only the ends of. */
+/** Long results and texts of the conversation, which the model has seen only the ends of. */
 import { Refusal } from '../../../common/errors';
 import { trimmedText } from '../../trimmed_text';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
@@ -20,7 +20,7 @@ export const artifactReadTool: AgentTool = {
   ...untargeted,
   definition: {
     name: 'artifact_read',
-    description: '分页读取当前 Agent 运行产生的长工具输出。只能读取当前运行自己的 Artifact。',
+    description: '分页读取本次对话（包括之前的任务）产生的长工具输出。',
     parameters: schemaOf(
       {
         artifactId: { type: 'string', description: 'Artifact ID' },
@@ -43,13 +43,13 @@ export const artifactSearchTool: AgentTool = {
   ...untargeted,
   definition: {
     name: 'artifact_search',
-    description: '在当前 Agent Run 自己产生的长工具输出中搜索文本，并返回有限上下文片段。',
+    description: '在本次对话产生的长工具输出中搜索文本，并返回有限上下文片段。',
     parameters: schemaOf(
       {
         query: { type: 'string', minLength: 1, maxLength: 256, description: '要搜索的文本' },
         artifactId: {
           type: 'string',
-          description: '可选的 Artifact ID；不提供时搜索当前 Run 的全部 Artifact',
+          description: '可选的 Artifact ID；不提供时搜索本次对话的全部 Artifact',
         },
         limit: { type: 'integer', minimum: 1, maximum: 50, description: '最多返回命中数' },
       },

@@ -1,0 +1,116 @@
+/** What the model is told of the earlier tasks of a conversation: what was said, and what was done, from the stored calls. */
+
+import { say } from '../../../common/say';
+import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentMessage } from '../../../types/agent_message';
+import { parseJson } from '../../parse_json';
+import { cutText, type EarlierStep, tellSteps } from '../loop/earlier_steps';
+import { taskMessage } from '../loop/run_task';
+import {
+  agentResourceRefKey,
+  nameTarget,
+  parseOptionalStoredAgentResourceRef,
+  parseStoredAgentResourceRefs,
+} from '../policy/resource_refs';
+import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import type { AgentToolCallRow } from '../records/tool_call_store';
+import { AgentRefusal } from '../refusal';
+import { savedNameOf } from '../resources/saved_connections';
+
+/** Enough for "do the same on the other server". */
+const MAX_EARLIER_RUNS = 8;
+const MAX_EARLIER_CHARS = 32_000;
+/** Of all steps of one task: where there are many, each is told shorter. */
+const MAX_STEPS_CHARS = 24_000;
+const STEP_CHARS = { least: 200, most: 2000 };
+
+/** The tasks that led to this run, oldest first. The latest one and the latest answer are always among them. */
+export function conversationHistory(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
+  const taken: AgentMessage[] = [];
+  let runs = 0;
+  let size = 0;
+  let hasAnswer = false;
+  let { parentRunId } = run;
+  while (parentRunId && runs < MAX_EARLIER_RUNS) {
+    const parent = store.getRun(parentRunId);
+    if (!parent) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RUN_GONE'));
+    if (parent.conversationId !== run.conversationId)
+      throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 运行会话关系不合法');
+    parentRunId = parent.parentRunId;
+    const isAnswer = parent.status === 'completed';
+    const told = tellRun(store, parent);
+    size += told.reduce((sum, { content }) => sum + content.length, 0);
+    if (runs > 0 && size > MAX_EARLIER_CHARS && (hasAnswer || !isAnswer)) break;
+    taken.unshift(...told);
+    runs += 1;
+    hasAnswer ||= isAnswer;
+  }
+  return taken;
+}
+
+const ENDS: Readonly<Record<Exclude<AgentTerminalStatus, 'completed'> | 'interrupted', string>> = {
+  failed: '任务没有完成，因为出错而结束',
+  cancelled: '任务没有完成，中途被停止',
+  interrupted: '任务没有完成：程序退出时中断',
+};
+
+/** Of a task that was completed the answer says what was found out, and only the changes are told beside it. */
+function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
+  const { id, task, status, result, error } = run;
+  const isCompleted = status === 'completed';
+  const calls = store
+    .listToolCalls(id)
+    .filter(({ risk }) => !isCompleted || risk === 'write' || risk === 'destructive');
+  const asked = taskMessage(task);
+  const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
+  const end = Object.hasOwn(ENDS, status) ? ENDS[status as keyof typeof ENDS] : status;
+  const content = isCompleted ? result || '（没有写出回答）' : [end, error].filter(Boolean).join('：');
+  return [
+    { ...asked, content: asked.content + steps },
+    { role: 'assistant', content },
+  ];
+}
+
+function stepsOf(
+  { boundTargets, boundMachines, terminalId }: AgentRunRow,
+  calls: readonly AgentToolCallRow[],
+): EarlierStep[] {
+  const places = parseJson(boundMachines);
+  const machines = new Map(
+    parseStoredAgentResourceRefs(boundTargets, terminalId).map((ref, at) => {
+      const place: unknown = Array.isArray(places) ? places[at] : undefined;
+      const label = ref.kind === 'local' ? undefined : savedNameOf(ref);
+      return [
+        agentResourceRefKey(ref),
+        nameTarget({ ref, label, machine: place ? String(place) : undefined }),
+      ];
+    }),
+  );
+  const { least, most } = STEP_CHARS;
+  const room = Math.min(most, Math.max(least, Math.floor(MAX_STEPS_CHARS / calls.length)));
+  return calls.map((call) => {
+    const target = parseOptionalStoredAgentResourceRef(call.targetRef);
+    const { targetRef: _, missingCapability: _reason, ...args } = recordIn(call.arguments);
+    return {
+      ...(target && { machine: machines.get(agentResourceRefKey(target)) }),
+      tool: call.toolName,
+      arguments: cutText(JSON.stringify(args), Math.floor(room / 2)),
+      outcome: outcomeOf(call),
+      output: cutText(call.output || call.error, Math.floor(room / 2)),
+    };
+  });
+}
+
+/** Whatever may go on, or may have been done, is unknown. */
+function outcomeOf({ status, approval, output }: AgentToolCallRow): string {
+  const { data } = recordIn(output);
+  const said = isPlainRecord(data) ? data.status : undefined;
+  if (status === 'running' || said === 'unknown' || said === 'running') return 'unknown';
+  return approval === 'denied' ? 'denied' : status;
+}
+
+function recordIn(json: string): Record<string, unknown> {
+  const value = parseJson(json);
+  return isPlainRecord(value) ? value : {};
+}
