@@ -80,6 +80,9 @@ export interface AiModelCandidate {
   model: string;
   name: string;
   capabilitySource: AiCapabilitySource;
+  /** In tokens, like the next; missing where the provider doesn't say it. */
+  contextWindow?: number;
+  maxOutputTokens?: number;
 }
 
 /** A model as the page picks it. */

@@ -131,9 +131,12 @@ test('the first provider that is added is current, the next one waits for its sw
   await page.getByRole('button', { name: 'OpenAI' }).first().click();
   await key.fill('sk-four-five-six');
   await page.getByLabel(label('setting.aiAgent.fields.baseUrl')).fill(gatewayUrl);
-  await chooseModels('own-model');
+  // Nobody has chosen any of its models: the vendor's own ones are none of them.
+  gateway.models = ['text-embedding-3', 'own-model'];
   await button(label('setting.aiAgent.actions.saveAndConnect')).click();
+  await page.getByText('已接入默认模型 own-model').waitFor();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  expect((await saved('OpenAI'))?.models).toMatchObject([{ model: 'own-model', contextWindow: 65_536 }]);
   expect(await currentOne()).toEqual([expect.stringContaining('DeepSeek')]);
   await card('OpenAI').getByRole('switch').press('Space');
   await toast('已切换为 OpenAI');

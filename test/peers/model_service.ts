@@ -98,7 +98,7 @@ export class ModelService extends AiService {
     const path = request.url ?? '';
     const protocol = protocolAt(path);
     if (!protocol) {
-      const names = this.models.map((id) => ({ id, name: id }));
+      const names = this.models.map((id) => ({ id, name: id, context_length: 65_536 }));
       return send(response, { status: 200, body: { data: names } });
     }
     const body: Asked & Record<string, unknown> = JSON.parse(await text(request));

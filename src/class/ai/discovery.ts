@@ -147,7 +147,26 @@ export function mapDiscoveredModels(vendor: string, remoteModels: unknown[]): Ai
     if (!model || found.has(model)) continue;
     const template = getModelTemplate(vendor, model);
     const name = template?.name ?? String(entry.display_name || entry.displayName || model);
-    found.set(model, { name, model, capabilitySource: template ? 'remote' : 'remote_unverified' });
+    const capabilitySource = template ? 'remote' : 'remote_unverified';
+    found.set(model, { name, model, capabilitySource, ...sizesOf(entry) });
   }
   return [...found.values()].toSorted((one, other) => place(one) - place(other));
+}
+
+/** Every service has names of its own for them. */
+const WINDOW_FIELDS = [
+  ...['max_input_tokens', 'inputTokenLimit', 'context_length', 'context_window', 'max_model_len'],
+  ...['max_context_length', 'n_ctx', 'n_ctx_train'],
+];
+const OUTPUT_FIELDS = [...['max_output_tokens', 'outputTokenLimit', 'max_completion_tokens', 'max_tokens']];
+
+function sizesOf(
+  entry: Record<string, unknown>,
+): Pick<AiModelCandidate, 'contextWindow' | 'maxOutputTokens'> {
+  const records = [entry, entry.top_provider, entry.meta, entry.limits].filter(isPlainRecord);
+  const firstOf = (fields: string[]) =>
+    records.flatMap((record) => fields.map((field) => Number(record[field]))).find((size) => size > 0);
+  const contextWindow = firstOf(WINDOW_FIELDS);
+  const maxOutputTokens = firstOf(OUTPUT_FIELDS);
+  return { ...(contextWindow && { contextWindow }), ...(maxOutputTokens && { maxOutputTokens }) };
 }

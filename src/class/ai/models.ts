@@ -70,7 +70,7 @@ export function selectModels(providerId: string, picks: AiModelPick[]): AiModelR
 function pickModel(
   tx: Transaction,
   { id: providerId, vendor }: AiProviderRow,
-  { model, name, capabilitySource }: AiModelPick,
+  { model, name, capabilitySource, contextWindow, maxOutputTokens }: AiModelPick,
   saved: AiModelRecord | undefined,
 ): string {
   const template = getModelTemplate(vendor, model);
@@ -83,6 +83,9 @@ function pickModel(
     remark: saved?.remark ?? '',
     sort: saved?.sort ?? nextModelSort(tx, providerId),
     ...capabilitiesOf(template, { ...saved, supportStream: 1 }),
+    // A gateway or a server of one's own may take less than the model could.
+    ...(contextWindow && { contextWindow }),
+    ...(maxOutputTokens && { maxOutputTokens }),
     reasoningEfforts: JSON.stringify(template?.reasoningEfforts ?? DEFAULT_EFFORTS),
     capabilitySource: template ? capabilitySource || saved?.capabilitySource || 'manual' : unverified,
   });

@@ -5,7 +5,7 @@ import { resolveAiEndpoint } from './endpoints';
 import { selectReasoningEffort } from './lists';
 import { AI_COMPATIBLE_MODEL_TEMPLATES, AI_MODEL_TEMPLATES } from './model_catalogue';
 import { getModelRetirementMessage } from './retirement';
-import { getAgentAdapterForProvider, getVendorTemplate } from './templates';
+import { findModelTemplate, getAgentAdapterForProvider, getVendorTemplate } from './templates';
 import { AI_VENDORS } from './vendor_catalogue';
 
 test('every address that people paste leads to the endpoint', () => {
@@ -39,6 +39,23 @@ test('the catalogues hold every model once, and none by the date of a snapshot',
     ...['deepseek_chat', 'qwen_chat', 'kimi_chat', 'zhipu_chat'],
     ...['openai_responses', 'anthropic_messages', 'gemini_native', 'kvai_chat'],
   ]);
+});
+
+test('a model is known under every name that gateways and clouds give it, and another version is another model', () => {
+  const cases: [vendor: string, name: string, model: string | undefined][] = [
+    ['anthropic', 'claude-haiku-4-5-20251001', 'claude-haiku-4-5'],
+    ['anthropic', 'anthropic/claude-sonnet-5', 'claude-sonnet-5'],
+    ['openai', 'anthropic/claude-haiku-4.5:thinking', 'claude-haiku-4-5'],
+    ['anthropic', 'us.anthropic.claude-opus-4-5-20251101-v1:0', 'claude-opus-4-5'],
+    ['anthropic', 'claude-opus-4-1@20250805', 'claude-opus-4-1'],
+    ['openai', 'gpt-5.4-mini-2026-03-17', 'gpt-5.4-mini'],
+    ['openai', 'deepseek-ai/DeepSeek-V4-Pro-0813', 'deepseek-v4-pro'],
+    ['google', 'models/gemini-3.6-flash-preview', 'gemini-3.6-flash'],
+    ['anthropic', 'claude-opus-5-7', undefined],
+    ['openai', 'gpt-5.40', undefined],
+    ['openai', '', undefined],
+  ];
+  for (const [vendor, name, model] of cases) expect(findModelTemplate(vendor, name)?.model, name).toBe(model);
 });
 
 test('what may be done with a provider follows from what it is', () => {

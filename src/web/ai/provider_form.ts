@@ -1,4 +1,10 @@
-import type { AiProviderFields, AiProviderView, AiTemplates } from '../../types/ai_provider';
+import type {
+  AiModelCandidate,
+  AiModelPick,
+  AiProviderFields,
+  AiProviderView,
+  AiTemplates,
+} from '../../types/ai_provider';
 
 /** A vendor with the models that the program knows of it. */
 export type VendorOffer = AiTemplates['providers'][number];
@@ -74,6 +80,27 @@ export function picksOf(
   const own = isNew ? vendor.models.map(({ model }) => model) : before;
   const models = isGateway(form, vendor, provider) ? form.models : own;
   return [...new Set([...models, form.model])].map((model) => ({ model }));
+}
+
+/** Names of models that answer no question. */
+const OTHER_USE = /embed|rerank|moderation|whisper|tts|speech|image|dall-e|ocr/i;
+
+/**
+ * The picks with what the provider itself says of its models. Of a gateway for which nobody has chosen any, the program
+ * has only guessed the first one, so that has to be among its own.
+ */
+export function picksAmong(
+  offered: readonly AiModelCandidate[],
+  { models, model, isGuessed }: { models: AiModelPick[]; model: string; isGuessed?: boolean },
+): { models: AiModelPick[]; model: string } {
+  const isOffered = offered.some((one) => one.model === model);
+  const own = offered.find((one) => !OTHER_USE.test(one.model)) ?? offered[0];
+  if (isGuessed && !isOffered && own) return { models: [own], model: own.model };
+  const sizesOf = ({ model: name }: AiModelPick) => {
+    const { contextWindow, maxOutputTokens } = offered.find((one) => one.model === name) ?? {};
+    return { ...(contextWindow && { contextWindow }), ...(maxOutputTokens && { maxOutputTokens }) };
+  };
+  return { models: models.map((one) => ({ ...one, ...sizesOf(one) })), model };
 }
 
 export function formOf(provider: AiProviderView, { models }: VendorOffer): ProviderForm {

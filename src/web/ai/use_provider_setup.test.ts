@@ -32,7 +32,7 @@ beforeEach(() => {
   const records_callbacks = { on: vi.fn() };
   vi.stubGlobal('window', Object.assign(new EventTarget(), { aiProvider, records_callbacks }));
   for (const call of Object.values(aiProvider)) call.mockReset().mockResolvedValue(ok([]));
-  aiProvider.modelDiscover.mockResolvedValue(ok({ fetched: true }));
+  aiProvider.modelDiscover.mockResolvedValue(ok({ fetched: true, models: [] }));
   aiProvider.add.mockResolvedValue(ok({ id: '7' }));
   aiProvider.modelSelect.mockResolvedValue(
     ok([
@@ -81,7 +81,7 @@ test('a refused key is not saved unless the person wants it, nor is one whose an
   );
   const late = setup.start({ ...wanted });
   setup.stop();
-  answer(ok({ fetched: true }));
+  answer(ok({ fetched: true, models: [] }));
   expect(await outcome(late)).toBe(false);
   expect(aiProvider.add).not.toHaveBeenCalled();
 

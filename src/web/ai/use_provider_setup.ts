@@ -1,10 +1,16 @@
 import { promiseTimeout } from '@vueuse/core';
 import { computed, ref } from 'vue';
-import type { AiModelPick, AiProviderFields, AiProviderView } from '../../types/ai_provider';
+import type {
+  AiModelCandidate,
+  AiModelPick,
+  AiProviderFields,
+  AiProviderView,
+} from '../../types/ai_provider';
 import type { ServiceResult } from '../../types/service_result';
 import { errorText } from '../failure';
 import { t } from '../locales';
 import { useAgentSession } from '../stores/agent_session/agent_session';
+import { picksAmong } from './provider_form';
 import { refusalText } from './provider_texts';
 import { requireSameAccess } from './same_access';
 
@@ -25,6 +31,8 @@ interface WantedProvider {
   models: AiModelPick[];
   /** The agent begins with this one. */
   model: string;
+  /** Of a gateway whose models nobody has chosen. */
+  isGuessed?: boolean;
 }
 
 /** Saves a provider that has taken its key, then makes it ready for the agent. True once the person has seen that it is. */
@@ -37,8 +45,12 @@ export function useProviderSetup() {
   const reason = ref('');
   /** The provider is asked, which may take long, or has refused; nothing is saved yet. */
   const isUnverified = ref(false);
+  /** The name of the model that a gateway has in place of the guessed one. */
+  const ownModel = ref('');
   let wanted: WantedProvider | undefined;
   let savedId = '';
+  /** As the provider has listed them. */
+  let offered: AiModelCandidate[] = [];
 
   async function run(step: SetupStep, work: () => Promise<void>): Promise<boolean> {
     const asked = wanted;
@@ -60,6 +72,8 @@ export function useProviderSetup() {
 
   async function start(provider: WantedProvider): Promise<boolean> {
     wanted = provider;
+    offered = [];
+    ownModel.value = '';
     isUnverified.value = true;
     steps.value.finish = 'waiting';
     return (await run('save', () => verify(provider))) && saveAnyway();
@@ -80,8 +94,10 @@ export function useProviderSetup() {
   async function verify({ saved, fields }: WantedProvider): Promise<void> {
     await requireSameAccess(saved, fields);
     const answer = await aiProvider.modelDiscover(saved?.id ?? '', fields);
-    const refusal = refusalText(requireData(answer, 'providerSetupSaveFailed'));
+    const discovery = requireData(answer, 'providerSetupSaveFailed');
+    const refusal = refusalText(discovery);
     if (refusal) throw new Error(refusal);
+    if (discovery.fetched) offered = discovery.models;
   }
 
   async function save(): Promise<void> {
@@ -110,7 +126,10 @@ export function useProviderSetup() {
 
   /** A choice that is the saved one is left alone: a sync may have brought another meanwhile. */
   async function chooseModels(): Promise<void> {
-    const { saved, models, model } = requireWanted();
+    const asked = requireWanted();
+    const { saved } = asked;
+    const { models, model } = picksAmong(offered, asked);
+    if (model !== asked.model) ownModel.value = offered.find((one) => one.model === model)?.name ?? model;
     let chosen = saved?.models ?? [];
     const names = new Set(models.map((one) => one.model));
     if (chosen.length !== names.size || !chosen.every((one) => names.has(one.model))) {
@@ -126,7 +145,7 @@ export function useProviderSetup() {
     return wanted;
   }
 
-  return { steps, failedStep, reason, isUnverified, start, saveAnyway, stop, finish };
+  return { steps, failedStep, reason, isUnverified, ownModel, start, saveAnyway, stop, finish };
 }
 
 type Failure = 'providerSetupSaveFailed' | 'providerSetupModelsFailed' | 'providerSetupEnableFailed';

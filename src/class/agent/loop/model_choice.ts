@@ -9,7 +9,7 @@ import { selectReasoningEffort } from '../../ai/lists';
 import { createAgentProtocolAdapter } from '../../ai/protocols/agent_adapters';
 import { getModelRetirementMessage } from '../../ai/retirement';
 import { allProviders, usableModels } from '../../ai/saved_rows';
-import { getAgentAdapterForProvider, getModelTemplate } from '../../ai/templates';
+import { findModelTemplate, getAgentAdapterForProvider } from '../../ai/templates';
 import { migrateLegacyProviders } from '../../ai/upkeep';
 import { findRow } from '../../database/rows';
 import { AgentRefusal } from '../refusal';
@@ -56,7 +56,7 @@ export class AgentLLMClientFactory {
     const record = chooseModel(provider, modelId);
     const retirement = getModelRetirementMessage(provider, record.model);
     if (retirement) throw new NoUsableModel(retirement);
-    const template = getModelTemplate(provider.vendor, record.model);
+    const template = findModelTemplate(provider.vendor, record.model);
     const contextWindow = record.contextWindow || template?.contextWindow || 0;
     const maxOutputTokens = record.maxOutputTokens || template?.maxOutputTokens || 0;
     const connection = new AiClient(provider);
