@@ -1,6 +1,6 @@
 import { defineConfig } from 'vite';
 
-/** The threads of the main process. */
+/** The threads of the main process, and what runs beside it without its packages. */
 export default defineConfig({
   publicDir: false,
   build: {
@@ -10,6 +10,9 @@ export default defineConfig({
     rolldownOptions: {
       input: {
         agent_text_thread: 'src/class/agent/records/text_thread.ts',
+        build_check: 'src/class/app_update/build_check.ts',
+        builds: 'src/common/builds.ts',
+        build_watcher: 'src/core/build_watcher.ts',
         certificate_thread: 'src/shell/browser/certificate_thread.ts',
         file_thread: 'src/class/server/thread/main.ts',
         hashed_names_thread: 'src/class/trust/hashed_names_thread.ts',

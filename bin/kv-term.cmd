@@ -4,8 +4,10 @@ setlocal
 rem File work on a hanging network folder blocks its thread; four of them would stop all file work.
 set "UV_THREADPOOL_SIZE=64"
 set "root=%~dp0.."
-rem The newest build, and the Node that it was made with. A released copy brings its own.
-< "%root%\dist\current" (
+rem A build, and the Node that it was made with. A newer one is tried, and sees to it that this one starts again.
+set "entry=current"
+if exist "%root%\dist\next" set "entry=next"
+< "%root%\dist\%entry%" (
   set /p "node="
   set /p "build="
 )

@@ -1,9 +1,11 @@
 // Builds the main process, its helper program, its bridge into the page, and the page, side by side.
-import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { copyPackages } from './packages.mjs';
 import { writeServiceList } from './service_list.mjs';
-import { installFirstPackages } from './setup.mjs';
+import { hashSources, installFirstPackages, root } from './setup.mjs';
 
 const PARTS = [
   { configFile: 'vite.main.config.ts', folder: 'main' },
@@ -12,21 +14,26 @@ const PARTS = [
   { configFile: 'vite.bridge.config.ts', folder: 'main' },
   { configFile: 'vite.config.ts', folder: 'web' },
 ];
-/** A program that runs goes on reading its own build while newer ones are made. */
+/** Beside those that still run. */
 const KEPT_BUILDS = 5;
 
-const dist = fileURLToPath(new URL('../dist/', import.meta.url));
+const dist = join(root, 'dist');
 
-/** Each build has a folder of its own, named by its time; the launcher takes the one that `current` names. */
-export async function buildAll() {
+/**
+ * Each build has a folder of its own, named by its time, with all that it needs to run: whatever is built, installed
+ * or pulled later leaves it alone. The launcher takes the one that `current` names, or tries the one in `next`.
+ */
+export async function buildAll({ isTried = false } = {}) {
   // Both need packages, which a fresh clone gets only now.
   installFirstPackages();
   // Mends the pseudo-terminal library when our part of it has changed since it was installed.
   await import('./build_pty.mjs');
   const { build } = await import('vite');
   const name = String(Date.now());
-  const folder = join(dist, name);
+  // It gets its name once it is whole.
+  const folder = join(dist, `${name}.new`);
   mkdirSync(folder, { recursive: true });
+  const madeFrom = hashSources();
   writeServiceList();
   process.env.NODE_ENV = 'production';
   await Promise.all(
@@ -34,15 +41,32 @@ export async function buildAll() {
       build({
         configFile: part.configFile,
         logLevel: 'warn',
-        build: { outDir: join(folder, part.folder), emptyOutDir: false },
+        build: {
+          outDir: join(folder, part.folder),
+          emptyOutDir: false,
+          // Packages that are copied have theirs beside them.
+          license: { fileName: `licences/${part.configFile.replace('.config.ts', '.md')}` },
+        },
       }),
     ),
   );
-  // The launcher starts the Node that the native packages were built for, whatever the desktop's PATH.
-  writeFileSync(join(folder, 'current'), `${process.execPath}\n${name}\n`);
-  renameSync(join(folder, 'current'), join(dist, 'current'));
-  const builds = readdirSync(dist).filter((entry) => /^\d+$/.test(entry));
-  for (const old of builds.sort().slice(0, -KEPT_BUILDS)) rmSync(join(dist, old), { recursive: true });
+  copyPackages(folder);
+  for (const part of ['resources', 'package.json'])
+    cpSync(join(root, part), join(folder, part), { recursive: true });
+  writeFileSync(join(folder, 'made-from'), madeFrom);
+  renameSync(folder, join(dist, name));
+  chooseBuild(name, isTried);
+  // The build itself knows which others still run.
+  const { tidyBuilds } = createRequire(import.meta.url)(join(dist, name, 'main', 'builds.cjs'));
+  tidyBuilds(dist, KEPT_BUILDS);
+}
+
+/** The launcher starts the Node that the native packages were built for, whatever the desktop's PATH. */
+function chooseBuild(name, isTried) {
+  const draft = join(dist, `${name}.draft`);
+  writeFileSync(draft, `${process.execPath}\n${name}\n`);
+  renameSync(draft, join(dist, isTried ? 'next' : 'current'));
+  if (!isTried) rmSync(join(dist, 'next'), { force: true });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();

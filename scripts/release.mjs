@@ -4,15 +4,15 @@ import { createHash, createPrivateKey, createPublicKey, sign } from 'node:crypto
 import {
   copyFileSync,
   cpSync,
+  existsSync,
   mkdirSync,
-  readdirSync,
   readFileSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { prepare, root, runNpm } from './setup.mjs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { prepare, root } from './setup.mjs';
 
 const option = (name) =>
   process.argv.find((argument) => argument.startsWith(`--${name}=`))?.slice(name.length + 3);
@@ -34,26 +34,21 @@ const privateKey = createPrivateKey(readFileSync(keyFile));
 rmSync(copy, { recursive: true, force: true });
 mkdirSync(copy, { recursive: true });
 const [, build] = readFileSync(join(root, 'dist', 'current'), 'utf8').split('\n');
-for (const part of [
-  'bin',
-  'resources',
-  'scripts',
-  'package.json',
-  'package-lock.json',
-  '.npmrc',
-  `dist/${build}`,
-]) {
-  cpSync(join(root, part), join(copy, part), { recursive: true });
+const home = join(copy, 'dist', build);
+// Copies from before each build was whole are updated by the script.
+for (const part of ['bin', join('scripts', 'replace_installation.mjs'), join('dist', build)]) {
+  const isKept = (path) => !/^(run-\d+|made-from)$/.test(basename(path));
+  cpSync(join(root, part), join(copy, part), { recursive: true, filter: isKept });
 }
-const node = join('bin', process.platform === 'win32' ? 'node.exe' : 'node');
-copyFileSync(process.execPath, join(copy, node));
-writeFileSync(join(copy, 'dist', 'current'), `${node}\n${build}\n`);
+const node = process.platform === 'win32' ? 'node.exe' : 'node';
+copyFileSync(process.execPath, join(home, node));
+writeFileSync(join(copy, 'dist', 'current'), `${join('dist', build, node)}\n${build}\n`);
 writeFileSync(
-  join(copy, 'resources', 'update_key.pem'),
+  join(home, 'resources', 'update_key.pem'),
   createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }),
 );
-runNpm(['ci', '--omit=dev'], { cwd: copy });
-leaveOutWhatBuildsNeed(join(copy, 'node_modules'));
+addLicenceOfNode();
+tellOfOldNode();
 
 const file = `kv-term-${version}-${platform}.tar.gz`;
 await create({ gzip: true, cwd: copy, file: join(out, file), portable: true }, ['.']);
@@ -69,20 +64,21 @@ writeFileSync(
 );
 console.log(`${archive}\n${(size / 1024 / 1024).toFixed(1)} MB`);
 
-/** Sources, objects, types and maps: two thirds of all that is installed, and nothing of it ever runs. */
-function leaveOutWhatBuildsNeed(packages) {
-  const unused = /\.(c|cc|cpp|cxx|h|hpp|asm|S|gypi?|mk|o|a|d|lib|pdb|map|ts|mts|cts)$/;
-  for (const entry of readdirSync(packages, { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name);
-    if (entry.isFile() && unused.test(entry.name)) rmSync(path);
-  }
-  rmSync(join(packages, 'better-sqlite3', 'build', 'Release', 'obj.target'), {
-    recursive: true,
-    force: true,
-  });
-  const terminals = join(packages, 'node-pty');
-  for (const name of readdirSync(join(terminals, 'prebuilds'))) {
-    if (name !== platform) rmSync(join(terminals, 'prebuilds', name), { recursive: true });
-  }
-  if (process.platform !== 'win32') rmSync(join(terminals, 'third_party'), { recursive: true, force: true });
+/** It lies where Node was unpacked, or where the system keeps such texts. */
+function addLicenceOfNode() {
+  const places = [join(dirname(process.execPath), '..', 'LICENSE'), '/usr/share/doc/nodejs/LICENSE'];
+  const found = places.find((place) => existsSync(place));
+  if (found) copyFileSync(found, join(home, 'main', 'licences', 'node.txt'));
+  else
+    console.warn(`Node's licence is missing here: add it as ${join(home, 'main', 'licences', 'node.txt')}.`);
+}
+
+/** Even versions are kept for three years from their April, the others for eight months from their October. */
+function tellOfOldNode() {
+  const major = Number.parseInt(process.versions.node, 10);
+  const end = major % 2 === 0 ? new Date(2016 + major / 2, 4) : new Date(2014 + (major - 1) / 2, 5);
+  if (new Date() < end) return;
+  console.warn(
+    `This release brings Node ${process.versions.node}, for which no mistakes are mended since ${end.toISOString().slice(0, 7)}. Better pack it with a newer one.`,
+  );
 }

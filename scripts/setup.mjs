@@ -11,6 +11,8 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 const BUILT_FROM = [
   'src',
   'scripts',
+  'resources',
+  'package.json',
   'package-lock.json',
   ...readdirSync(root).filter((name) => /^vite\..*config\.ts$/.test(name)),
 ];
@@ -72,12 +74,25 @@ export function openProgram(args, env = process.env) {
   return program;
 }
 
-/** Packages first, then the build: each only when what it is made from has changed. */
-export async function prepare() {
+/**
+ * Packages first, then the build: each only when what it is made from has changed. A build that is to be tried takes
+ * the last one's place once its window stands.
+ */
+export async function prepare({ isTried = false } = {}) {
   installPackages();
   // What is ours of the pseudo-terminal library changes without any package.
   await import('./build_pty.mjs');
-  await buildIfChanged();
+  const madeFrom = hashSources();
+  if (isTried && isMadeFrom('next', madeFrom)) return;
+  if (isMadeFrom('current', madeFrom)) {
+    // Of sources that were there in between.
+    rmSync(join(root, 'dist', 'next'), { force: true });
+    return;
+  }
+  console.log('Building …');
+  const { buildAll } = await import('./build.mjs');
+  // Without a last one there is nothing to go back to.
+  await buildAll({ isTried: isTried && existsSync(join(root, 'dist', 'current')) });
 }
 
 /** For a fresh clone; whoever works in an older one updates it when they like. */
@@ -109,26 +124,24 @@ export function installPackages(needs = []) {
   writeFileSync(nodeStamp, process.versions.modules);
 }
 
-async function buildIfChanged() {
-  // The launcher starts the Node that is named there, which may have gone since.
-  const [node, build] = readIfPresent(join(root, 'dist', 'current')).split('\n');
-  const isNew = Number(build) > newest(BUILT_FROM.map((name) => join(root, name)));
-  if (node === process.execPath && isNew) return;
-  console.log('Building …');
-  const { buildAll } = await import('./build.mjs');
-  await buildAll();
+/** Times tell nothing: what is unpacked over an older copy has those of its making. */
+export function hashSources() {
+  // Native packages serve one kind of Node, and the launcher starts the one that is named in the build.
+  const hash = createHash('sha256').update(process.execPath + process.versions.modules);
+  const add = (path) => {
+    if (statSync(path).isDirectory()) {
+      for (const name of readdirSync(path).sort()) if (!name.includes('.generated.')) add(join(path, name));
+    } else hash.update(path.slice(root.length)).update('\0').update(readFileSync(path)).update('\0');
+  };
+  for (const name of BUILT_FROM) add(join(root, name));
+  return hash.digest('hex');
+}
+
+function isMadeFrom(place, madeFrom) {
+  const [, build = ''] = readIfPresent(join(root, 'dist', place)).split('\n');
+  return build !== '' && readIfPresent(join(root, 'dist', build, 'made-from')) === madeFrom;
 }
 
 function readIfPresent(file) {
   return existsSync(file) ? readFileSync(file, 'utf8') : '';
-}
-
-function newest(paths) {
-  let latest = 0;
-  for (const path of paths) {
-    const entry = statSync(path);
-    const inside = entry.isDirectory() ? newest(readdirSync(path).map((name) => join(path, name))) : 0;
-    latest = Math.max(latest, entry.mtimeMs, inside);
-  }
-  return latest;
 }

@@ -1,5 +1,5 @@
 // npm start: brings everything up to date, then starts the program as an installed one starts.
 import { prepare, startProgram } from './setup.mjs';
 
-await prepare();
+await prepare({ isTried: true });
 startProgram(process.argv.slice(2));

@@ -5,6 +5,7 @@ import { saveCompiledCode } from './core/compiled_code';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
 import { MainWindow } from './core/main_window';
 import { openPage } from './core/page_address';
+import { failTrial, leaveTrial } from './core/trial';
 import { openShell } from './shell';
 import { closeInheritedFiles } from './shell/system/inherited_files';
 import type { Shell } from './shell/types';
@@ -23,13 +24,19 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 // continent and one lost packet. Node's quarter of a second is not.
 setDefaultAutoSelectFamilyAttemptTimeout(1500);
 
+// Whoever ends the program has not found it wanting.
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.once(signal, leaveTrial);
+
 void start(openShell());
 
 async function start(shell: Shell): Promise<void> {
   common.shell = shell;
   shell.declareScheme(PREVIEW_SCHEME, ['standard', 'secure', 'fetch', 'cors', 'stream']);
   try {
-    if (!(await shell.takeInstanceLock())) return shell.exitNow(0);
+    if (!(await shell.takeInstanceLock())) {
+      leaveTrial();
+      return shell.exitNow(0);
+    }
     await shell.whenReady();
     const window = new MainWindow(shell, () => openPage(shell));
     await window.warmUp();
@@ -38,6 +45,7 @@ async function start(shell: Shell): Promise<void> {
     await new Core(shell, window).run();
     await saveCompiledCode();
   } catch (error) {
+    if (failTrial(messageOf(error))) return shell.exitNow(1);
     await shell.showFatalBox({
       title: '错误提示',
       text: `应用初始化失败：${messageOf(error)}`,

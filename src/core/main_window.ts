@@ -4,6 +4,7 @@ import { noteCrash } from '../class/page_document/workspace';
 import { readFixedLook } from '../class/settings/fixed_look';
 import { common, requireHandle, sendToPage } from '../common/common';
 import { isQuitting, noteQuit } from '../common/quit';
+import { endForGood } from '../common/restart';
 import {
   type CancelableEvent,
   NoDisplayError,
@@ -14,6 +15,7 @@ import {
 } from '../shell/types';
 import type { RuntimeInfo, WindowControl } from '../types/window_control';
 import { prepareLocalIpcContext } from './local_ipc_context';
+import { passTrial } from './trial';
 
 /** What the close button does: end the program, or keep it running out of sight. */
 type CloseAction = 0 | 1;
@@ -139,11 +141,8 @@ export class MainWindow implements WindowControl {
   }
 
   cancelClose(): void {
-    this.decidingQuit = false;
-    this.pendingUnload = null;
-    this.closeRequestPending = false;
-    this.skipClosePromptOnce = false;
-    this.mayEndWork = false;
+    endForGood();
+    this.forgetClose();
   }
 
   considerQuit(): void {
@@ -159,7 +158,9 @@ export class MainWindow implements WindowControl {
 
   setClosePromptReady(ready: boolean): void {
     this.closePromptReady = ready;
-    if (!ready) this.cancelClose();
+    // The page shows its frame, and whoever sits before it can work or end the program.
+    if (ready) passTrial();
+    else this.forgetClose();
   }
 
   resumeUnload(): void {
@@ -277,6 +278,14 @@ export class MainWindow implements WindowControl {
     this.mayEndWork = false;
     // The page now asks about its unsaved work, which a hidden window would keep from the user.
     reveal(window);
+  }
+
+  private forgetClose(): void {
+    this.decidingQuit = false;
+    this.pendingUnload = null;
+    this.closeRequestPending = false;
+    this.skipClosePromptOnce = false;
+    this.mayEndWork = false;
   }
 
   private closeAction(): CloseAction {

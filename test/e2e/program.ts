@@ -94,6 +94,8 @@ export interface ProgramOptions {
   display?: Display;
   env?: Record<string, string>;
   args?: string[];
+  /** Another copy of the program than this one. */
+  copy?: string;
   /** A command that starts the program in its turn, such as one that takes rights away. */
   through?: string[];
 }
@@ -105,7 +107,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   const port = await freePort();
   const [command = '', ...args] = [
     ...(options.through ?? []),
-    join(root, 'bin/kv-term'),
+    join(options.copy ?? root, 'bin/kv-term'),
     `--data-dir=${dataDir}`,
     `--inspect-page=${port}`,
     ...(options.args ?? []),
@@ -235,7 +237,7 @@ async function connect(port: number): Promise<Browser> {
 }
 
 /** The page that has come in place of one that crashed, which no test can use any more. */
-export const nextPage = async ({ inspectPort, refused }: Program) =>
+export const nextPage = async ({ inspectPort, refused }: Pick<Program, 'inspectPort' | 'refused'>) =>
   programPage(await connect(inspectPort), refused);
 
 /** The window's page, once it has its objects. */

@@ -1,34 +1,33 @@
 import { spawn } from 'node:child_process';
 import { createHash, generateKeyPairSync, sign } from 'node:crypto';
 import {
-  chmodSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
-  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { basename, join, resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { create } from 'tar';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { until } from '../../../test/peers/until';
 import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
+import { startAgainAtEnd } from '../../common/restart';
 import type { Shell } from '../../shell/types';
 import { type UpdateEvent, UpdateStatus } from '../../types/app_update';
 import { isLaterVersion } from '../version_order';
 import { AppUpdate } from './app_update';
 import { signedText } from './feed';
-import { replaceOnExit } from './installation';
 
-// The real one copies Node and waits for this process to end.
-vi.mock(import('./installation'), async (original) => ({ ...(await original()), replaceOnExit: vi.fn() }));
+// The real one waits for this process to end.
+vi.mock(import('../../common/restart'));
 
 const { publicKey, privateKey } = generateKeyPairSync('ed25519');
 const platform = `${process.platform}-${process.arch}`;
@@ -57,28 +56,50 @@ afterAll(() => server.close());
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'kv-update-test-'));
   const appPath = join(folder, 'program');
-  const next = join(folder, 'next');
-  for (const copy of [appPath, next]) mkdirSync(join(copy, 'resources'), { recursive: true });
-  writeFileSync(join(appPath, 'resources/update_key.pem'), publicKey.export({ type: 'spki', format: 'pem' }));
-  writeFileSync(join(next, 'new.txt'), 'new');
-  await create({ gzip: true, cwd: next, file: join(folder, 'next.tar.gz') }, ['.']);
-  const archive = readFileSync(join(folder, 'next.tar.gz'));
-  const sha512 = createHash('sha512').update(archive).digest('hex');
+  makeRelease(appPath, '1');
+  const resourcesPath = join(appPath, 'dist/1/resources');
+  mkdirSync(resourcesPath);
+  writeFileSync(join(resourcesPath, 'update_key.pem'), publicKey.export({ type: 'spki', format: 'pem' }));
   served = new Map<string, Buffer | object | 'cut' | 'silent'>([
     [
       '/client/last_version',
       { code: 1000, message: '', data: { version: '3.10.0', url: `${address}/feed` } },
     ],
-    ['/feed/next.tar.gz', archive],
   ]);
-  publish({ version: '3.10.0', file: 'next.tar.gz', size: archive.length, sha512 });
+  await offer(makeRelease(join(folder, 'next'), '2'));
   common.shell = {
-    facts: { appPath, userData: join(folder, 'data'), version: '3.2.0', platform: process.platform },
+    facts: {
+      appPath,
+      resourcesPath,
+      userData: join(folder, 'data'),
+      version: '3.2.0',
+      platform: process.platform,
+    },
     quit: vi.fn(),
   } as unknown as Shell;
   events = [];
   return () => rmSync(folder, { recursive: true, force: true });
 });
+
+/** As the release script packs it, with a shell script for Node. */
+function makeRelease(at: string, build: string, node = 'exit 0'): string {
+  const main = join(at, 'dist', build, 'main');
+  for (const part of [main, join(at, 'bin'), join(at, 'scripts')]) mkdirSync(part, { recursive: true });
+  writeFileSync(join(at, 'dist/current'), `dist/${build}/node\n${build}\n`);
+  writeFileSync(join(at, 'dist', build, 'node'), `#!/bin/sh\n${node}\n`, { mode: 0o755 });
+  const launcher = `#!/bin/sh\necho "${build} $*" > '${join(folder, 'started')}'\n`;
+  writeFileSync(join(at, 'bin/kv-term'), launcher, { mode: 0o755 });
+  return at;
+}
+
+async function offer(release: string): Promise<void> {
+  const file = join(folder, 'next.tar.gz');
+  await create({ gzip: true, cwd: release, file }, ['.']);
+  const archive = readFileSync(file);
+  const sha512 = createHash('sha512').update(archive).digest('hex');
+  served.set('/feed/next.tar.gz', archive);
+  publish({ version: '3.10.0', file: 'next.tar.gz', size: archive.length, sha512 });
+}
 
 function publish(release: Parameters<typeof signedText>[0], signed = release): void {
   const signature = sign(null, Buffer.from(signedText(signed)), privateKey).toString('base64');
@@ -98,22 +119,27 @@ async function run(): Promise<UpdateEvent> {
   });
 }
 
-test('a genuine newer version is unpacked beside the program, which then ends for it', async () => {
+test('a genuine newer version is tried by the next start, and what runs loses no file to it', async () => {
+  const before = files(join(folder, 'program'));
   expect(await run()).toMatchObject({ status: UpdateStatus.DOWNLOADED });
   expect(events.map((event) => event.status)).toEqual([0, 4, 1, 2]);
   expect(events[2]).toMatchObject({ progress: '100.00', message: '下载进度：100.00%' });
-  expect(readFileSync(join(folder, 'program.new/new.txt'), 'utf8')).toBe('new');
-  expect(vi.mocked(replaceOnExit).mock.calls).toEqual([
-    [expect.anything(), join(folder, 'program.new'), [`--data-dir=${join(folder, 'data')}`]],
-  ]);
-  // Somebody who asks again must not get the new copy unpacked anew while the program ends for it.
+  const installed = join(folder, 'program');
+  expect(readFileSync(join(installed, 'dist/next'), 'utf8')).toBe('dist/2/node\n2\n');
+  expect(readFileSync(join(installed, 'dist/current'), 'utf8')).toBe('dist/1/node\n1\n');
+  expect(readFileSync(join(installed, 'bin/kv-term'), 'utf8')).toContain('"2 $*"');
+  expect(files(installed)).toEqual([...before, 'dist/2', 'dist/2/main', 'dist/2/node', 'dist/next'].sort());
+  // Somebody who asks again must not get it unpacked anew while the program ends for it.
   await updater.start();
   expect(events.at(-1)).toMatchObject({ status: UpdateStatus.DOWNLOADED });
-  expect(replaceOnExit).toHaveBeenCalledOnce();
   await until(() => expect(common.shell?.quit).toHaveBeenCalled());
+  expect(startAgainAtEnd).toHaveBeenCalledWith(join(folder, 'data'));
 });
 
-test('a program that is worked with meanwhile goes on, until the update is asked for again', async () => {
+const files = (at: string) => readdirSync(at, { recursive: true }).map(String).sort();
+
+test('a program that is worked with meanwhile goes on, and a later end is one, until the update is asked for again', async () => {
+  vi.mocked(startAgainAtEnd).mockClear();
   const running = run();
   await until(() => expect(events.length).toBeGreaterThan(0));
   updater.leave();
@@ -123,6 +149,7 @@ test('a program that is worked with meanwhile goes on, until the update is asked
   updater.leave();
   vi.runAllTimers();
   expect(common.shell?.quit).not.toHaveBeenCalled();
+  expect(startAgainAtEnd).not.toHaveBeenCalled();
   await updater.start();
   vi.runAllTimers();
   vi.useRealTimers();
@@ -166,6 +193,11 @@ test.each([
     },
     'a',
   ],
+  [
+    'a version that was made for another system',
+    () => offer(makeRelease(join(folder, 'other'), '3', 'echo "node: GLIBC_9 not found" >&2; exit 1')),
+    '无法在此系统上运行，当前版本保持不变：node: GLIBC_9 not found',
+  ],
   ['a connection that is cut', () => served.set('/feed/next.tar.gz', 'cut'), '下载中断'],
   [
     'the login page of a network',
@@ -173,15 +205,16 @@ test.each([
     '更新信息无法识别',
   ],
   ['no feed', () => served.delete(`/feed/latest-${platform}.json`), '404'],
-  ['a working tree', () => rmSync(join(folder, 'program/resources/update_key.pem')), '不是安装版本'],
+  ['a working tree', () => rmSync(join(folder, 'program/dist/1/resources/update_key.pem')), '不是安装版本'],
   ['no address', () => served.set('/client/last_version', { code: 1000, data: {} }), '获取更新地址失败'],
 ])('refused, with nothing left behind: %s', async (_case, damage, message) => {
   await damage();
+  const before = files(join(folder, 'program'));
   expect(await run()).toMatchObject({
     status: UpdateStatus.ERROR,
     message: expect.stringContaining(message),
   });
-  expect(existsSync(join(folder, 'program.new'))).toBe(false);
+  expect(files(join(folder, 'program'))).toEqual(before);
   const downloads = join(folder, 'data/updates');
   expect(existsSync(downloads) ? readdirSync(downloads) : []).toEqual([]);
 });
@@ -201,36 +234,23 @@ test('an older version in the feed is no update', async () => {
   expect(await run()).toMatchObject({ status: UpdateStatus.NO_AVAILABLE });
 });
 
-test.each([
-  ['in one step', true, true],
-  ['in two steps', false, true],
-  ['not at all, when the newer one has gone', false, false],
-])('the copies change places only after the program has ended, %s', async (_case, hasLibrary, isThere) => {
+test('a copy from before builds were whole gets the new one once it has ended, and keeps its own', async () => {
   const installed = join(folder, 'program');
-  const newer = join(folder, 'newer');
-  const started = join(folder, 'started');
+  const release = join(folder, 'next');
   const workplace = join(folder, 'workplace');
-  // Whatever else lies beside the program is the person's.
-  const backup = join(folder, 'program.old');
-  for (const place of [workplace, backup]) mkdirSync(place);
-  for (const copy of isThere ? [installed, newer] : [installed]) {
-    mkdirSync(join(copy, 'bin'), { recursive: true });
-    writeFileSync(join(copy, 'bin/kv-term'), `#!/bin/sh\necho "${basename(copy)} $*" > '${started}'\n`);
-    chmodSync(join(copy, 'bin/kv-term'), 0o755);
-  }
-  if (hasLibrary) symlinkSync(resolve('node_modules'), join(newer, 'node_modules'));
+  mkdirSync(workplace);
+  copyFileSync(join(String(process.env.VITE_THREADS), 'builds.cjs'), join(release, 'dist/2/main/builds.cjs'));
   const program = spawn('sleep', ['60']);
   const script = resolve('scripts/replace_installation.mjs');
-  const args = [script, String(program.pid), installed, newer, 'restart', workplace, '--data-dir=a b'];
+  const args = [script, String(program.pid), installed, release, 'restart', workplace, '--data-dir=a b'];
   const replacement = spawn(process.execPath, args);
   await new Promise((wait) => setTimeout(wait, 300));
-  expect(existsSync(started)).toBe(false);
+  expect(existsSync(join(installed, 'dist/next'))).toBe(false);
   program.kill();
-  const copy = isThere ? 'newer' : 'program';
-  await until(() => expect(readFileSync(started, 'utf8')).toBe(`${copy} --data-dir=a b\n`));
+  await until(() => expect(readFileSync(join(folder, 'started'), 'utf8')).toBe('2 --data-dir=a b\n'));
   await until(() => expect(replacement.exitCode).toBe(0));
-  const left = readdirSync(folder).filter((name) => !name.startsWith('next'));
-  expect(left.sort()).toEqual(['program', 'program.old', 'started']);
+  expect(files(installed)).toEqual(expect.arrayContaining(['dist/1/node', 'dist/2/node', 'dist/next']));
+  expect([release, workplace].filter((path) => existsSync(path))).toEqual([]);
 });
 
 test.each([

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
+import { startAgainAtEnd } from '../../common/restart';
 import { say } from '../../common/say';
 import { tellFailure } from '../../common/tell_failure';
 import type { Shell } from '../../shell/types';
@@ -10,7 +11,7 @@ import { type Release, type UpdateEvent, UpdateStatus } from '../../types/app_up
 import { CloudCode, requestCloud } from '../cloud/request';
 import { isLaterVersion } from '../version_order';
 import { download, readFeed } from './feed';
-import { findInstallation, replaceOnExit, unpack } from './installation';
+import { findInstallation, install } from './installation';
 
 /** What the person gets to read the last message before the program ends. */
 const QUIT_DELAY_MS = 2000;
@@ -18,7 +19,7 @@ const QUIT_DELAY_MS = 2000;
 /** Brings the program to the newest version when the person asks for it. */
 export class AppUpdate {
   private running: Promise<void> | undefined;
-  /** A newer copy lies beside the program and takes its place whenever the program ends. */
+  /** A newer build lies beside the one that runs, and the next start tries it. */
   private isPrepared = false;
   /** The person waits for it, and expects the program to end. */
   private isAwaited = false;
@@ -51,7 +52,7 @@ export class AppUpdate {
     }
   }
 
-  /** Whoever works on meanwhile isn't torn away: the newer copy waits for the next end of the program. */
+  /** Whoever works on meanwhile isn't torn away: the newer build waits for the next start. */
   leave(): void {
     this.isAwaited = false;
   }
@@ -60,7 +61,7 @@ export class AppUpdate {
     try {
       this.notify({ status: UpdateStatus.CHECKING, message: say('UPDATE_CHECKING') });
       const { facts } = this.shell;
-      const installation = findInstallation(facts.appPath);
+      const installation = findInstallation(facts);
       if (!installation) throw new Refusal(say('UPDATE_NOT_INSTALLED'));
       const release = await readFeed(feed, `${facts.platform}-${process.arch}`, installation.publicKey);
       if (!isLaterVersion(release.version, facts.version)) {
@@ -77,9 +78,7 @@ export class AppUpdate {
       await mkdir(folder, { recursive: true });
       const archive = join(folder, release.file);
       await download(feed, release, archive, this.progressReporter());
-      const newFolder = await unpack(archive, installation);
-      const restartWith = facts.platform === 'darwin' ? null : sameStart(facts.userData);
-      await replaceOnExit(installation, newFolder, restartWith);
+      await install(archive, installation);
       this.isPrepared = true;
       this.quitForUpdate();
     } catch (error) {
@@ -90,7 +89,12 @@ export class AppUpdate {
   /** Unsaved work may hold the quit back; the person then asks for the update once more. */
   private quitForUpdate(): void {
     this.notify({ status: UpdateStatus.DOWNLOADED, message: say('UPDATE_DOWNLOADED') });
-    setTimeout(() => this.isAwaited && this.shell.quit(), QUIT_DELAY_MS);
+    setTimeout(() => {
+      if (!this.isAwaited) return;
+      const { platform, userData } = this.shell.facts;
+      if (platform !== 'darwin') startAgainAtEnd(userData);
+      this.shell.quit();
+    }, QUIT_DELAY_MS);
   }
 
   /** Each figure once: a fast download brings thousands of pieces. */
@@ -115,14 +119,6 @@ export class AppUpdate {
   private fail(message: string): void {
     this.notify({ status: UpdateStatus.ERROR, message });
   }
-}
-
-/** The program comes back as it was started, in sight, and without the address that it may have been handed. */
-function sameStart(userData: string): string[] {
-  const given = process.argv.slice(2);
-  const lasting = given.filter((argument) => !argument.startsWith('kv:') && argument !== '--hidden');
-  // The last one counts, and a folder may have been named from where this start was made.
-  return [...lasting, `--data-dir=${userData}`];
 }
 
 export const appUpdate = lazy(

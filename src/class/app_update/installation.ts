@@ -1,60 +1,55 @@
-/** The installed copy of the program, and how a newer one takes its place. */
-import { spawn } from 'node:child_process';
+/** The installed copy of the program, and how it gets a newer build. */
+import { execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
-import { copyFile, mkdir, mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { extract } from 'tar';
+import { addRelease, readEntry } from '../../common/builds';
+import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import type { ShellFacts } from '../../shell/types';
 
-/** Comes with every released copy; a copy without it is somebody's working tree and is never replaced. */
-const UPDATE_KEY = 'resources/update_key.pem';
-const REPLACE_SCRIPT = 'scripts/replace_installation.mjs';
+/** Comes with every released copy; a copy without it is somebody's working tree and is never changed. */
+const UPDATE_KEY = 'update_key.pem';
+/** What a release may take to load its compiled packages on a busy machine. */
+const CHECK_MS = 60_000;
 
 export interface Installation {
   folder: string;
   publicKey: string;
 }
 
-export function findInstallation(appPath: string): Installation | null {
-  const key = join(appPath, UPDATE_KEY);
+export function findInstallation({ appPath, resourcesPath }: ShellFacts): Installation | null {
+  const key = join(resourcesPath, UPDATE_KEY);
   return existsSync(key) ? { folder: appPath, publicKey: readFileSync(key, 'utf8') } : null;
 }
 
-/** Unpacks beside the running copy, on the same disk, so that one rename puts it in place. */
-export async function unpack(archive: string, installation: Installation): Promise<string> {
-  const folder = `${installation.folder}.new`;
-  await rm(folder, { recursive: true, force: true });
-  await mkdir(folder);
+/** The next start then tries the release. Whatever is wrong with it, nothing of the installed copy has changed. */
+export async function install(archive: string, { folder }: Installation): Promise<void> {
+  // On the same disk, so that one rename puts it in place.
+  const release = await mkdtemp(join(folder, 'dist', 'release-'));
   try {
     // Otherwise a file that can't be written, as on a full disk, would only be missing.
-    await extract({ file: archive, cwd: folder, strict: true });
-  } catch (error) {
-    await rm(folder, { recursive: true, force: true });
-    throw error;
+    await extract({ file: archive, cwd: release, strict: true });
+    await requireRunnable(release);
+    addRelease(release, folder);
   } finally {
-    await rm(archive, { force: true });
+    // After a failure, some of the files are still being written.
+    const patience = { recursive: true, force: true, maxRetries: 10 };
+    await Promise.all([archive, release].map((path) => rm(path, patience)));
   }
-  return folder;
 }
 
-/**
- * Exchanges the copies once this process has ended, and starts the new one with the arguments, if any are
- * given. Whatever runs must not stand in either folder, so Node and the script are copied out first.
- */
-export async function replaceOnExit(
-  installation: Installation,
-  newFolder: string,
-  restartWith: string[] | null,
-): Promise<void> {
-  const workplace = await mkdtemp(join(tmpdir(), 'kv-term-update-'));
-  const node = join(workplace, basename(process.execPath));
-  const script = join(workplace, basename(REPLACE_SCRIPT));
-  await copyFile(process.execPath, node);
-  await copyFile(join(newFolder, REPLACE_SCRIPT), script);
-  const then = restartWith ? 'restart' : 'stay';
-  const args = [script, String(process.pid), installation.folder, newFolder, then, workplace];
-  args.push(...(restartWith ?? []));
-  process.once('exit', () => {
-    spawn(node, args, { cwd: workplace, detached: true, stdio: 'ignore' }).unref();
-  });
+/** Made for a newer system, it would end without a word once it is all that is left. */
+async function requireRunnable(release: string): Promise<void> {
+  const [node = '', name = ''] = readEntry(join(release, 'dist'), 'current').split('\n');
+  const check = join(release, 'dist', name, 'main', 'build_check.cjs');
+  try {
+    await promisify(execFile)(join(release, node), [check], { timeout: CHECK_MS });
+  } catch (error) {
+    const { stderr = '', message } = error as Error & { stderr?: string };
+    const reason = /^\w*Error: (.+)/m.exec(stderr)?.[1] ?? (stderr.trim().split('\n')[0] || message);
+    throw new Refusal(say('UPDATE_NOT_RUNNABLE', { reason }));
+  }
 }

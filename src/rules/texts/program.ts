@@ -214,6 +214,22 @@ export const PROGRAM_TEXTS = {
     "The database app.db seems to be an earlier copy. Drafts, Agent records and the cloud sign-in that were encrypted since are still on the disk, but can't be read for now.\nTo get them back, switch the security password off, set it again to the one from then, and restart the program.",
     '資料庫 app.db 似乎換成了較早的副本。此後用安全密碼加密的草稿、Agent 記錄和雲端帳號登入仍保存在磁碟上，但暫時無法讀取。\n要讀回它們，請關閉安全密碼，再重新設定為當時的密碼，然後重新啟動程式。',
   ],
+  BUILD_FAILED: ['新版本无法启动', "The new version couldn't be started", '新版本無法啟動'],
+  BUILD_REPLACED: [
+    '{reason}\n已重新启动原来的版本，数据没有改变。',
+    '{reason}\nThe version that you had before has been started again, with all your data.',
+    '{reason}\n已重新啟動原來的版本，資料沒有改變。',
+  ],
+  BUILD_SHOWS_NO_WINDOW: [
+    '新版本一分钟内没有打开窗口。',
+    'It showed no window within a minute.',
+    '新版本一分鐘內沒有開啟視窗。',
+  ],
+  BUILD_ENDED: [
+    '新版本没有打开窗口就退出了。',
+    'It ended before it had shown a window.',
+    '新版本沒有開啟視窗就結束了。',
+  ],
   BUTTON_OK: ['确定', 'OK', '確定'],
   LINK_NOT_OPENED: ['打开链接失败', "The link couldn't be opened", '開啟連結失敗'],
   DROPPED_PATH_UNKNOWN: [

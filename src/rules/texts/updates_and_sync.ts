@@ -15,6 +15,11 @@ export const UPDATES_AND_SYNC_TEXTS = {
     'Version {version} is available. Preparing the update...',
     '偵測到新版本: {version}，準備更新...',
   ],
+  UPDATE_NOT_RUNNABLE: [
+    '新版本无法在此系统上运行，当前版本保持不变：{reason}',
+    "The new version can't run on this system, and this one stays: {reason}",
+    '新版本無法在此系統上執行，目前版本保持不變：{reason}',
+  ],
   UPDATE_DOWNLOADED: [
     '更新已下载完成，即将安装...',
     'The update has been downloaded and will be installed now...',

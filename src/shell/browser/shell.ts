@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { buildFolder } from '../../common/builds';
 import { QuitRoad } from '../quit_road';
 import { readStartOptions } from '../start_options';
 import { addressCommand, isAddressHandler, setAddressHandler } from '../system/address_handler';
@@ -83,6 +84,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   constructor(args: string[]) {
     super();
     const root = resolve(import.meta.dirname, '../../..');
+    // A build has its own; tests run from the sources, which have these at their top.
+    const home = existsSync(join(buildFolder, 'package.json')) ? buildFolder : root;
     const { userData, inspectPort, development, hidden } = readStartOptions(args);
     this.startsHidden = hidden;
     this.inspectPort = inspectPort;
@@ -90,12 +93,12 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     this.views = new BrowserViews(this.profile, (address) => void this.openExternal(address));
     this.facts = {
       platform: process.platform,
-      version: JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).version,
+      version: JSON.parse(readFileSync(join(home, 'package.json'), 'utf8')).version,
       appPath: root,
       userData,
       executable: join(root, 'bin', process.platform === 'win32' ? 'kv-term.cmd' : 'kv-term'),
       packaged: !development,
-      resourcesPath: join(root, 'resources'),
+      resourcesPath: join(home, 'resources'),
     };
     answerBridge(this.socket, {
       openUrl: (address) => this.openExternal(address),

@@ -1,0 +1,119 @@
+/**
+ * The program's folder holds several builds, each whole in a folder of its own below `dist`: what runs keeps its files
+ * while others come and go. Names no package, since it also serves before any can be loaded.
+ */
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
+
+/** The launcher starts the build that `current` names, and tries the one in `next` once there is one. */
+type Place = 'current' | 'next';
+
+/** Where this build lies. Tests run from the sources, and belong to none. */
+export const buildFolder = resolve(import.meta.dirname, '..');
+const BUILD_NAME = /^\d+$/;
+/** Beside its process, the mark of a run. */
+const RUN = 'run-';
+/** A build that has been in the making for longer was broken off. */
+const MAKING_MS = 60 * 60 * 1000;
+
+/** What the launcher reads: the Node of the build, and its name. Empty where no build is named. */
+export function readEntry(dist: string, place: Place): string {
+  const file = join(dist, place);
+  return existsSync(file) ? readFileSync(file, 'utf8') : '';
+}
+
+/** In one step: the launcher may read it at any moment. */
+export function writeEntry(dist: string, place: Place, entry: string): void {
+  const draft = join(dist, `${place}-${process.pid}`);
+  writeFileSync(draft, entry);
+  renameSync(draft, join(dist, place));
+}
+
+export function dropNext(dist: string): void {
+  rmSync(join(dist, 'next'), { force: true });
+}
+
+/** In a process that outlives this one. */
+export function startLauncher(args: string[], folder = resolve(buildFolder, '../..')): void {
+  const windows = process.platform === 'win32';
+  const launcher = join(folder, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
+  // The shell of Windows ends a name at its first blank.
+  const quoted = (text: string) => (windows ? `"${text}"` : text);
+  const env = { ...process.env, KV_EARLY_BROWSER: undefined };
+  const options = { detached: true, stdio: 'ignore', cwd: folder, shell: windows, env } as const;
+  spawn(quoted(launcher), args.map(quoted), options)
+    .on('error', (error) => console.error(error))
+    .unref();
+}
+
+export const nameIn = (entry: string) => entry.split('\n')[1] ?? '';
+
+/**
+ * Takes over what an unpacked release holds: its build, which the next start tries, and the single files beside it,
+ * each in one step. Nothing that runs loses a file.
+ */
+export function addRelease(release: string, folder: string): void {
+  const dist = join(folder, 'dist');
+  const entry = readEntry(join(release, 'dist'), 'current');
+  const build = join(dist, nameIn(entry));
+  // Another window may have brought it already.
+  if (!isRunning(build)) {
+    rmSync(build, { recursive: true, force: true });
+    renameSync(join(release, 'dist', nameIn(entry)), build);
+  }
+  for (const name of ['bin', 'scripts']) {
+    mkdirSync(join(folder, name), { recursive: true });
+    for (const file of readdirSync(join(release, name)))
+      renameSync(join(release, name, file), join(folder, name, file));
+  }
+  writeEntry(dist, 'next', entry);
+}
+
+/** Keeps the files of this run until it has ended. */
+export function noteRun(folder = buildFolder): void {
+  if (!BUILD_NAME.test(basename(folder))) return;
+  const mark = join(folder, `${RUN}${process.pid}`);
+  try {
+    writeFileSync(mark, '');
+  } catch {
+    // Who can't write here can't take the files away either.
+    return;
+  }
+  process.once('exit', () => rmSync(mark, { force: true }));
+}
+
+/** Deletes all but the newest builds, those that the launcher may start, and those that run. */
+export function tidyBuilds(dist: string, kept: number): void {
+  const named = [nameIn(readEntry(dist, 'current')), nameIn(readEntry(dist, 'next'))];
+  const entries = readdirSync(dist);
+  const builds = entries.filter((name) => BUILD_NAME.test(name)).sort();
+  const broken = entries.filter(
+    (name) => /^\d+\.new$/.test(name) && Date.now() - Number.parseInt(name, 10) > MAKING_MS,
+  );
+  const old = builds.slice(0, -kept).filter((name) => !named.includes(name) && !isRunning(join(dist, name)));
+  for (const name of [...broken, ...old]) {
+    try {
+      rmSync(join(dist, name), { recursive: true, force: true });
+    } catch (error) {
+      // Windows keeps what is open; the next look takes it.
+      console.error(error);
+    }
+  }
+}
+
+function isRunning(folder: string): boolean {
+  if (!existsSync(folder)) return false;
+  const runs = readdirSync(folder).filter((name) => name.startsWith(RUN));
+  return runs.some((name) => isAlive(Number(name.slice(RUN.length))));
+}
+
+function isAlive(id: number): boolean {
+  try {
+    process.kill(id, 0);
+    return true;
+  } catch (error) {
+    // Somebody else's.
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}

@@ -1,0 +1,43 @@
+/** A program of its own, which looks after a build on trial. Its input ends with that build, however it ends. */
+import { dirname } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { readSavedLanguage } from '../class/settings/saved_language';
+import { buildFolder, dropNext, startLauncher } from '../common/builds';
+import { messageOf } from '../common/errors';
+import { say, speak } from '../common/say';
+import { readStartOptions } from '../shell/start_options';
+import { systemDialogs } from '../shell/system/dialogs';
+import { closeInheritedFiles } from '../shell/system/inherited_files';
+import { NO_FAILURE } from './trial';
+
+const WINDOW_WITHIN_MS = 60_000;
+
+// Among them is the way to a browser, which ends once nobody has it any more.
+closeInheritedFiles();
+const [program = '', ...programArguments] = process.argv.slice(2);
+speak(readSavedLanguage(readStartOptions(programArguments).userData));
+void watch();
+
+async function watch(): Promise<void> {
+  let isLate = false;
+  const deadline = setTimeout(() => {
+    isLate = true;
+    process.kill(Number(program), 'SIGKILL');
+  }, WINDOW_WITHIN_MS);
+  const result = await text(process.stdin);
+  clearTimeout(deadline);
+  if (result === NO_FAILURE) return;
+  const reason = isLate ? say('BUILD_SHOWS_NO_WINDOW') : result.trim() || say('BUILD_ENDED');
+  const message = {
+    title: say('BUILD_FAILED'),
+    text: say('BUILD_REPLACED', { reason }),
+    button: say('BUTTON_OK'),
+  };
+  console.error(`${message.title}: ${message.text}`);
+  // Otherwise the launcher would try it again.
+  dropNext(dirname(buildFolder));
+  startLauncher(programArguments);
+  await systemDialogs()
+    .tell(message)
+    .catch((error: unknown) => console.error(messageOf(error)));
+}

@@ -1,0 +1,63 @@
+/**
+ * A build that nobody has used yet may not work here. Until its window stands, a process of its own looks after it,
+ * and starts the former build again when it fails.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { basename, dirname, join } from 'node:path';
+import { buildFolder, dropNext, nameIn, readEntry, tidyBuilds, writeEntry } from '../common/builds';
+
+/** What the watcher takes for a good end. Anything else is why the build has failed. */
+export const NO_FAILURE = 'no failure';
+/** Beside those that run, the one that runs now and its predecessor. */
+const KEPT_BUILDS = 2;
+
+const dist = dirname(buildFolder);
+let trial: { entry: string; watcher: ChildProcess } | undefined;
+
+export function beginTrial(args: string[]): void {
+  const entry = readEntry(dist, 'next');
+  if (nameIn(entry) !== basename(buildFolder)) return;
+  const script = join(import.meta.dirname, 'build_watcher.cjs');
+  const watcher = spawn(process.execPath, [script, String(process.pid), ...args], {
+    stdio: ['pipe', 'inherit', 'inherit'],
+    detached: true,
+  });
+  watcher.on('error', (error) => console.error(error));
+  watcher.unref();
+  // Once it has heard enough, it is gone before we are.
+  watcher.stdin?.on('error', () => {});
+  trial = { entry, watcher };
+}
+
+/** The window stands: from now on the launcher starts this build. */
+export function passTrial(): void {
+  if (!trial) return;
+  const { entry } = trial;
+  try {
+    writeEntry(dist, 'current', entry);
+    // Yet another one may be waiting there by now.
+    if (readEntry(dist, 'next') === entry) dropNext(dist);
+    tidyBuilds(dist, KEPT_BUILDS);
+  } catch (error) {
+    // The program runs, and the next start tries this build once more.
+    console.error(error);
+  }
+  endTrial(NO_FAILURE);
+}
+
+/** The person has ended the program, or another one runs already: the next start tries again. */
+export function leaveTrial(): void {
+  endTrial(NO_FAILURE);
+}
+
+/** True when the former build starts in place of this one, which then has only to end. */
+export function failTrial(reason: string): boolean {
+  const isTried = trial !== undefined;
+  endTrial(reason);
+  return isTried;
+}
+
+function endTrial(result: string): void {
+  trial?.watcher.stdin?.end(result);
+  trial = undefined;
+}
