@@ -35,7 +35,17 @@ export function openDatabase(
     if (!copy) throw named(error, file);
     return drizzle({ client: openInMemory(copy, entities) });
   }
-  return drizzle({ client });
+  return withPatience(drizzle({ client }));
+}
+
+/**
+ * Threads write, too, and whoever has read within a transaction by then could not wait for them to write in its turn:
+ * SQLite refuses it at once. So a transaction waits before it begins.
+ */
+function withPatience(database: AppDatabase): AppDatabase {
+  const begin: AppDatabase['transaction'] = database.transaction.bind(database);
+  database.transaction = (work, config) => begin(work, { behavior: 'immediate', ...config });
+  return database;
 }
 
 /** Where a full disk has no room for new tables and columns, this run works on a copy. */
