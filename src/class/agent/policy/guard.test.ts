@@ -89,6 +89,8 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_patch_atomic', { path: '/etc/apt/apt.conf.d/50x' }, 'ask'],
   ['file_upload_artifact', { path: '/usr/lib/x86_64-linux-gnu/security/pam_unix.so' }, 'ask'],
   ['file_write_atomic', { path: '/home/me/bin/ls' }, 'ask'],
+  ['file_write_atomic', { path: '/usr/share/bash-completion/completions/ls' }, 'ask'],
+  ['file_write_atomic', { path: '/usr/share/nginx/html/index.html' }, undefined],
   ['file_write_atomic', { path: '/etc/nginx/conf.d/shop.conf' }, undefined],
   ['file_patch_atomic', { path: '/etc/my.cnf.d/server.cnf' }, undefined],
   ['file_mkdir', { path: '/var/www/shop/.well-known/acme-challenge' }, undefined],

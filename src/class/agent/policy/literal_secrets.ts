@@ -3,45 +3,35 @@
  * letter: names, signs and quotes stay, and a change that it makes to the text fits.
  */
 const KEY_WORD =
-  '(?:api[-_]?key|private[-_]?key|password|passwd|passphrase|secret|token|(?<![a-z])(?:pass|pwd)(?![a-z]))';
+  '(?:(?:api|private)[-_]?key|(?:auth|access|app|encryption|signing|master|nonce|logged_in)[-_]key|[-_]salt|password|(?<!no)passwd|passphrase|secret|token|(?<![a-z])(?:pass|pwd)(?![a-z]))';
 /** As in `DB_PASSWORD:`, `['password'] =` and `"secretKey" =>`. Two signs for one another are a comparison. */
 const NAME = new RegExp(
   `${KEY_WORD}([\\w-]{0,64})(?:\\\\{0,7}["'])?\\]?([ \\t]*)(:=|=>|[:=])(?![:=~>])[ \\t]*`,
   'gi',
 );
-/** The name of a shell's folder, and what tests say of one another. */
+/** The name of a shell's folder, and what tests say. */
 const OTHER_NAME = /^P(?:WD|ASS[ \t]*:)/;
 /** Another word goes on after the key word: `tokenizer` is about something else. */
 const SUFFIX = /^(?:s|[-_A-Z0-9].*)?$/;
 /** The last word of names that tell something about a secret. */
-const ABOUT_IT = new Set([
-  ...[
-    'file',
-    'path',
-    'dir',
-    'url',
-    'uri',
-    'name',
-    'type',
-    'id',
-    'ref',
-    'field',
-    'column',
-    'method',
-    'policy',
-  ],
-  ...['length', 'len', 'size', 'min', 'max', 'count', 'limit', 'ttl', 'timeout', 'lifetime', 'expires'],
-  ...['expiry', 'expiration', 'algorithm', 'authentication'],
-]);
+const ABOUT_IT = new Set(
+  [
+    'file path dir url uri name type id ref field column method policy length len size min max count limit ttl',
+    'timeout lifetime expires expiry expiration algorithm authentication encryption store show preview start',
+    'status state prefix class style',
+  ].flatMap((line) => line.split(' ')),
+);
 
 const WORDS =
-  /^(?:null|nil|none|undefined|true|false|yes|no|on|off|string|str|text|number|int|boolean|any|required|optional|new|await|function|async)$/i;
+  /^(?:null|nil|none|undefined|true|false|yes|no|on|off|string|str|text|number|int|boolean|any|required|optional|new|await|function|async|bytes|bool|object|list|dict|array|key|value)$/i;
 /** Where `nsswitch.conf` has people looked up. */
 const LOOKUP = /^(?:files|compat|systemd|db|nis|nisplus|ldap|sss|winbind)$/;
 /** As shells, templates and services write them, or as somebody has masked a value. A hash begins with a dollar, too. */
 const VARIABLE =
   /^(?:\$(?:[{(]|[A-Za-z_]\w*(?![\w$]))|\{\{|<%|<[\w -]+>$|%\(\w+\)|%\w+%$|%s$|\*+$|!(?:vault|secret|env|ref|sub|getatt)\b)/i;
 const PLACE = /^(?:(?:~|\.{1,2}|\/(?:etc|home|mnt|opt|root|run|srv|tmp|usr|var))\/|https?:\/\/)/;
+/** Chinese words, or a colour. */
+const SHOWN = /^\D*[\u2e80-\uffff]\D*$|^#[\da-f]{3,8}$/i;
 /** Whole passwords of digits are longer than most settings. */
 const SETTING = /^\d{1,5}(?:\.\d+)?[a-z]{0,2}$/i;
 
@@ -49,8 +39,12 @@ const IDENTIFIER = /^[A-Za-z_]+$/;
 const SEVERAL_WORDS = /[a-z][A-Z]|[a-z]_[a-z]/;
 /** What programs write without quotes: a call, a part of something, or a name that speaks of a secret itself. */
 const CODE =
-  /^(?:[A-Za-z_][\w.]*[([]|(?:this|self|env|process|os|config|cfg|settings|options|opts|args|req|request|user|data|params|props|ctx)\.|(?:password|passwd|pass|secret|token)$)/i;
-const NAMES_SECRET = /^(?=.*(?:[a-z][A-Z]|_))[A-Za-z_]*(?:[Pp]ass|[Ss]ecret|[Tt]oken|[Kk]ey)[A-Za-z_]*$/;
+  /^(?:[A-Za-z_][\w.]*[([]|(?:this|self|env|process|os|config|cfg|settings|options|opts|args|req|request|user|data|params|props|ctx)\.|(?:password|passwd|pass|pwd|salt|secret|token)$|[([{]|\/.*\/[a-z]*$|\w+<)/i;
+/** Parts of parts: `credential.pass`, `Keyword.Type`. */
+const MEMBER = /^[A-Za-z_$]+(?:\??\.[A-Za-z_$]+)+$/;
+const SECRET_MEMBER = /^[A-Z]|\.\w*(?:pass|passwd|password|secret|token|key)$/i;
+const NAMES_SECRET =
+  /^(?=.*(?:[a-z][A-Z]|_))[A-Za-z_]*(?:[Pp]ass|PASS|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)[A-Za-z_]*$/;
 
 /** Up to a blank, a sign between values or the next part of an address. Ends of lines can be written as signs. */
 const BARE = /(?:(?!&[\w.-]+=)[^\s,;"'`\\]|\\(?![nrtu"'\\]))+/y;
@@ -71,6 +65,10 @@ const WITHOUT_SIGN = [
   String.raw`\b(?:requirepass|masterauth)()[ \t]+(["']?)([^\s"']+)`,
   // A pair, as in the files of containers: `name: DB_PASSWORD`, and its value beside it.
   String.raw`\b(?:name|key)["']?[ \t]*[:=][ \t]*["']?${NAMED}["']?${GAP},?${GAP}["']?value["']?[ \t]*[:=][ \t]*(["']?)((?<=["'])[^"'\n]+|[^\s"',}]+)`,
+  // Of programs that are started with it.
+  String.raw`\b(?:mysql|mariadb)\w{0,16}\b[^\n|;]{0,200}?[ \t]-p()(["']?)([^\s"']+)`,
+  String.raw`\bsshpass[ \t]+-p()[ \t]*(["']?)([^\s"']+)`,
+  String.raw`\bcurl\b[^\n|;]{0,200}?[ \t](?:-u|--user)[ \t]*["']?[^\s:"']{1,64}:()(["']?)([^\s"']+)`,
   String.raw`<${NAMED}>()([^<>\n]+)(?=<\/)`,
   String.raw`\b(?:identified by|password)()[ \t]+(')([^'\n]+)`,
 ].map((pattern) => new RegExp(pattern, 'gi'));
@@ -129,18 +127,39 @@ class AssignedSecrets {
     }
     // Several things, or what a function makes of its argument.
     if (suffix === 's' || sign === '=>') return undefined;
+    // The sign belongs to what follows.
+    if (gap !== '' && sign === ':' && !/\s$/.test(name)) return undefined;
     BARE.lastIndex = from;
     // Shells have no other values than literal ones.
     const isOfShell = sign === '=' && gap === '' && name === name.toUpperCase();
     const bare = BARE.exec(text)?.[0] ?? '';
-    const value = isOfShell ? bare : bare.replace(/[)\]}>]{1,8}$/, '');
+    const value = isOfShell ? bare : bare.replace(/[)\]}>:]{1,8}$/, '');
     const end = from + value.length;
-    if (!isLiteral(value) || (/^passwd:/i.test(name) && LOOKUP.test(value))) return undefined;
+    if (!isLiteral(bare) || !isLiteral(value) || (/^passwd:/i.test(name) && LOOKUP.test(value)))
+      return undefined;
+    if (isOfShell) return { start: from, end };
     const isStatement = sign === ':=' || (sign === '=' && gap !== '' && text[end] === ';');
-    const isArgument = SEVERAL_WORDS.test(value) && /[,)]/.test(text[end] ?? '');
+    const isCode = this.isCode(value, end, isStatement) || this.isInWords(found, value, end);
+    return isCode ? undefined : { start: from, end };
+  }
+
+  private isCode(value: string, end: number, isStatement: boolean): boolean {
+    const next = this.text[end] ?? '';
+    const isArgument = SEVERAL_WORDS.test(value) && /[,)]/.test(next);
     const isVariable = IDENTIFIER.test(value) && (isStatement || isArgument);
-    const isCode = isVariable || CODE.test(value) || NAMES_SECRET.test(value);
-    return isOfShell || !isCode ? { start: from, end } : undefined;
+    const isMember = MEMBER.test(value) && (SECRET_MEMBER.test(value) || /[,;)}]/.test(next));
+    // Such as `b''` and the next attribute of an element.
+    const isBeforeQuote = /^(?:[a-z]|[\w:.-]+=)$/i.test(value) && /["'`]/.test(next);
+    return isVariable || isMember || isBeforeQuote || CODE.test(value) || NAMES_SECRET.test(value);
+  }
+
+  /** As in "The first pass: all files" and "password: The one that was chosen". */
+  private isInWords({ index, 2: gap, 3: sign }: RegExpExecArray, value: string, end: number): boolean {
+    const { text } = this;
+    const isWithin = sign === ':' && /[a-z][ \t]$/i.test(text.slice(Math.max(0, index - 2), index));
+    const isArticle = (sign === ':' || gap !== '') && /^(?:an?|the|your|this|it)$/i.test(value);
+    const goesOn = /^[ \t]+[a-z(]/i.test(text.slice(end, end + 2));
+    return goesOn && (isArticle || (isWithin && /^[a-z']+$/i.test(value)));
   }
 
   /** One whose end is missing goes on to the end of its line. */
@@ -159,4 +178,4 @@ class AssignedSecrets {
 const lastWord = (name: string) => /(?:[A-Z]?[a-z]+|[A-Z]+)$/.exec(name)?.[0].toLowerCase() ?? '';
 
 const isLiteral = (value: string): boolean =>
-  value !== '' && ![VARIABLE, WORDS, SETTING, PLACE].some((other) => other.test(value));
+  value !== '' && ![VARIABLE, WORDS, SETTING, PLACE, SHOWN].some((other) => other.test(value));

@@ -14,7 +14,7 @@ const FOLDERS = [
   '/etc/csh.cshrc /etc/csh.login /etc/environment /etc/inputrc /etc/vim /etc/gitconfig /etc/tmux.conf',
   // What programs of others are, and what they load.
   '/lib /lib32 /lib64 /usr/lib /usr/lib32 /usr/lib64 /usr/local/lib /usr/local/lib64 /usr/libexec',
-  '/etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives',
+  '/etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives /var/lib/dpkg /var/lib/rpm /var/lib/apt',
   // Who may come in, and as whom.
   '/etc/pam.conf /etc/security /etc/sudoers /etc/doas.conf /etc/ssh /etc/passwd /etc/shadow /etc/group',
   '/etc/gshadow /etc/subuid /etc/subgid /etc/polkit-1 /etc/nsswitch.conf /etc/hosts.allow /etc/hosts.deny',
@@ -25,6 +25,8 @@ const PLACES = [
   /^\/etc\/(?!my\.cnf|php)[^/]+\.d(\/|$)/,
   // Whoever calls a program by its name gets what lies there, also in the home of a person.
   /\/s?bin(\/|$)/,
+  // Packages bring parts of programs there, and web servers their first pages.
+  /^\/usr\/share\/(?!nginx|httpd|apache2)/,
   /\/library\/launchagents(\/|$)/,
   /\/start menu\/programs\/startup(\/|$)/,
   /\/(windows)?powershell\/[^/]*profile\.ps1$/,

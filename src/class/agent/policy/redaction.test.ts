@@ -30,6 +30,12 @@ test.each([
     "IDENTIFIED BY 'hunter2'; Authorization 'Basic YTpiMTIz'",
     "IDENTIFIED BY '[redacted]'; Authorization 'Basic [redacted]'",
   ],
+  [
+    "define( 'AUTH_KEY', 'a;b c' ); NONCE_SALT=x1",
+    "define( 'AUTH_KEY', '[redacted]' ); NONCE_SALT=[redacted]",
+  ],
+  ['0 3 * * * mysqldump -u a -phunter2 shop', '0 3 * * * mysqldump -u a -p[redacted] shop'],
+  ['curl -s -u app:hunter2 http://a', 'curl -s -u app:[redacted] http://a'],
   // As `head`, `tail`, `sed` and a search leave them.
   [`a -----BEGIN RSA PRIVATE KEY-----\n${KEY_LINE}\n${KEY_LINE.slice(9)}`, 'a [redacted-pem]'],
   [`b.pem:-----BEGIN PRIVATE KEY-----\nc.pem`, 'b.pem:[redacted-pem]c.pem'],
@@ -59,6 +65,10 @@ test('what only speaks of secrets reaches the model as it is', () => {
     "define('DB_PASSWORD', getenv('X')); $hidden = ['password', 'remember_token'];",
     'PASS: all_tests PWD=/data/x proxy_pass: http://app:3000 fastcgi_pass unix:/run/php.sock;',
     'fastcgi_param HTTPS on; set $token $http_x; SET PASSWORD FOR root; passing: 3',
+    'mysql -u a -p shop; mysql -P 3306 -h db; key: value; curl -u "$USER:$PASS" x; cache_key=shop',
+    '%wheel ALL=(ALL:ALL) NOPASSWD: ALL; first pass: all files; param token: Name of a file',
+    "logIn(password: string): Promise<void> { return { token: key.token, pass: '密码', secrets: [1] } }",
+    '<a accesskey="n"> <Field prop="pass" :label="x"> def f(pwd=None): password = b""',
     'Basic authentication, Basic realm="shop", <td>password</td> - name: SECRET_FILE',
   ].join('\n');
   expect(redactAgentText(text)).toBe(text);
@@ -160,6 +170,8 @@ test.each([
   'define("token" ',
   'name: token\n',
   '<token ',
+  'mysql ',
+  'curl -u a',
   'env token',
   '-----BEGIN A-----\n',
   `${KEY_LINE}\n`,

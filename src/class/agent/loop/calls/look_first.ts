@@ -42,11 +42,11 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
 }
 
 /**
- * Once a secret was read, a path could carry it to another machine: that one hears of it only after the yes. Of two
- * machines the first look goes to the source.
+ * Once a secret was read, a path or a name could carry it to another machine: that one hears of it only after the yes.
+ * Nothing of a command is told ahead of it. Of two machines the first look goes to the source.
  */
-function wouldTell({ tool, targetRef, exposedTo, arguments: args }: PreparedCall): boolean {
-  if (!exposedTo || !targetRef || Object.keys(tool.paths).length === 0) return false;
+function wouldTell({ targetRef, exposedTo, arguments: args }: PreparedCall): boolean {
+  if (!exposedTo || !targetRef || args.command !== undefined) return false;
   const reached =
     args.sourceRef === undefined ? targetRef : parseAgentResourceRef(args.sourceRef, 'sourceRef');
   return !exposedTo.includes(agentResourceRefKey(reached));
