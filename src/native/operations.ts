@@ -17,6 +17,7 @@ import type { DigestRequest } from './digest';
 import type { FoundNode } from './local_tree';
 import type { PutRequest } from './put_in_place';
 import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './transfer/messages';
+import type { Unfit, UnfitRequest } from './unfit';
 
 export interface CreateRequest {
   folder: LocalFolder;
@@ -191,6 +192,8 @@ export interface ChangingOperations {
     request: LocalTextReplaceRequest,
     progress: Progress<FileBeside[]>,
   ): Promise<LocalTextInstallReceipt | null>;
+  /** What of a tree a folder's disk can't hold. */
+  findUnfit(request: UnfitRequest): [inTree: string, reason: Unfit][];
   /** Answers the files that were rewritten meanwhile. */
   packFiles(request: PackRequest): Promise<string[]>;
   /** Removes the archive, too. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { useFtp } from '../../../test/peers/ftp_calls';
@@ -109,8 +109,10 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       expect(await moved).toContain('服务器主动结束连接');
       const before = server.log().length;
       if (isChanged) {
-        // As long as before.
-        writeFileSync(join(to, 'site/10'), Buffer.alloc(200_000, 'theirs'));
+        // As long as before, and surely later, also by a coarse clock.
+        const changed = join(to, 'site/10');
+        writeFileSync(changed, Buffer.alloc(200_000, 'theirs'));
+        utimesSync(changed, new Date(), new Date(Date.now() + 1000));
       }
       await retryAll(isChanged);
       const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');

@@ -27,7 +27,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { canMount, smallDisk } from '../../../test/peers/bad_disks';
+import { canHaveMemoryStick, canMount, memoryStick, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
@@ -226,6 +226,55 @@ test.each(['file', 'folder'])('a %s whose name is no UTF-8 has the same on both 
   rmSync(systemPath(here), { recursive: true });
   expect(await transfer('download', there, here)).toEqual(DONE);
   for (const folder of [local, remote]) expect(readdirSync(folder, { encoding: 'buffer' })).toEqual([name]);
+});
+
+test.runIf(canHaveMemoryStick())(
+  'what a memory stick can’t hold is left out of a folder, and the rest arrives',
+  async () => {
+    const stick = memoryStick();
+    try {
+      const folder = join(remote, 'site');
+      mkdirSync(join(folder, 'inner'), { recursive: true });
+      for (const name of ['12:30', 'Same', 'same', 'plain', 'inner/file'])
+        writeFileSync(join(folder, name), name);
+      symlinkSync('plain', join(folder, 'link'));
+      execFileSync('chown', ['-R', '--reference', server.home, folder]);
+      const { run } = await order('download', folder, join(stick.path, 'site'));
+      await run.start();
+      expect(endOf(run)).toEqual(DONE);
+      expect(run.task.leftOut?.files.map(({ file }) => file.toLowerCase()).toSorted()).toEqual([
+        '12:30',
+        'link',
+        'same',
+      ]);
+      expect(readFileSync(join(stick.path, 'site/inner/file'), 'utf8')).toBe('inner/file');
+      expect(readdirSync(stick.path)).toEqual(['site']);
+    } finally {
+      stick.end();
+    }
+  },
+);
+
+test('what is protected here keeps a folder’s other files from nothing', async ({ skip }) => {
+  for (const top of [local, remote]) {
+    mkdirSync(join(top, 'site'), { recursive: true });
+    for (const name of ['fixed', 'page']) writeFileSync(join(top, 'site', name), top);
+  }
+  const fixed = join(local, 'site/fixed');
+  try {
+    execFileSync('chattr', ['+i', fixed], { stdio: 'ignore' });
+  } catch {
+    skip('this disk protects nothing from root');
+  }
+  const { run } = await order('download', join(remote, 'site'), join(local, 'site'));
+  await run.start();
+  execFileSync('chattr', ['-i', fixed]);
+  expect(endOf(run)).toEqual(DONE);
+  expect(run.task.leftOut?.files).toEqual([{ file: 'fixed', errorCode: 'SFTP_TRANSFER_PERMISSION' }]);
+  expect(['fixed', 'page'].map((name) => readFileSync(join(local, 'site', name), 'utf8'))).toEqual([
+    local,
+    remote,
+  ]);
 });
 
 test('a file that says it is empty comes with what it holds', async () => {

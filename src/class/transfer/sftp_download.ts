@@ -1,11 +1,13 @@
-import { chmod, lstat, mkdir, readdir, rename, rm, symlink, utimes } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { constants } from 'node:fs';
+import { access, chmod, lstat, mkdir, readdir, rename, rm, symlink, utimes } from 'node:fs/promises';
+import { basename, dirname, join, posix } from 'node:path';
 import pLimit from 'p-limit';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
 import { FETCHED_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
 import type { UnpackRequest } from '../../native/archives';
+import type { Unfit } from '../../native/unfit';
 import { isLocalName } from '../local/path';
 import { realPathOf } from '../local/real_path';
 import { THIS_MACHINE } from '../place';
@@ -26,6 +28,7 @@ import { changedWhilePacked } from './tar_warnings';
 import {
   bytesOf,
   compareTrees,
+  folderOf,
   hasSameSize,
   isSameFile,
   nodesHere,
@@ -37,6 +40,7 @@ import {
   type TreeNode,
 } from './tree_nodes';
 import type { NodeMetadata } from './tree_stamp';
+import type { TransferErrorCode } from './types';
 import { localPieces, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more of such a file at once. */
@@ -45,6 +49,13 @@ const PART_BYTES = 32 * 1024;
 const FILES_AT_ONCE = 8;
 /** What has to be there while a new folder is being filled. */
 const OWNER_RIGHTS = 0o700;
+
+const CODES: Record<Unfit, TransferErrorCode> = {
+  'name refused': 'SFTP_TRANSFER_NAME_REFUSED',
+  'names alike': 'SFTP_TRANSFER_NAMES_ALIKE',
+  'links refused': 'SFTP_TRANSFER_LINK_REFUSED',
+  'too large': 'SFTP_TRANSFER_FILE_TOO_LARGE',
+};
 
 interface FetchOptions {
   part?: KeptPart | undefined;
@@ -113,17 +124,14 @@ export class SftpDownload extends SftpTransfer {
     const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled());
     const there = allowOverwrite ? await nodesHere(target, this.signal) : [];
     const standing = new Map(there.map(({ inTree, kind }) => [inTree, kind === 'directory']));
-    const nodes = sortOut(found, this.leftOut, {
-      only: leftToMove(this.task),
-      standing,
-      isName: (name) => isLocalName(name, process.platform),
-    });
     const exists = (path: string) => lstat(systemPath(path));
     const part = this.folderPart({ place: THIS_MACHINE, remove: removeHere }, exists);
     const newPath = join(allowOverwrite ? target : dirname(target), newBesideName());
     await part.hold(newPath, async (into, done) => {
       const arrived = join(into, filename);
       await mkdir(systemPath(arrived), { mode: OWNER_RIGHTS, recursive: true });
+      const unfit = await this.findUnfit(found, into, there);
+      const nodes = sortOut(found, this.leftOut, { only: leftToMove(this.task), standing, unfit });
       if (done > 0) await this.unpackParts(nodes, arrived, done);
       await this.fill(nodes, arrived, part, done > 0);
       await this.putInPlace(arrived, target);
@@ -132,6 +140,32 @@ export class SftpDownload extends SftpTransfer {
       for (const { inTree, mode } of ofKind(nodes, 'directory').filter(isClosed).toReversed())
         await chmod(systemPath(join(target, inTree)), mode & FETCHED_RIGHTS);
     });
+  }
+
+  /** What of it this machine, the disk of a folder or what stands `there` can't take. */
+  private async findUnfit(
+    nodes: TreeNode[],
+    folder: string,
+    there: TreeNode[],
+  ): Promise<Map<string, TransferErrorCode>> {
+    const request = { folder, nodes: nodes.map(({ inTree, kind, size }) => ({ inTree, kind, size })) };
+    const found = await nativeHelper.change('findUnfit', request, { signal: this.signal });
+    const unfit = new Map(found.map(([inTree, reason]) => [inTree, CODES[reason]]));
+    for (const { inTree } of nodes)
+      if (inTree && !isLocalName(posix.basename(inTree), process.platform))
+        unfit.set(inTree, 'SFTP_TRANSFER_NAME_REFUSED');
+    const { W_OK, X_OK } = constants;
+    const closed = new Set<string>();
+    await eachAtOnce(there, REQUESTS_AT_ONCE, ({ inTree, kind, path }) =>
+      kind === 'link' || kind === 'other'
+        ? Promise.resolve()
+        : access(systemPath(path), kind === 'directory' ? W_OK | X_OK : W_OK).catch(() => closed.add(inTree)),
+    );
+    for (const { inTree, kind } of closed.size > 0 ? nodes : []) {
+      const isHeld = kind !== 'directory' && closed.has(inTree);
+      if (inTree && (isHeld || closed.has(folderOf(inTree)))) unfit.set(inTree, 'SFTP_TRANSFER_PERMISSION');
+    }
+    return unfit;
   }
 
   private async fill(nodes: TreeNode[], arrived: string, part: KeptPart, hasLeft: boolean): Promise<void> {

@@ -1,5 +1,5 @@
 /** A folder's content as transfers see it, the same on both sides. */
-import { join, posix } from 'node:path';
+import { join } from 'node:path';
 import type { FoundNode } from '../../native/local_tree';
 import { nativeHelper } from '../process/native_helper';
 import type { RemoteFiles } from '../server/remote_files';
@@ -7,7 +7,7 @@ import type { RemoteStats } from '../server/remote_stats';
 import type { AssertCurrent } from './execution';
 import { choiceOf, type LeftOut } from './left_out';
 import { type TreeEntry, walkRemoteTree } from './remote_tree';
-import type { LeftOutRecord } from './types';
+import type { LeftOutRecord, TransferErrorCode } from './types';
 
 export interface TreeNode extends FoundNode {
   path: string;
@@ -91,20 +91,19 @@ export interface SortingRules {
   only: LeftOutRecord | undefined;
   /** What stands at the target: whether it is a folder. */
   standing: ReadonlyMap<string, boolean>;
-  /** Whether a name is possible there. */
-  isName?(name: string): boolean;
+  /** By their paths, what its disk can't hold. */
+  unfit?: ReadonlyMap<string, TransferErrorCode>;
 }
 
 /** What of a folder is moved. The rest is left out, with the reason. */
 export function sortOut(nodes: TreeNode[], leftOut: LeftOut, rules: SortingRules): TreeNode[] {
-  const { only, standing, isName = () => true } = rules;
+  const { only, standing, unfit } = rules;
   const isChosen = choiceOf(only);
   const reasonAgainst = ({ inTree, kind, isClosed }: TreeNode) => {
     if (kind === 'other') return 'SFTP_TRANSFER_NO_FILE';
     if (isClosed) return 'SFTP_TRANSFER_PERMISSION';
-    if (!isName(posix.basename(inTree))) return 'SFTP_TRANSFER_NAME_REFUSED';
     const isOtherKind = (standing.get(inTree) ?? kind === 'directory') !== (kind === 'directory');
-    return isOtherKind ? 'SFTP_TRANSFER_TYPE_MISMATCH' : null;
+    return isOtherKind ? 'SFTP_TRANSFER_TYPE_MISMATCH' : (unfit?.get(inTree) ?? null);
   };
   const folders = new Set<string>();
   return nodes.filter((node) => {
@@ -120,7 +119,7 @@ export function sortOut(nodes: TreeNode[], leftOut: LeftOut, rules: SortingRules
   });
 }
 
-const folderOf = (inTree: string) => inTree.slice(0, Math.max(0, inTree.lastIndexOf('/')));
+export const folderOf = (inTree: string) => inTree.slice(0, Math.max(0, inTree.lastIndexOf('/')));
 
 /** Nothing gains from being packed that takes longer to send than a server takes to answer. */
 const PACKED_BELOW = 1024 * 1024;

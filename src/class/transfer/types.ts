@@ -43,6 +43,12 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_ARCHIVE_FAILED',
   /** A socket, a pipe or a device in a folder. */
   'SFTP_TRANSFER_NO_FILE',
+  /** The target's disk reads its name like another one that goes there, too, */
+  'SFTP_TRANSFER_NAMES_ALIKE',
+  /** holds no links, */
+  'SFTP_TRANSFER_LINK_REFUSED',
+  /** or no file of this size. */
+  'SFTP_TRANSFER_FILE_TOO_LARGE',
 ] as const;
 
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];

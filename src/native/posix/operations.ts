@@ -10,6 +10,7 @@ import { pinningOperations } from '../pinned_folder';
 import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_place';
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
+import { findUnfit } from '../unfit';
 import { orphanKeeper, sessionKeeper } from './command_processes';
 import { copyExtendedAttributes } from './extended_attributes';
 import { PosixFolder } from './folder';
@@ -35,6 +36,7 @@ export const operations: NativeOperations = {
   listTree,
   digestOfStart,
   ...archiveOperations,
+  findUnfit,
   hasPath,
   putInPlace: (request, progress) =>
     putInPlace(request, process.platform === 'linux' ? copyExtendedAttributes : () => undefined, progress),

@@ -60,20 +60,16 @@ export class Workplace extends Place {
     }
   }
 
-  /** As memory sticks do. */
-  async ignoresCase(): Promise<boolean> {
-    await this.work();
-    return this.#work !== null && lookUp(this, this.#work.name.toUpperCase()) !== null;
-  }
-
   /**
-   * Whether a path leads to a name in this folder. Where the case of its letters makes no difference, the numbers of the
-   * files don't tell: they may be others each time that somebody asks.
+   * Whether a path leads to a name in this folder. On a memory stick the case of its letters makes no difference, and
+   * the numbers of the files don't tell: they may be others each time that somebody asks.
    */
   async isPathOf(name: string, path: string): Promise<boolean> {
     const own = join(this.path, name);
     if (own === path) return true;
-    return own.toLowerCase() === path.toLowerCase() && this.ignoresCase();
+    if (own.toLowerCase() !== path.toLowerCase()) return false;
+    await this.work();
+    return this.#work !== null && lookUp(this, this.#work.name.toUpperCase()) !== null;
   }
 
   /** Free in the private folder. */

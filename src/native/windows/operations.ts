@@ -11,6 +11,7 @@ import { pinningOperations } from '../pinned_folder';
 import { finishContent, hasPath, putInPlace, removeBeside } from '../put_in_place';
 import { search } from '../search/search';
 import { transfer } from '../transfer/transfer';
+import { findUnfit } from '../unfit';
 import { remove, setAttributes, windowsAttributes } from './attributes';
 import { jobKeeper } from './command_processes';
 import { WindowsFolder } from './folder';
@@ -37,6 +38,7 @@ export const operations: NativeOperations = {
   listTree,
   digestOfStart,
   ...archiveOperations,
+  findUnfit,
   hasPath,
   putInPlace: (request, progress) => putInPlace(request, () => undefined, progress),
   removeBeside,

@@ -85,6 +85,10 @@ export default {
     SFTP_TRANSFER_NOT_STORED:
       'The server did not store the whole file, and the destination is unchanged. Check its space and quota.',
     SFTP_TRANSFER_ARCHIVE_FAILED: 'The server could not pack or unpack the directory.',
+    SFTP_TRANSFER_NAMES_ALIKE:
+      'The target disk ignores case, and another item in the same folder has this name, too. Rename one of them first.',
+    SFTP_TRANSFER_LINK_REFUSED: 'The target disk cannot hold links.',
+    SFTP_TRANSFER_FILE_TOO_LARGE: 'The target disk cannot hold files above 4 GB.',
     SFTP_TRANSFER_NO_FILE: 'This is a socket, a pipe or a device, and no file that could be sent.',
   },
 };

@@ -65,6 +65,9 @@ export default {
     SFTP_TRANSFER_DISK_FAILED: '磁盘读写出错，请检查磁盘后重试。',
     SFTP_TRANSFER_NOT_STORED: '服务器未能完整保存文件，目标未更改，请检查其空间和配额。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '服务器打包或解压目录时出错。',
+    SFTP_TRANSFER_NAMES_ALIKE: '目标磁盘不区分大小写，此名称与同一文件夹中的另一项相同，请先改名。',
+    SFTP_TRANSFER_LINK_REFUSED: '目标磁盘不能保存链接。',
+    SFTP_TRANSFER_FILE_TOO_LARGE: '目标磁盘不能保存超过 4 GB 的文件。',
     SFTP_TRANSFER_NO_FILE: '这是套接字、管道或设备，不是可传输的文件。',
   },
 } as const;

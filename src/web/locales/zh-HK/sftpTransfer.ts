@@ -65,6 +65,9 @@ export default {
     SFTP_TRANSFER_DISK_FAILED: '磁碟讀寫出錯，請檢查磁碟後重試。',
     SFTP_TRANSFER_NOT_STORED: '伺服器未能完整儲存檔案，目標未更改，請檢查其空間和配額。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '伺服器打包或解壓目錄時出錯。',
+    SFTP_TRANSFER_NAMES_ALIKE: '目標磁碟不區分大小寫，此名稱與同一資料夾中的另一項相同，請先改名。',
+    SFTP_TRANSFER_LINK_REFUSED: '目標磁碟不能儲存連結。',
+    SFTP_TRANSFER_FILE_TOO_LARGE: '目標磁碟不能儲存超過 4 GB 的檔案。',
     SFTP_TRANSFER_NO_FILE: '這是通訊端、管線或裝置，不是可傳輸的檔案。',
   },
 };

@@ -1,0 +1,79 @@
+/** What of a folder a disk can't hold: a memory stick knows no links, and not every name. */
+import {
+  closeSync,
+  lstatSync,
+  mkdtempSync,
+  openSync,
+  rmSync,
+  statfsSync,
+  symlinkSync,
+  unlinkSync,
+} from 'node:fs';
+import { join, posix } from 'node:path';
+import { holdsBytes, systemPath } from '../common/byte_names';
+import type { FoundNode } from './local_tree';
+
+export type Unfit = 'name refused' | 'names alike' | 'links refused' | 'too large';
+
+export interface UnfitRequest {
+  /** On the disk that is meant. */
+  folder: string;
+  nodes: Pick<FoundNode, 'inTree' | 'kind' | 'size'>[];
+}
+
+/** Some disk or other refuses a name that holds one of these, ends with one, or is this long. */
+const ODD_NAME = /["*:<>?\\|]|[ .]$/;
+const LONG_NAME_BYTES = 140;
+/** By this Linux knows the older kind of memory sticks. */
+const FAT = 0x4d44;
+const MOST_BYTES_ON_FAT = 4 * 1024 ** 3 - 1;
+
+/** By their paths in the tree. What is in a folder that doesn't fit goes unsaid. */
+export function findUnfit({ folder, nodes }: UnfitRequest): [inTree: string, reason: Unfit][] {
+  const trial = mkdtempSync(join(folder, '.kv-'));
+  try {
+    const reasonAgainst = tryDisk((name) => systemPath(join(trial, name)));
+    return nodes.flatMap((node): [string, Unfit][] => {
+      const reason = reasonAgainst(node);
+      return reason ? [[node.inTree, reason]] : [];
+    });
+  } finally {
+    rmSync(trial, { recursive: true });
+  }
+}
+
+/** Tries the disk in a folder that is for nobody else; `pathTo` leads to a name in it. */
+export function tryDisk(
+  pathTo: (name: string) => string | Buffer,
+): (node: UnfitRequest['nodes'][number]) => Unfit | null {
+  const canMake = (name: string, make: (path: string | Buffer) => void) => {
+    try {
+      make(pathTo(name));
+      unlinkSync(pathTo(name));
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  const makeFile = (path: string | Buffer) => closeSync(openSync(path, 'wx'));
+  let ignoresCase = false;
+  const takesFiles = canMake('case', (path) => {
+    makeFile(path);
+    ignoresCase = lstatSync(pathTo('CASE'), { throwIfNoEntry: false }) !== undefined;
+  });
+  // Whatever is wrong with such a disk, the first file says so.
+  if (!takesFiles) return () => null;
+  const takesLinks = canMake('link', (path) => symlinkSync('.', path));
+  const mostBytes = statfsSync(pathTo('.')).type === FAT ? MOST_BYTES_ON_FAT : Number.POSITIVE_INFINITY;
+  const names = new Set<string>();
+  return ({ inTree, kind, size }) => {
+    const name = posix.basename(inTree);
+    const isOdd = ODD_NAME.test(name) || holdsBytes(name) || Buffer.byteLength(name) > LONG_NAME_BYTES;
+    if (isOdd && !canMake(name, makeFile)) return 'name refused';
+    const alike = posix.join(posix.dirname(inTree), name.toLowerCase());
+    if (ignoresCase && names.has(alike)) return 'names alike';
+    names.add(alike);
+    if (kind === 'link' && !takesLinks) return 'links refused';
+    return kind === 'file' && size > mostBytes ? 'too large' : null;
+  };
+}
