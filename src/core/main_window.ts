@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { noteCrash } from '../class/page_document/workspace';
 import { readFixedLook } from '../class/settings/fixed_look';
+import { keepWindowPlace, readWindowPlace } from '../class/settings/window_place';
 import { common, requireHandle, sendToPage } from '../common/common';
 import { isQuitting, noteQuit } from '../common/quit';
 import { endForGood } from '../common/restart';
@@ -213,6 +214,7 @@ export class MainWindow implements WindowControl {
       this.lost = window;
     });
     window.on('maximize', () => sendToPage('window_event', { type: 'maximize' }));
+    window.on('place', (place) => keepWindowPlace(shell.facts.userData, place));
     window.on('unmaximize', () => sendToPage('window_event', { type: 'unmaximize' }));
     window.contents.on('unload-vetoed', () => this.onUnloadVetoed(window));
     window.contents.on('renderer-gone', () => {
@@ -304,7 +306,8 @@ function windowOptions({ platform, resourcesPath, userData }: ShellFacts): Windo
     width: 1600,
     height: 900,
     minWidth: 800,
-    minHeight: 600,
+    minHeight: 450,
+    place: readWindowPlace(userData),
     frame: isMac,
     look: readFixedLook(userData),
     ...(isMac && { trafficLights: { x: 10, y: 10 } }),

@@ -65,6 +65,7 @@ const RULES: Record<string, SettingRule> = {
   },
   'app.terminal.rightMenu.autoExpand.enabled': SWITCH,
   'app.terminal.rightMenu.autoExpand.id': oneOf('monitor'),
+  'app.terminal.screenReader': SWITCH,
   'app.terminal.sftp.conflictStrategy': CONFLICT_STRATEGY,
   'app.terminal.sftp.viewMode': VIEW_MODE,
   'app.terminal.sftp.rememberLastDir': { ...SWITCH, refusal: 'REMEMBER_FOLDER_INVALID' },

@@ -102,6 +102,15 @@ export class CancelableEvent {
   }
 }
 
+/** In the screen's own pixels; of a maximised window, as it is otherwise. */
+export interface WindowPlace {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  isMaximized: boolean;
+}
+
 export interface WindowOptions {
   title: string;
   icon: string;
@@ -109,6 +118,8 @@ export interface WindowOptions {
   height: number;
   minWidth: number;
   minHeight: number;
+  /** Where the last window was left. It counts if that screen is still there. */
+  place?: WindowPlace | undefined;
   frame: boolean;
   /** How the window looks until its page is drawn; as the desktop does without it. */
   look?: 'light' | 'dark';
@@ -187,6 +198,8 @@ export interface ShellView extends EventEmitter<ViewEvents> {
 }
 
 export interface WindowEvents {
+  /** It was moved or sized, and rests. */
+  place: [WindowPlace];
   /** Whoever asked: the page, the window manager or a quit. */
   close: [event: CancelableEvent];
   closed: [];

@@ -100,3 +100,17 @@ test('Escape closes the settings also from a list of choices, and after a click 
   await page.keyboard.press('Escape');
   await settings.waitFor({ state: 'hidden' });
 });
+
+test('a screen reader finds the lines of a terminal that is open already, once the settings ask for it', async () => {
+  const { page } = program;
+  await page.keyboard.press('Escape');
+  await page.locator('.xterm').click();
+  await page.keyboard.type('echo read-$((6*7))\n');
+  const lines = page.locator('.xterm-accessibility [role=listitem]');
+  expect(await lines.count()).toBe(0);
+  await page.getByRole('button', { name: label('setting.account.user'), exact: true }).click();
+  await page.getByRole('button', { name: label('global.setting'), exact: true }).click();
+  await page.getByRole('button', { name: label('setting.system.title'), exact: true }).click();
+  await page.getByRole('switch', { name: label('setting.system.screenReader') }).press('Space');
+  await lines.filter({ hasText: 'read-42' }).waitFor({ state: 'attached' });
+});

@@ -1,5 +1,9 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Program, startProgram } from './program';
+import { openDisplay, type Program, removeHome, startProgram } from './program';
 
 let program: Program;
 let windowId: string;
@@ -38,9 +42,9 @@ test('the window has no system frame and keeps its least size', async () => {
   expect(await property('_NET_FRAME_EXTENTS')).toMatch(/= 0, 0, 0, 0$/);
   expect(await place()).toMatchObject({ width: 1600, height: 900 });
   // It comes after the first picture.
-  await expect.poll(() => property('WM_NORMAL_HINTS')).toContain('minimum size: 800 by 600');
+  await expect.poll(() => property('WM_NORMAL_HINTS')).toContain('minimum size: 800 by 450');
   await program.display.run('xdotool', 'windowsize', '--sync', windowId, '300', '200');
-  expect(await place()).toMatchObject({ width: 800, height: 600 });
+  expect(await place()).toMatchObject({ width: 800, height: 450 });
 });
 
 test('a dialog over the title bar leaves it to move the window by', async () => {
@@ -85,4 +89,41 @@ test('the page hears what the window manager does, and can do the same', async (
   await expect.poll(async () => (await states()).slice(seen)).toEqual(['maximize', 'unmaximize']);
   await program.page.evaluate(() => window.app.minimize());
   await expect.poll(() => property('WM_STATE')).toContain('Iconic');
+});
+
+test('a window never outgrows its screen, and the next one opens where it was left', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'kv-place-'));
+  const display = await openDisplay();
+  const area = (...numbers: number[]) =>
+    display.run(
+      ...(['xprop', '-root', '-f', '_NET_WORKAREA', '32c', '-set', '_NET_WORKAREA'] as const),
+      Array(4).fill(numbers).join(),
+    );
+  const size = (page: Page) =>
+    page.evaluate(() => [devicePixelRatio, outerWidth, outerHeight, screenX, screenY]);
+  try {
+    const sharp = await startProgram({ display, home, env: { GDK_SCALE: '2' } });
+    await expect.poll(async () => (await size(sharp.page))[2]).toBeLessThanOrEqual(540);
+    await sharp.stop();
+    rmSync(join(home, 'data', 'window.json'), { force: true });
+
+    const first = await startProgram({ display, home });
+    await first.page.getByRole('navigation').waitFor();
+    const id = await display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
+    await expect.poll(() => display.run('xprop', '-id', id, 'WM_NORMAL_HINTS')).toContain('800 by 450');
+    await area(0, 30, 1200, 700);
+    await expect.poll(() => size(first.page)).toEqual([1, 1200, 700, 0, 30]);
+    await area(0, 0, 1920, 1080);
+    await display.run('xdotool', 'windowsize', id, '900', '500', 'windowmove', id, '300', '200');
+    const kept = join(home, 'data', 'window.json');
+    await expect.poll(() => existsSync(kept) && readFileSync(kept, 'utf8')).toContain('"height":500');
+    await first.stop();
+
+    const second = await startProgram({ display, home });
+    await expect.poll(() => size(second.page)).toEqual([1, 900, 500, 300, 200]);
+    await second.stop();
+  } finally {
+    display.close();
+    removeHome(home);
+  }
 });

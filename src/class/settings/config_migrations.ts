@@ -49,7 +49,7 @@ const MIGRATIONS: [version: string, migrate: (store: Settings, platform: string)
     '3.2.0',
     (store) => {
       setMissing(store, 'app.shortcuts', DEFAULT_SETTINGS.app.shortcuts);
-      ensureSftpRememberLastDir(store);
+      addLaterSettings(store);
       setMissing(store, 'app.agent.permissionMode', DEFAULT_SETTINGS.app.agent.permissionMode);
     },
   ],
@@ -110,8 +110,11 @@ export function migrateExplorerPosition(store: Settings): void {
   store.set('patch.explorer-bottom', true);
 }
 
-export function ensureSftpRememberLastDir(store: Settings): void {
-  setMissing(store, 'app.terminal.sftp.rememberLastDir', DEFAULT_SETTINGS.app.terminal.sftp.rememberLastDir);
+/** Only settings that are there can be changed. */
+export function addLaterSettings(store: Settings): void {
+  const { sftp, screenReader } = DEFAULT_SETTINGS.app.terminal;
+  setMissing(store, 'app.terminal.sftp.rememberLastDir', sftp.rememberLastDir);
+  setMissing(store, 'app.terminal.screenReader', screenReader);
 }
 
 function setMissing(store: Settings, path: string, value: unknown): void {

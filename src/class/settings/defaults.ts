@@ -29,6 +29,7 @@ export const DEFAULT_SETTINGS = {
       explorerPositionCustomized: false,
       keepAlive: { enabled: 0, interval: 60 },
       rightMenu: { autoExpand: { enabled: 0, id: 'monitor' } },
+      screenReader: 0,
       sftp: { conflictStrategy: 0, viewMode: 0, rememberLastDir: 1 },
     },
     ftp: { conflictStrategy: 0, viewMode: 0 },

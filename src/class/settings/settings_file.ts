@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { JsonStore } from '../storage/json_store';
 import {
+  addLaterSettings,
   dropLists,
   ensureAgentHistoryDefaults,
-  ensureSftpRememberLastDir,
   migrateExplorerPosition,
   migrateSettings,
 } from './config_migrations';
@@ -19,7 +19,7 @@ export function loadStore(userData: string, version: string, platform: string): 
       migrateSettings(store, version, platform);
       ensureAgentHistoryDefaults(store);
       migrateExplorerPosition(store);
-      ensureSftpRememberLastDir(store);
+      addLaterSettings(store);
     },
   });
 }

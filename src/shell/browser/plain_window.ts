@@ -1,17 +1,17 @@
 import { EventEmitter } from 'node:events';
-import type { SystemWindow, WantedView, WindowState } from '../system/window';
+import type { SystemWindow, SystemWindowEvents, WantedView } from '../system/window';
 import type { DevToolsSession } from './pipe';
 import { PlainView } from './plain_view';
 
 /** The window with no more than the browser itself can do to it: it keeps its frame, and hiding minimises it. */
-export class PlainWindow extends EventEmitter<{ state: [WindowState] }> implements SystemWindow {
+export class PlainWindow extends EventEmitter<SystemWindowEvents> implements SystemWindow {
   readonly handle = '';
 
   constructor(private readonly page: DevToolsSession) {
     super();
   }
 
-  async limitSize(): Promise<void> {}
+  async fit(): Promise<void> {}
   async setIcon(): Promise<void> {}
 
   minimize(): void {

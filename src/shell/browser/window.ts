@@ -33,6 +33,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
   appear(system: SystemWindow): void {
     this.system = system;
     if (!this.visible) system.hide();
+    system.on('place', (place) => this.emit('place', place));
     system.on('state', (state) => {
       const { maximized } = this.state;
       this.state = state;

@@ -1,10 +1,35 @@
 import type { EventEmitter } from 'node:events';
 import type { GripMove } from '../../bridge/window_grip';
-import type { ViewBounds } from '../types';
+import type { ViewBounds, WindowPlace } from '../types';
 
 export interface WindowState {
   minimized: boolean;
   maximized: boolean;
+}
+
+export interface Area {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** What a window has to fit, in the screen's own pixels. */
+export interface ScreenFacts {
+  /** What panels and docks leave of the screen that it is on. */
+  free: Area;
+  /** The window gets no smaller. */
+  least: { width: number; height: number };
+  /** Pixels for one of the page's. */
+  scale: number;
+}
+
+export interface SystemWindowEvents {
+  state: [WindowState];
+  /** The person has moved or sized it, and it rests. */
+  place: [WindowPlace];
+  /** Screens have come, gone or changed. */
+  screen: [];
 }
 
 export interface WantedView {
@@ -31,11 +56,11 @@ export interface SystemView {
 }
 
 /** The browser's window as the system sees it. */
-export interface SystemWindow extends EventEmitter<{ state: [WindowState] }> {
+export interface SystemWindow extends EventEmitter<SystemWindowEvents> {
   /** The window's name for the desktop's dialogs; empty when it has none. */
   readonly handle: string;
-  /** In the screen's own pixels. */
-  limitSize(width: number, height: number): Promise<void>;
+  /** Brings it, and the views in it, to a size and a place that the screen has room for. */
+  fit(screen: ScreenFacts): Promise<void>;
   /** For each size its width, its height and its pixels, one after the other. */
   setIcon(icon: number[]): Promise<void>;
   minimize(): void;

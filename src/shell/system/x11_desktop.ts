@@ -1,5 +1,5 @@
 /** What we do on an X11 screen. Loading this takes a while, so the browser is started first. */
-import type { ShellClipboard } from '../types';
+import type { ShellClipboard, WindowPlace } from '../types';
 import type { SystemWindow } from './window';
 import { X11Clipboard } from './x11_clipboard';
 import { XDisplay } from './x11_display';
@@ -7,8 +7,11 @@ import { X11Window } from './x11_window';
 
 export interface X11Desktop {
   clipboard: ShellClipboard;
-  /** Waits for the first window of a process, and takes its frame away unless it is to stay. */
-  takeWindow(pid: number, options: { frame: boolean }): Promise<SystemWindow>;
+  /** Waits for the first window of a process, takes its frame away unless it is to stay, and brings it to its place. */
+  takeWindow(
+    pid: number,
+    options: { frame: boolean; place?: WindowPlace | undefined },
+  ): Promise<SystemWindow>;
   close(): void;
 }
 
@@ -16,7 +19,7 @@ export async function openX11Desktop(): Promise<X11Desktop> {
   const display = await XDisplay.open();
   return {
     clipboard: new X11Clipboard(display),
-    takeWindow: (pid, { frame }) => X11Window.find(display, pid, { frameless: !frame }),
+    takeWindow: (pid, { frame, place }) => X11Window.find(display, pid, { frameless: !frame, place }),
     close: () => display.client.terminate(),
   };
 }

@@ -32,7 +32,7 @@ export class X11View implements SystemView {
     private readonly display: XDisplay,
     private readonly id: number,
     private bounds: ViewBounds,
-    private readonly scale: number,
+    private scale: number,
     /** Of the window under it, on the screen. */
     private corner: Corner,
     onRestless: () => void,
@@ -89,6 +89,12 @@ export class X11View implements SystemView {
 
   setBounds(bounds: ViewBounds): void {
     this.bounds = bounds;
+    this.place();
+  }
+
+  setScale(scale: number): void {
+    if (scale === this.scale) return;
+    this.scale = scale;
     this.place();
   }
 

@@ -2,7 +2,8 @@ import { EventEmitter } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import x11, { type XEvent } from 'x11';
 import type { GripMove } from '../../bridge/window_grip';
-import type { SystemWindow, WantedView, WindowState } from './window';
+import type { WindowPlace } from '../types';
+import type { Area, ScreenFacts, SystemWindow, SystemWindowEvents, WantedView, WindowState } from './window';
 import { FROM_PERSON, REMOVE, type XDisplay, type XPlace } from './x11_display';
 import { HungPaste } from './x11_hung_paste';
 import { takeFrameAway, X11View } from './x11_view';
@@ -17,6 +18,14 @@ const ADD = 1;
 const RESIZE_MS = 300;
 const STEP_MS = 10;
 
+/** A window that has been still for so long is where it is meant to be. */
+const REST_MS = 500;
+/** Properties of the whole screen that change with it, the second one with its scale. */
+const SCREEN_PROPERTIES = ['_NET_WORKAREA', 'RESOURCE_MANAGER'];
+
+/** Less of a window than its title bar is no window. */
+const MIN_SEEN_HEIGHT = 40;
+
 /** Menus and notes of other programs are among them. */
 const KEPT_WINDOWS = 20;
 
@@ -26,13 +35,17 @@ interface Size {
 }
 
 /** The browser's window under an X11 window manager. */
-export class X11Window extends EventEmitter<{ state: [WindowState] }> implements SystemWindow {
+export class X11Window extends EventEmitter<SystemWindowEvents> implements SystemWindow {
   private state: WindowState = { minimized: false, maximized: false };
   /** Where the window stood when it was hidden, or taken by its title bar or edge. */
   private place: XPlace | null = null;
   private latest: GripMove | undefined;
   private hidden = false;
   private least: Size = { width: 1, height: 1 };
+  private scale: number | undefined;
+  /** Where it stands while it isn't maximised. */
+  private usual: XPlace | undefined;
+  private resting: NodeJS.Timeout | undefined;
   private icon: number[] | undefined;
   private readonly views = new Set<X11View>();
   private readonly paste: HungPaste;
@@ -53,11 +66,19 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
   static async find(
     display: XDisplay,
     pid: number,
-    { frameless }: { frameless: boolean },
+    { frameless, place }: { frameless: boolean; place?: WindowPlace | undefined },
   ): Promise<X11Window> {
     const window = new X11Window(display, await findWindow(display, pid), frameless);
     display.watch(window.id, x11.eventMask.PropertyChange, (event) => void window.onProperty(event));
-    await Promise.all([window.takeFrameAway(), window.readState()]);
+    await Promise.all([window.takeFrameAway(), window.readState(), window.returnTo(place)]);
+    display.watch(window.id, x11.eventMask.StructureNotify, ({ name }) => {
+      if (name === 'ConfigureNotify') window.tellPlaceLater();
+    });
+    display.watch(display.root, x11.eventMask.PropertyChange, async ({ name, atom }) => {
+      const isProperty = name === 'PropertyNotify' && atom !== undefined;
+      if (isProperty && SCREEN_PROPERTIES.includes((await display.atomName(atom)) ?? ''))
+        window.emit('screen');
+    });
     return window;
   }
 
@@ -65,9 +86,15 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     return `x11:${this.id.toString(16)}`;
   }
 
-  async limitSize(width: number, height: number): Promise<void> {
-    this.least = { width, height };
+  async fit({ free, least, scale }: ScreenFacts): Promise<void> {
+    this.least = {
+      width: Math.min(least.width, free.width),
+      height: Math.min(least.height, free.height),
+    };
+    this.scale = scale;
+    for (const view of this.views) view.setScale(scale);
     await this.writeLeastSize();
+    await this.moveInto(free);
   }
 
   async setIcon(icon: number[]): Promise<void> {
@@ -145,7 +172,10 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     const readCorner = async () => (await this.display.place(this.id)) ?? { x: 0, y: 0 };
     const parent = { id: this.id, readCorner, latest: this.newWindows };
     // Waits from now on: the browser may be faster than any question that we asked first.
-    const view = await X11View.take(this.display, wanted, parent, (gone) => this.views.delete(gone));
+    const scale = this.scale ?? wanted.scale;
+    const view = await X11View.take(this.display, { ...wanted, scale }, parent, (gone) =>
+      this.views.delete(gone),
+    );
     if (!this.isFollowed) this.followMoves();
     this.isFollowed = true;
     this.views.add(view);
@@ -170,6 +200,46 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     this.display.watch(this.display.root, x11.eventMask.SubstructureNotify, ({ name, wid }) => {
       if (name === 'CreateNotify') this.newWindows = [...this.newWindows.slice(-KEPT_WINDOWS), wid];
     });
+  }
+
+  /** The window manager has put a new window somewhere, in a size that the screen may have no room for. */
+  private async returnTo(place: WindowPlace | undefined): Promise<void> {
+    const free = await this.freeArea();
+    if (place && isOn(free, place)) {
+      const { isMaximized, ...usual } = place;
+      this.usual = within(free, usual);
+      this.display.client.ConfigureWindow(this.id, this.usual);
+      if (isMaximized) this.maximize();
+    } else await this.moveInto(free);
+  }
+
+  private async moveInto(free: Area): Promise<void> {
+    if (this.hidden || this.state.maximized) return;
+    const place = await this.display.place(this.id);
+    if (!place) return;
+    const inside = within(free, place);
+    const isInside = inside.x === place.x && inside.y === place.y;
+    if (isInside && inside.width === place.width && inside.height === place.height) return;
+    this.display.client.ConfigureWindow(this.id, inside);
+  }
+
+  /** Of all screens together, without panels where the manager tells of them. */
+  private async freeArea(): Promise<Area> {
+    const [x, y, width, height] = await this.display.numbers(this.display.root, '_NET_WORKAREA');
+    if (x !== undefined && y !== undefined && width && height) return { x, y, width, height };
+    return (await this.display.place(this.display.root)) ?? { x: 0, y: 0, width: 65_535, height: 65_535 };
+  }
+
+  private tellPlaceLater(): void {
+    clearTimeout(this.resting);
+    this.resting = setTimeout(() => void this.tellPlace(), REST_MS).unref();
+  }
+
+  private async tellPlace(): Promise<void> {
+    if (this.hidden || this.state.minimized) return;
+    const { maximized } = this.state;
+    if (!maximized) this.usual = (await this.display.place(this.id)) ?? this.usual;
+    if (this.usual) this.emit('place', { ...this.usual, isMaximized: maximized });
   }
 
   /** Leaves the maximised state with the title bar still under the pointer. */
@@ -205,7 +275,8 @@ export class X11Window extends EventEmitter<{ state: [WindowState] }> implements
     const { width, height } = this.least;
     const hints = await this.display.numbers(this.id, 'WM_NORMAL_HINTS');
     const [flags = 0, ...fields] = hints.length === SIZE_HINTS ? hints : Array<number>(SIZE_HINTS).fill(0);
-    if (flags & MINIMUM_GIVEN && fields[MINIMUM_AT - 1] === width) return;
+    const [present, tall] = fields.slice(MINIMUM_AT - 1);
+    if (flags & MINIMUM_GIVEN && present === width && tall === height) return;
     fields.splice(MINIMUM_AT - 1, 2, width, height);
     const limited = [flags | MINIMUM_GIVEN, ...fields];
     await this.display.setNumbers(this.id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', limited);
@@ -276,5 +347,22 @@ function moved(from: XPlace, { grip, x: dx, y: dy }: GripMove, least: Size): XPl
     y: grip.includes('n') ? y + height - newHeight : y,
     width: newWidth,
     height: newHeight,
+  };
+}
+
+/** Enough of it that a person could take it by its title bar. */
+function isOn(free: Area, { x, y, width }: Area): boolean {
+  const seen = Math.min(x + width, free.x + free.width) - Math.max(x, free.x);
+  return seen >= width / 2 && y >= free.y - 1 && y < free.y + free.height - MIN_SEEN_HEIGHT;
+}
+
+function within(free: Area, place: Area): XPlace {
+  const width = Math.min(place.width, free.width);
+  const height = Math.min(place.height, free.height);
+  return {
+    x: Math.max(free.x, Math.min(place.x, free.x + free.width - width)),
+    y: Math.max(free.y, Math.min(place.y, free.y + free.height - height)),
+    width,
+    height,
   };
 }

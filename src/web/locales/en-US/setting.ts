@@ -187,6 +187,8 @@ export default {
     keepAliveInterval: 'Set the interval between SSH keep-alive requests.',
     assistant: 'Control whether the assistant expands when a terminal opens.',
     fileBrowserPosition: 'Set the default file browser position in terminals.',
+    screenReader:
+      'Lets a screen reader read a terminal’s lines and new output, also in terminals that are open.',
     rememberLastDir:
       'Reopen the file browser at the last directory visited on that server. When off, always open the server working directory.',
     sftpConflict: 'Choose the default action for duplicate SFTP files.',
@@ -301,6 +303,7 @@ export default {
     sshBeattim: 'Keep-alive interval (seconds)',
     sideRight: 'Assistant',
     terminalSftpLayout: 'File browser',
+    screenReader: 'Screen reader mode',
     rememberLastDir: 'Remember last directory',
     layoutHidden: 'Hidden',
     layoutLeft: 'Left',

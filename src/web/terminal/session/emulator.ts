@@ -7,6 +7,7 @@ import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
 import { RestingCursor } from './resting_cursor';
+import { ScreenReader } from './screen_reader';
 
 /** A long build or log can still be read from its start. */
 const SCROLLBACK_LINES = 10_000;
@@ -28,5 +29,6 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
   countCellsAsServersDo(emulator);
   followLinks(emulator);
   emulator.loadAddon(new RestingCursor());
+  emulator.loadAddon(new ScreenReader());
   return emulator;
 }
