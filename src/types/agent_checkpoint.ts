@@ -19,6 +19,10 @@ export interface AgentCheckpoint {
   /** Model calls begun so far. */
   iterations: number;
   shortened?: ShortenedContext;
+  /** So many messages, from the first one on, are of another model: its reasoning and signatures go to no other service. */
+  ofOtherModel?: number;
+  /** The next request is the first one to this model. */
+  hasOtherModel?: boolean;
   boundTargets: AgentResourceRef[];
   /** One for each bound target, in the same order. */
   boundResources: BoundAgentResourceSnapshot[];

@@ -235,39 +235,42 @@ test('a crash repeats nothing: what can go on does, and the person still decides
   expect(linesOf('crashed')).toEqual(['running', 'planned', 'waiting']);
 });
 
-test('a run ends with its page; only what waits for the person outlives the program', async () => {
+test('work on a server outlives its page; the end of the program interrupts it, and the next task knows what was done', async () => {
   const startSleeping = async (sleep: string) => {
     const runId = await startWaiting(sleep);
     await decide(runId, true);
     await until(() => expect(commandsWith(sleep)).not.toEqual([]));
     return runId;
   };
-  const isOver = async (runId: string, sleep: string) => {
-    await until(() => expect([endOf(runId).status, ...commandsWith(sleep)]).toEqual(['cancelled']));
-  };
-  const sleeps = [longSleep(), longSleep()] as const;
-  const forgotten = await startWaiting('echo forgotten >> kept');
-  const running = await startSleeping(sleeps[0]);
+  const sleep = longSleep();
+  const kept = await startWaiting('echo kept >> kept');
+  const left = await startSleeping(sleep);
   await program.page.reload();
   await program.page.waitForFunction(() => 'agent' in window);
-  await isOver(running, sleeps[0]);
-  await until(() => expect(endOf(forgotten).status).toBe('cancelled'));
-
   await listen();
-  const kept = await startWaiting('echo kept >> kept');
-  const left = await startSleeping(sleeps[1]);
+  expect([endOf(left).status, endOf(kept).status]).toEqual(['running', 'waiting_approval']);
+  expect(commandsWith(sleep)).not.toEqual([]);
+
   const exiting = program.page.evaluate(() => window.app.exit()).catch(() => {});
   await program.page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await exiting;
   await program.ended;
-  await isOver(left, sleeps[1]);
+  await until(() => expect([endOf(left).status, ...commandsWith(sleep)]).toEqual(['interrupted']));
   await program.stop();
 
   await open();
-  expect(await decide(forgotten, true)).toMatchObject({ ok: false, code: 'AGENT_INVALID_STATE' });
   expect(await decide(kept, true)).toEqual({ ok: true, data: null });
   await reaches(kept, 'completed');
   expect(linesOf('kept')).toEqual(['kept']);
+
+  await program.page.getByRole('button', { name: 'AI 助手 打开 AI Agent' }).click();
+  await program.page.getByText(sleep).first().click();
+  model.questions.length = 0;
+  await program.page.getByRole('button', { name: label('aiAgentPanel.goOn'), exact: true }).click();
+  await until(() => expect(model.questions.length).toBeGreaterThan(1));
+  const told = JSON.stringify(model.questions.at(-1)?.body);
+  expect(told).toContain(label('aiAgentPanel.goOnTask'));
+  expect(told).toMatch(/sleep.{0,400}outcome/);
 });
 
 test('one yes to a file serves all that reads it; each change is asked for, and can be taken back', async () => {

@@ -223,18 +223,8 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
   await until(() => expect(commandsWith(sleep)).toEqual([]));
   program = await startProgram({ home, display });
   await button('AI 助手 打开 AI Agent').click();
-  await program.page
-    .getByText(end === 'ended' ? '已停止' : '已中断')
-    .last()
-    .waitFor();
+  await program.page.getByText('已中断').last().waitFor();
   model.script.splice(0, Infinity, improvise, { text: 'once more: done' });
-  await button(label('aiAgentPanel.retry')).click();
-  expect(await button(label('aiAgentPanel.resume')).count()).toBe(0);
-  // Nobody knows what the killed one has done.
-  if (end === 'killed') {
-    await shows('原任务存在未确认的结果');
-    await chooseBash();
-    await send('once more');
-  }
+  await button(label('aiAgentPanel.goOn')).click();
   await shows('once more: done');
 });

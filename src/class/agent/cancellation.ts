@@ -5,6 +5,9 @@ export class AgentCancelled extends Refusal {
   override readonly name = 'AbortError';
 }
 
+/** Cut off by the end of the program, or of the page that it belongs to. It can go on. */
+export class AgentInterrupted extends AgentCancelled {}
+
 export const isCancellation = (error: unknown): boolean =>
   error instanceof Error && error.name === 'AbortError';
 

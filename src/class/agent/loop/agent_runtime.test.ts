@@ -10,6 +10,7 @@ import {
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentTool } from '../tools/tool';
+import type { AgentRunOutcome } from './run_request';
 
 let agent: AgentRuns;
 beforeEach(async () => {
@@ -182,6 +183,31 @@ test('a run that was interrupted while its answer was looked at asks for it agai
   const runId = await interrupt({ messages: [{ role: 'user', content: 'look' }, draft] });
   expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'done' });
   expect(agent.questions[0]).toMatchObject({ from: 'user', text: 'look' });
+});
+
+test('after a yes another model goes on with what was done, and without the reasoning of the one before', async () => {
+  await agent.close();
+  agent = await openAgentRuns('anthropic');
+  agent.tools.register(tool('change', async () => ({ ok: true, data: 'changed it' }), { risk: 'write' }));
+  agent.script.push(
+    { reasoning: 'secret thoughts', toolCalls: [{ name: 'change', arguments: { place: 'here' } }] },
+    { toolCalls: [{ name: 'change', arguments: { place: 'there' } }] },
+    { text: 'done' },
+  );
+  const runId = agent.start();
+  const yes = (outcome: AgentRunOutcome) => {
+    if (outcome.status !== 'waiting_approval') throw new Error('Nothing is asked.');
+    agent.store.decideToolCall(runId, outcome.pendingToolCall.id, { approved: true });
+  };
+  yes(await agent.launch(runId));
+  yes(await agent.launch(runId, { isOtherModel: true }));
+  expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'done' });
+  const [, second, third] = agent.questions.map(({ body }) => JSON.stringify(body.messages));
+  for (const sent of [second, third]) {
+    expect(sent).toContain('changed it');
+    expect(sent).not.toContain('secret thoughts');
+  }
+  expect([second, third].map((sent) => sent?.split('"tool_use"').length)).toEqual([1, 2]);
 });
 
 test('after a restart a yes carries out its own call and none of those behind it, which may lack a secret', async () => {

@@ -3,7 +3,7 @@ import { say } from '../../../common/say';
 import { tellFailure } from '../../../common/tell_failure';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
-import { isCancellation, stopReasonOf } from '../cancellation';
+import { AgentInterrupted, isCancellation, stopReasonOf } from '../cancellation';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { InlineAgentArtifactWriter } from '../records/tool_observation';
 import { createCurrentAgentKnowledgeRouter } from '../web/public_web';
@@ -60,6 +60,7 @@ export class AgentRuntime {
   private async open(request: AgentRunRequest): Promise<ActiveRun> {
     const { checkpoint, source } = await openCheckpoint(request, this.dependencies.store);
     checkpoint.reviewEnabled ??= request.enableReview;
+    if (request.isOtherModel) checkpoint.hasOtherModel = true;
     const run = new ActiveRun(this.dependencies, request, checkpoint);
     assertNothingInFlight(run);
     run.assertLocalRun();
@@ -140,10 +141,11 @@ export class AgentRuntime {
     transientCheckpoints.delete(id);
     const isStopped = signal.aborted || isCancellation(error);
     const reason = isStopped ? stopReasonOf(signal) : tellFailure(error);
-    store.finish(id, isStopped ? 'cancelled' : 'failed', reason);
+    if (signal.reason instanceof AgentInterrupted) store.interrupt(id, reason);
+    else store.finish(id, isStopped ? 'cancelled' : 'failed', reason);
     store.cancelUnbegunToolCalls(id, reason);
-    if (store.getRun(id)?.status === 'cancelled')
-      return { status: 'cancelled', content: stopReasonOf(signal) };
+    const status = store.getRun(id)?.status;
+    if (status === 'cancelled' || status === 'interrupted') return { status, content: stopReasonOf(signal) };
     throw error;
   }
 }

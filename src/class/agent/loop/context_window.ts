@@ -17,6 +17,8 @@ const REQUEST_OVERHEAD = 2;
 const CUT_RESULT_LENGTH = 1000;
 const CUT_ANSWER_LENGTH = 300;
 const TOLD_CALL_LENGTH = 400;
+/** The new model has seen none of it. */
+const OTHER_MODEL_CALL_LENGTH = 4000;
 /** What the model works with just now. */
 const WHOLE_RESULTS = 2;
 const WHOLE_TURNS = 2;
@@ -150,7 +152,11 @@ function omitResult(message: AgentMessage): AgentMessage {
 }
 
 /** A turn goes whole or as text: without its reasoning and signatures, services refuse its calls. */
-function tellTurns(messages: readonly AgentMessage[], turns: readonly AgentMessage[]): AgentMessage[] {
+function tellTurns(
+  messages: readonly AgentMessage[],
+  turns: readonly AgentMessage[],
+  length = TOLD_CALL_LENGTH,
+): AgentMessage[] {
   const results = new Map(messages.map(({ toolCallId, content }) => [toolCallId, content]));
   const toldCalls = new Set(turns.flatMap(({ toolCalls = [] }) => toolCalls.map(({ id }) => id)));
   const told: AgentMessage[] = [];
@@ -158,7 +164,7 @@ function tellTurns(messages: readonly AgentMessage[], turns: readonly AgentMessa
   for (const message of messages) {
     if (message.toolCallId !== undefined && toldCalls.has(message.toolCallId)) continue;
     if (turns.includes(message)) {
-      steps.push(...stepsOf(message, results));
+      steps.push(...stepsOf(message, results, length));
       continue;
     }
     if (steps.length > 0) told.push(tellSteps(steps));
@@ -168,15 +174,27 @@ function tellTurns(messages: readonly AgentMessage[], turns: readonly AgentMessa
   return steps.length > 0 ? [...told, tellSteps(steps)] : told;
 }
 
+/** The first `count` messages were another model's: what it did goes as text, and its reasoning stays behind. */
+export function withoutOtherModel(messages: AgentMessage[], count = 0): AgentMessage[] {
+  if (count === 0) return messages;
+  const before = messages.slice(0, count).map((message) => {
+    const { reasoning: _reasoning, providerState: _state, ...rest } = message;
+    return message.role === 'assistant' ? rest : message;
+  });
+  const turns = before.filter(({ toolCalls }) => toolCalls?.length);
+  return [...tellTurns(before, turns, OTHER_MODEL_CALL_LENGTH), ...messages.slice(count)];
+}
+
 function stepsOf(
   { content, toolCalls = [] }: AgentMessage,
   results: ReadonlyMap<string | undefined, string>,
+  length: number,
 ): EarlierStep[] {
   return toolCalls.map(({ id, name, arguments: written }, at) => ({
     ...(content && at === 0 && { said: cutText(content, CUT_ANSWER_LENGTH) }),
     tool: name,
-    arguments: cutText(written, TOLD_CALL_LENGTH),
-    output: cutText(results.get(id) ?? '', TOLD_CALL_LENGTH),
+    arguments: cutText(written, length),
+    output: cutText(results.get(id) ?? '', length),
   }));
 }
 

@@ -61,6 +61,7 @@ test('the model is the one that was named, or the default, or the first that can
   change(second, { supportTools: 0 });
   expect([chosen(), chosen(second)]).toEqual([own, second]);
   expect(() => chosen(first)).toThrow('没有可用的 Agent 模型');
+  expect(factory.create(first, true).modelId).toBe(own);
   change(own, { enabled: 0 });
   expect(() => chosen()).toThrow('没有可用的 Agent 模型');
 });

@@ -45,15 +45,18 @@ export class NoUsableModel extends AgentRefusal {
 }
 
 export class AgentLLMClientFactory {
-  /** Of the current provider: the given model, or else its default. Refuses in words for the person. */
-  create(modelId?: string): AgentModelSelection {
+  /**
+   * Of the current provider: the given model, or else its default. Refuses in words for the person. What goes on
+   * does so with the default where its own model can't be used any more.
+   */
+  create(modelId?: string, goesOn = false): AgentModelSelection {
     migrateLegacyProviders();
     const provider = allProviders(requireHandle('dataSource')).find(({ enabled }) => enabled === 1);
     if (!provider) throw new NoUsableModel(say('AGENT_NO_PROVIDER'));
     if (!getAgentAdapterForProvider(provider.vendor)) {
       throw new NoUsableModel(say('AGENT_PROVIDER_UNSUITABLE', { name: provider.name }));
     }
-    const record = chooseModel(provider, modelId);
+    const record = chooseModel(provider, modelId, goesOn);
     const retirement = getModelRetirementMessage(provider, record.model);
     if (retirement) throw new NoUsableModel(retirement);
     const template = findModelTemplate(provider.vendor, record.model);
@@ -79,10 +82,16 @@ export class AgentLLMClientFactory {
 }
 
 /** A model that was named is taken or refused; only the default gives way to another one. */
-function chooseModel({ id, defaultModelId }: AiProviderRow, modelId: string | undefined): AiModelRecord {
+function chooseModel(
+  provider: AiProviderRow,
+  modelId: string | undefined,
+  mayBeOther: boolean,
+): AiModelRecord {
+  const { id, defaultModelId } = provider;
   const database = requireHandle('dataSource');
   const named = findRow(database, AiModelEntity, modelId || defaultModelId);
   const isUsable = named?.enabled === 1 && named.providerId === id;
+  if (!isUsable && modelId && mayBeOther) return chooseModel(provider, undefined, false);
   const model = isUsable ? named : !modelId && usableModels(database, id)[0];
   if (!model) throw new NoUsableModel(say('AGENT_NO_MODEL'));
   return model;

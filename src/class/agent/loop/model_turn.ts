@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
+import type { ShortenedContext } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentModelResponse } from '../../../types/agent_model';
 import { isCancellation } from '../cancellation';
@@ -7,6 +8,7 @@ import { isLocalAgentMutation, localAgentCallSummary } from '../policy/local_aud
 import type { ActiveRun } from './active_run';
 import { ADVICE, type BadAnswer, badAnswerIn, MAX_BAD_ANSWERS } from './bad_answers';
 import { withOwnCallIds } from './calls/prepare';
+import { withoutOtherModel } from './context_window';
 
 /**
  * Has the model go on with the conversation, and adds what it says. Undefined for an answer that was of no use: the next
@@ -22,8 +24,14 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined
   run.append('model_call_started', { iteration });
 
   const definitions = tools.definitions(...run.toolScope());
-  const { shortened } = checkpoint;
-  const context = contextManager.prepare(checkpoint.messages, definitions, request, shortened);
+  if (checkpoint.hasOtherModel) {
+    // By now each call has its answer.
+    checkpoint.ofOtherModel = checkpoint.messages.length;
+    delete checkpoint.hasOtherModel;
+    delete checkpoint.shortened;
+  }
+  const conversation = withoutOtherModel(checkpoint.messages, checkpoint.ofOtherModel);
+  const context = contextManager.prepare(conversation, definitions, request, checkpoint.shortened);
   const { messages, figures } = context;
   if (context.shortened) checkpoint.shortened = context.shortened;
   run.append('context_prepared', figures);
@@ -38,7 +46,7 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined
     }
   } catch (error) {
     if (run.signal.aborted || isCancellation(error)) throw error;
-    takeBadAnswer(run, error, figures.estimatedInputTokens);
+    takeBadAnswer(run, error, { messages: conversation.length, tokens: figures.estimatedInputTokens });
     return undefined;
   }
   run.badAnswers = 0;
@@ -67,14 +75,13 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined
 class EmptyAnswer extends Refusal {}
 
 /** Throws the failure when another answer would be no better. */
-function takeBadAnswer(run: ActiveRun, error: unknown, sentTokens: number): void {
+function takeBadAnswer(run: ActiveRun, error: unknown, sent: ShortenedContext): void {
   const { checkpoint } = run;
   const kind: BadAnswer | undefined = error instanceof EmptyAnswer ? 'empty' : badAnswerIn(error);
   run.badAnswers += 1;
   if (!kind || run.badAnswers > MAX_BAD_ANSWERS) throw error;
   run.append('model_call_failed', { iteration: checkpoint.iterations, kind });
-  if (kind === 'too_long')
-    checkpoint.shortened = { messages: checkpoint.messages.length, tokens: Math.floor(sentTokens / 2) };
+  if (kind === 'too_long') checkpoint.shortened = { ...sent, tokens: Math.floor(sent.tokens / 2) };
   const advice = ADVICE[kind];
   // Once is enough: the conversation keeps it.
   if (advice && checkpoint.messages.at(-1)?.content !== advice) run.say({ role: 'user', content: advice });

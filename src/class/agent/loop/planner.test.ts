@@ -81,7 +81,7 @@ test.each([
   ['none', { text: '' }],
   ['one in prose', { text: 'First I look at the log.' }],
   ['half of one', { text: '{"objective":', ending: 'limit' as const }],
-  ['a refusal', { status: 400, body: { error: { message: 'no' } } }],
+  ['a refusal', { status: 403, body: { error: { message: 'no' } } }],
 ])('where the plan is %s, the work begins without', async (_, answer) => {
   agent.script.push(answer, { text: 'done' });
   const runId = agent.start();

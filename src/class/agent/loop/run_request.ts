@@ -20,6 +20,8 @@ export interface AgentRunRequest {
   reasoningEffort: string;
   /** In tokens; 0 when it isn't known. */
   contextWindow: number;
+  /** Another one than the run has had so far. */
+  isOtherModel?: boolean;
   /** Only the first launch decides. */
   enableReview?: boolean;
   /** Fixed at the start; afterwards those of the checkpoint hold. */
@@ -37,4 +39,4 @@ export type AgentRunOutcome =
   | { status: 'completed'; content: string }
   /** Nothing of the run is under way until the person has decided. */
   | { status: 'waiting_approval'; pendingToolCall: AgentModelToolCall }
-  | { status: 'cancelled'; content: string };
+  | { status: 'cancelled' | 'interrupted'; content: string };

@@ -220,6 +220,10 @@ export class AgentEventStore extends AgentApprovalStore {
     return stored.length > 0 ? JSON.stringify([...new Set(stored.flatMap((keys) => JSON.parse(keys)))]) : '';
   }
 
+  changeModel(runId: string, modelId: string): void {
+    this.change(runId, { modelId });
+  }
+
   markStarted(runId: string): void {
     this.change(runId, { startedAt: new Date().toISOString() });
   }
@@ -243,10 +247,11 @@ export class AgentEventStore extends AgentApprovalStore {
     });
   }
 
-  /** Notes that the program has ended in the middle of it. The person can have it go on. */
+  /** Notes that it was cut off in its middle. The person can have it go on. Gives no event when that was known. */
   interrupt(runId: string, reason: string): AgentRunEventRow | undefined {
     return withAgentTransaction(() => {
-      if (!this.change(runId, { state: 'interrupted', status: 'interrupted' })) return undefined;
+      const isKnown = this.getRun(runId)?.status === 'interrupted';
+      if (isKnown || !this.change(runId, { state: 'interrupted', status: 'interrupted' })) return undefined;
       this.loseToolCalls(runId);
       return this.append(runId, 'run_interrupted', 'interrupted', { reason });
     });

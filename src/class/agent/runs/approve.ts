@@ -43,7 +43,7 @@ export async function decideCall(
       return { run };
     };
     try {
-      launchRun(context, waiting.modelId, decide);
+      launchRun(context, waiting.modelId, decide, true);
     } catch (error) {
       if (approved || !(error instanceof NoUsableModel)) throw error;
       // A no needs no model. The run ends with it, and can be started once more when there is one.

@@ -33,9 +33,10 @@ export function launchRun<T extends { run: AgentRunRow; opening?: RunOpening }>(
   context: LocalIpcContext,
   modelId: string,
   prepare: (model: AgentModelSelection) => T,
+  goesOn = false,
 ): T {
   assertLocalIpcContext(context);
-  const model = new AgentLLMClientFactory().create(modelId);
+  const model = new AgentLLMClientFactory().create(modelId, goesOn);
   try {
     const prepared = prepare(model);
     const { run, opening } = prepared;
@@ -59,6 +60,8 @@ async function carryOut(
   try {
     if (opening) store.publishCreated(runId);
     const run = store.requireRun(runId);
+    const isOtherModel = run.modelId !== modelId;
+    if (isOtherModel) store.changeModel(runId, modelId);
     const runtime = new AgentRuntime({
       llm: client,
       tools: createBuiltinAgentTools(),
@@ -73,7 +76,7 @@ async function carryOut(
     const transientCheckpoints = agentRuns().checkpoints;
     const localExecution = run.localExecutions ? localExecutionPort(context, runId) : undefined;
     const request = {
-      ...{ run, messages: [], ...settings, ...opening, signal, transientCheckpoints },
+      ...{ run, messages: [], ...settings, ...opening, signal, transientCheckpoints, isOtherModel },
       ...(localExecution && { localExecution }),
     };
     const outcome = await runtime.run(request);

@@ -2,7 +2,7 @@ import { say } from '../../../common/say';
 import { AGENT_TERMINAL_STATUSES, type AgentTerminalStatus } from '../../../rules/agent_run_states';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { AgentCancelled, stopReasonOf } from '../cancellation';
+import { AgentCancelled, AgentInterrupted, stopReasonOf } from '../cancellation';
 import { ExactCheckpoints } from '../loop/exact_checkpoints';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { withAgentTransaction } from '../records/database';
@@ -24,6 +24,8 @@ interface RunsOnThisMachine {
 
 export const isEnded = ({ status }: Pick<AgentRunRow, 'status'>): boolean =>
   AGENT_TERMINAL_STATUSES.some((end) => end === status);
+
+const endFor = (reason: unknown) => (reason instanceof AgentInterrupted ? 'interrupted' : 'cancelled');
 
 /**
  * Who has a run in hand. One rule holds for everybody who launches, decides, stops or ends one:
@@ -89,9 +91,18 @@ export class RunRegister {
 
   /** Ends the run as cancelled; one that has a loop is ended by that, as soon as it has let go of everything. */
   stop(runId: string, reason: string): void {
+    this.cut(runId, new AgentCancelled(reason));
+  }
+
+  /** The same for a run that nobody has stopped: it can go on. */
+  interrupt(runId: string, reason: string): void {
+    this.cut(runId, new AgentInterrupted(reason));
+  }
+
+  private cut(runId: string, reason: AgentCancelled): void {
     const loop = this.loops.get(runId);
-    if (loop) loop.stopping.abort(new AgentCancelled(reason));
-    else this.end(runId, 'cancelled', reason);
+    if (loop) loop.stopping.abort(reason);
+    else this.end(runId, endFor(reason), reason.message);
   }
 
   /** Ends a run that has no loop, and can't get one. */
@@ -126,7 +137,7 @@ export class RunRegister {
     try {
       await loop(signal).catch((error) => this.endBroken(runId, signal, error));
       // It may have come to a pause just before it was stopped.
-      if (signal.aborted) this.end(runId, 'cancelled', stopReasonOf(signal));
+      if (signal.aborted) this.end(runId, endFor(signal.reason), stopReasonOf(signal));
       if (isEnded(this.store.requireRun(runId))) this.forget(runId);
     } catch (error) {
       // Its end could not be stored. The next stop tries that again.
@@ -140,13 +151,16 @@ export class RunRegister {
   private endBroken(runId: string, signal: AbortSignal, error: unknown): void {
     if (isEnded(this.store.requireRun(runId))) return;
     console.error('Agent 运行上下文或执行失败。', error);
-    this.end(runId, signal.aborted ? 'cancelled' : 'failed', say('AGENT_RUN_LOST'));
+    this.end(runId, signal.aborted ? endFor(signal.reason) : 'failed', say('AGENT_RUN_LOST'));
   }
 
   /** Changes nothing in a run that has ended already. */
-  private end(runId: string, status: AgentTerminalStatus, reason: string): void {
+  private end(runId: string, status: AgentTerminalStatus | 'interrupted', reason: string): void {
     withAgentTransaction(() => {
-      const endsNow = this.store.finish(runId, status, reason);
+      const endsNow =
+        status === 'interrupted'
+          ? this.store.interrupt(runId, reason)
+          : this.store.finish(runId, status, reason);
       if (endsNow) this.store.invalidateLocalApprovals(runId);
     });
     this.forget(runId);

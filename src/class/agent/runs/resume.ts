@@ -10,8 +10,10 @@ import { assertRunUsable } from './targets';
 export function resumeRun(context: LocalIpcContext, runId: string): void {
   recoverRuns();
   const run = agentStore().requireRun(runId);
-  if (run.status !== 'interrupted')
+  // The conversation may have gone on without it.
+  const { lastRunId } = agentStore().requireConversation(run.conversationId);
+  if (run.status !== 'interrupted' || lastRunId !== runId)
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_NOT_INTERRUPTED'));
   assertRunUsable(context, run);
-  launchRun(context, run.modelId, () => ({ run }));
+  launchRun(context, run.modelId, () => ({ run }), true);
 }

@@ -14,21 +14,24 @@ import { RunRegister } from './register';
 export const agentRuns = lazy(() => {
   const runs = new RunRegister(agentStore(), { sessionSignal, release });
   onLocalIpcInvalidated((document) => releaseDocument(runs, document));
-  onQuit('agent runs', () => stopAll(runs, runs.live));
+  onQuit('agent runs', () => interruptAll(runs, runs.live, '程序退出时任务尚未完成'));
   return runs;
 });
 
-/** What a document has launched ends with it. Only a quit leaves those that wait for the person to the next start. */
+/**
+ * Work on this machine was allowed to the document that has launched it, and ends with that; work on servers goes on for the
+ * next one. A quit leaves what waits for the person to the next start.
+ */
 function releaseDocument(runs: RunRegister, document: LocalIpcContext): Promise<void> {
-  const owned = runs.ownedBy(document);
-  return stopAll(
-    runs,
-    owned.filter((runId) => runs.isLive(runId) || !isQuitting()),
-  );
+  const ending = runs
+    .ownedBy(document)
+    .filter((runId) => agentStore().requireRun(runId).localExecutions !== null)
+    .filter((runId) => runs.isLive(runId) || !isQuitting());
+  return interruptAll(runs, ending, '任务所在的页面已关闭或重新载入');
 }
 
-async function stopAll(runs: RunRegister, runIds: string[]): Promise<void> {
-  for (const runId of runIds) runs.stop(runId, 'Agent 调用文档已失效');
+async function interruptAll(runs: RunRegister, runIds: string[], reason: string): Promise<void> {
+  for (const runId of runIds) runs.interrupt(runId, reason);
   await runs.settled(runIds);
 }
 
@@ -38,13 +41,19 @@ function sessionSignal(document: LocalIpcContext, runId: string, target: AgentLo
   return contexts.assertSession(localAgentOwner(document), runId, target).signal;
 }
 
+const REASONS = {
+  cancelled: 'LOCAL_AGENT_CANCELLED',
+  interrupted: 'LOCAL_AGENT_CALLER_INVALID',
+} as const;
+
 function release(runId: string): void {
   const { status } = agentStore().requireRun(runId);
-  void logOutRun(runId, status === 'cancelled');
+  const isCut = status === 'cancelled' || status === 'interrupted';
+  void logOutRun(runId, isCut);
   const contexts = thisMachine()?.contexts;
   if (!contexts?.isAtWork(runId)) return;
-  const outcome = status === 'completed' || status === 'cancelled' ? status : 'failed';
-  const reason = status === 'cancelled' ? 'LOCAL_AGENT_CANCELLED' : null;
+  const outcome = isCut ? 'cancelled' : status === 'completed' ? status : 'failed';
+  const reason = isCut ? REASONS[status] : null;
   contexts.stopRun(runId, outcome, reason).catch((error) => {
     // The session says so in the run's record, and closes once nothing of it is left.
     console.error('Agent 资源清理未确认完成。', error);

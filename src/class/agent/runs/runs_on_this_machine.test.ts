@@ -129,7 +129,7 @@ test('with the permission goes what was asked for, and the run says why', async 
 test('a task that waits ends with its document', async () => {
   const id = await startWaiting('touch never');
   page.reload();
-  await reaches(id, 'cancelled');
+  await reaches(id, 'interrupted');
   await until(() => expect(sessionOf(id)).toMatchObject({ state: 'closed', outcome: 'cancelled' }));
   expect(readdirSync(folder)).toEqual(['asked']);
 });

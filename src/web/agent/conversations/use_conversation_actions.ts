@@ -16,7 +16,7 @@ export function useConversationActions() {
   }
 
   async function archive(conversation: AgentConversationDTO): Promise<void> {
-    if (!session.canArchive(conversation)) showErrorToast(t('aiAgentPanel.archiveConversationBlocked'));
+    if (!session.canDelete(conversation)) showErrorToast(t('aiAgentPanel.archiveConversationBlocked'));
     else if (await session.updateConversation(conversation.id, { archived: 1 }))
       showSuccessToast(t('aiAgentPanel.archiveConversationSuccess'));
     else reportFailure(t('aiAgentPanel.archiveConversationFailed'));

@@ -45,8 +45,7 @@ export default {
   stop: 'Stop generating',
   newTask: 'New conversation',
   taskHistory: 'Conversation history',
-  retry: 'Run again',
-  archiveConversationBlocked: 'This conversation has an unfinished task. Stop or resume it before archiving.',
+  archiveConversationBlocked: 'This conversation has an unfinished task. Stop it before archiving.',
   archiveConversationSuccess: 'Conversation archived',
   archiveConversationFailed: 'Failed to archive conversation',
   deleteConversationTitle: 'Delete conversation permanently',
@@ -87,10 +86,9 @@ export default {
     'What you pasted is too long, and only its beginning was taken: a task may have {count} characters. Save it as a file and have the AI read that.',
   cancelledHint: 'The task was stopped. Completed steps and available content are kept.',
   interruptedHint:
-    'The app was interrupted, so the outcome of an operation may be unknown. Agent continues checking after you resume. Review the results first to avoid running anything twice.',
-  interruptedHereHint:
-    'The app was interrupted, so the outcome of an operation may be unknown. Review the results before you run it again or send a new task, to avoid doing anything twice.',
-  resume: 'Resume task',
+    'The program or its window ended in the middle of it. Whatever was under way may be done or not: the agent looks first when it goes on.',
+  goOn: 'Go on',
+  goOnTask: 'Go on with what is left to do',
   initializing: 'Starting Agent…',
   agentUnavailable: 'This client does not support Agent or the Agent service is unavailable',
   agentPlaceholder: 'Describe a task. Enter sends it, Shift+Enter begins a new line',

@@ -1,6 +1,6 @@
 import { computed } from 'vue';
 import type { AgentRunDTO } from '../../../types/agent_contract';
-import { canResume, isBlocking, runPhase } from './run_phase';
+import { isBlocking, runPhase } from './run_phase';
 import type { AgentState } from './state';
 
 /** The conversation on screen, and how its runs stand. */
@@ -28,12 +28,8 @@ export function useActiveConversation(state: AgentState) {
 
   /** One that is still to go on by itself. */
   const activeBlockingRun = computed(() => conversationRuns.value.findLast(isBlocking));
-  const isStreaming = computed(() => activeBlockingRun.value !== undefined);
-  /** It takes no new task: a run is in progress, or could go on. */
-  const isActive = computed(
-    () => isStreaming.value || (activeRun.value !== undefined && canResume(activeRun.value)),
-  );
-
+  /** It takes no new task. */
+  const isActive = computed(() => activeBlockingRun.value !== undefined);
   return {
     activeConversation,
     viewingArchived,
@@ -42,7 +38,6 @@ export function useActiveConversation(state: AgentState) {
     activePhase,
     activeApproval,
     activeBlockingRun,
-    isStreaming,
     isActive,
   };
 }

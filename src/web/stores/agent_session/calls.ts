@@ -5,8 +5,6 @@ import type { AgentState } from './state';
 /** What can be on its way only once at a time, each for the run, conversation or approval with that id. */
 type Mark =
   | 'stoppingRunId'
-  | 'resumingRunId'
-  | 'retryingRunId'
   | 'decidingApprovalId'
   | 'restoringConversationId'
   | 'archivingConversationId'

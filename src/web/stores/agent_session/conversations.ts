@@ -4,7 +4,7 @@ import type { ActiveConversation } from './active_conversation';
 import { type AgentCalls, dataOf, read } from './calls';
 import { useConversationLists } from './conversation_lists';
 import type { AgentResources } from './resources';
-import { canResume, isBlocking, isLocalTarget } from './run_phase';
+import { isBlocking, isLocalTarget } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
@@ -103,7 +103,7 @@ export function useAgentConversations(
 
   /** The next task begins one. Nothing happens while a task of the active one is still to go on. */
   function newConversation(): void {
-    if (active.isStreaming.value) return;
+    if (active.isActive.value) return;
     state.localDirectories.clear();
     showConversation('');
   }
@@ -149,11 +149,6 @@ export function useAgentConversations(
     return !latest || !isBlocking(latest);
   }
 
-  function canArchive(conversation: AgentConversationDTO): boolean {
-    const latest = latestRun(conversation);
-    return canDelete(conversation) && !(latest && canResume(latest));
-  }
-
   /** One after the other. Undefined for none, and while another one runs. */
   async function runBulk(
     ids: readonly string[],
@@ -174,7 +169,7 @@ export function useAgentConversations(
   }
 
   const bulkArchive = (ids: readonly string[]) =>
-    runBulk(ids, canArchive, (id) => updateConversation(id, { archived: 1 }));
+    runBulk(ids, canDelete, (id) => updateConversation(id, { archived: 1 }));
   const bulkRestore = (ids: readonly string[]) => runBulk(ids, () => true, restoreConversation);
   const bulkDelete = (ids: readonly string[]) => runBulk(ids, canDelete, deleteConversation);
 
@@ -186,7 +181,6 @@ export function useAgentConversations(
     updateConversation,
     restoreConversation,
     deleteConversation,
-    canArchive,
     canDelete,
     bulkArchive,
     bulkRestore,

@@ -19,8 +19,6 @@ export function useLocalStarts(
 ) {
   const { agent, localAgent } = window;
   let unanswered: { fingerprint: string; task: AgentTask } | undefined;
-  /** The ids of the requests, by the run to repeat. */
-  const unansweredRetries = new Map<string, string>();
 
   function showUnconfirmed(): void {
     const message = t('aiAgentPanel.localContext.requestUnconfirmed');
@@ -35,12 +33,6 @@ export function useLocalStarts(
   /** Another request is still without an answer, which is shown; the same one may be sent again. */
   function isHeldUp(task: AgentTask): boolean {
     const isOther = unanswered !== undefined && unanswered.fingerprint !== fingerprintOf(task);
-    if (isOther || unansweredRetries.size > 0) showUnconfirmed();
-    return isOther || unansweredRetries.size > 0;
-  }
-
-  function isRetryHeldUp(runId: string): boolean {
-    const isOther = unanswered !== undefined || [...unansweredRetries.keys()].some((id) => id !== runId);
     if (isOther) showUnconfirmed();
     return isOther;
   }
@@ -105,18 +97,5 @@ export function useLocalStarts(
     }
   }
 
-  /** Undefined when nobody knows whether it has started, which is shown. */
-  async function retryLocally(runId: string): Promise<AgentStartResult | undefined> {
-    const requestId = unansweredRetries.get(runId) ?? crypto.randomUUID();
-    unansweredRetries.set(runId, requestId);
-    const answer = await agent.retry(runId, { requestId });
-    if (isLost(answer)) {
-      showUnconfirmed();
-      return undefined;
-    }
-    unansweredRetries.delete(runId);
-    return dataOf(answer);
-  }
-
-  return { isHeldUp, isRetryHeldUp, startLocally, retryLocally };
+  return { isHeldUp, startLocally };
 }

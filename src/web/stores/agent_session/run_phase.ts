@@ -15,11 +15,6 @@ export function isBlocking({ status }: Pick<AgentRunDTO, 'status'>): boolean {
   return status === 'created' || status === 'running' || status === 'waiting_approval';
 }
 
-/** The program's end has interrupted it. On this machine nothing can go on then: its shell is gone. */
-export function canResume({ status, boundTargets }: AgentRunDTO): boolean {
-  return status === 'interrupted' && !boundTargets.some(({ kind }) => kind === 'local');
-}
-
 /** On this machine, whose terminals have ids of their own. */
 export function isLocalTarget(ref: AgentResourceRef): boolean {
   return ref.kind === 'local' || (ref.kind === 'terminal' && ref.connectionId.startsWith('local:'));

@@ -89,8 +89,6 @@ export function newAgentState() {
     submitting: false,
     preparingLocalContext: false,
     stoppingRunId: '',
-    resumingRunId: '',
-    retryingRunId: '',
     decidingApprovalId: '',
     /** Set when the person asks for what waits for them: its card comes into sight, and this is emptied. */
     revealedRunId: '',

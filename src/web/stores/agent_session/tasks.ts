@@ -2,6 +2,7 @@ import { promiseTimeout } from '@vueuse/core';
 import dayjs from 'dayjs';
 import { computed, type Ref } from 'vue';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type {
   AgentApprovalDTO,
@@ -15,7 +16,6 @@ import { t } from '../../locales';
 import type { ActiveConversation } from './active_conversation';
 import { type AgentCalls, dataOf, isLost, read } from './calls';
 import { useLocalStarts } from './local_starts';
-import { canResume } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
@@ -40,11 +40,7 @@ export function useAgentTasks(
   { calls, runs, active, permissionMode, choices, showStarted }: Parts,
 ) {
   const { agent } = window;
-  const { isHeldUp, isRetryHeldUp, startLocally, retryLocally } = useLocalStarts(
-    state,
-    calls,
-    permissionMode,
-  );
+  const { isHeldUp, startLocally } = useLocalStarts(state, calls, permissionMode);
   /** Of the start on its way: aborted, it changes nothing on screen any more. */
   let start = new AbortController();
 
@@ -53,7 +49,6 @@ export function useAgentTasks(
     () =>
       !state.submitting &&
       !state.loadingConversationId &&
-      !state.retryingRunId &&
       !state.revokingLocalExecutions &&
       !active.isActive.value &&
       !active.viewingArchived.value &&
@@ -75,6 +70,7 @@ export function useAgentTasks(
     if (isHeldUp(task)) return false;
     const targets = requestedRefs.filter(isLocal);
     const draft = state.drafts.get(conversationId);
+    const sent = draft?.trim() === message ? draft : undefined;
     start = new AbortController();
     const { signal } = start;
     state.submitting = true;
@@ -83,7 +79,7 @@ export function useAgentTasks(
     const started = await calls.attempt(work, { isLocal: targets.length > 0, signal });
     state.submitting = false;
     if (!started) return false;
-    takeDraft(draft, conversationId, started.conversation.id);
+    takeDraft(sent, conversationId, started.conversation.id);
     showStarted(started, !signal.aborted);
     void runs.loadRun(started.run.id);
     return !signal.aborted;
@@ -132,15 +128,18 @@ export function useAgentTasks(
 
   async function stopActiveRun(): Promise<void> {
     const run = active.activeBlockingRun.value ?? active.activeRun.value;
-    if (!run || !active.isActive.value || state.retryingRunId) return;
-    await change('stoppingRunId', run, () => agent.stop(run.id));
+    if (!run || !active.isActive.value) return;
+    const stop = () => settle(run.id, agent.stop(run.id));
+    await calls.attemptOnce('stoppingRunId', run.id, stop, { isLocal: run.boundTargets.some(isLocal) });
   }
 
-  async function resumeActiveRun(): Promise<void> {
-    const run = active.activeRun.value;
-    const isBusy = state.retryingRunId || state.stoppingRunId || active.viewingArchived.value;
-    if (!run || !canResume(run) || isBusy) return;
-    await change('resumingRunId', run, () => agent.resume(run.id));
+  /** Has the conversation go on after a run that didn't come to its end, with the model that is chosen now. */
+  async function goOn({ localExecutions }: AgentRunDTO): Promise<void> {
+    for (const { target, initialCwd: path } of localExecutions ?? []) {
+      const key = agentResourceRefKey(target);
+      if (!state.localDirectories.has(key)) state.localDirectories.set(key, { source: 'explicit', path });
+    }
+    await startTask(t('aiAgentPanel.goOnTask'));
   }
 
   /** However a call went, its run is shown as it is now. */
@@ -149,32 +148,6 @@ export function useAgentTasks(
     const reloading = runs.reloadRun(runId);
     dataOf(answer);
     await reloading;
-  }
-
-  async function change(
-    mark: 'stoppingRunId' | 'resumingRunId',
-    run: AgentRunDTO,
-    call: () => Promise<ServiceResult>,
-  ): Promise<void> {
-    await calls.attemptOnce(mark, run.id, () => settle(run.id, call()), { isLocal: hasLocalTarget(run) });
-  }
-
-  /** Runs the same task once more, after it failed or was stopped. */
-  async function retryRun(runId: string): Promise<void> {
-    const run = state.runsById.get(runId);
-    const isBusy = state.submitting || state.resumingRunId || state.stoppingRunId;
-    if (!run || !canRetry(run) || isBusy || active.isStreaming.value || active.viewingArchived.value) return;
-    if (isRetryHeldUp(runId)) return;
-    start = new AbortController();
-    const { signal } = start;
-    const isLocalRun = hasLocalTarget(run);
-    const work = async () => {
-      const started = isLocalRun ? await retryLocally(runId) : dataOf(await agent.retry(runId));
-      if (!started) return;
-      showStarted(started, !signal.aborted);
-      void runs.loadRun(started.run.id);
-    };
-    await calls.attemptOnce('retryingRunId', runId, work, { isLocal: isLocalRun });
   }
 
   /** Takes back what the agent may do on this machine: whatever it does there ends. True once it is taken back. */
@@ -210,16 +183,10 @@ export function useAgentTasks(
     detachStart,
     cancelPendingPreparation,
     stopActiveRun,
-    resumeActiveRun,
-    retryRun,
+    goOn,
     revokeLocalExecutions,
     decideApproval,
   };
 }
 
 const isLocal = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kind === 'local';
-
-const hasLocalTarget = ({ boundTargets }: AgentRunDTO) => boundTargets.some(isLocal);
-
-const canRetry = (run: AgentRunDTO) =>
-  ['failed', 'cancelled', 'interrupted'].includes(run.status) && !canResume(run);
