@@ -73,15 +73,16 @@ async function eachInto(
     const results: PathResult[] = [];
     for (const path of paths) {
       const newPath = intoDirectory ? posix.join(target, posix.basename(path)) : target;
+      let missing = '';
       const error = await failureOf(async () => {
         signal?.throwIfAborted();
         if (!(await files.findItself(path))) throw new Refusal(say('NO_SUCH_FILE'));
         if (newPath.startsWith(`${path}/`)) throw new Refusal(say('PASTE_INTO_ITSELF'));
         if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
         const item = { operation, sourcePath: path, targetPath: newPath, allowOverwrite: false };
-        await placeEntry(files, server, item, signal);
+        missing = await placeEntry(files, server, item, signal);
       });
-      results.push({ path, ok: error === '', error });
+      results.push({ path, ok: error === '', error: error || missing });
     }
     const failed = results.filter(({ ok }) => !ok);
     if (failed.length === 0) return { results };

@@ -25,6 +25,7 @@ function server(files: Record<string, string>, meddle: (step: Step, path: string
       files[newPath] = 'a part';
       meddle('copyPath', path);
       files[newPath] = take(path);
+      return [];
     },
     async renameNoReplace(path, newPath) {
       meddle('renameNoReplace', path);
@@ -65,6 +66,7 @@ test.each<[string, TransactionItem, string[], Record<string, string>]>([
   expect(await executeSftpClipboardTransaction(item, adapter)).toEqual({
     targetCommitted: true,
     sourceRemoved: item.operation === 'cut',
+    unread: [],
     cleanupWarnings: [],
   });
   expect(files).toEqual(after);

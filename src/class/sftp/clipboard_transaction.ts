@@ -25,7 +25,8 @@ export interface TransactionAdapter {
   createTemporaryPath(targetPath: string, purpose: TemporaryPurpose, name?: string): Promise<string>;
   /** Fails, and names what it is, where something of a source would stay that was copied to be moved. */
   requireRemovable(sourcePath: string): Promise<unknown>;
-  copyPath(sourcePath: string, newPath: string): Promise<unknown>;
+  /** Gives some of what is missing in the copy, since this login may not read it. What is to be moved is copied whole. */
+  copyPath(sourcePath: string, newPath: string): Promise<string[]>;
   /** Fails when the new path exists. Several at once are done in their order. */
   renameNoReplace(path: string, newPath: string): Promise<void>;
   /**
@@ -53,6 +54,8 @@ export interface TransactionAdapter {
 export interface TransactionResult {
   targetCommitted: true;
   sourceRemoved: boolean;
+  /** Some of what this login may not read, and so has no copy. */
+  unread: string[];
   /** What could not be tidied up, and where it is. */
   cleanupWarnings: string[];
 }
@@ -91,6 +94,7 @@ class Transaction {
   private moveFailure: string | undefined;
   private targetCommitted = false;
   private sourceRemoved = false;
+  private unread: string[] = [];
   private readonly warnings: string[] = [];
 
   constructor(
@@ -114,8 +118,8 @@ class Transaction {
       throw await this.undo(error);
     }
     await this.removeBackup();
-    const { sourceRemoved, warnings: cleanupWarnings } = this;
-    return { targetCommitted: true, sourceRemoved, cleanupWarnings };
+    const { sourceRemoved, unread, warnings: cleanupWarnings } = this;
+    return { targetCommitted: true, sourceRemoved, unread, cleanupWarnings };
   }
 
   /** The source stands, or can come back, until all of it has its place. */
@@ -147,7 +151,7 @@ class Transaction {
     const { sourcePath, targetPath } = this.item;
     this.incoming = await this.adapter.createTemporaryPath(targetPath, 'incoming');
     try {
-      await this.adapter.copyPath(sourcePath, this.incoming);
+      this.unread = await this.adapter.copyPath(sourcePath, this.incoming);
     } catch (error) {
       throw this.moveFailure === undefined
         ? error

@@ -28,11 +28,18 @@ export interface PasteItem {
 export interface PasteItemResult {
   sourcePath: string;
   ok: boolean;
-  /** Empty when all went well. */
+  /** Empty when all went well. Of a copy that isn't whole it says what is missing, and all the rest is there. */
   error: string;
 }
 
 type Failures = Map<string, SftpClipboardTransactionError>;
+
+/** By their sources. */
+interface Outcome {
+  failures: Failures;
+  /** What to tell of copies that aren't whole. */
+  missing: Map<string, string>;
+}
 
 /** A session that is closed waits so long until an old target is back in its place. */
 const UNDO_LIMIT_MS = 2000;
@@ -100,18 +107,19 @@ async function pasteItems(
 
   // What comes there only now was in nobody's question.
   const seen = steps.map((step) => ({ ...step, allowOverwrite: step.conflict }));
-  const failures = await runSteps(context, seen, signal);
+  const { failures, missing } = await runSteps(context, seen, signal);
   if (operation === 'cut') {
     // What remains of a source that has arrived is no longer to be moved: it would replace the whole by a part.
     const moved = sources.filter((path) => failures.get(path)?.targetCommitted ?? true);
     await sftpClipboard().forgetMoved(nonce, moved);
   }
-  if (failures.size > 0) throw failureOf(failures, steps.length);
-  return { operation, results: sources.map((sourcePath) => ({ sourcePath, ok: true, error: '' })) };
+  if (failures.size > 0) throw failureOf(failures, steps.length, [...missing.values()].filter(Boolean));
+  const resultOf = (sourcePath: string) => ({ sourcePath, ok: true, error: missing.get(sourcePath) ?? '' });
+  return { operation, results: sources.map(resultOf) };
 }
 
-/** Gives the failures by their sources. A page that goes away meanwhile leaves no half copies behind. */
-async function runSteps(context: PasteContext, steps: Step[], signal?: AbortSignal): Promise<Failures> {
+/** A page that goes away meanwhile leaves no half copies behind. */
+async function runSteps(context: PasteContext, steps: Step[], signal?: AbortSignal): Promise<Outcome> {
   const closing = new AbortController();
   const stop = signal ? AbortSignal.any([signal, closing.signal]) : closing.signal;
   const running = runInTurn(context, steps, stop);
@@ -130,28 +138,30 @@ async function runInTurn(
   { payload, session }: PasteContext,
   steps: Step[],
   stop: AbortSignal,
-): Promise<Failures> {
+): Promise<Outcome> {
   const { operation } = payload;
   const failures: Failures = new Map();
+  const missing = new Map<string, string>();
   // Kept, since what has begun is undone while the session is being closed.
   const { files } = session;
   if (!files) throw changed();
   for (const step of steps) {
     try {
       stop.throwIfAborted();
-      await placeEntry(files, session, { ...step, operation }, stop);
+      missing.set(step.sourcePath, await placeEntry(files, session, { ...step, operation }, stop));
     } catch (error) {
       failures.set(step.sourcePath, error as SftpClipboardTransactionError);
     }
   }
-  return failures;
+  return { failures, missing };
 }
 
-function failureOf(failures: Failures, tried: number): CodedError {
+function failureOf(failures: Failures, tried: number, missing: string[]): CodedError {
   const details = [...failures]
     .map(([path, { message }]) => say('REASON_AT', { path, reason: message }))
     .join('；');
-  const message = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: details });
+  const told = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: details });
+  const message = [told, ...missing].join('；');
   const isOnlyChange = [...failures.values()].every(({ code }) => code === 'target-changed');
   if (isOnlyChange && failures.size === tried) return targetChanged(message);
   return new CodedError(message, 'SFTP_CLIPBOARD_PARTIAL_FAILURE');

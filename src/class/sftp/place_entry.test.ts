@@ -62,7 +62,7 @@ test.each(['copy', 'cut'] as const)(
         targetPath,
         allowOverwrite: true,
       });
-    const whileWriting = async (name: string, work: () => Promise<void>) => {
+    const whileWriting = async (name: string, work: () => Promise<unknown>) => {
       const writing = setInterval(() => appendFileSync(join(targetPath, name), 'more'), 2);
       await work().finally(() => clearInterval(writing));
     };
@@ -129,6 +129,26 @@ test.each([
   expect(readdirSync(join(targetPath, 'objects'))).toEqual(['1']);
   expect(readdirSync(join(sourcePath, 'objects')).toSorted()).toEqual(['1', '2']);
   execFileSync('rm', ['-rf', root]);
+});
+
+test('what may not be read keeps nothing else from a copy, and is named', async () => {
+  const [sourcePath, targetPath] = paths('unread/site', 'unread/copy');
+  make(sourcePath, { index: 'new', 'objects/1': 'new', key: '', 'closed/file': '' });
+  execFileSync('chown', ['-R', '--reference', server.home, join(server.home, 'unread')]);
+  for (const name of ['key', 'closed']) chmodSync(join(sourcePath, name), 0);
+  const told = await place({ operation: 'copy', sourcePath, targetPath });
+  for (const name of ['key', 'closed']) expect(told).toContain(join(sourcePath, name));
+  expect(['index', 'objects/1'].map((name) => readFileSync(join(targetPath, name), 'utf8'))).toEqual([
+    'new',
+    'new',
+  ]);
+  expect(existsSync(join(targetPath, 'key'))).toBe(false);
+  const alone = {
+    operation: 'copy',
+    sourcePath: join(sourcePath, 'key'),
+    targetPath: `${targetPath} 2`,
+  } as const;
+  await expect(place(alone)).rejects.toThrow('没有权限');
 });
 
 test('a copy that fails leaves nothing behind, also of folders that are protected from their owner', async () => {

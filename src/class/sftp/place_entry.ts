@@ -1,3 +1,4 @@
+import { say } from '../../common/say';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import { followOnServer } from '../storage/server_drafts';
@@ -8,23 +9,29 @@ import {
 } from './clipboard_transaction';
 import { transactionAdapter } from './transaction_adapter';
 
-/** Copies or moves one path within a server. The signal ends a copy that runs. */
+/** More of them would hide the rest. */
+const NAMED_PATHS = 5;
+
+/** Copies or moves one path within a server. The signal ends a copy that runs. Gives what to tell of one that isn't whole. */
 export async function placeEntry(
   files: RemoteFiles,
   server: OpenServer,
   item: TransactionItem,
   signal?: AbortSignal,
-): Promise<void> {
+): Promise<string> {
   await using adapter = transactionAdapter(files, server, item.operation, signal);
   const { operation, sourcePath, targetPath } = item;
   const follow = async () => {
     if (operation === 'cut') await followOnServer(server.place, sourcePath, targetPath);
   };
   try {
-    await executeSftpClipboardTransaction(item, adapter);
+    const { unread } = await executeSftpClipboardTransaction(item, adapter);
+    await follow();
+    if (unread.length === 0) return '';
+    const more = unread.length > NAMED_PATHS ? ' …' : '';
+    return say('PASTED_BUT_UNREAD', { paths: unread.slice(0, NAMED_PATHS).join('；') + more });
   } catch (error) {
     if ((error as SftpClipboardTransactionError).targetCommitted) await follow();
     throw error;
   }
-  await follow();
 }

@@ -13,7 +13,7 @@ import type { TransactionAdapter } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { copyWhole, eachInTree, refuseLasting, refuseMounts, removeCopy, removeTree } from './trees';
+import { copyReadable, eachInTree, refuseLasting, refuseMounts, removeCopy, removeTree } from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -79,14 +79,14 @@ export function transactionAdapter(
     async copyPath(sourcePath, newPath) {
       const [from, to] = [sourcePath, newPath].map(escapePath);
       if (operation === 'copy') {
-        await run(copyWhole(sourcePath, newPath));
-        return;
+        return (await run(copyReadable(sourcePath, newPath))).split('\n').filter(Boolean);
       }
       const mark = newMark(posix.dirname(sourcePath));
       copied = { mark, changes: '' };
       // What moves keeps its owner, its rights and its times, also to another disk.
       const noteChanges = `touch ${escapePath(mark)} || exit\n${changesSince(mark, sourcePath)}`;
       copied.changes = await run(`${noteChanges}\ncp -a -- ${from} ${to}`);
+      return [];
     },
     async renameNoReplace(path, newPath) {
       await files.rename(path, newPath);

@@ -58,20 +58,30 @@ export async function refuseMounts(server: OpenServer, path: string): Promise<vo
  * Copies a file or a folder with its owners, its rights and its times. A disk that can't keep them, or takes no owners from
  * this login, gets it without.
  */
-export const copyWhole = (
-  path: string,
-  newPath: string,
-) => `set -- ${[path, newPath].map(escapePath).join(' ')}
+export const copyWhole = (path: string, newPath: string) => `${fromTo(path, newPath)}
 said=$(LC_ALL=C cp -a -- "$1" "$2" 2>&1) && exit
 printf '%s\\n' "$said" | grep -v preserv >&2 && exit 1
 rm -rf -- "$2"
 ${copyAnew(path, newPath)}`;
 
+/** The same without what this login may not read, of which it prints some. What else goes wrong ends it. */
+export const copyReadable = (path: string, newPath: string) => `${fromTo(path, newPath)}
+[ -r "$1" ] || [ -L "$1" ] || { echo "$1: Permission denied" >&2; exit 1; }
+for how in -a '-r --preserve=timestamps,links' -r; do
+said=$(LC_ALL=C cp $how -- "$1" "$2" 2>&1) && exit
+said=$(printf '%s\\n' "$said" | grep -v '^cp: can[^ ]* \\(open\\|access\\|stat\\) .*: Permission denied$')
+[ "$said" ] || break
+printf '%s\\n' "$said" | grep -v preserv >&2 && exit 1
+rm -rf -- "$2"
+done
+[ -z "$said" ] || exit 1
+find "$1" ! -type l -exec sh -c 'for path; do
+[ -r "$path" ] && { [ ! -d "$path" ] || [ -x "$path" ]; } || printf "%s\\n" "$path"; done' sh {} + 2>/dev/null | head -n 100`;
+
+const fromTo = (path: string, newPath: string) => `set -- ${[path, newPath].map(escapePath).join(' ')}`;
+
 /** Whoever copies owns the copy. Not every system can keep these two and nothing else. */
-export const copyAnew = (
-  path: string,
-  newPath: string,
-) => `set -- ${[path, newPath].map(escapePath).join(' ')}
+export const copyAnew = (path: string, newPath: string) => `${fromTo(path, newPath)}
 cp -r --preserve=timestamps,links -- "$1" "$2" 2>/dev/null || { rm -rf -- "$2"; cp -r -- "$1" "$2"; }`;
 
 /** A move that copies is refused before it begins where this login could delete only a part of the source. */

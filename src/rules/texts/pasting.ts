@@ -112,6 +112,11 @@ export const PASTING_TEXTS = {
     'What stands at the target has changed. Decide again what to replace: {targets}',
     '貼上目標已發生變化，請重新確認覆蓋策略：{targets}',
   ],
+  PASTED_BUT_UNREAD: [
+    '其余已复制，以下没有读取权限：{paths}',
+    "All the rest was copied. You don't have permission to read {paths}",
+    '其餘已複製，以下沒有讀取權限：{paths}',
+  ],
   SOME_NOT_PASTED: [
     '{failed}/{total} 个路径粘贴失败：{reason}',
     "{failed} of {total} couldn't be pasted: {reason}",

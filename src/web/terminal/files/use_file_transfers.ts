@@ -160,8 +160,10 @@ export function useFileTransfers(pane: FilePane) {
     const pasted = await pane.work.run(t('extra.files.pasting', { count }), (workId) =>
       window.sftp.pasteClipboard(id, directory, nonce, items, workId),
     );
-    if (pasted.ok) showSuccessToast(t('extra.files.pasted', { count }));
-    else showClipboardError(pasted);
+    const missing = pasted.ok ? pasted.data.results.flatMap(({ error }) => error || []) : [];
+    if (!pasted.ok) showClipboardError(pasted);
+    else if (missing.length > 0) showErrorToast(missing.join('\n'));
+    else showSuccessToast(t('extra.files.pasted', { count }));
     if (!isGone && directory === pane.directory()) pane.work.changes.value += 1;
   }
 
