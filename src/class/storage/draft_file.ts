@@ -5,6 +5,7 @@ import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
 import { parseJson } from '../parse_json';
 import { THIS_MACHINE } from '../place';
+import { placeNow } from '../proxy/stored_place';
 import { decryptSecret, encryptSecret, isOutdated } from '../secrets/cipher';
 
 /** Everything about a draft but its text. */
@@ -80,5 +81,5 @@ function parseFacts(record: Record<string, unknown> | null, id: string): DraftFa
   if (typeof place !== 'string' || typeof path !== 'string') return null;
   if (!isSha256(baseVersion)) return null;
   if (typeof updatedAt !== 'number' || !Number.isFinite(updatedAt)) return null;
-  return { draftId: id, place, path, baseVersion, updatedAt };
+  return { draftId: id, place: placeNow(place), path, baseVersion, updatedAt };
 }

@@ -20,6 +20,7 @@ import type { FileBeside } from '../../types/file_beside';
 import type { KeptFile } from '../../types/kept_file';
 import { emptyLogLater, transferDatabase } from '../database/transfers';
 import { hostOf, THIS_MACHINE } from '../place';
+import { placeNow } from '../proxy/stored_place';
 
 /** Stands in a part's task before what is only one file of that. */
 export const IN_TASK = '\0';
@@ -170,7 +171,8 @@ class FilesBeside {
       const rows = transferDatabase().select().from(FileBesideEntity).all();
       this.isRead = true;
       for (const { id, place, record } of rows) {
-        if (!this.entries.has(id)) this.entries.set(id, { place, file: JSON.parse(record), isHeld: false });
+        if (this.entries.has(id)) continue;
+        this.entries.set(id, { place: placeNow(place), file: JSON.parse(record), isHeld: false });
       }
     } catch (error) {
       console.error('files beside:', error);
