@@ -67,7 +67,7 @@ export const AgentPermissionGrant = sqliteTable(
     targetRef: text('target_ref').notNull().default(''),
     toolName: text('tool_name').notNull(),
     toolVersion: text('tool_version').notNull().default('1.0.0'),
-    /** Empty where the tool is allowed whatever its arguments are. */
+    /** Empty where the tool is allowed whatever its arguments are, "root" where every change as root is. */
     argumentHash: text('argument_hash').notNull().default(''),
     risk: text('risk').$type<AgentToolRisk>().notNull().default('controlled'),
     scope: text('scope').$type<Exclude<AgentGrantScope, 'once'>>().notNull().default('tool_run'),

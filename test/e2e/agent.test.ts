@@ -512,3 +512,26 @@ test('a run looks into its own long results, and the page reads all of it before
     data: { runs: 1, toolCalls: 3, artifacts: 1, deletedEpisodic: 1 },
   });
 });
+
+test('in "auto" one yes can be to all that a task changes as root on a server', async () => {
+  const { page } = program;
+  await page.evaluate(() => window.settings.setAgentPermissionMode('auto'));
+  model.script.push(improvise, { text: 'hi' });
+  await reaches(await start('hello'), 'completed');
+  await page.reload();
+  await page.getByRole('button', { name: 'AI 助手 打开 AI Agent' }).click();
+  const asRoot = (name: string) => ({
+    toolCalls: [{ name: 'file_mkdir', arguments: { path: join(server.home, name), asRoot: true } }],
+  });
+  model.script.push(improvise, asRoot('one'), asRoot('two'), { text: 'all done' });
+  await page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') }).fill('make them');
+  await page.keyboard.press('Enter');
+  const card = page.locator('section[aria-busy]');
+  await card.locator('.el-select').click();
+  const forTask = label('aiAgentPanel.approval.thisRun');
+  await page.getByRole('option', { name: forTask }).click();
+  await card.getByText(label('aiAgentPanel.approval.rootForTask')).waitFor();
+  await card.getByRole('button', { name: forTask }).click();
+  await page.getByText('all done').waitFor();
+  await page.evaluate(() => window.settings.setAgentPermissionMode('confirm'));
+});

@@ -4,6 +4,7 @@
  */
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import { isPlainRecord } from '../../../rules/records';
 import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentTool, PathUse } from '../tools/tool';
@@ -11,7 +12,7 @@ import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
 import { holdsRedactionMark } from './redaction';
 import { isSensitiveFilePath } from './sensitive_paths';
-import { allowedAgentGrantScopes } from './tool_permissions';
+import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
 
 interface GuardedCall {
   tool: Pick<AgentTool, 'paths' | 'pathBehind' | 'sendsOut'>;
@@ -70,9 +71,11 @@ const ENCODED = /[A-Za-z0-9+=]{60,}/g;
 export function grantScopesOf(
   tool: AgentTool,
   args: Record<string, unknown>,
-  exposedTo?: readonly string[],
+  { exposedTo, mode }: { exposedTo?: readonly string[] | undefined; mode: AgentPermissionMode },
 ): readonly AgentGrantScope[] | undefined {
-  if (args.asRoot === true || guardCall({ tool, arguments: args, exposedTo })) return ['once'];
+  if (guardCall({ tool, arguments: args, exposedTo })) return ['once'];
+  if (args.asRoot === true)
+    return mode === 'auto' && isRootChange(tool.risk, args) ? ['once', 'tool_run'] : ['once'];
   const { definition, approvalScopes, localExecutionClass } = tool;
   return allowedAgentGrantScopes(definition.name, args, approvalScopes, localExecutionClass);
 }

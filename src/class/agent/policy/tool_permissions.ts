@@ -68,6 +68,13 @@ export function agentToolRequiresExactArguments(toolName: string, risk: AgentToo
   return risk === 'write' || isFileContentReadTool(toolName);
 }
 
+/** In place of a digest: the yes is to all changes as root on the server of the call. */
+export const ROOT_CHANGES = 'root';
+
+/** One by one they would only teach people to say yes. */
+export const isRootChange = (risk: AgentToolRisk, args: unknown): boolean =>
+  risk === 'write' && memberOf(args, 'asRoot') === true;
+
 /** Fails for a scope that the call can't have. For a call on a server the tool's own list is `allowedAgentGrantScopes`. */
 export function assertAgentGrantScope(
   risk: AgentToolRisk,
@@ -83,7 +90,8 @@ export function assertAgentGrantScope(
   }
   if (!AGENT_GRANT_SCOPES.some((known) => known === scope))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
-  if (scope === 'tool_run' && agentToolRequiresExactArguments(toolName, risk))
+  const isOneTool = scope === 'tool_run' && !isRootChange(risk, args);
+  if (isOneTool && agentToolRequiresExactArguments(toolName, risk))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_EXACT'));
   if (scope === 'once') return;
   if (risk === 'destructive') throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_ONCE'));

@@ -9,7 +9,7 @@ import { parseJson } from '../../parse_json';
 import type { FrozenCall } from '../policy/frozen_call';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { redactStoredText } from '../policy/stored_redaction';
-import { assertAgentGrantScope } from '../policy/tool_permissions';
+import { assertAgentGrantScope, isRootChange, ROOT_CHANGES } from '../policy/tool_permissions';
 import { AgentRefusal } from '../refusal';
 import { boundedCount } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
@@ -88,11 +88,13 @@ export class AgentApprovalStore extends AgentToolCallStore {
       .all();
   }
 
-  /** Whether the person has said no in the run. */
+  /** Whether the person has said no in the run. A question that ended with the run is none. */
   hasDenied(runId: string): boolean {
-    const { id, status } = AgentApproval;
-    const isDenied = and(eq(AgentApproval.runId, runId), eq(status, 'denied'));
-    return agentDatabase().select({ id }).from(AgentApproval).where(isDenied).get() !== undefined;
+    const { id, toolCallId } = AgentApproval;
+    const isSameCall = and(eq(AgentToolCall.runId, runId), eq(AgentToolCall.callId, toolCallId));
+    const isDenied = and(eq(AgentApproval.runId, runId), eq(AgentToolCall.status, 'denied'));
+    const query = agentDatabase().select({ id }).from(AgentApproval).innerJoin(AgentToolCall, isSameCall);
+    return query.where(isDenied).get() !== undefined;
   }
 
   listPermissionGrants(runId = ''): AgentPermissionGrantRow[] {
@@ -176,7 +178,8 @@ function grant(
   expiresAt: string,
 ): void {
   const { runId, terminalId, targetRef, toolName, toolVersion, risk } = approval;
-  const argumentHash = scope === 'call_signature' ? approval.argumentHash : '';
+  const anyArguments = isRootChange(risk, parseJson(approval.arguments)) ? ROOT_CHANGES : '';
+  const argumentHash = scope === 'call_signature' ? approval.argumentHash : anyArguments;
   const key = {
     runId,
     terminalId,

@@ -60,7 +60,7 @@ export function showLocalCall(
     if (args && tool && isAsAsked(row, target, tool, args)) {
       const localPreview = previewOf(row, target, args);
       const exposedTo = agentRuns().checkpoints.get(row.runId)?.exposedTo;
-      const scopes = [...(grantScopesOf(tool, args, exposedTo) ?? [])];
+      const scopes = [...(grantScopesOf(tool, args, { exposedTo, mode: 'confirm' }) ?? [])];
       const files = found?.files;
       if (localPreview)
         return { allowedGrantScopes: scopes, localPreview: { ...localPreview, ...(files && { files }) } };

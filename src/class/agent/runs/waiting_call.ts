@@ -64,7 +64,7 @@ export async function freezeAskedCall(
       : await freezeAsAsked(row);
   const { risk, approvalScopes, localExecutionClass } = tool;
   assertAgentGrantScope(risk, scope, row.toolName, call.arguments, localExecutionClass, approvalScopes);
-  const allowed = grantScopesOf(tool, call.arguments, exposedTo(runId));
+  const allowed = grantScopesOf(tool, call.arguments, circumstancesOf(runId));
   if (allowed && !allowed.some((one) => one === scope))
     throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_SCOPE_REFUSED'));
   return call;
@@ -77,7 +77,10 @@ async function freezeAsAsked(row: AgentToolCallRow): Promise<FrozenCall> {
   return freezeServerCall(row.toolName, args, asked.boundResources);
 }
 
-const exposedTo = (runId: string) => agentRuns().checkpoints.get(runId)?.exposedTo;
+const circumstancesOf = (runId: string) => ({
+  exposedTo: agentRuns().checkpoints.get(runId)?.exposedTo,
+  mode: modeInForce(agentStore().getRun(runId)?.permissionMode),
+});
 
 /** The hash doesn't tell: of a search in a file it covers only the path. */
 const isWhole = (stored: Pick<AgentModelToolCall, 'arguments'>) => !holdsRedactionMark(stored.arguments);
@@ -103,7 +106,7 @@ export function toShownApproval(row: AgentApprovalRow, tools: AgentToolRegistry)
   const args = row.status === 'pending' ? askedArguments(row) : parseJson(row.arguments);
   if (!isPlainRecord(args) || tool?.localExecutionClass || (target && isOfThisMachine(target)))
     return toAgentApprovalDTO(row, []);
-  const scopes = tool && grantScopesOf(tool, args, exposedTo(row.runId));
+  const scopes = tool && grantScopesOf(tool, args, circumstancesOf(row.runId));
   return { ...toAgentApprovalDTO(row, scopes), arguments: args };
 }
 

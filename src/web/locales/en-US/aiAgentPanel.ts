@@ -379,7 +379,7 @@ export default {
     once: 'This time only',
     sameArguments: 'Same parameters in this task',
     thisRun: 'Allow in this task',
-    rootForTask: 'After a yes, this task does more of the same kind as root on this server without asking',
+    rootForTask: 'Nothing that this task changes as root on this server is asked about any more',
     destructiveOnce: 'This operation can only be approved once at a time',
     deny: 'Deny',
   },

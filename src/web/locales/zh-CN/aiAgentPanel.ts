@@ -352,7 +352,7 @@ export default {
     once: '仅允许本次',
     sameArguments: '本任务内相同参数',
     thisRun: '本任务内允许',
-    rootForTask: '允许后，本次任务在这台服务器上以 root 进行的同类操作不再逐一询问',
+    rootForTask: '本任务在这台服务器上以 root 进行的修改都不再询问',
     destructiveOnce: '该操作仅可授权本次执行',
     deny: '拒绝',
   },

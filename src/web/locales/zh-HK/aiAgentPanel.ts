@@ -353,7 +353,7 @@ export default {
     once: '僅允許本次',
     sameArguments: '本任務內相同參數',
     thisRun: '本任務內允許',
-    rootForTask: '允許後，本次任務在這台伺服器上以 root 進行的同類操作不再逐一詢問',
+    rootForTask: '本任務在這台伺服器上以 root 進行的修改都不再詢問',
     destructiveOnce: '該操作僅可授權本次執行',
     deny: '拒絕',
   },

@@ -110,21 +110,26 @@ test('a folder with a slash at its end is the same folder, for the guard, too', 
   expect(done).toMatchObject([{ path: '/var/log' }, { path: '/' }]);
 });
 
-test('in "auto" calls as root ask once a server for what only reads, and once for changes', async () => {
+test('in "auto" a call as root asks: what only reads once a server, a change until the person allows all of them', async () => {
   const definition = { name: '', description: '', parameters: schemaOf({ asRoot: { type: 'boolean' } }) };
   offer('read', { ...onHosts, definition: { ...definition, name: 'read' } });
-  offer('write', { ...onHosts, risk: 'write', definition: { ...definition, name: 'write' } });
-  const ask = (name: string) => ({ toolCalls: [{ name, arguments: { asRoot: true } }] });
-  agent.script.push(ask('read'), ask('read'), ask('write'), ask('write'), { text: 'done' });
-  const runId = agent.start({ permissionMode: 'auto' });
+  for (const name of ['write', 'move'])
+    offer(name, { ...onHosts, risk: 'write', definition: { ...definition, name } });
+  const ask = (name: string, targetRef = WEB) => ({
+    toolCalls: [{ name, arguments: { asRoot: true, targetRef } }],
+  });
+  const calls = [ask('read'), ask('read'), ask('write'), ask('write'), ask('move'), ask('move', MAIL)];
+  agent.script.push(...calls, { text: 'done' });
+  const runId = agent.start({ permissionMode: 'auto', boundTargets: [WEB, MAIL] });
   const asked: string[] = [];
   let outcome = await agent.launch(runId);
   while (outcome.status === 'waiting_approval') {
     asked.push(outcome.pendingToolCall.name);
-    decide(runId, true);
+    const scope = asked.length === 3 ? 'tool_run' : 'once';
+    agent.store.decideToolCall(runId, outcome.pendingToolCall.id, { approved: true, scope });
     outcome = await agent.launch(runId);
   }
-  expect([asked, done.length]).toEqual([['read', 'write'], 4]);
+  expect([asked, done.length]).toEqual([['read', 'write', 'write', 'move'], 6]);
 });
 
 test('in "auto" every change asks once the person has said no, and the model is told to seek no other way', async () => {

@@ -13,7 +13,12 @@ import { closedPathOf, guardCall } from '../../policy/guard';
 import { localAgentArgumentSummary } from '../../policy/local_audit';
 import { decideByLocalClass } from '../../policy/local_permissions';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
-import { agentToolRequiresExactArguments, isFileContentReadTool } from '../../policy/tool_permissions';
+import {
+  agentToolRequiresExactArguments,
+  isFileContentReadTool,
+  isRootChange,
+  ROOT_CHANGES,
+} from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
 import { AgentRefusal } from '../../refusal';
@@ -214,9 +219,12 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
 
-  /** Once a server and run for what only reads, and once for changes. What can't be undone asks each time. */
-  private asksForRoot({ runId, tool, targetRef, arguments: args }: DecidedCall): boolean {
+  /** What only reads is asked about once a server and run, all else each time, unless the person has said otherwise. */
+  private asksForRoot(call: DecidedCall): boolean {
+    const { runId, tool, targetRef, arguments: args } = call;
     if (args.asRoot !== true) return false;
+    if (isRootChange(tool.risk, args))
+      return !this.holds(call, (grant) => grant.argumentHash === ROOT_CHANGES && coversTarget(grant, call));
     if (tool.risk === 'destructive') return true;
     const target = targetRef ? JSON.stringify(targetRef) : '';
     const isRoot = (stored: string) => {
@@ -225,7 +233,6 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     };
     return !this.approvals
       .listToolCalls(runId)
-      .filter(({ risk }) => risk === 'write' || tool.risk !== 'write')
       .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
   }
 
@@ -237,9 +244,13 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 
   private isGranted(call: DecidedCall): boolean {
+    return this.holds(call, (grant) => coversCall(grant, call));
+  }
+
+  private holds({ runId }: DecidedCall, covers: (grant: AgentPermissionGrantRow) => boolean): boolean {
     return this.approvals
-      .listPermissionGrants(call.runId)
-      .filter((grant) => grant.status === 'active' && coversCall(grant, call))
+      .listPermissionGrants(runId)
+      .filter((grant) => grant.status === 'active' && covers(grant))
       .some(({ id, expiresAt }) => {
         if (expiresAt === '' || Date.parse(expiresAt) > Date.now()) return true;
         this.approvals.expirePermissionGrant(id);
