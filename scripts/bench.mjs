@@ -1,7 +1,8 @@
 // npm run bench [name]: measures the program beside something outside, file by file.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { prepare, root } from './setup.mjs';
+import { root } from './commands.mjs';
+import { prepare } from './setup.mjs';
 
 await prepare();
 const { runnerImport } = await import('vite');

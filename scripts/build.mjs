@@ -3,9 +3,10 @@ import { cpSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { root } from './commands.mjs';
 import { copyPackages } from './packages.mjs';
 import { writeServiceList } from './service_list.mjs';
-import { hashSources, installFirstPackages, root } from './setup.mjs';
+import { hashSources, installFirstPackages } from './setup.mjs';
 
 const PARTS = [
   { configFile: 'vite.main.config.ts', folder: 'main' },
@@ -25,7 +26,7 @@ const dist = join(root, 'dist');
  */
 export async function buildAll({ isTried = false } = {}) {
   // Both need packages, which a fresh clone gets only now.
-  installFirstPackages();
+  await installFirstPackages();
   // Mends the pseudo-terminal library when our part of it has changed since it was installed.
   await import('./build_pty.mjs');
   const { build } = await import('vite');

@@ -2,7 +2,7 @@
 // library fails here until somebody has looked at it again.
 import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { root, runNpm } from './setup.mjs';
+import { root, runNpm } from './commands.mjs';
 
 const library = join(root, 'node_modules', 'node-pty');
 const start = readFileSync(join(root, 'scripts', 'pty_start.h'), 'utf8');
@@ -20,13 +20,13 @@ const CALL = `  (void)uid, (void)gid;
 `;
 
 // Windows and macOS run the binaries that the library ships, Linux gets none.
-if (process.platform === 'linux') compileWithOwnStart();
+if (process.platform === 'linux') await compileWithOwnStart();
 if (process.platform === 'darwin') {
   // It comes without the right to be run, and no terminal would start.
   chmodSync(join(library, 'prebuilds', `darwin-${process.arch}`, 'spawn-helper'), 0o755);
 }
 
-function compileWithOwnStart() {
+async function compileWithOwnStart() {
   if (existsSync(binary) && existsSync(startCopy) && readFileSync(startCopy, 'utf8') === start) return;
   const text = readFileSync(source, 'utf8');
   if (!text.includes(CALL)) {
@@ -36,12 +36,12 @@ function compileWithOwnStart() {
     replaceFile(source, changed.replace('#include <pty.h>\n', '#include <pty.h>\n#include "pty_start.h"\n'));
   }
   replaceFile(startCopy, start);
-  runNpm(['run', '--silent', 'install'], {
-    cwd: library,
-    stdio: ['ignore', 'ignore', 'inherit'],
-    failure:
-      'The terminal library could not be compiled; the lines above say why. It needs python3, make and a C++ compiler.',
-  });
+  const options = { cwd: library, stdio: ['ignore', 'ignore', 'inherit'] };
+  if ((await runNpm(['run', '--silent', 'install'], options)) === 0) return;
+  console.error(
+    'The terminal library could not be compiled; the lines above say why. It needs python3, make and a C++ compiler.',
+  );
+  process.exit(1);
 }
 
 /** A new file, since package managers may share the old one between projects. */

@@ -3,14 +3,15 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { root, runTool, toolCommand } from './commands.mjs';
 import { writeServiceList } from './service_list.mjs';
-import { installFirstPackages, root, runTool, toolCommand } from './setup.mjs';
+import { installFirstPackages } from './setup.mjs';
 
-installFirstPackages();
+await installFirstPackages();
 writeServiceList();
-runTool('biome', ['check', '--error-on-warnings', '.']);
+await runTool('biome', ['check', '--error-on-warnings', '.']);
 // What the other linter can't see: forgotten promises, and which room imports which.
-runTool('oxlint', ['--type-aware', '--deny-warnings', 'src', 'test', 'bench']);
+await runTool('oxlint', ['--type-aware', '--deny-warnings', 'src', 'test', 'bench']);
 // What it remembers of the last check spares most of the next one. But files that are checked in another order
 // now and then make it misread a store's type, so only a check of everything may fail.
 const memory = join(root, 'node_modules/.cache/types');
@@ -21,5 +22,5 @@ const remembered = existsSync(memory)
   : null;
 if (remembered !== 0) {
   rmSync(memory, { force: true });
-  runTool('vue-tsc', checkTypes);
+  await runTool('vue-tsc', checkTypes);
 }

@@ -5,15 +5,16 @@
 import { watch } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { installPackages, openProgram, root, run, start } from './setup.mjs';
+import { openProgram, root, run, start } from './commands.mjs';
+import { installPackages } from './setup.mjs';
 
 /** An editor writes several files at once. */
 const CHANGES_END_MS = 300;
 
-installPackages();
+await installPackages();
 // In a process of its own, since it builds for production.
 const BUILD = [process.execPath, ['scripts/build.mjs']];
-run(...BUILD);
+await run(...BUILD);
 const { createServer, runnerImport } = await import('vite');
 const server = await createServer({ configFile: join(root, 'vite.config.ts') });
 await server.listen();

@@ -1,7 +1,7 @@
 // Gives a build the packages that it runs with, so that nobody who installs others takes them from under it.
 import { constants, copyFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { root } from './setup.mjs';
+import { root } from './commands.mjs';
 
 /** Needed only to compile others. */
 const BUILD_TOOLS = ['buildcheck', 'nan', 'node-addon-api', 'node-gyp', 'prebuild-install'];

@@ -1,5 +1,6 @@
 // npm start: brings everything up to date, then starts the program as an installed one starts.
-import { prepare, startProgram } from './setup.mjs';
+import { startProgram } from './commands.mjs';
+import { prepare } from './setup.mjs';
 
 await prepare({ isTried: true });
 startProgram(process.argv.slice(2));

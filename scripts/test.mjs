@@ -1,10 +1,11 @@
 // npm test: sets everything up, checks the code and runs every test.
-import { installPackages, prepare, start, toolCommand } from './setup.mjs';
+import { start, toolCommand } from './commands.mjs';
+import { installPackages, prepare } from './setup.mjs';
 
 // Whoever reads our last line finds the sum there, also when it does not come to the tests.
 const sayThatNothingCounts = () => console.log('0 passed, 1 failed');
 process.on('exit', sayThatNothingCounts);
-installPackages(['display', 'servers', 'shells', 'smallServers', 'ftp', 'memorySticks']);
+await installPackages(['display', 'servers', 'shells', 'smallServers', 'ftp', 'memorySticks']);
 // Types take one core for a minute, so the tests don't wait for them.
 console.log('Checking the code beside the tests …');
 const check = start(process.execPath, ['scripts/check.mjs'], { stdio: 'pipe' });
