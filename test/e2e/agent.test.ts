@@ -524,6 +524,11 @@ test('in "auto" one yes can be to all that a task changes as root on a server', 
     toolCalls: [{ name: 'file_mkdir', arguments: { path: join(server.home, name), asRoot: true } }],
   });
   model.script.push(improvise, asRoot('one'), asRoot('two'), { text: 'all done' });
+  // It goes on in the conversation, once that is there.
+  await page
+    .getByRole('button', { name: /^选择 AI 可访问的资源/ })
+    .filter({ hasText: 'web' })
+    .waitFor();
   await page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') }).fill('make them');
   await page.keyboard.press('Enter');
   const card = page.locator('section[aria-busy]');

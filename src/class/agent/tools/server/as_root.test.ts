@@ -21,10 +21,8 @@ test('a refusal names the way to root, which commands and files take only when t
     server.call(fileListTool, { path: folder }),
     server.call(journalQueryTool, { service: 'web' }),
   ];
-  for (const call of refused) {
-    const told = await call.then(({ ok, error }) => `${ok} ${error}`, String);
-    expect(told).toContain('asRoot: true');
-  }
+  const told = refused.map((call) => call.then(({ ok, error }) => `${ok} ${error}`, String));
+  for (const refusal of await Promise.all(told)) expect(refusal).toContain('asRoot: true');
   const log = server.path('sudo log');
   server.replaceCommand('sudo', `echo "$*" >>'${log}'; shift 2; AS_ROOT=yes exec "$@"`);
   const command = 'echo "root: $AS_ROOT"';
