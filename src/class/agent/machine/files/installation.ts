@@ -96,7 +96,11 @@ export async function carryOut(
       told: { version },
     };
   } catch (error) {
-    if (unchanged.includes(localFileErrorCode(error))) return failed(error);
+    const code = localFileErrorCode(error);
+    if (unchanged.includes(code)) return failed(error);
+    // The system has said no, as to a file that something is mounted on.
+    const isAnswered = code !== 'LOCAL_OPERATION_OUTCOME_UNKNOWN' && !signal.aborted;
+    if (isAnswered && (await isAsBefore(installation))) return failed(error);
     // The copy goes with the record, and so has to be known again.
     const backupVersion = backup ? await versionOfBackup(backup) : undefined;
     return { status: 'unknown', error, facts: { backupVersion } };
@@ -105,6 +109,17 @@ export async function carryOut(
 
 /** Whoever wants to know how a change went hears it, whatever has been stopped meanwhile. */
 const UNSTOPPED = new AbortController().signal;
+
+/** Whether nothing has become of a change: the very file that was looked at is there, with its content. */
+async function isAsBefore({ node, oldDigest, backup }: Installation): Promise<boolean> {
+  try {
+    const now = await BoundNode.look(node.path, UNSTOPPED);
+    if (now.version !== node.version || (backup && (await versionOfBackup(backup)))) return false;
+    return node.info === null || (await readWhole(now, UNSTOPPED)).sha256 === oldDigest;
+  } catch {
+    return false;
+  }
+}
 
 /** The file at the path, when it has the content and is the one that the receipt names. */
 async function confirm(path: string, digest: string, receipt: LocalFileReceipt | null): Promise<BoundNode> {

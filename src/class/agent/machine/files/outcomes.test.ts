@@ -1,4 +1,5 @@
 /** What becomes of a change while other programs, the person and the machine do something else. */
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -136,6 +137,20 @@ test.each([
   expect(store.list()).toMatchObject([{ status: 'unknown' }]);
   await removeBackups(['run']);
   expect(names()).toEqual(['notes']);
+});
+
+test.runIf(canMount())('a file that something is mounted on stays, and the change has failed', async () => {
+  writeFileSync(at('source'), 'old');
+  execFileSync('mount', ['--bind', at('source'), at('notes')]);
+  try {
+    const result = await carryOut('local_file_write_atomic', writeOf('new'));
+    expect(result).toMatchObject(failedWith('LOCAL_AGENT_CAPABILITY_UNAVAILABLE'));
+    expect(text('notes')).toBe('old');
+    expect(names()).toEqual(['notes', 'source']);
+    expect(store.list()).toMatchObject([{ status: 'failed' }]);
+  } finally {
+    execFileSync('umount', [at('notes')]);
+  }
 });
 
 test.runIf(canMount())('a full disk keeps the file, and nothing lies beside it', async () => {

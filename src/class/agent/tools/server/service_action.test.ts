@@ -6,6 +6,8 @@ import { buildServiceActionCommand, parseServiceActionOutput, serviceActionTool 
 let server: ServerFiles;
 shareServer((started) => {
   server = started;
+  // What is watched for a while is as it is at once.
+  server.replaceCommand('sleep', ':');
 });
 
 const FAILED_JOB =
@@ -41,6 +43,34 @@ esac`,
     ok: false,
     error: 'systemd 动作输出被截断，服务状态未知',
   });
+});
+
+test('a service that dies a moment later was not started, and one that has done its work was', async () => {
+  const start = (type: string, states: string, result: string, restarts: string) => {
+    server.replaceCommand(
+      'systemctl',
+      `count='${server.path('count')}'
+[ "$1" != start ] || echo 0 >"$count"
+[ "$1" != is-active ] || { read -r at <"$count"; echo $((at + 1)) >"$count"; set -- ${states}; shift $((at < $# ? at : $# - 1)); echo "$1"; }
+case "$*" in
+*=Type*) echo Type=${type} ;;
+*=Result*) echo Result=${result} ;;
+*=NRestarts*) read -r at <"$count"; set -- ${restarts}; shift $((at < $# ? at : $# - 1)); echo "NRestarts=$1" ;;
+esac`,
+    );
+    return server.call(serviceActionTool, { service: 'web', action: 'start' });
+  };
+  expect(await start('simple', 'active', 'success', '2')).toMatchObject({ ok: true });
+  expect(await start('simple', 'active active failed', 'exit-code', '0')).toMatchObject({
+    ok: false,
+    error: 'systemd start 后服务状态：failed，结果：exit-code',
+  });
+  expect(await start('simple', 'active', 'success', '2 2 5')).toMatchObject({
+    ok: false,
+    error: 'systemd start 后服务状态：active，5 秒内已退出并被自动重启 3 次',
+  });
+  expect(await start('oneshot', 'inactive', 'success', '0')).toMatchObject({ ok: true });
+  expect(await start('oneshot', 'failed', 'exit-code', '0')).toMatchObject({ ok: false });
 });
 
 test('a service is stopped when it is no longer active, and enabled whether it is or not', async () => {
@@ -110,6 +140,7 @@ test('only what was meant to be done is done, and only what is known is told', (
     statusBefore: 'unknown',
     statusAfter: 'failed',
     actionCode: 1,
+    ...{ result: '', type: '', restarts: 0 },
   });
   for (const output of ['', 'action_code=256', 'action_code=', 'action_code=1e1'])
     expect(() => parseServiceActionOutput(output)).toThrow('无法解析 systemd 动作结果');

@@ -28,7 +28,7 @@ export const serviceActionTool = serverTool({
   definition: {
     name: 'ssh_service_action',
     description:
-      '对 systemd 服务执行一个动作：reload、restart、start、stop，或设置开机启动 enable、disable；返回前后状态。nginx、Apache 和 sshd 会先检查配置，未通过则不执行。',
+      '对 systemd 服务执行一个动作：reload、restart、start、stop，或设置开机启动 enable、disable；返回前后状态；启动后会观察 5 秒，期间退出即为失败。nginx、Apache 和 sshd 会先检查配置，未通过则不执行。',
     parameters: schemaOf(
       {
         service: { type: 'string', description: 'systemd unit 名称，例如 nginx.service' },
@@ -67,13 +67,45 @@ printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 
     const data = { ...asked, ...result, execution };
     const isDone = execution.exitCode === 0 && result.actionCode === 0;
     const isActive = result.statusAfter === 'active';
-    const isAsMeant = LASTING.includes(asked.action) || isActive === STARTING.includes(asked.action);
+    const isUp = hasDoneItsWork(result) || (isActive && result.restarts === 0);
+    const isAsMeant = LASTING.includes(asked.action) || (STARTING.includes(asked.action) ? isUp : !isActive);
     if (isDone && isAsMeant) return { ok: true, data };
-    const state = `systemd ${asked.action} 后服务状态：${result.statusAfter}`;
     // After an action that was carried out there are only warnings, which don't tell why the service is down.
-    return { ok: false, data, error: (!isDone && execution.stderr) || state };
+    return { ok: false, data, error: (!isDone && execution.stderr) || tellState(asked.action, result) };
   },
 });
+
+type ServiceState = ReturnType<typeof parseServiceActionOutput>;
+
+/** A service that does one thing and ends. */
+const hasDoneItsWork = ({ type, statusAfter, result }: ServiceState) =>
+  type === 'oneshot' && result === 'success' && ['active', 'inactive'].includes(statusAfter);
+
+function tellState(action: string, { statusAfter, restarts, result }: ServiceState): string {
+  const facts = [
+    `systemd ${action} 后服务状态：${statusAfter}`,
+    ...(restarts > 0 ? [`${WATCH_SECONDS} 秒内已退出并被自动重启 ${restarts} 次`] : []),
+    ...(result && result !== 'success' ? [`结果：${result}`] : []),
+  ];
+  return facts.join('，');
+}
+
+/** Many a service that can't go on with its settings only finds out after a moment. */
+const WATCH_SECONDS = 5;
+
+/** Gives what systemd knows of the unit after a while, and how often it has begun anew meanwhile. */
+const WATCH = `known() { systemctl show --property="$1" -- "$unit" 2>/dev/null | sed -n "s/^$1=//p"; }
+first=$(known NRestarts)
+type=$(known Type)
+seconds=0
+while [ "$action_code" = 0 ] && [ "$type" != oneshot ] && [ $seconds -lt ${WATCH_SECONDS} ]; do
+[ "$(systemctl is-active -- "$unit" 2>&1)" != failed ] || break
+sleep 1
+seconds=$((seconds + 1))
+done
+last=$(known NRestarts)
+printf '\nresult=%s\ntype=%s\nrestarts=%s\n' "$(known Result)" "$type" "$((\${last:-0} - \${first:-0}))"
+`;
 
 /** What the unit runs: its file may name another program by the time that the person has said yes. */
 const FIND_PROGRAM = `program=$(systemctl show --property=ExecStart -- "$unit" | sed -n 's/.*argv\\[\\]=\\(.*\\) ; ignore_errors=.*/\\1/p' | tr '\\n' ' ')`;
@@ -107,15 +139,17 @@ unit=${shellWord(service)}
 ${found ? requireProgram(found, service) : ''}${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
 systemctl ${action} -- "$unit"
 action_code=$?
-after=$(systemctl is-active -- "$unit" 2>&1)
+${STARTING.includes(action) ? WATCH : ''}after=$(systemctl is-active -- "$unit" 2>&1)
 printf '\\nstatus_before=%s\\nstatus_after=%s\\naction_code=%s\\n' "$before" "$after" "$action_code"
 exit "$action_code"`;
   return { service, action, command };
 }
 
 export function parseServiceActionOutput(stdout: string) {
-  const { status_before, status_after, action_code = '' } = fieldsOf(stdout);
+  const fields = fieldsOf(stdout);
+  const { status_before, status_after, action_code = '', result = '', type = '', restarts = 0 } = fields;
   const actionCode = Number(action_code);
   if (!/^\d+$/.test(action_code) || actionCode > 255) throw new Refusal('无法解析 systemd 动作结果');
-  return { statusBefore: status_before ?? 'unknown', statusAfter: status_after ?? 'unknown', actionCode };
+  const [statusBefore, statusAfter] = [status_before ?? 'unknown', status_after ?? 'unknown'];
+  return { statusBefore, statusAfter, actionCode, result, type, restarts: Number(restarts) };
 }
