@@ -4,8 +4,8 @@ import { afterSilence } from './after_silence';
 import { CommandSession } from './command_session';
 import type { NativeProcess } from './native_process';
 
-/** A helper that was told to stop says within two seconds how that goes. */
-const STOP_MS = 3000;
+/** A helper that was told to stop gives the command five seconds, and says within two more how that goes. */
+const STOP_MS = 8000;
 const FOLLOW_MS = 100;
 
 /** Something of the command may still be at work. */
@@ -22,6 +22,8 @@ export interface CommandCaller {
   /** Ends the command. */
   signal: AbortSignal;
   onOutput(stream: 'stdout' | 'stderr', bytes: Buffer): void;
+  /** What the command would have left behind, by its command lines. It is ended. */
+  onLeft?(lines: string[]): void;
 }
 
 /**
@@ -48,7 +50,7 @@ class SupervisedCommand {
     this.session = new CommandSession(helper.pid ?? 0, request.supervision === 'helper' ? 'linux' : 'darwin');
   }
 
-  async run({ signal, onOutput }: CommandCaller): Promise<number | null> {
+  async run({ signal, onOutput, onLeft }: CommandCaller): Promise<number | null> {
     const { helper, session } = this;
     let deadline: NodeJS.Timeout | undefined;
     let stop = () => {};
@@ -57,6 +59,7 @@ class SupervisedCommand {
       const answer = helper.ask('runCommand', this.request, (news) => {
         if ('processes' in news) session.know(news.processes);
         else if ('bytes' in news) onOutput(news.stream, Buffer.from(news.bytes, 'base64'));
+        else if ('left' in news) onLeft?.(news.left);
         else leave(this.untilAnswered(answer));
         return undefined;
       });
@@ -80,7 +83,7 @@ class SupervisedCommand {
   }
 
   /** For a system that gives nobody the processes whose parent has died: they are followed from the first one on. */
-  async runFollowed({ signal, onOutput }: CommandCaller): Promise<number | null> {
+  async runFollowed({ signal, ...caller }: CommandCaller): Promise<number | null> {
     const { session, helper } = this;
     if (!(await canSee(session))) return null;
     const lost = new AbortController();
@@ -88,7 +91,7 @@ class SupervisedCommand {
       if (!(await canSee(session))) lost.abort();
     }, FOLLOW_MS);
     try {
-      const exitCode = await this.run({ signal: AbortSignal.any([signal, lost.signal]), onOutput });
+      const exitCode = await this.run({ signal: AbortSignal.any([signal, lost.signal]), ...caller });
       await session.end().catch(() => {
         throw new UnfinishedCommand(this.endFromOutside());
       });

@@ -24,6 +24,8 @@ export type CommandNews =
   | { stream: 'stdout' | 'stderr'; bytes: string }
   /** The helper and all that the command has running, for who has to end it should the helper die. */
   | { processes: ListedProcess[] }
+  /** The command has ended by itself, and these would have run on. */
+  | { left: string[] }
   /** Something of the command can't be ended. The answer comes when it has gone by itself. */
   | { unfinished: true };
 

@@ -11,6 +11,11 @@ export interface ProcessKeeper {
   /** Throws only when nothing was started. */
   start(request: CommandRequest): StartedCommand;
   list(): ListedProcess[];
+  /** The command lines of all that runs. */
+  running(): string[];
+  /** Asks all of it at one moment to end: a shell would go on with its next line. Windows has no such question. */
+  askToEnd?(command: ChildProcess): void;
+  isGone(command: ChildProcess): boolean;
   /** Ends what there is, which may leave others behind. Gives the ids of what it has met; null once there is none. */
   endSome(command: ChildProcess): number[] | null;
 }
@@ -21,6 +26,9 @@ export interface StartedCommand {
   stderr: Readable;
 }
 
+/** Whoever is asked to end may clean up behind itself for so long. */
+const ASK_LIMIT_MS = 5000;
+const ASK_PAUSE_MS = 10;
 /** More than a thousand processes that start others go in half of it. */
 const END_LIMIT_MS = 2000;
 /** What is left then belongs to another user, or waits for a disk. */
@@ -49,6 +57,9 @@ export async function runCommand(
   const listing = setInterval(tellProcesses, LIST_MS);
   const exitCode = await endOf(command, progress.canceled);
   clearInterval(listing);
+  const left = exitCode === null ? [] : keeper.running();
+  if (left.length > 0) tell({ left });
+  await askAll(keeper, command);
   await endAll(keeper, command, () => tell({ unfinished: true }));
   await Promise.all(printed.map((text) => text.finish()));
   await told;
@@ -81,6 +92,13 @@ function endOf(command: ChildProcess, canceled: AbortSignal): Promise<number | n
     canceled.addEventListener('abort', () => resolve(null), { once: true });
     if (canceled.aborted) resolve(null);
   });
+}
+
+async function askAll(keeper: ProcessKeeper, command: ChildProcess): Promise<void> {
+  if (!keeper.askToEnd || keeper.isGone(command)) return;
+  const deadline = performance.now() + ASK_LIMIT_MS;
+  keeper.askToEnd(command);
+  while (!keeper.isGone(command) && performance.now() < deadline) await setTimeout(ASK_PAUSE_MS);
 }
 
 async function endAll(keeper: ProcessKeeper, command: ChildProcess, onLate: () => void): Promise<void> {

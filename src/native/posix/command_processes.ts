@@ -19,15 +19,29 @@ export const orphanKeeper: ProcessKeeper = {
     return start(request);
   },
   list: () => withDescendants(process.pid),
+  running: () => descendants().flatMap((pid) => lineOf(pid) || []),
+  askToEnd() {
+    // Nothing may start others meanwhile. What does so without end is killed soon.
+    for (let met = 0, round = 0; met < descendants().length && round < MOST_ROUNDS; round += 1) {
+      const all = descendants();
+      for (const pid of all) send(pid, 'SIGSTOP');
+      met = all.length;
+    }
+    const all = descendants();
+    for (const signal of ['SIGTERM', 'SIGCONT'] as const) for (const pid of all) send(pid, signal);
+  },
+  isGone(command) {
+    for (const pid of lookForChildren()(process.pid)) clearAwayEnded(pid, command);
+    return !hasChildren();
+  },
   endSome(command) {
     if (!hasChildren()) return null;
     // All at once: who kills one process after the other never catches up with some that start new ones.
     process.kill(0, 'SIGTERM');
     const children = lookForChildren()(process.pid);
     for (const pid of children) {
-      kill(pid);
-      // The command itself is Node's to clear away. After that its id can be another process's.
-      if (pid !== command.pid || !isRunning(command)) clearAway(pid);
+      send(pid, 'SIGKILL');
+      clearAwayEnded(pid, command);
     }
     return children;
   },
@@ -37,12 +51,28 @@ export const orphanKeeper: ProcessKeeper = {
 export const sessionKeeper: ProcessKeeper = {
   start,
   list: () => [],
+  running: () => [],
+  askToEnd: ({ pid }) => pid !== undefined && send(pid, 'SIGTERM'),
+  isGone: (command) => command.pid === undefined || !isRunning(command),
   endSome(command) {
     if (command.pid === undefined || !isRunning(command)) return null;
-    kill(command.pid);
+    send(command.pid, 'SIGKILL');
     return [command.pid];
   },
 };
+
+const MOST_ROUNDS = 10;
+
+const descendants = () => withDescendants(process.pid).flatMap(([pid]) => (pid === process.pid ? [] : pid));
+
+/** The command itself is Node's to clear away. After that its id can be another process's. */
+function clearAwayEnded(pid: number, command: ChildProcess): void {
+  if (pid !== command.pid || !isRunning(command)) clearAway(pid);
+}
+
+/** Empty for one that has ended. */
+const lineOf = (pid: number): string =>
+  (unlessGone(() => readFileSync(`/proc/${pid}/cmdline`, 'utf8')) ?? '').replaceAll('\0', ' ').trim();
 
 const isRunning = ({ exitCode, signalCode }: ChildProcess) => exitCode === null && signalCode === null;
 
@@ -76,9 +106,9 @@ class Pipe {
   }
 }
 
-function kill(pid: number): void {
+function send(pid: number, signal: NodeJS.Signals): void {
   try {
-    process.kill(pid, 'SIGKILL');
+    process.kill(pid, signal);
   } catch {
     // Gone already, or another user's: it is waited for.
   }

@@ -52,6 +52,8 @@ export const jobKeeper: ProcessKeeper = {
   },
   // They go with this process.
   list: () => [],
+  running: () => [],
+  isGone: (command) => !isRunning(command),
   endSome(command) {
     const others = processesIn(job ?? enterJob()).filter((pid) => pid !== process.pid);
     for (const pid of others) end(pid);

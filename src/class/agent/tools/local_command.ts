@@ -23,6 +23,8 @@ export const nativeCommandExecTool = localTool({
     'missingCapability说明专用工具缺少的能力，cwd明确指定启动目录，相对目录基于本次会话初始目录解析。',
     '以当前系统账户运行，可访问目录外文件和网络，cwd不是沙箱。',
     '不继承人工终端Profile、别名或激活环境，不支持stdin交互、后台服务或提权；',
+    '命令结束时，它留在后台的进程（包括nohup和&）会被终止，并在endedInBackground中列出；',
+    '需要持续运行的程序请交给系统启动：Linux用systemd-run --user，macOS用launchctl，Windows用计划任务。',
     '停止会清理本次受管进程，但不撤回已发生的副作用。',
   ].join(''),
   properties: {
@@ -40,6 +42,6 @@ export const nativeCommandExecTool = localTool({
   approvalScopes: ['once'],
   capability: 'command.exec',
   // The command's own limit comes first, with what its end may take.
-  timeoutMs: 127_000,
+  timeoutMs: 132_000,
   refusal: { ok: false, error: DENIED, data: { status: 'failed', code: DENIED } },
 });

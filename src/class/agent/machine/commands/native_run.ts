@@ -32,6 +32,8 @@ export interface NativeProcessResult {
   /** Some of it was no UTF-8, so that none is given. */
   outputInvalid: boolean;
   durationMs: number;
+  /** What the program has left running, by its command lines: it was ended, too. */
+  endedInBackground?: string[];
 }
 
 /** Settles when the program and all that it has started are gone; else it fails with `UnfinishedNativeRun`. */

@@ -88,6 +88,22 @@ test.each(['helper', 'program'] as const)(
   },
 );
 
+test('a command that is stopped may clean up after itself, and goes no further', async () => {
+  const caller = new AbortController();
+  const onOutput = (_: string, text: string) => void (text.includes('ready') && caller.abort());
+  const script = `trap 'echo cleaned' TERM; echo ready; sleep 900; trap - TERM; echo next; kill $$; sleep 900`;
+  const stopped = await run(script, { signal: caller.signal, onOutput });
+  expect(stopped).toMatchObject({ status: 'cancelled', stdout: 'ready\ncleaned\nnext\n' });
+  const plain = await run('echo ready; sleep 900; echo next', { signal: AbortSignal.timeout(500) });
+  expect(plain).toMatchObject({ status: 'cancelled', stdout: 'ready\n' });
+});
+
+test('what a command would have left running is named', async () => {
+  const result = await run('nohup sleep 900 >/dev/null 2>&1 & (sleep 901 &); echo started');
+  expect(result).toMatchObject({ status: 'completed', stdout: 'started\n' });
+  expect(result.endedInBackground?.toSorted()).toEqual(['sleep 900', 'sleep 901']);
+});
+
 test('hundreds of processes that go on starting others are ended together', async () => {
   const work = 'echo $BASHPID; while :; do sleep 0.5; done';
   const script = `start() { [ $1 -gt 0 ] && { start $(($1 - 1)) & start $(($1 - 1)) & }; ${work}; }; start 8`;

@@ -18,6 +18,9 @@ import { ProgramOutput } from './program_output';
 const MAX_TIMEOUT_MS = 120_000;
 const MAX_OUTPUT_CHARS = 1_048_576;
 const MAX_OUTPUT_BYTES = 4_194_304;
+/** Of what a command leaves running. More tells nobody more. */
+const MOST_LEFT = 10;
+const MAX_LINE_CHARS = 200;
 /** For one look at the folder, which can be on a dead network drive. */
 const LOOK_MS = 5000;
 
@@ -61,6 +64,7 @@ class NativeRun {
   private readonly startedAt = performance.now();
   private readonly output: ProgramOutput;
   private readonly stopping = new AbortController();
+  private left: string[] = [];
   /** The first one counts. */
   private stopReason: Exclude<NativeProcessResult['status'], 'completed'> | null = null;
 
@@ -98,6 +102,7 @@ class NativeRun {
       truncated,
       outputInvalid,
       durationMs: Math.round(performance.now() - this.startedAt),
+      ...(this.left.length > 0 && { endedInBackground: this.left }),
     };
   }
 
@@ -116,7 +121,10 @@ class NativeRun {
     }
     const onOutput = (stream: 'stdout' | 'stderr', bytes: Buffer) =>
       this.keep(() => this.output.add(stream, bytes));
-    const exitCode = await runSupervisedCommand(helper, request, { signal, onOutput });
+    const onLeft = (lines: string[]) => {
+      this.left = lines.slice(0, MOST_LEFT).map((line) => line.slice(0, MAX_LINE_CHARS));
+    };
+    const exitCode = await runSupervisedCommand(helper, request, { signal, onOutput, onLeft });
     helpers.giveBack(helper);
     this.keep(() => this.output.finish());
     return exitCode;
