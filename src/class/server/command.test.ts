@@ -103,6 +103,25 @@ describe('a command', () => {
     await until(() => expect(existsSync(join(server.home, 'over'))).toBe(true));
   });
 
+  test('that is stopped may clean up after itself, and goes no further', async () => {
+    const sleep = longSleep();
+    const note = (name: string) => existsSync(join(server.home, name));
+    const script = `(trap 'sleep 0.3; touch cleaned; exit' TERM; ${sleep}; touch next); touch further`;
+    const begin = (signal: AbortSignal) => [
+      () => login.run(script, { signal }),
+      () => login.begin('clean', script, { timeoutMs: 10_000, signal }),
+    ];
+    for (const way of [0, 1]) {
+      const stop = new AbortController();
+      const stopped = begin(stop.signal)[way]?.();
+      await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+      stop.abort();
+      await expect(stopped).rejects.toMatchObject({ code: 'COMMAND_STOPPED' });
+      expect([note('cleaned'), note('next'), note('further')]).toEqual([true, false, false]);
+      await login.run('rm cleaned');
+    }
+  });
+
   test.each<[string, CommandOptions, Partial<CommandResult>]>([
     ['printf 12345', {}, { stdout: '12345', truncated: false, exitCode: 0 }],
     ['printf 123456', {}, { stdout: '12345', truncated: true }],

@@ -1,12 +1,18 @@
 import { shellWord } from '../shell_word';
 
+/** Whatever is asked to end may clean up behind itself for five seconds. */
+export const ASK_LIMIT_MS = 5000;
+
 /**
- * Kills the shell $$ with all that has come of it, also what has a process group of its own, as `timeout` gives its
- * command. Each of them stands still first, or a shell would go on with its next line when a command is killed.
+ * Ends the shell $$ with all that has come of it, also what has a process group of its own, as `timeout` gives its
+ * command. Each of them stands still when it is asked to end, or a shell would go on with its next line. The shell itself
+ * stands still until the others have gone: its end is the sign that nothing is left. Who only passes on what a command
+ * prints is left alone, and ends when nobody prints any more. `sudo` stands still with its shell, and has to go on to end.
  */
-const KILL_ALL = `read -r self rest </proc/self/stat
-kill -STOP $$
-family=" $$ " known=
+const END_ALL = `read -r self rest </proc/self/stat
+aside=" $self $readers " left= known= all=
+hold() {
+family=" $$ $left"
 until [ "$family" = "$known" ]; do
 known=$family
 for stat in /proc/[0-9]*/stat; do
@@ -14,11 +20,35 @@ read -r line <"$stat" || continue
 set -- \${line%% *} \${line##*) }
 case $family in
 *" $1 "*) ;;
-*" $3 "* | *" $5 "*) [ "$1" = "$self" ] || { kill -STOP "$1"; family="$family$1 "; } ;;
+*" $3 "* | *" $5 "*)
+case $aside in
+*" $1 "* | *" $3 "*) ;;
+*) kill -STOP "$1"; family="$family$1 " all="$all$1/\${21} " ;;
+esac ;;
 esac
 done
 done
-kill -KILL $family`;
+}
+kill -STOP $$
+hold
+asked=\${family#" $$ "}
+[ -z "$asked" ] || { kill -TERM $asked; kill -CONT $asked; }
+tries=${ASK_LIMIT_MS / 100}
+while :; do
+left=
+for one in $all; do
+read -r line <"/proc/\${one%/*}/stat" || continue
+set -- \${line%% *} \${line##*) }
+[ "$2" = Z ] || [ "\${21}" != "\${one#*/}" ] || left="$left$1 "
+done
+[ -n "$left" ] && [ $tries -gt 0 ] || break
+tries=$((tries - 1))
+sleep 0.1 || { sleep 1; tries=$((tries - 9)); }
+done
+[ -z "$left" ] || kill -STOP $left
+hold
+kill -KILL $family
+kill -CONT $PPID`;
 
 /** Reads the scripts. */
 export const shellFor = (asRoot = false) => (asRoot ? 'exec sudo -n -H sh' : 'exec sh');
@@ -34,7 +64,7 @@ const AT_THE_WORD = `read -r word; [ "$word" = ${STOP_WORD} ] || exit`;
 
 const guard = (until: string) => `(
 ${until}
-${KILL_ALL}
+${END_ALL}
 ) <&3 >/dev/null 2>&1 &
 guard=$!`;
 
@@ -49,6 +79,7 @@ export function guardedScript(script: string, mark: string, input?: string): str
   return `{
 printf '%s\\n' ${mark}
 printf '%s\\n' ${mark} >&2
+readers=
 ${guard(AT_THE_END)}
 ${withInput(script, input)} 3<&-
 code=$?
@@ -82,13 +113,16 @@ export const outlivingScript = (script: string, mark: string) => `{
 trap '' HUP
 printf '%s\\n' ${mark}
 printf '%s\\n' ${mark} >&2
-${guard(AT_THE_WORD)}
+readers=
 if pipes=$(mktemp -d 2>/dev/null) && mkfifo "$pipes/1" "$pipes/2" 2>/dev/null; then
 ${PASS_ON} <"$pipes/1" 3<&- &
+readers=$!
 ${PASS_ON} <"$pipes/2" >&2 3<&- &
+readers="$readers $!"
 exec 4>"$pipes/1" 5>"$pipes/2"
 else exec 4>&1 5>&2; fi
 [ -z "$pipes" ] || rm -rf "$pipes"
+${guard(AT_THE_WORD)}
 (
 ${script}
 ) </dev/null >&4 2>&5 3<&- 4>&- 5>&-

@@ -13,7 +13,14 @@ import {
   FAILURES,
   KILL_LIMIT_MS,
 } from '../command';
-import { guardedScript, lastingScript, outlivingScript, STOP_LINE, shellFor } from './guarded_script';
+import {
+  ASK_LIMIT_MS,
+  guardedScript,
+  lastingScript,
+  outlivingScript,
+  STOP_LINE,
+  shellFor,
+} from './guarded_script';
 
 /**
  * After the exit code the outputs may still bring something. Whatever has been left in the background keeps them open, so
@@ -135,12 +142,17 @@ class RunningCommand {
       this.fail(this.failure(code));
       return;
     }
-    this.killLimit = setTimeout(() => {
-      this.fail(this.failure('COMMAND_UNKNOWN'));
-      // Nothing more is sent: of half a script nothing is done.
-      channel.close();
-    }, KILL_LIMIT_MS);
-    if (this.options.runsToEnd) return;
+    const { runsToEnd } = this.options;
+    const mayEnd = !runsToEnd && this.stdout.hasBegun;
+    this.killLimit = setTimeout(
+      () => {
+        this.fail(this.failure('COMMAND_UNKNOWN'));
+        // Nothing more is sent: of half a script nothing is done.
+        channel.close();
+      },
+      KILL_LIMIT_MS + (mayEnd ? ASK_LIMIT_MS : 0),
+    );
+    if (runsToEnd) return;
     if (this.toScript && this.stdout.hasBegun) channel.write(STOP_LINE);
     // A login whose start files hang has no guard yet that would hear the end of its input.
     else if (this.stdout.hasBegun) channel.end();
