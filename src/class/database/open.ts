@@ -55,9 +55,9 @@ function openInMemory(content: Buffer, entities: SQLiteTable[]): Sqlite.Database
   return client;
 }
 
-export function openFile(file: string): Sqlite.Database {
+export function openFile(file: string, timeout = BUSY_TIMEOUT_MS): Sqlite.Database {
   try {
-    return new Sqlite(file, { timeout: BUSY_TIMEOUT_MS });
+    return new Sqlite(file, { timeout });
   } catch (error) {
     throw named(error, file);
   }

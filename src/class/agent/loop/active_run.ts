@@ -9,6 +9,7 @@ import { localAgentCheckpointSummary } from '../policy/local_audit';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { modeInForce } from '../policy/mode_in_force';
 import { safeAgentJson } from '../policy/redaction';
+import { untilWritable } from '../records/database';
 import { isLocalCall, localSnapshotsOf } from './local_run';
 import type { AgentRunRequest } from './run_request';
 import type { AgentToolCatalogue, CompleteDependencies } from './runtime_dependencies';
@@ -50,6 +51,15 @@ export class ActiveRun {
 
   throwIfStopped(): void {
     if (this.signal.aborted) throw new AgentCancelled('Agent 运行已取消');
+  }
+
+  /** What comes of something that may take long, once the run can write it down. */
+  async after<T>(work: Promise<T>): Promise<T> {
+    try {
+      return await work;
+    } finally {
+      await untilWritable(this.signal);
+    }
   }
 
   transition(to: AgentRunState, payload?: Record<string, unknown>): void {

@@ -1,3 +1,4 @@
+import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   type AgentRuns,
@@ -9,6 +10,7 @@ import {
 } from '../../../../test/peers/agent_runs';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
+import { agentDatabase } from '../records/database';
 import type { AgentTool } from '../tools/tool';
 import type { AgentRunOutcome } from './run_request';
 
@@ -66,6 +68,27 @@ test('a task, a command on its server, and an answer that rests on what came bac
     ['model_call_completed', 'model_call'],
     ['run_completed', 'completed'],
   ]);
+});
+
+test('while another program has the records locked, a run waits, and holds up nobody', async () => {
+  const backup = new Sqlite(agentDatabase().$client.name);
+  const lock = () => {
+    backup.exec('BEGIN IMMEDIATE');
+    // It would never come to this if SQLite waited.
+    setTimeout(() => backup.exec('ROLLBACK'), 800);
+  };
+  agent.tools.register(
+    tool('read', async () => {
+      lock();
+      return { ok: true };
+    }),
+  );
+  agent.script.push({ toolCalls: [{ name: 'read', arguments: {} }] }, () => {
+    lock();
+    return { text: 'done' };
+  });
+  expect(await agent.launch(agent.start())).toEqual({ status: 'completed', content: 'done' });
+  backup.close();
 });
 
 const read = { name: 'read', arguments: {} };

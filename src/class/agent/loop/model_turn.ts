@@ -39,7 +39,7 @@ export async function askModel(run: ActiveRun): Promise<AgentMessage | undefined
   const settings = { model, temperature, topP, maxOutputTokens, reasoningEffort };
   let answer: AgentModelResponse;
   try {
-    answer = await llm.complete({ ...settings, messages, tools: definitions }, run.signal);
+    answer = await run.after(llm.complete({ ...settings, messages, tools: definitions }, run.signal));
     if (!answer.content.trim() && answer.toolCalls.length === 0) {
       store.addUsage(run.id, answer.usage.totalTokens);
       throw new EmptyAnswer(say('AGENT_NO_ANSWER'));

@@ -14,7 +14,7 @@ export async function planRun(run: ActiveRun, planner: AgentPlanner): Promise<vo
   run.transition('planning');
   run.append('plan_started');
   try {
-    const { plan, usageTokens } = await askPlanner(run, planner);
+    const { plan, usageTokens } = await run.after(askPlanner(run, planner));
     run.checkpoint.plan = plan;
     addToTask(run, formatAgentPlanContext(plan));
     run.dependencies.store.addUsage(run.id, usageTokens);

@@ -28,7 +28,7 @@ export async function reviewAnswer(run: ActiveRun, reviewer: AgentReviewer, draf
   const settings = { model, maxOutputTokens, reasoningEffort };
   try {
     const request = { ...taskOf(run), plan, draft, evidence: evidenceIn(messages), ...settings };
-    const { approved, findings, usageTokens } = await reviewer.review(request, run.signal);
+    const { approved, findings, usageTokens } = await run.after(reviewer.review(request, run.signal));
     run.checkpoint.isReviewed = true;
     run.dependencies.store.addUsage(run.id, usageTokens);
     run.append('review_completed', { approved, findings });

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { common, requireHandle } from '../../../common/common';
 import { messageOf } from '../../../common/errors';
@@ -16,6 +17,12 @@ const EMPTY_ABOVE = 4000;
 
 /** What a full or failing disk makes of a change. Whatever else SQLite complains about is a mistake of ours. */
 const STORAGE_FAILURE = /^SQLITE_(BUSY|CANTOPEN|CORRUPT|FULL|IOERR|NOTADB|READONLY)/;
+
+/** For our own threads, which write, too, but never for long. */
+const LOCK_WAIT_MS = 500;
+/** For other programs. */
+const LOCK_LIMIT_MS = 60_000;
+const LOCK_PAUSE_MS = 100;
 
 /** Why the latest try to open the database has failed. */
 let failure = '';
@@ -36,6 +43,10 @@ export function agentDatabase(): AppDatabase {
   }
 }
 
+/** Nothing is wrong with what was to be written: it can be tried again. */
+export const isUnwritable = (error: unknown): boolean =>
+  error instanceof AgentRefusal && error.code === 'AGENT_PERSISTENCE_UNAVAILABLE';
+
 const unavailable = (message: string, cause: unknown) =>
   new AgentRefusal('AGENT_PERSISTENCE_UNAVAILABLE', message, { cause });
 
@@ -45,7 +56,7 @@ const fileName = (): string => join(requireHandle('shell').facts.userData, 'db/a
 export const hasAgentDatabase = (): boolean => existsSync(fileName());
 
 function openAgentDatabase(file: string): AppDatabase {
-  const client = openFile(file);
+  const client = openFile(file, LOCK_WAIT_MS);
   try {
     const database = drizzle({ client });
     // Before anything is written, the kind of journal included.
@@ -62,9 +73,32 @@ function openAgentDatabase(file: string): AppDatabase {
 
 /** One more connection to a database that `agentDatabase` has opened, for another thread. */
 export function connectAgentDatabase(file: string): AppDatabase {
-  const client = openFile(file);
+  const client = openFile(file, LOCK_LIMIT_MS);
   useWriteAheadLog(client);
   return drizzle({ client });
+}
+
+/**
+ * Waits by timer while somebody else has the records locked, a backup for instance: SQLite would wait in the way of every
+ * terminal's keys. Whoever goes on with something long calls it before it writes.
+ */
+export async function untilWritable(signal?: AbortSignal): Promise<void> {
+  const deadline = performance.now() + LOCK_LIMIT_MS;
+  while (!signal?.aborted && performance.now() < deadline && isLocked()) await wait(LOCK_PAUSE_MS);
+}
+
+function isLocked(): boolean {
+  const client = common.agentDataSource?.$client;
+  if (!client || client.inTransaction) return false;
+  client.pragma('busy_timeout = 0');
+  try {
+    client.exec('BEGIN IMMEDIATE; ROLLBACK');
+    return false;
+  } catch (error) {
+    return String((error as { code?: unknown }).code).startsWith('SQLITE_BUSY');
+  } finally {
+    client.pragma(`busy_timeout = ${LOCK_WAIT_MS}`);
+  }
 }
 
 /** Whether the agent can write down what it does. */

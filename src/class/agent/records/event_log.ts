@@ -5,6 +5,7 @@ import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentEventType } from '../../../rules/agent_events';
 import type { AgentRunState } from '../../../rules/agent_run_states';
 import { madeOnce } from '../../database/made_once';
+import type { Transaction } from '../../database/open';
 import { findRow, insertRow } from '../../database/rows';
 import { readLater, storedTexts } from '../../secrets/late_texts';
 import { storedAgentJson } from '../policy/stored_redaction';
@@ -55,17 +56,21 @@ export class AgentEventLog {
     const id = newId();
     const stored = storedAgentJson(payload);
     return withAgentTransaction((tx) => {
-      const last = madeOnce(tx, 'last event', () =>
-        tx
-          .select({ sequence: max(AgentRunEvent.sequence) })
-          .from(AgentRunEvent)
-          .where(eq(AgentRunEvent.runId, sql.placeholder('runId')))
-          .prepare(),
-      );
-      const sequence = (last.get({ runId })?.sequence ?? 0) + 1;
+      const sequence = this.lastSequence(runId, tx) + 1;
       insertRow(tx, AgentRunEvent, { id, runId, sequence, type, state, payload: stored });
       return findRow(tx, AgentRunEvent, id) as AgentRunEventRow;
     });
+  }
+
+  protected lastSequence(runId: string, tx: Transaction = agentDatabase()): number {
+    const last = madeOnce(tx, 'last event', () =>
+      tx
+        .select({ sequence: max(AgentRunEvent.sequence) })
+        .from(AgentRunEvent)
+        .where(eq(AgentRunEvent.runId, sql.placeholder('runId')))
+        .prepare(),
+    );
+    return last.get({ runId })?.sequence ?? 0;
   }
 
   protected publish(event: AgentRunEventRow): void {

@@ -22,13 +22,14 @@ import {
   storedLocalExecutions,
   storedLocalSessionStates,
 } from '../policy/local_sessions';
-import { redactStoredText } from '../policy/stored_redaction';
+import { redactStoredText, storedAgentJson } from '../policy/stored_redaction';
 import { AgentRefusal } from '../refusal';
 import { AgentApprovalStore } from './approval_store';
 import { boundedCount, countToSkip } from './bounded_count';
-import { agentDatabase, withAgentTransaction } from './database';
+import { agentDatabase, isUnwritable, withAgentTransaction } from './database';
 import type { AgentRunEventRow } from './event_log';
 import { workWithTexts } from './long_texts';
+import { endOf, keepEnd, type RunEnd, withUnstoredEnd } from './unstored_ends';
 
 export type AgentConversationRow = typeof AgentConversation.$inferSelect;
 /** All but its checkpoint, which can be megabytes long. */
@@ -125,7 +126,8 @@ export class AgentEventStore extends AgentApprovalStore {
   }
 
   getRun(runId: string): AgentRunRow | undefined {
-    return agentDatabase().select(runColumns).from(AgentRun).where(isRun(runId)).get();
+    const run = agentDatabase().select(runColumns).from(AgentRun).where(isRun(runId)).get();
+    return run && withUnstoredEnd(run);
   }
 
   /** The id may come from the page. */
@@ -169,13 +171,15 @@ export class AgentEventStore extends AgentApprovalStore {
       .limit(boundedCount(limit, 100, 200))
       .offset(countToSkip(skip))
       .all()
-      .reverse();
+      .reverse()
+      .map(withUnstoredEnd);
   }
 
   listRuns(limit = 50): AgentRunRow[] {
     return this.newestRuns()
       .limit(boundedCount(limit, 50, 200))
-      .all();
+      .all()
+      .map(withUnstoredEnd);
   }
 
   /** Fails for a run that has ended, whatever the caller thought that it was doing. */
@@ -228,23 +232,48 @@ export class AgentEventStore extends AgentApprovalStore {
     this.change(runId, { startedAt: new Date().toISOString() });
   }
 
-  /** `content` is the answer, or why there is none. Gives no event when the run had already ended. */
-  finish(runId: string, state: AgentTerminalStatus, content = ''): AgentRunEventRow | undefined {
-    const text = redactStoredText(content);
+  /**
+   * `content` is the answer, or why there is none. Gives no event when the run had already ended. An end that can't be
+   * stored now holds all the same.
+   */
+  finish(runId: string, status: AgentTerminalStatus, content = ''): AgentRunEventRow | undefined {
+    const end = { status, content };
+    try {
+      return this.storeEnd(runId, end);
+    } catch (error) {
+      if (!isUnwritable(error)) throw error;
+      return this.keepEnd(runId, end);
+    }
+  }
+
+  private storeEnd(runId: string, end: RunEnd): AgentRunEventRow | undefined {
+    const { status, content } = end;
+    const fields = endOf({ status, content: redactStoredText(content) });
     return withAgentTransaction(() => {
-      const endsNow = this.change(runId, {
-        state,
-        status: state,
-        result: state === 'completed' ? text : '',
-        error: state === 'failed' ? text : '',
-        checkpoint: '',
-        finishedAt: new Date().toISOString(),
-      });
-      if (!endsNow) return undefined;
-      this.settleLocalToolCalls(runId, state === 'cancelled' ? 'cancelled' : 'failed');
+      const finishedAt = new Date().toISOString();
+      if (!this.change(runId, { ...fields, checkpoint: '', finishedAt })) return undefined;
+      this.settleLocalToolCalls(runId, status === 'cancelled' ? 'cancelled' : 'failed');
       this.loseToolCalls(runId);
-      return this.append(runId, `run_${state}`, state, { status: state, content });
+      return this.append(runId, `run_${status}`, status, end);
     });
+  }
+
+  /** The page is told of it at once. The number is the one that the event gets when it is stored. */
+  private keepEnd(runId: string, end: RunEnd): AgentRunEventRow | undefined {
+    if (AGENT_TERMINAL_STATUSES.some((status) => status === this.requireRun(runId).status)) return undefined;
+    keepEnd(runId, end, () => {
+      this.storeEnd(runId, end);
+      this.cancelUnbegunToolCalls(runId, end.content);
+      this.invalidateLocalApprovals(runId);
+    });
+    const now = new Date().toISOString();
+    const event: AgentRunEventRow = {
+      ...{ id: newId(), runId, createdTime: now, updatedTime: now },
+      ...{ sequence: this.lastSequence(runId) + 1, type: `run_${end.status}`, state: end.status },
+      payload: storedAgentJson(end),
+    };
+    this.publish(event);
+    return event;
   }
 
   /** Notes that it was cut off in its middle. The person can have it go on. Gives no event when that was known. */

@@ -6,7 +6,7 @@ import { isPlainRecord } from '../../../rules/records';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { NoUsableModel } from '../loop/model_choice';
 import { agentStore } from '../records/agent_store';
-import { withAgentTransaction } from '../records/database';
+import { untilWritable, withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
 import { AgentRefusal } from '../refusal';
 import { launchRun } from './launch';
@@ -36,6 +36,7 @@ export async function decideCall(
         throw error;
       });
     const call = approved ? await freeze() : undefined;
+    await untilWritable();
     const decide = () => {
       // It may have been stopped meanwhile.
       const run = requireWaiting(runId);

@@ -1,7 +1,11 @@
+import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { until } from '../../../../test/peers/until';
 import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
+import { agentDatabase } from '../records/database';
 import { AgentEventStore } from '../records/event_store';
+import { listUnfinishedRuns } from '../upkeep/run_deletion';
 import { RunRegister } from './register';
 
 const owner = { webContentsId: 1, rendererGenerationId: 'document' };
@@ -61,6 +65,29 @@ test('a stopped run is over, also when its loop had just come to a pause or brok
   expect(store.getRun(runId)).toMatchObject({ status: 'failed', error: 'Agent 运行上下文已失效' });
   runs.stop(runId, 'stopped');
   expect(ends()).toHaveLength(1);
+});
+
+test('an end that the locked records can’t take holds at once, and is stored later', async () => {
+  const heard: string[] = [];
+  store = new AgentEventStore(({ type }) => heard.push(type));
+  runs = new RunRegister(store);
+  const stored = () => new Sqlite(agentDatabase().$client.name, { readonly: true });
+  const statusIn = (records: Sqlite.Database) =>
+    records.prepare('SELECT status FROM agent_runs WHERE id = ?').pluck().get(runId);
+  const backup = new Sqlite(agentDatabase().$client.name);
+  backup.exec('BEGIN IMMEDIATE');
+  runs.stop(runId, 'stopped');
+  expect(store.getRun(runId)?.status).toBe('cancelled');
+  expect(store.listRuns()).toMatchObject([{ status: 'cancelled' }]);
+  expect(listUnfinishedRuns('talk')).toEqual([]);
+  expect(heard).toEqual(['run_cancelled']);
+  const records = stored();
+  expect(statusIn(records)).toBe('created');
+  backup.exec('ROLLBACK');
+  await until(() => expect(statusIn(records)).toBe('cancelled'));
+  expect(ends().map(({ sequence }) => sequence)).toEqual([2]);
+  records.close();
+  backup.close();
 });
 
 test('an end that could not be stored is tried again by the next stop', async () => {

@@ -5,7 +5,7 @@ import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { AgentCancelled, AgentInterrupted, stopReasonOf } from '../cancellation';
 import { ExactCheckpoints } from '../loop/exact_checkpoints';
 import { LocalAgentContextError } from '../policy/local_errors';
-import { withAgentTransaction } from '../records/database';
+import { isUnwritable, withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
 import { AgentRefusal } from '../refusal';
 
@@ -156,13 +156,19 @@ export class RunRegister {
 
   /** Changes nothing in a run that has ended already. */
   private end(runId: string, status: AgentTerminalStatus | 'interrupted', reason: string): void {
-    withAgentTransaction(() => {
-      const endsNow =
-        status === 'interrupted'
-          ? this.store.interrupt(runId, reason)
-          : this.store.finish(runId, status, reason);
-      if (endsNow) this.store.invalidateLocalApprovals(runId);
-    });
+    try {
+      withAgentTransaction(() => {
+        const endsNow =
+          status === 'interrupted'
+            ? this.store.interrupt(runId, reason)
+            : this.store.finish(runId, status, reason);
+        if (endsNow) this.store.invalidateLocalApprovals(runId);
+      });
+    } catch (error) {
+      if (!isUnwritable(error)) throw error;
+      // Nobody can go on with what isn't written down.
+      this.store.finish(runId, status === 'interrupted' ? 'failed' : status, reason);
+    }
     this.forget(runId);
   }
 

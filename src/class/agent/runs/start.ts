@@ -8,7 +8,7 @@ import { isLocalTarget } from '../policy/local_target';
 import { chosenMode } from '../policy/mode_in_force';
 import { bindRequestedAgentResources, compatibleTerminalId } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
-import { withAgentTransaction } from '../records/database';
+import { untilWritable, withAgentTransaction } from '../records/database';
 import type { AgentRunRow } from '../records/event_store';
 import { formatAgentMemoryContext } from '../records/memory/context';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
@@ -37,6 +37,7 @@ export async function startTask(
   requestFingerprint = hashAgentArguments(input),
 ): Promise<AgentStartResult> {
   const request = parseTaskRequest(input);
+  await untilWritable();
   recoverRuns();
   const targets = request.requestedRefs.filter(isLocalTarget);
   if (targets.length === 0) return launchTask(context, request);

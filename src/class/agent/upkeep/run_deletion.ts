@@ -7,6 +7,7 @@ import { agentDatabase, withAgentTransaction } from '../records/database';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { type DeletedRunRows, RUN_DEPENDENTS } from '../records/run_dependents';
+import { hasUnstoredEnd } from '../records/unstored_ends';
 import { AgentRefusal } from '../refusal';
 import { inSlices } from './slices';
 
@@ -33,7 +34,8 @@ export function listAllConversationRunIds(conversationId: string): string[] {
 }
 
 export function listUnfinishedRuns(conversationId: string): string[] {
-  return runIdsOf(and(eq(AgentRun.conversationId, conversationId), isUnfinished));
+  const ids = runIdsOf(and(eq(AgentRun.conversationId, conversationId), isUnfinished));
+  return ids.filter((id) => !hasUnstoredEnd(id));
 }
 
 function runIdsOf(condition: SQL | undefined): string[] {

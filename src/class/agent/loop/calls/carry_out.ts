@@ -76,7 +76,7 @@ export async function executeBatch(
 
   const scheduler = new BoundedTaskScheduler(parallel ? run.dependencies.limits.maxParallelTools : 1);
   // Without the run's signal: after a stop each of them still gets its end.
-  const executions = await scheduler.run(batch, (admitted) => invokeTool(run, admitted));
+  const executions = await run.after(scheduler.run(batch, (admitted) => invokeTool(run, admitted)));
 
   const completed: Record<string, unknown>[] = [];
   for (const execution of executions) completed.push({ ...(await keepResult(run, execution)), parallel });

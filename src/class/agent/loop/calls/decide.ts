@@ -134,7 +134,7 @@ async function preparedOrRefused(
   prepare: () => Promise<PreparedCall>,
 ): Promise<PreparedCall | undefined> {
   try {
-    return await prepare();
+    return await run.after(prepare());
   } catch (error) {
     run.throwIfStopped();
     const reason = tellFailure(error);
