@@ -58,7 +58,7 @@ export async function runCommand(
   const exitCode = await endOf(command, progress.canceled);
   clearInterval(listing);
   const left = exitCode === null ? [] : keeper.running();
-  if (left.length > 0) tell({ left });
+  if (left.length > 0) void tell({ left });
   await askAll(keeper, command);
   await endAll(keeper, command, () => tell({ unfinished: true }));
   await Promise.all(printed.map((text) => text.finish()));
