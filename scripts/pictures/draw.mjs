@@ -68,6 +68,7 @@ ${Object.keys(glyphs)
   height: 1em;
   background: currentColor;
   mask: var(--glyph) center / contain no-repeat;
+  forced-color-adjust: preserve-parent-color;
 }
 
 ${rules.join('\n')}`,

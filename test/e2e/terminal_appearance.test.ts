@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
 import { label } from './label';
-import { type Program, startProgram } from './program';
+import { letTimePass, type Program, startProgram } from './program';
 
 let program: Program;
 beforeAll(async () => {
@@ -113,4 +113,18 @@ test('a screen reader finds the lines of a terminal that is open already, once t
   await page.getByRole('button', { name: label('setting.system.title'), exact: true }).click();
   await page.getByRole('switch', { name: label('setting.system.screenReader') }).press('Space');
   await lines.filter({ hasText: 'read-42' }).waitFor({ state: 'attached' });
+});
+
+test('the wheel moves three lines in a program that has the screen for itself', async () => {
+  const { page } = program;
+  await page.keyboard.press('Escape');
+  await page.locator('.xterm').click();
+  await page.keyboard.type(
+    "printf '\\e[?1049hfull'; read -rs keys; printf '\\e[?1049l'; echo got-${#keys}\n",
+  );
+  await page.locator('.xterm-rows').getByText('full', { exact: true }).waitFor();
+  await page.mouse.wheel(0, 120);
+  await letTimePass(page);
+  await page.keyboard.press('Enter');
+  await page.locator('.xterm-rows').getByText('got-9').waitFor();
 });

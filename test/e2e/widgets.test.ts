@@ -60,6 +60,10 @@ test('a menu of the mouse opens submenus by itself and ignores what is disabled'
   const menu = page.locator('[popover] > [role=menu]');
   await menu.getByText(label('word.copy')).click({ force: true });
   await menu.getByText('搜索所选内容').hover();
+  // The shortest way there leads over other entries.
+  const aim = await menu.getByText('DuckDuckGo').boundingBox();
+  if (!aim) throw new Error('No submenu');
+  await page.mouse.move(aim.x + 5, aim.y + 5, { steps: 30 });
   await menu.getByText('DuckDuckGo').click();
   await expect.poll(() => page.textContent('#chosen')).toBe('delete duck');
   expect(await menu.count()).toBe(0);

@@ -20,6 +20,7 @@ import { OutputFeed } from './output_feed';
 import { mayBeTyped } from './paste_question';
 import { TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
+import { scrollByLines } from './wheel_lines';
 import { joinWrappedWords } from './wrapped_words';
 
 /** In milliseconds. A shell that has shown its prompt anew is silent for so long, and takes a command. */
@@ -57,6 +58,7 @@ export class ShellTerminal {
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
+    scrollByLines(this.emulator);
     this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => this.input.type(text));

@@ -1,0 +1,18 @@
+import type { Terminal } from '@xterm/xterm';
+
+/** As many as in the terminal's own output, and elsewhere on the desktop. */
+const LINES = 3;
+/** In pixels. A touchpad tells of many small steps, each of which the emulator counts by itself. */
+const NOTCH = 50;
+
+/** Has a notch of the wheel move several lines also in a program that has the screen for itself and takes no mouse. */
+export function scrollByLines(emulator: Terminal): void {
+  emulator.attachCustomWheelEventHandler((event) => {
+    const isNotch = event.deltaMode !== WheelEvent.DOM_DELTA_PIXEL || Math.abs(event.deltaY) >= NOTCH;
+    if (emulator.buffer.active.type !== 'alternate' || !isNotch || event.shiftKey) return true;
+    event.preventDefault();
+    const start = emulator.modes.applicationCursorKeysMode ? '\x1bO' : '\x1b[';
+    emulator.input(`${start}${event.deltaY < 0 ? 'A' : 'B'}`.repeat(LINES));
+    return false;
+  });
+}
