@@ -1,6 +1,7 @@
 /** For sites of others that are shown in the window. */
 import { afterPage, isBrowserKey, linkUnder, wantsWindow } from './browser_habits';
 import { SITE_BINDING } from './setup';
+import { SiteSearch } from './site_search';
 
 /** What a site may leave to the browser: to reload, zoom and go back in it. */
 const SITE_KEYS = new Set(['r', 'f5', '0', '+', '-', '=']);
@@ -23,12 +24,20 @@ export function guardSite(): void {
 /** Runs among the site's own scripts, ahead of them: only there is seen which events they stop. */
 export function replaceSiteHabits(): void {
   // They would open windows of the browser, or close the site.
+  let search: SiteSearch | undefined;
   afterPage('keydown', (event) => {
+    if (isFind(event)) {
+      search ??= new SiteSearch();
+      search.open();
+    }
     const isSiteKey = SITE_KEYS.has(event.key.toLowerCase()) || (event.altKey && !event.ctrlKey);
     if (isBrowserKey(event) && !isSiteKey) event.preventDefault();
   });
   openWithoutBars();
 }
+
+const isFind = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
+  key.toLowerCase() === 'f' && (ctrlKey || metaKey) && !shiftKey && !altKey;
 
 /**
  * What a site opens beside its page would come in a window with the browser's tabs and bars; without them it can stand

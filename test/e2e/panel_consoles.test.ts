@@ -221,6 +221,21 @@ test('a console whose keys its page or the browser keeps to itself stays open, a
   await call('destroy', one.key);
 });
 
+test('Ctrl+F finds words in a console, unless its page has a search of its own', async () => {
+  const one = await openConsole('plain');
+  const press = (...keys: string[]) => program.display.run('xdotool', 'key', '--delay', '50', ...keys);
+  const marked = () => one.evaluate("[...(CSS.highlights.get('kv-found-current') ?? [])].map(String).join()");
+  await press('ctrl+f', 'V', 'i', 's', 'i', 't');
+  await expect.poll(marked).toBe('visit');
+  await press('Escape');
+  await expect.poll(marked).toBe('');
+  await one.evaluate("onkeydown = (event) => { event.preventDefault(); document.title = 'own search' }; 0");
+  await press('ctrl+f');
+  await expect.poll(() => one.evaluate('document.title')).toBe('own search');
+  expect(await one.evaluate("document.querySelectorAll('[popover]').length")).toBe(0);
+  await call('destroy', one.key);
+});
+
 test('a console finds nothing that an earlier one has stored', async () => {
   const first = await openConsole('plain');
   const before = await seenWindows();

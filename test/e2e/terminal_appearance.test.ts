@@ -120,7 +120,7 @@ test('the wheel moves three lines in a program that has the screen for itself', 
   await page.keyboard.press('Escape');
   await page.locator('.xterm').click();
   await page.keyboard.type(
-    "printf '\\e[?1049hfull'; read -rs keys; printf '\\e[?1049l'; echo got-${#keys}\n",
+    "printf '\\e[?1049hfull'; read -rs keys; printf '\\e[?1049l'; echo got-$(printf %s \"$keys\" | wc -c)\n",
   );
   await page.locator('.xterm-rows').getByText('full', { exact: true }).waitFor();
   await page.mouse.wheel(0, 120);

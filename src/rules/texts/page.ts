@@ -1,5 +1,6 @@
 /** What the page's end of the bridge says by itself. */
 export const PAGE_TEXTS = {
+  FIND_IN_PAGE: ['在页面中查找', 'Find in page', '在頁面中尋找'],
   NO_ANSWER: [
     '程序没有回应，操作可能已经执行。',
     "The program doesn't answer. What you asked for may have been done all the same.",
