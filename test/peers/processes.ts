@@ -8,9 +8,14 @@ export const alive = (pids: number[]) =>
 
 /** The processes of the helper program that this test file has started, in the order of their starts. */
 export function ownHelpers(): number[] {
-  const isOwn = (pid: number) => readProcessStat(pid)?.parent === String(process.pid);
-  const children = readdirSync('/proc').map(Number).filter(isOwn);
-  return children.filter((pid) => readFileSync(`/proc/${pid}/comm`, 'utf8') === 'kv-term-helper\n');
+  const children = readdirSync('/proc').flatMap((name) => {
+    const pid = Number(name);
+    const stat = readProcessStat(pid);
+    return stat?.parent === String(process.pid) ? { pid, start: Number(stat.startTicks) } : [];
+  });
+  // Their numbers begin anew now and then.
+  const pids = children.sort((a, b) => a.start - b.start).map(({ pid }) => pid);
+  return pids.filter((pid) => readFileSync(`/proc/${pid}/comm`, 'utf8') === 'kv-term-helper\n');
 }
 
 /** So long that no test waits for it, and nobody else on this machine sleeps exactly as long. */
