@@ -14,7 +14,8 @@ read -r line <"/proc/$1/stat" && read -r boot </proc/sys/kernel/random/boot_id &
 /**
  * Ends the process `$process` and all below it, and waits for each that is ending: one that still lives could write
  * beside the next connection. Scripts that may not stop in the middle ignore this signal, which shows in the lowest
- * bit of `SigIgn`, and go on.
+ * bit of `SigIgn`, and go on. The guard of a command, which hears of the end too, may have made that stand still and
+ * then have ended itself: only who goes on takes the signal.
  */
 const HANG_UP = `family=" $process " known=
 until [ "$family" = "$known" ]; do
@@ -33,6 +34,7 @@ done <"/proc/$1/status"
 return 1
 }
 for seconds in 0 0 0 0 0 0 0 0 0 0 1 1 1 1 1; do
+kill -CONT $family
 left=
 for process in $family; do
 ends $process && left=yes && break
