@@ -79,6 +79,8 @@ export type WindowEvent =
   | { type: 'close-requested'; closeAction: 0 | 1; platform: string; trayAvailable: boolean }
   /** The program is about to end: the page asks about what runs, and decides. */
   | { type: 'quit-requested' }
+  /** The person has started another build than the one that runs. */
+  | { type: 'build-waiting' }
   | { type: 'maximize' }
   | { type: 'unmaximize' };
 

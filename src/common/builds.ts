@@ -4,7 +4,7 @@
  */
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 
 /** The launcher starts the build that `current` names, and tries the one in `next` once there is one. */
 type Place = 'current' | 'next';
@@ -68,6 +68,12 @@ export function addRelease(release: string, folder: string): void {
       renameSync(join(release, name, file), join(folder, name, file));
   }
   writeEntry(dist, 'next', entry);
+}
+
+/** Whether a start, told by its arguments, was one of another build of this same copy. */
+export function isOtherBuild([, script = '']: string[], folder = buildFolder): boolean {
+  const other = resolve(script, '../..');
+  return BUILD_NAME.test(basename(other)) && dirname(other) === dirname(folder) && other !== folder;
 }
 
 /** Keeps the files of this run until it has ended. */

@@ -15,6 +15,8 @@ import { loadDeviceStore } from '../class/settings/device_state';
 import { readSettings } from '../class/settings/read_settings';
 import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
+import { renewAutoLaunch } from '../class/settings/system_settings';
+import { isOtherBuild } from '../common/builds';
 import { common, sendToPage } from '../common/common';
 import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
@@ -81,6 +83,7 @@ export class Core {
     this.tellLostLock();
     await startInBackground(tidySecrets);
     void startInBackground(renewOtherPlaces);
+    void startInBackground(renewAutoLaunch);
     // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
     const firstRun = recordFirstRun(platform);
     this.repairData();
@@ -156,6 +159,7 @@ export class Core {
       }
       const address = argv.find((argument) => argument.startsWith(`${ADDRESS_SCHEME}://`));
       void (address ? openAddress(address) : window.show());
+      if (isOtherBuild(argv)) sendToPage('window_event', { type: 'build-waiting' });
     });
     shell.on('open-url', (address) => void openAddress(address));
     // No close button gets this far but in a quit: the browser has crashed.

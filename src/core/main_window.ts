@@ -5,7 +5,7 @@ import { readFixedLook } from '../class/settings/fixed_look';
 import { keepWindowPlace, readWindowPlace } from '../class/settings/window_place';
 import { common, requireHandle, sendToPage } from '../common/common';
 import { isQuitting, noteQuit } from '../common/quit';
-import { endForGood } from '../common/restart';
+import { endForGood, startAgainAtEnd } from '../common/restart';
 import {
   type CancelableEvent,
   NoDisplayError,
@@ -178,6 +178,11 @@ export class MainWindow implements WindowControl {
 
   exit(): void {
     if (!isQuitting()) this.shell.quit();
+  }
+
+  restart(): void {
+    startAgainAtEnd(this.shell.facts.userData);
+    this.exit();
   }
 
   getRuntimeInfo(): RuntimeInfo {

@@ -56,6 +56,10 @@ export class App extends ServiceBase {
     requireHandle('windowControl').exit();
   }
 
+  static restart(): void {
+    requireHandle('windowControl').restart();
+  }
+
   static get() {
     return answer(() => requireHandle('windowControl').getRuntimeInfo());
   }

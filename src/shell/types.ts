@@ -53,6 +53,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
   isDefaultHandler(scheme: string): Promise<boolean>;
   setDefaultHandler(scheme: string, executable?: string, args?: string[]): Promise<void>;
   setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void>;
+  /** Has a login item that is there start this copy of the program, with this data folder. */
+  renewLoginItem(item: { name: string; hidden: boolean }): Promise<void>;
 
   /** The page's calls on a channel; the sender comes from the transport, never from the message. */
   handle(channel: string, handler: InvokeHandler): void;

@@ -20,5 +20,7 @@ export interface WindowControl {
   /** Whether the page can ask; until then the close button acts at once. */
   setClosePromptReady(ready: boolean): void;
   exit(): void;
+  /** Ends the program as `exit` does, and starts it again. */
+  restart(): void;
   getRuntimeInfo(): RuntimeInfo;
 }

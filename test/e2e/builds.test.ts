@@ -10,6 +10,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { signedText } from '../../src/class/app_update/feed';
 import { CloudService } from '../peers/cloud_service';
 import { freePort } from '../peers/free_port';
+import { findBarriers } from './accessibility';
+import { label } from './label';
 import { type Display, nextPage, openDisplay, type Program, removeHome, startProgram } from './program';
 
 const project = resolve(import.meta.dirname, '../..');
@@ -94,6 +96,20 @@ test('an update brings the window back as the new version, and takes nothing fro
   expect(await other.page.evaluate(() => window.update.version())).toMatchObject({ data: '3.2.0' });
   await other.stop();
   service.close();
+});
+
+test('whoever starts a newer version while the window is open is offered a restart, which brings it', async () => {
+  const program = await startProgram({ copy, display, home });
+  makeCopy(copy, '2', '3.10.0');
+  writeFileSync(join(copy, 'dist/current'), entry('1'));
+  writeFileSync(join(copy, 'dist/next'), entry('2'));
+  await display.run(join(copy, 'bin/kv-term'), `--data-dir=${program.dataDir}`);
+  const restart = program.page.getByRole('button', { name: label('layout.restartNow') });
+  await restart.waitFor();
+  expect(await findBarriers(program.page)).toEqual([]);
+  await restart.click();
+  expect(await program.ended).toBe(0);
+  expect(await version(program)).toMatchObject({ data: '3.10.0' });
 });
 
 test.each([

@@ -189,6 +189,10 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
     this.note('setLoginItem', item);
   }
 
+  async renewLoginItem(item: { name: string; hidden: boolean }): Promise<void> {
+    this.note('renewLoginItem', item);
+  }
+
   handle(channel: string, handler: InvokeHandler): void {
     this.handlers.set(channel, handler);
   }

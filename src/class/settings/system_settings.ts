@@ -5,6 +5,7 @@ import { reasonOf } from '../../common/tell_failure';
 import type { AgentPermissionMode } from '../../rules/permission_modes';
 import { keepSetting, requireSetting, writeSetting } from './app_settings';
 import { requirePlatform } from './platform';
+import { readSettings } from './read_settings';
 
 export function setCloseAction(action: number): void {
   writeSetting(`app.system.closeActionByPlatform.${requirePlatform()}`, action);
@@ -30,6 +31,12 @@ export async function setAutoLaunch(status: number): Promise<{ exception: 0 | 1 
   }
   keepSetting('app.system.autoLaunch', status);
   return { exception: 0 };
+}
+
+/** The program's folder may have moved since. */
+export async function renewAutoLaunch(): Promise<void> {
+  if (readSettings('app.system.autoLaunch') !== 1) return;
+  await requireHandle('shell').renewLoginItem({ name: 'kv-term', hidden: true });
 }
 
 /** A right that is given on this machine and for it alone, so it never travels. */

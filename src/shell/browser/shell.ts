@@ -9,7 +9,7 @@ import { openWithSystem } from '../system/default_programs';
 import { systemDialogs } from '../system/dialogs';
 import { showInFileManager } from '../system/file_manager';
 import { takeInstanceLock } from '../system/instance_lock';
-import { setLoginItem } from '../system/login_item';
+import { renewLoginItem, setLoginItem } from '../system/login_item';
 import { macosClipboard } from '../system/macos_clipboard';
 import { moveToRecycleBin } from '../system/recycle_bin';
 import { runTool } from '../system/tools';
@@ -250,7 +250,16 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void> {
-    return setLoginItem({ ...item, executable: this.facts.executable });
+    return setLoginItem({ ...item, ...this.sameStart() });
+  }
+
+  renewLoginItem(item: { name: string; hidden: boolean }): Promise<void> {
+    return renewLoginItem({ ...item, ...this.sameStart(), enabled: true });
+  }
+
+  private sameStart(): { executable: string; args: string[] } {
+    const { executable, userData } = this.facts;
+    return { executable, args: userData === readStartOptions([]).userData ? [] : [`--data-dir=${userData}`] };
   }
 
   handle(channel: string, handler: InvokeHandler): void {

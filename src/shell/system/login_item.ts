@@ -1,12 +1,14 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join, win32 } from 'node:path';
+import { dirname, join, win32 } from 'node:path';
 import { quoteExecArgument } from '../../common/desktop_entry';
 import { type RunTool, runTool } from './tools';
 
 export interface LoginItem {
   name: string;
   executable: string;
+  /** What else it is started with. */
+  args: string[];
   enabled: boolean;
   hidden: boolean;
 }
@@ -26,20 +28,45 @@ export async function setLoginItem(
   else await writeRunKey(item, run);
 }
 
-async function writeAutostart({ name, executable, enabled, hidden }: LoginItem): Promise<void> {
-  const folder = join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'autostart');
-  const file = join(folder, `${name}.desktop`);
-  if (!enabled) return rm(file, { force: true });
-  const command = quoteExecArgument(executable) + (hidden ? ` ${HIDDEN}` : '');
+/** Has an item start the program from where it lies now. One that the person has taken away stays away. */
+export async function renewLoginItem(
+  item: LoginItem,
+  platform: NodeJS.Platform = process.platform,
+  run: RunTool = runTool,
+): Promise<void> {
+  if (platform === 'linux') {
+    const file = autostartFile(item);
+    const entry = await readFile(file, 'utf8').catch(() => '');
+    // Its other lines can be the desktop's, which switches an item off by one.
+    const renewed = entry.replace(/^Exec=.*$/m, () => execLine(item));
+    if (renewed !== entry) await writeFile(file, renewed);
+  } else if (platform === 'darwin') {
+    await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MACOS_RENEWAL, JSON.stringify(item)]);
+  } else {
+    const found = await run(registryTool(), ['query', RUN_KEY, '/v', item.name]).catch(() => '');
+    if (found && !found.includes(windowsCommand(item))) await writeRunKey(item, run);
+  }
+}
+
+const autostartFile = ({ name }: LoginItem) =>
+  join(process.env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'autostart', `${name}.desktop`);
+
+function execLine({ executable, args, hidden }: LoginItem): string {
+  return `Exec=${[executable, ...args].map(quoteExecArgument).join(' ')}${hidden ? ` ${HIDDEN}` : ''}`;
+}
+
+async function writeAutostart(item: LoginItem): Promise<void> {
+  const file = autostartFile(item);
+  if (!item.enabled) return rm(file, { force: true });
   const lines = [
     '[Desktop Entry]',
     'Type=Application',
-    `Name=${name}`,
-    `Exec=${command}`,
+    `Name=${item.name}`,
+    execLine(item),
     'Terminal=false',
     '',
   ];
-  await mkdir(folder, { recursive: true });
+  await mkdir(dirname(file), { recursive: true });
   await writeFile(file, lines.join('\n'));
 }
 
@@ -52,14 +79,28 @@ function run([text]) {
   if (enabled) events.loginItems.push(events.LoginItem({ name, path: executable, hidden }));
 }`;
 
+const MACOS_RENEWAL = `
+function run([text]) {
+  const { name, executable, hidden } = JSON.parse(text);
+  const events = Application('System Events');
+  const present = events.loginItems.whose({ name });
+  if (present.length === 0 || present[0].path() === executable) return;
+  present[0].delete();
+  events.loginItems.push(events.LoginItem({ name, path: executable, hidden }));
+}`;
+
 /** The registry's list of what starts with the person's session. */
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 
 /** Written also before it is removed, since removing what is not there counts as a failure. */
-async function writeRunKey({ name, executable, enabled, hidden }: LoginItem, run: RunTool): Promise<void> {
-  const command = `"${executable}"${hidden ? ` ${HIDDEN}` : ''}`;
-  await run(registryTool(), ['add', RUN_KEY, '/v', name, '/d', command, '/f']);
+async function writeRunKey(item: LoginItem, run: RunTool): Promise<void> {
+  const { name, enabled } = item;
+  await run(registryTool(), ['add', RUN_KEY, '/v', name, '/d', windowsCommand(item), '/f']);
   if (!enabled) await run(registryTool(), ['delete', RUN_KEY, '/v', name, '/f']);
+}
+
+function windowsCommand({ executable, args, hidden }: LoginItem): string {
+  return [executable, ...args].map((part) => `"${part}"`).join(' ') + (hidden ? ` ${HIDDEN}` : '');
 }
 
 export function registryTool(): string {

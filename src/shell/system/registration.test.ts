@@ -1,12 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { afterEach, expect, test, vi } from 'vitest';
 import { addressCommand, isAddressHandler, setAddressHandler } from './address_handler';
 import { openWithSystem } from './default_programs';
-import { setLoginItem } from './login_item';
+import { renewLoginItem, setLoginItem } from './login_item';
 import type { RunTool } from './tools';
 
 const folder = mkdtempSync(join(tmpdir(), 'kv-registration-'));
@@ -24,7 +24,13 @@ function recorder(answer = '') {
   return { calls, run };
 }
 
-const item = { name: 'kv-term', executable: '/opt/我的 "程序"/kv-term', enabled: true, hidden: true };
+const item = {
+  name: 'kv-term',
+  executable: '/opt/我的 "程序"/kv-term',
+  args: [],
+  enabled: true,
+  hidden: true,
+};
 
 test('Linux desktops find the login item in their own form', async () => {
   vi.stubEnv('XDG_CONFIG_HOME', folder);
@@ -35,6 +41,21 @@ test('Linux desktops find the login item in their own form', async () => {
   await setLoginItem({ ...item, enabled: false }, 'linux');
   await setLoginItem({ ...item, enabled: false }, 'linux');
   expect(existsSync(file)).toBe(false);
+});
+
+test('a login item follows the program to another folder, and one that was taken away or switched off stays so', async () => {
+  vi.stubEnv('XDG_CONFIG_HOME', folder);
+  const file = join(folder, 'autostart', 'kv-term.desktop');
+  const moved = { ...item, executable: '/srv/kv-term', args: ['--data-dir=/srv/my data'] };
+  await renewLoginItem(moved, 'linux');
+  expect(existsSync(file)).toBe(false);
+  await setLoginItem(item, 'linux');
+  appendFileSync(file, 'Hidden=true\n');
+  await renewLoginItem(moved, 'linux');
+  execFileSync('desktop-file-validate', [file]);
+  const entry = readFileSync(file, 'utf8');
+  expect(entry).toContain('\nExec="/srv/kv-term" "--data-dir=/srv/my data" --hidden\n');
+  expect(entry).toContain('\nHidden=true\n');
 });
 
 test('macOS replaces the login item', async () => {
