@@ -2,7 +2,7 @@ import { chmodSync, chownSync, existsSync, statSync, symlinkSync, writeFileSync 
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { ServerFiles } from '../../../../test/peers/agent_files';
-import { callTool, saveServer } from '../../../../test/peers/agent_tools';
+import { callTool, lookFirst, saveServer } from '../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
@@ -132,6 +132,11 @@ describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
       call(ftpWriteGuardedTool, { path, content: 'password=[redacted]', overwrite: true }),
     ).rejects.toThrow();
     expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'old' } });
+    // What a colleague has written since the card was read stays.
+    const asked = await lookFirst(ftpWriteGuardedTool, { path, content: 'new', overwrite: true }, [site]);
+    expect(asked.found).toMatchObject({ replacedBytes: 3, files: [{ path, before: expect.any(String) }] });
+    server.write('text', 'odd');
+    await expect(call(ftpWriteGuardedTool, asked)).rejects.toThrow(path);
     await call(ftpWriteGuardedTool, { path, content: 'new', overwrite: true });
     expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'new' } });
 

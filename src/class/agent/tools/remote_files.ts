@@ -3,6 +3,7 @@ import { Refusal } from '../../../common/errors';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentResourceRef } from '../../../types/agent_resource';
+import { sha256Of } from '../resources/file_content';
 import {
   boundedResourceOffset,
   boundedResourceRead,
@@ -12,7 +13,8 @@ import {
   validateResourceContent,
   validateResourcePath,
 } from '../resources/file_input';
-import { changedSince, findingsOf } from './findings';
+import { changedSince, findingsOf, showFile } from './findings';
+import { parseFileRef, readText } from './resource_texts';
 import { schemaOf } from './schema';
 import { lookAtFile, lookAtReplaced } from './seen_files';
 import { refuseRedacted } from './server/file_write';
@@ -22,6 +24,7 @@ import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 
 const MAX_ENTRIES = 500;
+const SHOWN_BYTES = 192 * 1024;
 
 const PATH = { type: 'string', minLength: 1, maxLength: 4096, description: '远程绝对路径' };
 const OVERWRITE = { type: 'boolean', description: '是否允许覆盖已有目标，默认 false' };
@@ -270,17 +273,45 @@ export const ftpWriteGuardedTool = ftpTool({
   required: ['path', 'content'],
   risk: 'write',
   capability: 'file.write',
+  async look(context, args) {
+    const { before, ...found } = await lookAtWrite(context, args);
+    if (before === undefined) return found;
+    return { ...found, files: [await showFile(context, { path: readWrite(args).path, before })] };
+  },
   async call(context, ref, args) {
-    const path = writablePath(args.path);
-    const { content } = validateResourceContent(args.content);
-    refuseRedacted(content);
+    const { path, content, overwrite } = readWrite(args);
     const target = ref();
-    const overwrite = validateOverwrite(args.overwrite);
+    const found = findingsOf(args);
+    if (found) {
+      const { replaced, sha256 } = await lookAtWrite(context, args);
+      if (replaced !== found.replaced || sha256 !== found.sha256) throw changedSince(path);
+    }
     return withWayBack(
       await context.executionRouter.writeText(context, target, 'file.write', path, content, overwrite),
     );
   },
 });
+
+/** By its text, since many servers tell a time to the minute. Of what is no text, or a long one, the size must do. */
+async function lookAtWrite(
+  context: AgentToolContext,
+  args: Args,
+): Promise<AgentFindings & { before?: string }> {
+  const { path, overwrite } = readWrite(args);
+  const found = await lookAtReplaced(context, path, overwrite);
+  if (found.replaced === undefined) return found;
+  const reading = { ...context, requiredCapabilities: ['file.read'] as const };
+  const site = parseFileRef(context.targetRef, 'targetRef');
+  const before = await readText(reading, site, path, SHOWN_BYTES).catch(() => undefined);
+  return before === undefined ? found : { ...found, before, sha256: await sha256Of(Buffer.from(before)) };
+}
+
+function readWrite(args: Args) {
+  const path = writablePath(args.path);
+  const { content } = validateResourceContent(args.content);
+  refuseRedacted(content);
+  return { path, content, overwrite: validateOverwrite(args.overwrite) };
+}
 
 export const ftpRenameTool = ftpTool({
   name: 'ftp_rename',
