@@ -16,6 +16,7 @@ export const AGENT_EVENT_TYPES = [
   'model_call_started',
   'model_call_completed',
   'model_call_failed',
+  'model_waiting',
   'context_prepared',
   'tool_call_rejected',
   'tool_call_started',

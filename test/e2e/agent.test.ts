@@ -273,6 +273,19 @@ test('work on a server outlives its page; the end of the program interrupts it, 
   expect(told).toMatch(/sleep.{0,400}outcome/);
 });
 
+test('an outage of the AI service ends no task that has begun, and the person reads until when it is waited for', async () => {
+  const busy = { status: 503, headers: { 'retry-after': '3' }, body: { error: { message: 'overloaded' } } };
+  const look = { toolCalls: [{ name: 'ssh_system_snapshot', arguments: {} }] };
+  model.script.push(improvise, look, busy, { text: 'all is well' });
+  await program.page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') }).fill('look');
+  await program.page.keyboard.press('Enter');
+  await program.page
+    .getByText(/\d\d:\d\d:\d\d/)
+    .first()
+    .waitFor();
+  await program.page.getByText('all is well').first().waitFor();
+});
+
 test('one yes to a file serves all that reads it; each change is asked for, and can be taken back', async () => {
   const path = join(server.home, '站点 1.conf');
   writeFileSync(path, '监听 80;\n', { mode: 0o666 });

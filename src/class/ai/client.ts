@@ -10,7 +10,7 @@ import { type AiRoute, createAiNetworkConfig } from './network';
 import { type AiFailure, type AiHeaders, withoutSecret } from './provider_error';
 
 /** A model may think for minutes before it says anything, and between two words. */
-const SILENCE_LIMIT_MS = 300_000;
+export const SILENCE_LIMIT_MS = 300_000;
 const MAX_PROVIDER_ERROR_BYTES = 65_536;
 const MOST_REDIRECTS = 5;
 /** A list of models has some kilobytes. What goes on and on is none, and would fill the memory. */

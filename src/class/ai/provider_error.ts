@@ -6,7 +6,10 @@ import { parseJson } from '../parse_json';
 const MAX_PROVIDER_ERROR_CHARS = 4096;
 const MAX_PROVIDER_MESSAGE_CHARS = 500;
 const MAX_RAW_CHARS = 1000;
-const MAX_PROVIDER_RETRY_DELAY_MS = 60_000;
+/** Whoever is asked to wait longer does better to come back later. */
+const MAX_PROVIDER_RETRY_DELAY_MS = 600_000;
+/** A rate limit, and two ways to say that there is too much to do. */
+const BUSY_STATUSES = [429, 503, 529];
 
 export type AiHeaders = Record<string, string | string[] | undefined>;
 
@@ -34,7 +37,7 @@ export interface NormalizedAiError {
   type: string;
   message: string;
   providerMessage: string;
-  /** How long the provider asks to wait; only for a rate limit. */
+  /** How long the provider asks to wait; only when it is busy. */
   retryAfterMs?: number;
   /** The answer for the program to read, never to be shown: its secrets are not masked. */
   raw: unknown;
@@ -68,8 +71,9 @@ export function normalizeAiError(error: unknown): NormalizedAiError {
   const provider = readProviderError(failure.body);
   const ownMessage = redactProviderText((failure.message ?? '').trim());
   const cause = status === 0 ? [networkMessage, ownMessage] : [];
-  const retryAfterMs =
-    status === 429 ? getProviderRetryDelayMs(failure.headers ?? {}, provider.raw) : undefined;
+  const retryAfterMs = BUSY_STATUSES.includes(status)
+    ? getProviderRetryDelayMs(failure.headers ?? {}, provider.raw)
+    : undefined;
   return {
     status,
     code: provider.code || networkCode.toLowerCase(),

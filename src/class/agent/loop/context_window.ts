@@ -2,7 +2,7 @@ import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import type { ShortenedContext } from '../../../types/agent_checkpoint';
 import type { AgentMessage } from '../../../types/agent_message';
-import { cutText, type EarlierStep, tellSteps } from './earlier_steps';
+import { cutText, type EarlierStep, shortJson, tellSteps } from './earlier_steps';
 
 /** Of a model that nobody knows. Those that read less are rare by now, and refuse what is too long. */
 const DEFAULT_CONTEXT_WINDOW = 128_000;
@@ -193,8 +193,8 @@ function stepsOf(
   return toolCalls.map(({ id, name, arguments: written }, at) => ({
     ...(content && at === 0 && { said: cutText(content, CUT_ANSWER_LENGTH) }),
     tool: name,
-    arguments: cutText(written, length),
-    output: cutText(results.get(id) ?? '', length),
+    arguments: shortJson(written, length),
+    output: shortJson(results.get(id) ?? '', length),
   }));
 }
 

@@ -1,5 +1,6 @@
 /** What a model is told of steps that it no longer has before it as calls: services tie those to signatures. */
 import type { AgentMessage } from '../../../types/agent_message';
+import { parseJson } from '../../parse_json';
 
 /** Outputs can quote what somebody wrote into a log, so each stays a text in JSON, which nothing in it can end. */
 const NOTICE =
@@ -7,7 +8,7 @@ const NOTICE =
 
 export interface EarlierStep {
   tool: string;
-  /** JSON, or the start and the end of it. */
+  /** As `shortJson` gives them. */
   arguments: unknown;
   output: unknown;
   [fact: string]: unknown;
@@ -16,6 +17,10 @@ export interface EarlierStep {
 export function tellSteps(steps: readonly EarlierStep[]): AgentMessage {
   return { role: 'user', content: JSON.stringify({ notice: NOTICE, steps }) };
 }
+
+/** The value itself, since JSON within JSON is longer; of a long one only the two ends, as text. */
+export const shortJson = (json: string, length: number): unknown =>
+  (json.length <= length && parseJson(json)) || cutText(json, length);
 
 const CUT_MARKER = '\n...[此处已省略]...\n';
 const MAX_CUT_TAIL = 240;

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { AiAdapterRequest, AiAdapterResult } from '../../ai/protocols/adapter';
 import { AiAdapterError, type AiAdapterErrorData } from '../../ai/protocols/adapter_error';
 import { AdapterLLMClient } from './model_client';
@@ -64,6 +64,35 @@ test.each<[string, Partial<AiAdapterErrorData>[], number[], boolean]>([
   } else await expect(asked).rejects.toMatchObject({ data: failures.at(-1) });
   expect(waits).toEqual(expected);
   expect(requests).toHaveLength(expected.length + 1);
+});
+
+test.each<[string, Partial<AiAdapterErrorData>[], seconds: number[], succeeds: boolean]>([
+  ['as long as the service says', [{ status: 503, retryAfterMs: 90_000 }, { status: 502 }], [90, 2], true],
+  [
+    'ten minutes in all',
+    Array(20).fill({ type: 'network_error', code: 'econnrefused' }),
+    [1, 2, 4, 8, 16, 32, ...Array(8).fill(60)],
+    false,
+  ],
+  ['for no answer that breaks off each time', Array(9).fill(cut), [1, 2, 4, 8], false],
+  ['for no key that was taken back', [{ status: 401 }], [], false],
+])('a service that has answered before is waited for, %s', async (_, failures, seconds, succeeds) => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  const { streamChat } = service(failures);
+  const waits: number[] = [];
+  const client = new AdapterLLMClient({ streamChat }, {}, async (delayMs) => {
+    waits.push(delayMs / 1000);
+    vi.advanceTimersByTime(delayMs);
+  });
+  const told: string[] = [];
+  client.hasAnswered = true;
+  client.onWaiting = (waiting) => told.push(waiting?.reason ?? 'over');
+  const asked = client.complete(request);
+  if (succeeds) await asked;
+  else await expect(asked).rejects.toThrow('no');
+  vi.useRealTimers();
+  expect(waits).toEqual(seconds);
+  expect(told).toEqual([...seconds.map(() => 'outage'), ...(succeeds ? ['over'] : [])]);
 });
 
 test('a stop ends a wait, and what fails after it isn’t asked again', async () => {

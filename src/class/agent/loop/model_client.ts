@@ -1,17 +1,43 @@
 import { common } from '../../../common/common';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { AgentModelRequest, AgentModelResponse, AgentModelTool } from '../../../types/agent_model';
-import type { AiAdapterRequest, AiMessage, AiTool, ProtocolAdapter } from '../../ai/protocols/adapter';
+import { SILENCE_LIMIT_MS } from '../../ai/client';
+import type {
+  AiAdapterRequest,
+  AiAdapterResult,
+  AiMessage,
+  AiTool,
+  ProtocolAdapter,
+} from '../../ai/protocols/adapter';
 import {
   type ContextLimits,
   estimateMessagesTokens,
   estimateTextTokens,
   safetyReserve,
 } from './context_window';
-import { abortableDelay, getAgentModelRetryDecision, readFailure } from './model_retry';
+import { abortableDelay, getAgentModelRetryDecision, getOutageDelay, readFailure } from './model_retry';
+
+/** Why a request takes long. */
+export interface ModelWaiting {
+  /** The service can't be reached or is busy, or it says nothing. */
+  reason: 'outage' | 'silence';
+  /** When it is asked once more, or no longer waited for; ISO 8601, UTC. */
+  until: string;
+}
+
+/** Thinking is told of, so that a service that says nothing for so long is worth a word. */
+const SILENT_AFTER_MS = 20_000;
+
+/** Nobody would read of a shorter one. */
+const TOLD_DELAY_MS = 1000;
 
 /** Asks one model, and asks again where that may help. */
 export class AdapterLLMClient {
+  /** Its address and key are right: from now on an outage is waited out. */
+  hasAnswered = false;
+  /** Told what a request waits for, and with nothing when that is over. */
+  onWaiting: (waiting?: ModelWaiting) => void = () => {};
+
   /** `limits` are what the model can take and give at most, as far as that is known. */
   constructor(
     private readonly adapter: Pick<ProtocolAdapter, 'streamChat'>,
@@ -22,13 +48,12 @@ export class AdapterLLMClient {
   /** Streams, since a service may end a silent request, but gives only the whole answer. */
   async complete(request: AgentModelRequest, signal?: AbortSignal): Promise<AgentModelResponse> {
     const asked = this.toAdapterRequest(request);
+    let failingSince: number | undefined;
     for (let attempt = 0; ; attempt += 1) {
       try {
-        const { content, reasoning, toolCalls, usage, raw, providerState } = await this.adapter.streamChat(
-          asked,
-          () => {},
-          signal,
-        );
+        const { content, reasoning, toolCalls, usage, raw, providerState } = await this.ask(asked, signal);
+        if (failingSince !== undefined) this.onWaiting();
+        this.hasAnswered = true;
         return {
           ...{ content, reasoning, usage, raw },
           toolCalls: toolCalls.map(({ id, function: { name, arguments: text } }) => ({
@@ -39,20 +64,46 @@ export class AdapterLLMClient {
           ...(providerState && { providerState }),
         };
       } catch (error) {
-        const retry = signal?.aborted ? undefined : getAgentModelRetryDecision(error, attempt);
-        if (!retry) throw error;
+        failingSince ??= performance.now();
+        const delayMs = signal?.aborted ? undefined : this.delayAfter(error, attempt, failingSince);
+        if (delayMs === undefined) throw error;
         if (common.shell?.facts.packaged === false) {
           const { status, code, type } = readFailure(error);
           console.warn('[AI_AGENT] model request retry', {
             attempt: attempt + 1,
-            ...retry,
-            status,
-            code,
-            type,
+            ...{ delayMs, status, code, type },
           });
         }
-        await this.retryWait(retry.delayMs, signal);
+        if (delayMs >= TOLD_DELAY_MS) this.onWaiting({ reason: 'outage', until: isoIn(delayMs) });
+        await this.retryWait(delayMs, signal);
       }
+    }
+  }
+
+  private delayAfter(error: unknown, attempt: number, failingSince: number): number | undefined {
+    if (this.hasAnswered) return getOutageDelay(error, attempt, performance.now() - failingSince);
+    return getAgentModelRetryDecision(error, attempt)?.delayMs;
+  }
+
+  /** Says so when the service is silent for long. */
+  private async ask(asked: AiAdapterRequest, signal?: AbortSignal): Promise<AiAdapterResult> {
+    let isSilent = false;
+    const silence = setTimeout(() => {
+      isSilent = true;
+      this.onWaiting({
+        reason: 'silence',
+        until: isoIn(SILENCE_LIMIT_MS - SILENT_AFTER_MS),
+      });
+    }, SILENT_AFTER_MS).unref();
+    const hear = () => {
+      silence.refresh();
+      if (isSilent) this.onWaiting();
+      isSilent = false;
+    };
+    try {
+      return await this.adapter.streamChat(asked, hear, signal);
+    } finally {
+      clearTimeout(silence);
     }
   }
 
@@ -73,6 +124,8 @@ export class AdapterLLMClient {
     return Math.max(0, Math.min(maxOutputTokens, contextWindow - input - safetyReserve(contextWindow)));
   }
 }
+
+const isoIn = (delayMs: number) => new Date(Date.now() + delayMs).toISOString();
 
 function toAdapterMessage(message: AgentMessage): AiMessage {
   const { role, content, toolCallId, toolCalls, reasoning, providerState } = message;

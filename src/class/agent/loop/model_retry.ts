@@ -39,6 +39,25 @@ export function getAgentModelRetryDecision(error: unknown, attempt: number): Mod
   return { delayMs, maxRetries: AGENT_MODEL_STREAM_RETRY_DELAYS_MS.length, reason: 'transient' };
 }
 
+const OUTAGE_BASE_DELAY_MS = 1000;
+const OUTAGE_MAX_DELAY_MS = 60_000;
+/** Longer than most outages. Whoever comes back later can have the task go on. */
+const OUTAGE_LIMIT_MS = 600_000;
+/** An answer that breaks off again and again was paid for each time. */
+const MAX_BROKEN_ANSWERS = 4;
+
+/**
+ * How long to wait for a service that has answered in this run before, so that its address and key are right; undefined
+ * when it is of no use any more. `waitedMs` is the time since the first failure in a row.
+ */
+export function getOutageDelay(error: unknown, attempt: number, waitedMs: number): number | undefined {
+  const { code, retryAfterMs } = readFailure(error);
+  const isBroken = code === 'incomplete_stream';
+  if (!getAgentModelRetryDecision(error, 0) || (isBroken && attempt >= MAX_BROKEN_ANSWERS)) return undefined;
+  const delayMs = retryAfterMs || Math.min(OUTAGE_BASE_DELAY_MS * 2 ** attempt, OUTAGE_MAX_DELAY_MS);
+  return waitedMs + delayMs > OUTAGE_LIMIT_MS ? undefined : delayMs;
+}
+
 /** Adapters say it in their error's data, anything else in the error itself. */
 export function readFailure(error: unknown) {
   const own: Record<string, unknown> = error instanceof Object ? { ...error } : {};

@@ -5,7 +5,7 @@ import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentMessage } from '../../../types/agent_message';
 import { parseJson } from '../../parse_json';
-import { cutText, type EarlierStep, tellSteps } from '../loop/earlier_steps';
+import { type EarlierStep, shortJson, tellSteps } from '../loop/earlier_steps';
 import { taskMessage } from '../loop/run_task';
 import {
   agentResourceRefKey,
@@ -95,9 +95,9 @@ function stepsOf(
     return {
       ...(target && { machine: machines.get(agentResourceRefKey(target)) }),
       tool: call.toolName,
-      arguments: cutText(JSON.stringify(args), Math.floor(room / 2)),
+      arguments: shortJson(JSON.stringify(args), Math.floor(room / 2)),
       outcome: outcomeOf(call),
-      output: cutText(call.output || call.error, Math.floor(room / 2)),
+      output: shortJson(call.output || call.error, Math.floor(room / 2)),
     };
   });
 }

@@ -62,6 +62,9 @@ async function carryOut(
     const run = store.requireRun(runId);
     const isOtherModel = run.modelId !== modelId;
     if (isOtherModel) store.changeModel(runId, modelId);
+    client.hasAnswered = run.iterations > 0;
+    client.onWaiting = (waiting) =>
+      store.append(runId, 'model_waiting', store.requireRun(runId).state, waiting ?? {});
     const runtime = new AgentRuntime({
       llm: client,
       tools: createBuiltinAgentTools(),

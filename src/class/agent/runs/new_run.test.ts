@@ -83,12 +83,12 @@ test('after any end the model is told what was done, where, and what nobody know
   expect(JSON.parse(told).steps).toMatchObject([
     {
       machine,
-      arguments: '{"command":"move shop"}',
+      arguments: { command: 'move shop' },
       outcome: 'completed',
-      output: expect.stringMatching('moved'),
+      output: { data: { stdout: 'moved' } },
     },
-    { machine, arguments: '{"command":"move blog"}', outcome: 'unknown' },
-    { machine, arguments: '{"command":"move wiki"}', outcome: 'unknown' },
+    { machine, arguments: { command: 'move blog' }, outcome: 'unknown' },
+    { machine, arguments: { command: 'move wiki' }, outcome: 'unknown' },
   ]);
 });
 

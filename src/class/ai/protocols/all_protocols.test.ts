@@ -234,6 +234,7 @@ test.each(ADAPTERS)(
     for (const [failures, expected] of cases) {
       service.script.push(...failures, { text: '好' });
       waits.length = 0;
+      client.hasAnswered = false;
       service.questions.length = 0;
       expect(await client.complete({ model: 'm', messages: [question] })).toMatchObject({ content: '好' });
       expect(service.questions).toHaveLength(failures.length + 1);

@@ -1,3 +1,4 @@
+import dayjs from 'dayjs';
 import { hasExactKeys, isPlainRecord } from '../../../rules/records';
 import type { AgentEventDTO, AgentRunDTO, AgentToolCallDTO } from '../../../types/agent_contract';
 import type { AgentResourceRef } from '../../../types/agent_resource';
@@ -76,6 +77,8 @@ const STATE_TEXTS: Record<AgentRunDTO['state'], TextPath> = {
 /** What the run is doing, or how it has ended. */
 export function currentStep(records: RunRecords): string {
   const { run, events } = records;
+  const waiting = waitingStep(events.at(-1));
+  if (waiting && !isFinished(run)) return waiting;
   const latest = (type: AgentEventDTO['type']) => events.findLast((event) => event.type === type);
   if (run.state === 'tool_running') {
     const call = latest('tool_call_started');
@@ -87,6 +90,14 @@ export function currentStep(records: RunRecords): string {
     if (call) return t('aiAgentPanel.progress.modelCalling', { iteration });
   }
   return t(STATE_TEXTS[run.state] ?? 'aiAgentPanel.progress.processing');
+}
+
+/** What the run waits for instead, and until when; undefined when it doesn't. */
+function waitingStep(latest: AgentEventDTO | undefined): string | undefined {
+  const { reason, until } = recordOf(latest?.type === 'model_waiting' ? latest.payload : undefined);
+  if (!until) return undefined;
+  const time = dayjs(textOf(until)).format('HH:mm:ss');
+  return t(reason === 'silence' ? 'aiAgentPanel.progress.silence' : 'aiAgentPanel.progress.outage', { time });
 }
 
 /** All that has happened, and while the run goes on what it does now. */

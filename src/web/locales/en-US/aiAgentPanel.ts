@@ -118,6 +118,8 @@ export default {
     memoryMissed: 'No relevant memories found. Continuing.',
     memorySkipped: 'Memories could not be read. Continuing.',
     contextReady: 'Context prepared',
+    outage: "The AI service can't be reached or is busy. Next try at {time}",
+    silence: 'The AI service has said nothing for a while. Waiting until {time}',
     modelCalling: 'Round {iteration}: asking the model to analyze',
     modelCompleted: 'Round {iteration}: model analysis completed',
     modelThinking: 'Working out the next step',

@@ -112,6 +112,8 @@ export default {
     memoryMissed: '未命中相关记忆，继续处理',
     memorySkipped: '未读取到可用记忆，继续处理',
     contextReady: '已整理当前上下文',
+    outage: 'AI 服务暂时无法连接或繁忙，将在 {time} 重试',
+    silence: 'AI 服务一直没有回应，最多等到 {time}',
     modelCalling: '第 {iteration} 轮：正在请求模型分析',
     modelCompleted: '第 {iteration} 轮：模型分析完成',
     modelThinking: '正在分析下一步操作',

@@ -113,6 +113,8 @@ export default {
     memoryMissed: '未命中相關記憶，繼續處理',
     memorySkipped: '未讀取到可用記憶，繼續處理',
     contextReady: '已整理目前上下文',
+    outage: 'AI 服務暫時無法連接或繁忙，將在 {time} 重試',
+    silence: 'AI 服務一直沒有回應，最多等到 {time}',
     modelCalling: '第 {iteration} 輪：正在請求模型分析',
     modelCompleted: '第 {iteration} 輪：模型分析完成',
     modelThinking: '正在分析下一步操作',
