@@ -7,6 +7,9 @@ export const FETCHED_RIGHTS = 0o755;
 /** Without them not even its owner can fill it. */
 export const OWNER_FILLS = 0o600;
 
+/** Without them not even its owner can fill a folder. */
+export const OWNER_FILLS_FOLDER = 0o700;
+
 const ANY_WRITE_RIGHT = 0o222n;
 
 /** Somebody has protected it: neither its owner nor anybody else may write to it. */

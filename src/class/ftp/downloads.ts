@@ -7,7 +7,7 @@ import { newBesideName } from '../../common/beside_name';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
-import { FETCHED_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
+import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import { say } from '../../common/say';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
 import { THIS_MACHINE } from '../place';
@@ -19,7 +19,7 @@ import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { timeOf } from './listing';
 import { type Attempt, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
-import { findListed, OWNER_ENTERS, rightsOf } from './new_file';
+import { findListed, rightsOf } from './new_file';
 import { type FtpLine, ftpSessions } from './sessions';
 import { COPIED_BYTES } from './store_file';
 
@@ -129,7 +129,7 @@ async function fetchFolder(
   target: string,
   options: FetchOptions,
 ): Promise<void> {
-  const mode = (rights & FETCHED_RIGHTS) | OWNER_ENTERS;
+  const mode = (rights & FETCHED_RIGHTS) | OWNER_FILLS_FOLDER;
   const make = () => mkdir(systemPath(target), { mode }).catch((error) => requireFolder(target, error));
   if (!(await takesName(make, dirname(target)))) return options.leftOut.add('LOCAL_NAMES_INVALID', path);
   for (const file of files) {

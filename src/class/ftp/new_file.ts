@@ -2,7 +2,7 @@
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
-import { OWNER_FILLS } from '../../common/file_rights';
+import { OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import { withCopyBeside } from '../storage/files_beside';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 
@@ -17,8 +17,6 @@ export interface NewFile {
 }
 
 const READ_RIGHTS = 0o444;
-/** What has to be there while a folder is being filled. */
-export const OWNER_ENTERS = 0o700;
 
 export const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
 
@@ -102,8 +100,8 @@ export async function limitRights(
 export async function limitFolder(commands: FtpCommands, path: string, source: number): Promise<void> {
   const made = await whatIsMade(commands, posix.join(path, 'file'));
   if (!made?.mayChange || made.rights === undefined) return;
-  const usual = withExecution(made.rights) | OWNER_ENTERS;
-  const rights = (source & usual) | OWNER_ENTERS;
+  const usual = withExecution(made.rights) | OWNER_FILLS_FOLDER;
+  const rights = (source & usual) | OWNER_FILLS_FOLDER;
   if (rights !== usual) await setRights(commands, path, rights);
 }
 

@@ -2,20 +2,15 @@ import { readlink } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
-import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import { ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
 import { besidePath, replaceName } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
 import { SftpTransferError } from './errors';
-import { ofKind, REQUESTS_AT_ONCE, type TreeNode } from './tree_nodes';
+import { FILES_AT_ONCE, ofKind, REQUESTS_AT_ONCE, type TreeNode } from './tree_nodes';
 import type { RequireUnchanged } from './watch_source';
-
-/** Each waits for several answers, and holds a file open here. */
-const FILES_AT_ONCE = 8;
-/** What has to be there while a new folder is being filled. */
-const OWNER_RIGHTS = 0o700;
 
 export interface TreeTarget {
   files: RemoteFiles;
@@ -64,8 +59,8 @@ export class SentTree {
       const present = overwrite && !isLeft ? await files.findItself(this.pathOf(node)) : null;
       if (present && !present.isDirectory()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
       if (present) return;
-      if (!isLeft) await files.makeDirectory(this.pathOf(node), rights | OWNER_RIGHTS);
-      if (isLeft || (rights & OWNER_RIGHTS) !== OWNER_RIGHTS) this.closed.push(node);
+      if (!isLeft) await files.makeDirectory(this.pathOf(node), rights | OWNER_FILLS_FOLDER);
+      if (isLeft || (rights & OWNER_FILLS_FOLDER) !== OWNER_FILLS_FOLDER) this.closed.push(node);
     };
     for (const level of levels) await eachAtOnce(level, REQUESTS_AT_ONCE, make);
   }

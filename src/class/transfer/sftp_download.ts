@@ -5,7 +5,7 @@ import pLimit from 'p-limit';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
-import { FETCHED_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
+import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import type { UnpackRequest } from '../../native/archives';
 import type { Unfit } from '../../native/unfit';
 import { isLocalName } from '../local/path';
@@ -23,14 +23,21 @@ import { putHere } from '../storage/put_here';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import { leftToMove } from './left_out';
 import { remoteMetadata } from './remote_tree';
-import { ARCHIVE, type MovePiece, PACKED_AT_ONCE, type PackageWay, SftpTransfer } from './sftp_transfer';
+import {
+  ARCHIVE,
+  type Arrival,
+  type MovedFile,
+  type MovePiece,
+  PACKED_AT_ONCE,
+  type PackageWay,
+  SftpTransfer,
+} from './sftp_transfer';
 import { changedWhilePacked } from './tar_warnings';
 import {
   bytesOf,
-  compareTrees,
+  FILES_AT_ONCE,
   folderOf,
   hasSameSize,
-  isSameFile,
   nodesHere,
   nodesThere,
   ofKind,
@@ -41,14 +48,10 @@ import {
 } from './tree_nodes';
 import type { NodeMetadata } from './tree_stamp';
 import type { TransferErrorCode } from './types';
-import { localPieces, remotePieces, watchSource } from './watch_source';
+import { localPieces, type ReadPiece, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more of such a file at once. */
 const PART_BYTES = 32 * 1024;
-/** Each waits for several answers, and holds a file open here. */
-const FILES_AT_ONCE = 8;
-/** What has to be there while a new folder is being filled. */
-const OWNER_RIGHTS = 0o700;
 
 const CODES: Record<Unfit, TransferErrorCode> = {
   'name refused': 'SFTP_TRANSFER_NAME_REFUSED',
@@ -57,18 +60,24 @@ const CODES: Record<Unfit, TransferErrorCode> = {
   'too large': 'SFTP_TRANSFER_FILE_TOO_LARGE',
 };
 
-interface FetchOptions {
-  part?: KeptPart | undefined;
+interface FetchOptions extends MovedFile {
   rights?: number;
-  /** It is all that the transfer moves. */
-  isAll?: boolean;
-  onArrived?: (bytes: number) => void;
-  /** Of an archive, how much all that is in it counts for. */
-  worth?: number;
 }
 
 /** Fetches a file, or a folder: the small files in it as archives that the server packs. */
 export class SftpDownload extends SftpTransfer {
+  protected readonly to: Arrival = {
+    place: THIS_MACHINE,
+    find: (path) => lstat(systemPath(path)).catch(nullWhenMissing),
+    remove: removeHere,
+    piecesOf: localPieces,
+    nodesIn: (folder) => nodesHere(folder, this.signal),
+  };
+
+  protected piecesFrom(path: string): ReadPiece {
+    return remotePieces(this.files, path);
+  }
+
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const { allowOverwrite } = this.order;
@@ -105,13 +114,6 @@ export class SftpDownload extends SftpTransfer {
     });
   }
 
-  private partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
-    return this.partOf(source.size ?? 0, {
-      ...{ place: THIS_MACHINE, source, inTree, pieces: localPieces, remove: removeHere },
-      from: remotePieces(this.files, path),
-    });
-  }
-
   private async putInPlace(arrived: string, target: string): Promise<void> {
     await this.checkTarget();
     await putHere({ arrived, target, overwrite: this.order.allowOverwrite });
@@ -124,12 +126,11 @@ export class SftpDownload extends SftpTransfer {
     const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled());
     const there = allowOverwrite ? await nodesHere(target, this.signal) : [];
     const standing = new Map(there.map(({ inTree, kind }) => [inTree, kind === 'directory']));
-    const exists = (path: string) => lstat(systemPath(path));
-    const part = this.folderPart({ place: THIS_MACHINE, remove: removeHere }, exists);
+    const part = this.folderPart();
     const newPath = join(allowOverwrite ? target : dirname(target), newBesideName());
     await part.hold(newPath, async (into, done) => {
       const arrived = join(into, filename);
-      await mkdir(systemPath(arrived), { mode: OWNER_RIGHTS, recursive: true });
+      await mkdir(systemPath(arrived), { mode: OWNER_FILLS_FOLDER, recursive: true });
       const unfit = await this.findUnfit(found, into, there);
       const nodes = sortOut(found, this.leftOut, { only: leftToMove(this.task), standing, unfit });
       if (done > 0) await this.unpackParts(nodes, arrived, done);
@@ -175,7 +176,7 @@ export class SftpDownload extends SftpTransfer {
     const missing = (kind: TreeNode['kind']) =>
       ofKind(nodes, kind).filter(({ inTree }) => !whole.has(inTree));
     const folders = ofKind(nodes, 'directory');
-    for (const folder of missing('directory')) await mkdir(pathOf(folder), { mode: OWNER_RIGHTS });
+    for (const folder of missing('directory')) await mkdir(pathOf(folder), { mode: OWNER_FILLS_FOLDER });
 
     const bytes = bytesOf(nodes);
     const begin = () => this.beginFolder(bytes, bytes - bytesOf(missing('file')));
@@ -203,7 +204,8 @@ export class SftpDownload extends SftpTransfer {
         () => this.files.findItself(node.path),
       ),
     );
-    for (const folder of folders) await chmod(pathOf(folder), (folder.mode & FETCHED_RIGHTS) | OWNER_RIGHTS);
+    for (const folder of folders)
+      await chmod(pathOf(folder), (folder.mode & FETCHED_RIGHTS) | OWNER_FILLS_FOLDER);
   }
 
   private async fetchInTree(node: TreeNode, arrived: string, part: KeptPart): Promise<void> {
@@ -264,13 +266,6 @@ export class SftpDownload extends SftpTransfer {
         await this.unpack({ archive: join(into, name), into: arrived, files, bytes });
   }
 
-  /** What is whole here. Whatever else lies here goes. */
-  private async findWhole(nodes: TreeNode[], arrived: string, isSame = isSameFile): Promise<Set<string>> {
-    const { whole, useless } = compareTrees(nodes, await nodesHere(arrived, this.signal), isSame);
-    for (const { path } of useless) await removeHere(path);
-    return whole;
-  }
-
   /** Packs files for `use`, which also hears of those that changed meanwhile. */
   private async packThere(
     nodes: TreeNode[],
@@ -295,7 +290,7 @@ export class SftpDownload extends SftpTransfer {
   private async fetchFile(
     remotePath: string,
     localPath: string,
-    { part, rights, isAll = true, onArrived = (bytes) => part?.confirm(bytes), worth }: FetchOptions = {},
+    { rights, ...counting }: FetchOptions = {},
   ): Promise<void> {
     const { files } = this;
     await files.withFile(remotePath, 'read', async (from) => {
@@ -308,12 +303,11 @@ export class SftpDownload extends SftpTransfer {
       const watching = watchSource(look, read, found.size, isSame);
       // It is waited for at the end.
       watching.catch(() => {});
-      const done = part?.done ?? 0;
+      const done = counting.part?.done ?? 0;
       const fill = async ({ id }: OpenLocalFile) => {
-        if (isAll) this.startMoving(size, done);
         const move: MovePiece = (offset, length, limits) =>
           this.client.call('download', [from, id, offset, length], limits);
-        await this.moveBytes(done, size, move, onArrived, worth && worth / size);
+        await this.moveFile({ size, start: done, end: size }, move, counting);
         await this.client.call('syncLocalFile', [id]);
       };
       await this.withLocalFile(localPath, done > 0 ? 'r+' : 'wx', fill, rights);
@@ -334,6 +328,6 @@ export class SftpDownload extends SftpTransfer {
   }
 }
 
-const isOpen = (mode: number) => (mode & OWNER_RIGHTS) === OWNER_RIGHTS;
+const isOpen = (mode: number) => (mode & OWNER_FILLS_FOLDER) === OWNER_FILLS_FOLDER;
 
 const removeHere = (path: string) => rm(systemPath(path), { recursive: true, force: true });

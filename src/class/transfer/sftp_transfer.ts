@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { eachAtOnce } from '../../common/each_at_once';
 import { OWNER_FILLS } from '../../common/file_rights';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
@@ -16,6 +17,7 @@ import type { TransferOrder } from './execution';
 import { isOfOneFile } from './left_out';
 import { lineOf } from './line';
 import { RunningTransfer } from './running_transfer';
+import { compareTrees, type isSameFile, type TreeNode } from './tree_nodes';
 import type { NodeMetadata } from './tree_stamp';
 import { endsAlike, type ReadPiece } from './watch_source';
 
@@ -25,6 +27,7 @@ const GOES_ON_FROM = 4 * 1024 * 1024;
 /** Servers give no more of a file at once. */
 export const PIECE_BYTES = 32 * 1024;
 const READ_AT_ONCE = 32;
+export const REMOVED_AT_ONCE = 8;
 
 /** Of the name under which an archive arrives. */
 export const ARCHIVE = 'archive-';
@@ -40,16 +43,26 @@ export interface PackageWay {
   begin(): void;
 }
 
-interface PartOf {
-  /** Where it arrives, see `class/place`. */
+/** The side on which a transfer puts what it moves. */
+export interface Arrival {
+  /** See `class/place`. */
   place: string;
-  source: NodeMetadata;
-  from: ReadPiece;
-  /** Of what lies at a path where it arrives. */
-  pieces(path: string): ReadPiece;
+  find(path: string): Promise<unknown>;
+  /** With all that is in it. */
   remove(path: string): Promise<unknown>;
-  /** Of a file in a folder, from that on. */
-  inTree?: string | undefined;
+  piecesOf(path: string): ReadPiece;
+  /** All that a folder holds, itself first. */
+  nodesIn(folder: string): Promise<TreeNode[]>;
+}
+
+/** How the bytes of one file count. */
+export interface MovedFile {
+  part?: KeptPart | undefined;
+  /** It is all that the transfer moves. */
+  isAll?: boolean;
+  onArrived?: (bytes: number) => void;
+  /** Of an archive, how much all that is in it counts for. */
+  worth?: number;
 }
 
 export type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
@@ -58,6 +71,7 @@ export type MovePiece = (offset: number, length: number, limits: CallLimits) => 
 export abstract class SftpTransfer extends RunningTransfer {
   protected readonly files: RemoteFiles;
   protected readonly client: FileClient;
+  protected abstract readonly to: Arrival;
 
   constructor(
     order: TransferOrder,
@@ -70,6 +84,9 @@ export abstract class SftpTransfer extends RunningTransfer {
     this.files = filesInTime(client);
     this.client = client;
   }
+
+  /** Of a file on the side that it comes from. */
+  protected abstract piecesFrom(path: string): ReadPiece;
 
   /** To its end, however long that takes. */
   protected async runThere(command: string, input?: string): Promise<CommandResult> {
@@ -160,40 +177,61 @@ export abstract class SftpTransfer extends RunningTransfer {
     }
   }
 
-  /** Of a file that is so large that a cut may not cost all of it; undefined for others. */
-  protected partOf(size: number, rules: PartOf): KeptPart | undefined {
-    if (size < GOES_ON_FROM) return undefined;
-    const { place, from, pieces, remove, inTree } = rules;
-    const task = inTree === undefined ? this.task.taskId : `${this.task.taskId}${IN_TASK}${inTree}`;
+  /** For a file that is so large that a cut may not cost all of it; undefined for others. */
+  protected partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
+    if ((source.size ?? 0) < GOES_ON_FROM) return undefined;
+    const { place, remove, piecesOf } = this.to;
+    const { taskId } = this.task;
     return new KeptPart({
-      ...{ place, remove, task, source: JSON.stringify(rules.source) },
-      holds: (path, bytes) => endsAlike(from, pieces(path), bytes),
+      ...{ place, remove, source: JSON.stringify(source) },
+      task: inTree === undefined ? taskId : `${taskId}${IN_TASK}${inTree}`,
+      holds: (arrived, bytes) => endsAlike(this.piecesFrom(path), piecesOf(arrived), bytes),
       maySurvive: (error) => this.maySurvive(error),
     });
   }
 
   /** Of a folder that is being filled beside its target. The next attempt moves only the files that it lacks. */
-  protected folderPart(rules: Pick<PartOf, 'place' | 'remove'>, exists: (path: string) => Promise<unknown>) {
+  protected folderPart(): KeptPart {
+    const { place, remove, find } = this.to;
     return new KeptPart({
-      ...rules,
-      task: this.task.taskId,
-      source: 'folder',
-      holds: async (path) => Boolean(await exists(path)),
+      ...{ place, remove, task: this.task.taskId, source: 'folder' },
+      holds: async (path) => Boolean(await find(path)),
       maySurvive: (error) => this.maySurvive(error),
     });
+  }
+
+  /** What of a folder has arrived whole. Whatever else lies there goes. */
+  protected async findWhole(
+    nodes: TreeNode[],
+    arrived: string,
+    isSame?: typeof isSameFile,
+  ): Promise<Set<string>> {
+    if (!(await this.to.find(arrived))) return new Set();
+    const { whole, useless } = compareTrees(nodes, await this.to.nodesIn(arrived), isSame);
+    await eachAtOnce(useless, REMOVED_AT_ONCE, ({ path }) => this.to.remove(path));
+    return whole;
+  }
+
+  protected async moveFile(
+    { size, start, end }: { size: number; start: number; end: number },
+    move: MovePiece,
+    { part, isAll = true, onArrived = (bytes) => part?.confirm(bytes), worth = size }: MovedFile,
+  ): Promise<void> {
+    if (isAll && end === size) this.startMoving(size, part?.done);
+    await this.moveBytes(start, end, move, onArrived, worth / size);
   }
 
   /**
    * Moves bytes in pieces, as many at once as the line carries. The first that fails stops the others. `arrived` hears up
    * to where nothing is missing.
    */
-  protected async moveBytes(
+  private async moveBytes(
     start: number,
     end: number,
     move: MovePiece,
-    arrived?: (bytes: number) => void,
-    /** Of an archive, how much each byte counts for. */
-    worth = 1,
+    arrived: (bytes: number) => void,
+    /** How much each byte counts for. */
+    worth: number,
   ): Promise<void> {
     const line = lineOf(this.session);
     const moving = new Set<Promise<void>>();
@@ -215,7 +253,7 @@ export abstract class SftpTransfer extends RunningTransfer {
         const piece = this.count(moved, Math.round(length * worth))
           .then(() => {
             missing.delete(from);
-            arrived?.(Math.min(offset, ...missing));
+            arrived(Math.min(offset, ...missing));
           })
           .catch((error) => {
             failures.push(error);

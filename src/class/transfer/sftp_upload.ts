@@ -21,10 +21,18 @@ import type { KeptPart } from '../storage/kept_part';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import { leftToMove } from './left_out';
 import { giveName, SentTree } from './send_tree';
-import { ARCHIVE, type MovePiece, PACKED_AT_ONCE, type PackageWay, SftpTransfer } from './sftp_transfer';
+import {
+  ARCHIVE,
+  type Arrival,
+  type MovedFile,
+  type MovePiece,
+  PACKED_AT_ONCE,
+  type PackageWay,
+  REMOVED_AT_ONCE,
+  SftpTransfer,
+} from './sftp_transfer';
 import {
   bytesOf,
-  compareTrees,
   nodesHere,
   nodesThere,
   ofKind,
@@ -33,23 +41,27 @@ import {
   sortOut,
   type TreeNode,
 } from './tree_nodes';
-import { localMetadata, type NodeMetadata } from './tree_stamp';
-import { localPieces, type RequireUnchanged, remotePieces, watchLocal } from './watch_source';
+import { localMetadata } from './tree_stamp';
+import { localPieces, type ReadPiece, type RequireUnchanged, remotePieces, watchLocal } from './watch_source';
 
-const REMOVED_AT_ONCE = 8;
-
-interface ContentOptions {
-  part?: KeptPart | undefined;
-  /** It is all that the transfer moves. */
-  isAll?: boolean;
+interface ContentOptions extends MovedFile {
   modified?: number;
-  onArrived?: (bytes: number) => void;
-  /** Of an archive, how much each of its bytes counts for. */
-  worth?: number;
 }
 
 /** Sends a file, or a folder: the small files in it as archives that the server unpacks. */
 export class SftpUpload extends SftpTransfer {
+  protected readonly to: Arrival = {
+    place: this.session.place,
+    find: (path) => this.files.findItself(path),
+    remove: (path) => removeTree(this.files, this.session, path),
+    piecesOf: (path) => remotePieces(this.files, path),
+    nodesIn: (folder) => nodesThere(this.files, folder, () => this.checkCanceled()),
+  };
+
+  protected piecesFrom(path: string): ReadPiece {
+    return localPieces(path);
+  }
+
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const source = await lstat(systemPath(sourcePath));
@@ -83,26 +95,15 @@ export class SftpUpload extends SftpTransfer {
     return watchLocal(path, size, (arrived, bytes) => this.isSameStart(path, arrived, bytes));
   }
 
-  private partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
-    return this.partOf(source.size ?? 0, {
-      ...{ place: this.session.place, source, inTree },
-      from: localPieces(path),
-      pieces: (arrived) => remotePieces(this.files, arrived),
-      remove: (arrived) => this.files.removeIfThere(arrived),
-    });
-  }
-
-  private contentOf(file: OpenLocalFile, { part, isAll = true, ...more }: ContentOptions = {}): Content {
+  private contentOf(file: OpenLocalFile, { modified, ...counting }: ContentOptions = {}): Content {
     if (!file.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     const { id, size } = file;
-    const { modified, worth, onArrived = (bytes: number) => part?.confirm(bytes) } = more;
     return {
-      ...{ size, part, modified },
+      ...{ size, part: counting.part, modified },
       send: async (to, start, end) => {
-        if (isAll && end === size) this.startMoving(size, part?.done);
         const move: MovePiece = (offset, length, limits) =>
           this.client.call('upload', [id, to, offset, length], limits);
-        await this.moveBytes(start, end, move, onArrived, worth);
+        await this.moveFile({ size, start, end }, move, counting);
       },
     };
   }
@@ -119,8 +120,7 @@ export class SftpUpload extends SftpTransfer {
       const tree = await this.fill(nodes, { path: target, overwrite: true });
       return tree.closeFolders();
     }
-    const remove = (path: string) => removeTree(files, session, path);
-    const part = this.folderPart({ place: session.place, remove }, (path) => files.findItself(path));
+    const part = this.folderPart();
     const newPath = besidePath(allowOverwrite ? target : posix.dirname(target));
     await part.hold(newPath, async (beside, done) => {
       const arrived = posix.join(beside, task.filename);
@@ -245,12 +245,11 @@ export class SftpUpload extends SftpTransfer {
     const packed = posix.join(posix.dirname(arrived), newBesideName(ARCHIVE));
     begin();
     part.confirm(1);
-    const options = { isAll: false, onArrived: (done: number) => part.confirm(done || 1) };
+    const options = { isAll: false, onArrived: (done: number) => part.confirm(done || 1), worth: bytes };
     try {
-      await this.withLocalFile(archive, 'r', (file) => {
-        const worth = bytes / file.size;
-        return sendNew(files, packed, this.contentOf(file, { ...options, worth }), OWNER_FILLS);
-      });
+      await this.withLocalFile(archive, 'r', (file) =>
+        sendNew(files, packed, this.contentOf(file, options), OWNER_FILLS),
+      );
     } catch (error) {
       if (transferErrorCode(error) !== 'SFTP_TRANSFER_NO_SPACE') throw error;
       await files.removeIfThere(packed);
@@ -262,16 +261,6 @@ export class SftpUpload extends SftpTransfer {
       `tar -zxf ${from} -C ${into}; code=$?; rm -f ${from}; exit $code`,
     );
     return exitCode === 0;
-  }
-
-  /** What is whole there. Whatever else lies there goes. */
-  private async findWhole(nodes: TreeNode[], arrived: string): Promise<Set<string>> {
-    const { files, session } = this;
-    if (!(await files.findItself(arrived))) return new Set();
-    const there = await nodesThere(files, arrived, () => this.checkCanceled());
-    const { whole, useless } = compareTrees(nodes, there);
-    await eachAtOnce(useless, REMOVED_AT_ONCE, ({ path }) => removeTree(files, session, path));
-    return whole;
   }
 
   /** Takes from an archive that was cut off after so many bytes what it still gives, and removes it. */

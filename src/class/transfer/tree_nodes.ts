@@ -15,6 +15,8 @@ export interface TreeNode extends FoundNode {
 
 /** Each waits for a far server's answers. */
 export const REQUESTS_AT_ONCE = 64;
+/** Each waits for several answers, and holds a file open here. */
+export const FILES_AT_ONCE = 8;
 
 /** In the helper program, where thousands of files keep nobody waiting. The folder itself comes first. */
 export async function nodesHere(root: string, signal: AbortSignal): Promise<TreeNode[]> {

@@ -2,6 +2,7 @@ import { type BigIntStats, constants, readFileSync, rmdirSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { LocalError } from '../../class/local/local_error';
 import { MOUNT_TABLE, mountPointsIn } from '../../class/local_file/mount_points';
+import { OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import { changed, requireFolder, requireNode } from '../identity';
 import { entriesIn } from '../names';
 import type { Progress, RemoveRequest } from '../operations';
@@ -13,7 +14,6 @@ const MAX_NODES = 100_000;
 const MAX_DEPTH = 128;
 
 const USER = BigInt(process.geteuid?.() ?? -1);
-const OWNER_RIGHTS = 0o700;
 /** In such a folder names go only by the hand of their files' owners. */
 const STICKY = 0o1000n;
 
@@ -87,7 +87,7 @@ class Removal {
     using inner = openFolder(folder, name, node);
     const names = namesIn(inner);
     if (names.length > 0 && !isAllowed(folder.descriptor, name, constants.W_OK))
-      inner.setRights(Number(node.mode & 0o7777n) | OWNER_RIGHTS);
+      inner.setRights(Number(node.mode & 0o7777n) | OWNER_FILLS_FOLDER);
     for (const entry of names) {
       const child = inner.lstat(entry);
       if (child.dev !== this.volume) throw new LocalError('LOCAL_FILE_UNSUPPORTED');

@@ -9,7 +9,7 @@ import {
   localTransferErrorCode,
 } from '../../class/local_transfer/transfer_error';
 import { systemPath } from '../../common/byte_names';
-import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import { ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
 import { changed } from '../identity';
@@ -25,8 +25,6 @@ import { NodePutter } from './put_node';
 import { type FoundNode, flat, Scan, type SourceNode } from './scan';
 
 const PLATFORM = requireLocalPlatform(process.platform);
-/** What has to be there while a new folder is being filled. */
-const OWNER_RIGHTS = 0o700;
 /** Of a mode. */
 const ALL_RIGHTS = 0o7777;
 const KIND = 0o170000n;
@@ -268,7 +266,11 @@ class Transfer {
     const path = join(to.path, name);
     // Whatever has come into it since is asked about file by file.
     if (existing) requireSameKind(to.folder.lstat(name), existing);
-    else mkdirSync(to.folder.pathTo(name), (Number(node.found.info.mode) & ORDINARY_RIGHTS) | OWNER_RIGHTS);
+    else
+      mkdirSync(
+        to.folder.pathTo(name),
+        (Number(node.found.info.mode) & ORDINARY_RIGHTS) | OWNER_FILLS_FOLDER,
+      );
     ledger.markPartial(path);
 
     const isMove = this.request.operation === 'move';
@@ -302,8 +304,8 @@ class Transfer {
     using target = new Workplace(hold, path, 'reading', ledger.beside);
     // Nothing goes from a folder that is read-only, which its owner may change.
     const rights = Number(info.mode) & ALL_RIGHTS;
-    const isClosed = operation === 'move' && (rights & OWNER_RIGHTS) !== OWNER_RIGHTS;
-    if (isClosed) source.folder.setRights(rights | OWNER_RIGHTS);
+    const isClosed = operation === 'move' && (rights & OWNER_FILLS_FOLDER) !== OWNER_FILLS_FOLDER;
+    if (isClosed) source.folder.setRights(rights | OWNER_FILLS_FOLDER);
     try {
       using ahead = new CopiesAhead(hold, node.children, target, operation);
       for (const child of node.children) {
