@@ -80,13 +80,13 @@ export class Core {
     void registerAddressScheme(shell);
     // Whatever begins by itself from here on may need a secret.
     await whenUnlocked();
-    this.tellLostLock();
+    this.repair(() => this.tellLostLock());
     await startInBackground(tidySecrets);
     void startInBackground(renewOtherPlaces);
     void startInBackground(renewAutoLaunch);
     // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
     const firstRun = recordFirstRun(platform);
-    this.repairData();
+    this.repair(applyDataPatches);
     void startInBackground(async () => (await import('../class/storage/tidy_here')).tidyHere());
     await startInBackground(async () => (await import('../class/cloud/start')).startCloud());
     await startInBackground(async () => (await import('../class/agent/upkeep/upkeep')).startAgentUpkeep());
@@ -123,11 +123,11 @@ export class Core {
     void this.shell.showFatalBox({ title: say('LOCK_FROM_EARLIER'), text, button: say('BUTTON_OK') });
   }
 
-  private repairData(): void {
+  /** What a full disk keeps from changing stays as it is, and the next start tries again. */
+  private repair(change: () => void): void {
     try {
-      applyDataPatches();
+      change();
     } catch (error) {
-      // Nothing has changed, and the next start tries again.
       if (!isDiskFull(error)) throw error;
     }
   }
