@@ -14,6 +14,7 @@ export default defineConfig({
         builds: 'src/common/builds.ts',
         build_watcher: 'src/core/build_watcher.ts',
         certificate_thread: 'src/shell/browser/certificate_thread.ts',
+        failure_box: 'src/core/failure_box.ts',
         file_thread: 'src/class/server/thread/main.ts',
         hashed_names_thread: 'src/class/trust/hashed_names_thread.ts',
         key_thread: 'src/class/ssh/key_thread.ts',

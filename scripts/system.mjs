@@ -1,6 +1,6 @@
 // What the program needs of the system beside Node: on Debian it is installed, elsewhere it is named.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -16,7 +16,9 @@ const NEEDS = {
   browser: {
     what: 'a browser of the Chromium family, which draws the window',
     packages: ['chromium', 'chromium-sandbox'],
-    isThere: () => BROWSERS.some(hasCommand),
+    isThere: () => BROWSERS.some(isUsableBrowser),
+    // Its own Chromium is a snap.
+    byHand: () => isUbuntu() && "Google Chrome, Microsoft Edge or Brave, from its maker's site",
   },
   fonts: {
     what: 'a Chinese font',
@@ -83,6 +85,11 @@ export function requireSystem(names) {
   const open = names.filter((name) => !settled.includes(name));
   if (open.length === 0) return;
   const missing = open.map((name) => NEEDS[name]).filter((need) => !need.isThere());
+  const byHand = missing.find((need) => need.byHand?.());
+  if (byHand) {
+    console.error(`Please install ${byHand.byHand()}: ${byHand.what}.`);
+    process.exit(1);
+  }
   if (missing.length > 0 && !install(missing) && missing.some((need) => !need.optional)) process.exit(1);
   mkdirSync(dirname(SETTLED), { recursive: true });
   writeFileSync(SETTLED, [...settled, ...open].join('\n'));
@@ -108,10 +115,25 @@ function install(missing) {
   return true;
 }
 
-function hasCommand(name) {
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+/** A snap can't write to hidden folders, and so not to our data. Some systems have a script that starts it. */
+function isUsableBrowser(name) {
+  const path = findCommand(name);
+  if (!path || path.startsWith('/snap/')) return false;
+  return statSync(path).size > 64 * 1024 || !readFileSync(path, 'utf8').includes('/snap/bin/');
+}
+
+function isUbuntu() {
+  const file = '/etc/os-release';
+  return existsSync(file) && /^ID=ubuntu$/m.test(readFileSync(file, 'utf8'));
+}
+
+const hasCommand = (name) => findCommand(name) !== undefined;
+
+function findCommand(name) {
+  const places = (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, name));
+  return places.find((path) => {
     try {
-      accessSync(join(folder, name), constants.X_OK);
+      accessSync(path, constants.X_OK);
       return true;
     } catch {
       return false;

@@ -2,6 +2,7 @@ import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
 import { saveCompiledCode } from './core/compiled_code';
+import { explainFailure } from './core/failed_start';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
 import { MainWindow } from './core/main_window';
 import { openPage } from './core/page_address';
@@ -48,7 +49,7 @@ async function start(shell: Shell): Promise<void> {
     if (failTrial(messageOf(error))) return shell.exitNow(1);
     await shell.showFatalBox({
       title: '错误提示',
-      text: `应用初始化失败：${messageOf(error)}`,
+      text: `应用初始化失败：${explainFailure(error)}`,
       button: '确定',
     });
     shell.exitNow(0);

@@ -1,6 +1,15 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash, generateKeyPairSync, sign } from 'node:crypto';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -110,6 +119,28 @@ test('whoever starts a newer version while the window is open is offered a resta
   await restart.click();
   expect(await program.ended).toBe(0);
   expect(await version(program)).toMatchObject({ data: '3.10.0' });
+});
+
+test('what keeps the program from being loaded is said in words, with what helps', async () => {
+  const tools = join(home, 'tools');
+  mkdirSync(tools);
+  symlinkSync('/usr/bin/readlink', join(tools, 'readlink'));
+  // Without a dialog program the console has to do.
+  const start = () =>
+    spawnSync(join(copy, 'bin/kv-term'), [`--data-dir=${home}/data`], {
+      env: { HOME: home, PATH: tools },
+      encoding: 'utf8',
+    });
+  rmSync(join(copy, 'dist/1/node_modules/better-sqlite3'), { recursive: true });
+  expect(start()).toMatchObject({
+    status: 1,
+    stderr: expect.stringMatching(/请重新安装适合此系统的版本.*\nCannot find module 'better-sqlite3'/),
+  });
+  writeFileSync(join(copy, 'dist/1/node'), '#!/bin/sh\necho "GLIBC_9 not found" >&2\nexit 1\n');
+  expect(start()).toMatchObject({
+    status: 1,
+    stderr: expect.stringMatching(/请重新安装 Node\.js.*GLIBC_9 not found/s),
+  });
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -45,6 +45,18 @@ test('the page keeps its storage, and survives the loss of its port', async () =
   expect(await third.page.evaluate(() => window.settings.get())).toMatchObject({ ok: true });
   stranger.close();
   await quit(third);
+});
+
+test('a browser that ends without a window gives way to the next one', async () => {
+  const tools = join(home, 'browsers');
+  mkdirSync(tools);
+  writeFileSync(join(tools, 'chromium'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+  symlinkSync('/usr/bin/chromium', join(tools, 'microsoft-edge'));
+  // The shell in the first terminal is looked for elsewhere.
+  for (const name of ['readlink', 'mv', 'mkfifo', 'ps']) symlinkSync(`/usr/bin/${name}`, join(tools, name));
+  const program = await startProgram({ home: join(home, 'other'), display, env: { PATH: tools } });
+  expect(program.output()).toContain('浏览器没有打开窗口就退出了。');
+  await quit(program);
 });
 
 test('a finished sign-in comes back through the desktop entry, and no key that is typed on says yes to it', async () => {

@@ -230,6 +230,17 @@ export const PROGRAM_TEXTS = {
     'It ended before it had shown a window.',
     '新版本沒有開啟視窗就結束了。',
   ],
+  START_FAILED: ['程序无法启动', "The program couldn't be started", '程式無法啟動'],
+  PARTS_OUTDATED: [
+    '程序的部分组件缺失，或与现在的 Node.js 或系统不符。请在 {folder} 中运行 npm start，它会重新安装这些组件。数据不受影响。\n{reason}',
+    "Parts of the program are missing, or don't fit this Node.js or system any more. Run npm start in {folder}, which installs them anew. Your data stays as it is.\n{reason}",
+    '程式的部分元件缺失，或與現在的 Node.js 或系統不符。請在 {folder} 中執行 npm start，它會重新安裝這些元件。資料不受影響。\n{reason}',
+  ],
+  PARTS_UNFIT: [
+    '程序的部分组件缺失，或需要更新的系统。请重新安装适合此系统的版本。数据不受影响。\n{reason}',
+    'Parts of the program are missing, or need a newer system. Install a release again that is made for this one. Your data stays as it is.\n{reason}',
+    '程式的部分元件缺失，或需要更新的系統。請重新安裝適合此系統的版本。資料不受影響。\n{reason}',
+  ],
   BUTTON_OK: ['确定', 'OK', '確定'],
   LINK_NOT_OPENED: ['打开链接失败', "The link couldn't be opened", '開啟連結失敗'],
   DROPPED_PATH_UNKNOWN: [

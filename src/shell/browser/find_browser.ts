@@ -1,4 +1,4 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, readFileSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 
 const LINUX = [
@@ -10,6 +10,8 @@ const LINUX = [
   'brave-browser',
 ];
 const SNAPS = '/snap/';
+/** A browser that is no script is larger. */
+const SCRIPT_BYTES = 64 * 1024;
 const MACOS = ['Google Chrome', 'Microsoft Edge', 'Brave Browser', 'Chromium'];
 const WINDOWS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -34,19 +36,39 @@ export function browserPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv)
         posix,
       );
     default:
-      return inEach((env.PATH ?? '').split(':'), LINUX, posix).toSorted(snapsLast);
+      return inEach((env.PATH ?? '').split(':'), LINUX, posix);
   }
 }
 
-/** A snap is kept away from hidden folders, and so from the profile in our data folder. */
-function snapsLast(one: string, other: string): number {
-  return Number(one.startsWith(SNAPS)) - Number(other.startsWith(SNAPS));
-}
+/** What has ended without a window in this run. */
+const useless = new Set<string>();
 
 export function findBrowser(platform = process.platform, env = process.env): string {
-  const found = browserPlaces(platform, env).find(isExecutable);
+  const there = browserPlaces(platform, env).filter((path) => !useless.has(path) && isExecutable(path));
+  const found = there.find((path) => !isSnap(path)) ?? there[0];
   if (!found) throw new Error('找不到可用的浏览器：请安装 Chromium、Chrome、Edge 或 Brave。');
   return found;
+}
+
+/** From now on the next best one is found. False where there is none: then this one stays, and may work later. */
+export function passOverBrowser(platform = process.platform, env = process.env): boolean {
+  useless.add(findBrowser(platform, env));
+  try {
+    findBrowser(platform, env);
+    return true;
+  } catch {
+    useless.clear();
+    return false;
+  }
+}
+
+/**
+ * A snap is kept away from hidden folders, and so from the profile in our data folder. Some systems have a script in
+ * the usual place that starts it.
+ */
+function isSnap(path: string): boolean {
+  if (path.startsWith(SNAPS)) return true;
+  return statSync(path).size < SCRIPT_BYTES && readFileSync(path, 'utf8').includes(`${SNAPS}bin/`);
 }
 
 function isExecutable(path: string): boolean {

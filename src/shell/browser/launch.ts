@@ -87,6 +87,9 @@ function startCommand(options: BrowserOptions): string {
   ].join('\n');
 }
 
+/** The browser has ended by itself before its first window. */
+export class NoWindowError extends Error {}
+
 /** A page as the browser announces it. */
 export interface Target {
   targetId: string;
@@ -200,7 +203,10 @@ export function takePage(
       page ??= opened;
       resolve(page);
     });
-    pipe.once('closed', () => reject(new Error('浏览器没有打开窗口就退出了。')));
+    pipe.once('closed', () => {
+      const text = '浏览器没有打开窗口就退出了。';
+      reject(pipe.isEndedByUs ? new Error(text) : new NoWindowError(text));
+    });
     pipe
       .send('Target.setAutoAttach', {
         autoAttach: true,

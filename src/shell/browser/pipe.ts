@@ -28,6 +28,7 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
   private readonly sessions = new Map<string, DevToolsSession>();
   private rest: Buffer[] = [];
   private closed = false;
+  private isOurEnd = false;
 
   constructor(
     private readonly output: Writable,
@@ -67,8 +68,14 @@ export class DevToolsPipe extends EventEmitter<{ event: [DevToolsEvent]; closed:
     return session;
   }
 
+  /** Whether the browser has been told to end. */
+  get isEndedByUs(): boolean {
+    return this.isOurEnd;
+  }
+
   /** Also where the browser outlives its windows, or answers nobody any more. */
   async endBrowser(): Promise<void> {
+    this.isOurEnd = true;
     if (this.closed) return;
     const ended = new Promise((done) => this.once('closed', () => done(true)));
     void this.attempt('Browser.close');

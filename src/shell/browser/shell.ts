@@ -38,8 +38,16 @@ import {
 import type { PageHost } from './contents';
 import { dressWindow } from './dress_window';
 import { dropEarlyBrowser } from './early_browser';
+import { passOverBrowser } from './find_browser';
 import { installBridge, pageObjects } from './first_page';
-import { type Browser, type BrowserOptions, launchBrowser, prepareNextStart, takePage } from './launch';
+import {
+  type Browser,
+  type BrowserOptions,
+  launchBrowser,
+  NoWindowError,
+  prepareNextStart,
+  takePage,
+} from './launch';
 import { watchRequests } from './page_requests';
 import { PageSchemes } from './page_schemes';
 import { PageSocket } from './page_socket';
@@ -353,6 +361,16 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   private async startBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
+    try {
+      return await this.tryBrowser(address, options);
+    } catch (error) {
+      if (!(error instanceof NoWindowError) || !passOverBrowser()) throw error;
+      console.error(error.message);
+      return this.startBrowser(address, options);
+    }
+  }
+
+  private async tryBrowser(address: string, options: WindowOptions): Promise<OpenBrowser> {
     this.launched = this.launch(address, options);
     const browser = await this.launched;
     const page = takePage(browser.pipe, (other) => void this.openExternal(other), this.views.take);

@@ -1,0 +1,18 @@
+/** A program of its own, which says why the program can't be loaded when nothing of that can be relied on. */
+import { readSavedLanguage } from '../class/settings/saved_language';
+import { messageOf } from '../common/errors';
+import { say, speak } from '../common/say';
+import { readStartOptions } from '../shell/start_options';
+import { systemDialogs } from '../shell/system/dialogs';
+import { closeInheritedFiles } from '../shell/system/inherited_files';
+import { explainFailure } from './failed_start';
+
+// Among them is the way to a browser, which ends once nobody has it any more.
+closeInheritedFiles();
+const [code = '', message = '', ...programArguments] = process.argv.slice(2);
+speak(readSavedLanguage(readStartOptions(programArguments).userData));
+const text = explainFailure(Object.assign(new Error(message), { code }));
+console.error(text);
+systemDialogs()
+  .tell({ title: say('START_FAILED'), text, button: say('BUTTON_OK') })
+  .catch((error: unknown) => console.error(messageOf(error)));
