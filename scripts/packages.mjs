@@ -19,19 +19,23 @@ function neededPackages() {
   const { packages } = JSON.parse(readFileSync(join(root, 'node_modules', '.package-lock.json'), 'utf8'));
   const { dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
   const found = new Set();
-  const take = (names, from) => {
+  const take = (names, from, isOptional = false) => {
     for (const name of Object.keys(names ?? {})) {
-      const place = BUILD_TOOLS.includes(name) ? undefined : findPackage(packages, name, from);
+      if (BUILD_TOOLS.includes(name)) continue;
+      const place = findPackage(packages, name, from);
+      if (!place && !isOptional)
+        throw new Error(`The package ${name} is not installed: npm start does that.`);
       if (!place || found.has(place)) continue;
       found.add(place);
-      take({ ...packages[place].dependencies, ...packages[place].optionalDependencies }, place);
+      take(packages[place].dependencies, place);
+      take(packages[place].optionalDependencies, place, true);
     }
   };
   take(dependencies, '');
   return found;
 }
 
-/** The nearest one counts, as for Node. An optional one may be missing. */
+/** The nearest one counts, as for Node. */
 function findPackage(packages, name, from) {
   const place = join(from, 'node_modules', name).replaceAll('\\', '/');
   if (packages[place] || from === '') return packages[place] && place;

@@ -14,6 +14,16 @@ export const buildFolder = resolve(import.meta.dirname, '..');
 const BUILD_NAME = /^\d+$/;
 /** Beside its process, the mark of a run. */
 const RUN = 'run-';
+/** What all builds of a released copy shared before each had its own. Only such a copy has the key at its top. */
+const FORMERLY_SHARED = [
+  'node_modules',
+  'package.json',
+  'package-lock.json',
+  '.npmrc',
+  'bin/node',
+  'resources',
+];
+const FORMER_KEY = 'resources/update_key.pem';
 /** A build that has been in the making for longer was broken off. */
 const MAKING_MS = 60 * 60 * 1000;
 
@@ -98,13 +108,19 @@ export function tidyBuilds(dist: string, kept: number): void {
     (name) => /^\d+\.new$/.test(name) && Date.now() - Number.parseInt(name, 10) > MAKING_MS,
   );
   const old = builds.slice(0, -kept).filter((name) => !named.includes(name) && !isRunning(join(dist, name)));
-  for (const name of [...broken, ...old]) {
-    try {
-      rmSync(join(dist, name), { recursive: true, force: true });
-    } catch (error) {
-      // Windows keeps what is open; the next look takes it.
-      console.error(error);
-    }
+  for (const name of [...broken, ...old]) remove(join(dist, name));
+  const left = builds.filter((name) => !old.includes(name));
+  const isFormer = existsSync(join(dist, '..', FORMER_KEY));
+  if (isFormer && left.every((name) => existsSync(join(dist, name, 'node_modules'))))
+    for (const name of FORMERLY_SHARED) remove(join(dist, '..', name));
+}
+
+function remove(path: string): void {
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch (error) {
+    // Windows keeps what is open; the next look takes it.
+    console.error(error);
   }
 }
 

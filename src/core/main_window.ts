@@ -59,6 +59,7 @@ export class MainWindow implements WindowControl {
     // Nothing is torn down yet: the page can still hold the quit back.
     shell.on('before-quit', () => noteQuit(true));
     shell.on('session-end', () => {
+      endForGood();
       this.mayEndWork = true;
     });
   }

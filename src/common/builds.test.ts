@@ -1,0 +1,45 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { tidyBuilds, writeEntry } from './builds';
+
+let copy: string;
+let dist: string;
+beforeEach(() => {
+  copy = mkdtempSync(join(tmpdir(), 'kv-copy-'));
+  dist = join(copy, 'dist');
+  for (const build of ['100', '200', '300', '400', '500', '600'])
+    mkdirSync(join(dist, build, 'node_modules'), { recursive: true });
+});
+afterEach(() => rmSync(copy, { recursive: true }));
+
+test('old builds go, but for those that run or may be started', () => {
+  writeFileSync(join(dist, '100', `run-${process.pid}`), '');
+  // Killed, it could not take its mark away.
+  writeFileSync(join(dist, '200', 'run-99999999'), '');
+  writeEntry(dist, 'current', 'node\n300\n');
+  for (const name of ['700.new', `${Date.now()}.new`, 'dev-data']) mkdirSync(join(dist, name));
+  tidyBuilds(dist, 2);
+  expect(readdirSync(dist).filter((name) => !/^\d{6,}\.new$/.test(name))).toEqual([
+    '100',
+    '300',
+    '500',
+    '600',
+    'current',
+    'dev-data',
+  ]);
+});
+
+test("what builds shared in earlier releases goes with the last of those, and a working tree's packages stay", () => {
+  const packages = join(copy, 'node_modules');
+  for (const folder of [packages, join(copy, 'resources')]) mkdirSync(folder);
+  tidyBuilds(dist, 2);
+  expect(existsSync(packages)).toBe(true);
+  writeFileSync(join(copy, 'resources/update_key.pem'), '');
+  rmSync(join(dist, '500/node_modules'), { recursive: true });
+  tidyBuilds(dist, 2);
+  expect(existsSync(packages)).toBe(true);
+  tidyBuilds(dist, 1);
+  expect(readdirSync(copy)).toEqual(['dist']);
+});
