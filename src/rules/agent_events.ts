@@ -21,6 +21,8 @@ export const AGENT_EVENT_TYPES = [
   'tool_call_rejected',
   'tool_call_started',
   'tool_call_completed',
+  'command_left',
+  'command_over',
   'approval_granted',
   'approval_denied',
   'review_started',

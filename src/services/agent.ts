@@ -32,6 +32,7 @@ import type { AgentMemoryListOptions } from '../class/agent/records/memory/rows'
 import type { AgentMemorySearchOptions } from '../class/agent/records/memory/search';
 import { versioned } from '../class/agent/records/page_records';
 import { listAvailableAgentResources } from '../class/agent/resources/bound_resources';
+import { endLeftCommands } from '../class/agent/resources/follow_command';
 import { decideCall } from '../class/agent/runs/approve';
 import { resumeRun } from '../class/agent/runs/resume';
 import { retryRun } from '../class/agent/runs/retry';
@@ -59,6 +60,11 @@ export class Agent extends ServiceBase {
   /** Answers ahead of the run's end, which is told as an event. */
   static stop(context: LocalIpcContext, runId: string) {
     return run(context, () => stopRun(runId));
+  }
+
+  /** Ends what a run has left at work on servers, as far as that may be. */
+  static endLeftCommands(context: LocalIpcContext, runId: string) {
+    return run(context, () => endLeftCommands(runId));
   }
 
   /** Goes on with a run that the end of the program has interrupted. */

@@ -32,7 +32,17 @@ export interface AgentConversationDTO extends AgentRecord {
   updatedAt: string;
 }
 
+/** A command that goes on, although its run doesn't wait for it any more. */
+export interface AgentLeftCommand {
+  /** Its name. */
+  server: string;
+  /** False for one that would leave damage in its middle. */
+  mayEnd: boolean;
+}
+
 export interface AgentRunDTO extends AgentRecord {
+  /** Missing where there are none. */
+  leftCommands?: AgentLeftCommand[];
   /** Null for a run that doesn't touch this machine. */
   localExecutions: LocalExecutionSnapshot[] | null;
   conversationId: string;

@@ -110,7 +110,7 @@ export function takeCommand(channel: ServerChannel): Promise<string> {
     channel.on('data', (block: Buffer) => {
       script += block;
       if (!script.endsWith('\n} 3<&0\n')) return;
-      const [, mark] = /^printf '%s\\n' (\S+)$/m.exec(script) ?? [];
+      const [, mark] = /^printf '%s\\n' (\S+) >&2$/m.exec(script) ?? [];
       channel.write(`${mark}\n`);
       channel.stderr.write(`${mark}\n`);
       resolve(script);

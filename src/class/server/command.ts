@@ -17,7 +17,19 @@ export const FAILURES = {
 
 export type CommandErrorCode = keyof typeof FAILURES;
 
+/** A command of which nobody has heard the end. */
+export interface LeftCommand {
+  /** By which the server is asked whether it still works. */
+  shell: string;
+  asRoot: boolean;
+  /** False for one that would leave damage in its middle. */
+  mayEnd: boolean;
+}
+
 export class CommandError extends CodedError<CommandErrorCode> {
+  /** What may still be at work, where the server has told it. */
+  left?: LeftCommand;
+
   constructor(code: CommandErrorCode, message = say(FAILURES[code])) {
     super(message, code);
     if (code === 'COMMAND_STOPPED') this.name = 'AbortError';
@@ -120,8 +132,9 @@ export async function waitForCommand(
 }
 
 function toCommandError(error: unknown): CommandError {
-  const { code, message } = error as Partial<CommandError>;
-  return code && code in FAILURES ? new CommandError(code, message) : new CommandError('COMMAND_UNKNOWN');
+  const { code, message, left } = error as Partial<CommandError>;
+  if (!code || !(code in FAILURES)) return new CommandError('COMMAND_UNKNOWN');
+  return Object.assign(new CommandError(code, message), left && { left });
 }
 
 /**

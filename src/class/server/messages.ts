@@ -36,15 +36,18 @@ export interface SentError {
   message: string;
   code: unknown;
   level: string | undefined;
+  /** Of a command that may go on. */
+  left?: unknown;
 }
 
 export function sendable(error: unknown): SentError {
-  const { message, code, level } = error as Partial<SentError>;
-  return { message: message ?? String(error), code, level };
+  const { message, code, level, left } = error as Partial<SentError>;
+  return { message: message ?? String(error), code, level, ...(left !== undefined && { left }) };
 }
 
-export function received({ message, code, level }: SentError): Error {
-  return Object.assign(new Error(message), code !== undefined && { code }, level && { level });
+export function received({ message, code, level, left }: SentError): Error {
+  const fields = { ...(code !== undefined && { code }), ...(level && { level }) };
+  return Object.assign(new Error(message), fields, left !== undefined && { left });
 }
 
 /** A view of a larger block would take the whole block with it. */

@@ -28,10 +28,11 @@ import type { AgentArtifactInfo } from './artifact_texts';
 import type { AgentRunEventRow } from './event_log';
 import type { AgentConversationRow, AgentRunRow } from './event_store';
 import type { AgentFileChangeRow } from './file_changes';
+/** Each can have some 16 KB. */
+import { leftCommandsOf } from './left_commands';
 import type { AgentMemoryView, FoundAgentMemory } from './memory/view';
 import type { AgentToolCallRow } from './tool_call_store';
 
-/** Each can have some 16 KB. */
 const ROWS_A_TURN = 20;
 
 /** An answer of several records, or of one with more to say. */
@@ -55,7 +56,9 @@ export function toAgentConversationDTO(row: AgentConversationRow): AgentConversa
 
 export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
   const { localExecutions, terminalId } = row;
+  const leftCommands = leftCommandsOf(row.id);
   return {
+    ...(leftCommands.length > 0 && { leftCommands }),
     localExecutions: localExecutions ? storedLocalExecutions(row) : null,
     ...opening(row, 'conversationId', 'parentRunId', 'retryOfRunId', 'terminalId'),
     requestedRefs: parseStoredAgentResourceRefs(row.requestedRefs, terminalId),

@@ -4,7 +4,7 @@ import { shellWord } from '../shell_word';
 export const ASK_LIMIT_MS = 5000;
 
 /**
- * Ends the shell $$ with all that has come of it, also what has a process group of its own, as `timeout` gives its
+ * Ends the shell $top with all that has come of it, also what has a process group of its own, as `timeout` gives its
  * command. Each of them stands still when it is asked to end, or a shell would go on with its next line. The shell itself
  * stands still until the others have gone: its end is the sign that nothing is left. Who only passes on what a command
  * prints is left alone, and ends when nobody prints any more. `sudo` stands still with its shell, and has to go on to end.
@@ -12,7 +12,7 @@ export const ASK_LIMIT_MS = 5000;
 const END_ALL = `read -r self rest </proc/self/stat
 aside=" $self $readers " left= known= all=
 hold() {
-family=" $$ $left"
+family=" $top $left"
 until [ "$family" = "$known" ]; do
 known=$family
 for stat in /proc/[0-9]*/stat; do
@@ -29,9 +29,9 @@ esac
 done
 done
 }
-kill -STOP $$
+kill -STOP $top
 hold
-asked=\${family#" $$ "}
+asked=\${family#" $top "}
 [ -z "$asked" ] || { kill -TERM $asked; kill -CONT $asked; }
 tries=${ASK_LIMIT_MS / 100}
 while :; do
@@ -48,7 +48,32 @@ done
 [ -z "$left" ] || kill -STOP $left
 hold
 kill -KILL $family
-kill -CONT $PPID`;
+kill -CONT $above`;
+
+/** What is known of a process by its id, from its state on; nothing once it has ended. */
+const lookAt = (pid: string) =>
+  `{ read -r kv_stat <"/proc/${pid}/stat" || kv_stat=; } 2>/dev/null; set -- \${kv_stat##*) }`;
+
+/** The mark, and by what the shell is found again: ids are given anew. */
+const tellShell = (mark: string) => `${lookAt('$$')}
+printf '%s %s/%s\\n' ${mark} $$ "\${20}"
+set --`;
+
+const foundAgain = (shell: string) => {
+  const [pid = '', started = ''] = shell.split('/').map((part) => part.replace(/\D/g, ''));
+  return `${lookAt(pid)}
+[ "$1" != Z ] && [ "\${20}" = '${started}' ]`;
+};
+
+/** Succeeds as long as the shell that was told is at work. */
+export const isAtWorkScript = foundAgain;
+
+export const endShellScript = (shell: string) => `${foundAgain(shell)} || exit 0
+top=${Number.parseInt(shell, 10)} above=$2 readers=
+(
+${END_ALL}
+) 2>/dev/null
+true`;
 
 /** Reads the scripts. */
 export const shellFor = (asRoot = false) => (asRoot ? 'exec sudo -n -H sh' : 'exec sh');
@@ -64,6 +89,7 @@ const AT_THE_WORD = `read -r word; [ "$word" = ${STOP_WORD} ] || exit`;
 
 const guard = (until: string) => `(
 ${until}
+top=$$ above=$PPID
 ${END_ALL}
 ) <&3 >/dev/null 2>&1 &
 guard=$!`;
@@ -77,7 +103,7 @@ const DISMISS_GUARD = '{ kill -KILL $guard; wait $guard; } 2>/dev/null';
 export function guardedScript(script: string, mark: string, input?: string): string {
   // Some shells lose the input of the command where 3 is closed around it, not with it.
   return `{
-printf '%s\\n' ${mark}
+${tellShell(mark)}
 printf '%s\\n' ${mark} >&2
 readers=
 ${guard(AT_THE_END)}
@@ -96,7 +122,7 @@ const PASS_ON = '{ cat; cat >/dev/null; }';
 export function lastingScript(script: string, mark: string, input?: string): string {
   return `{
 trap '' HUP
-printf '%s\\n' ${mark}
+${tellShell(mark)}
 printf '%s\\n' ${mark} >&2
 { code=$({ { { ${withInput(script, input)} 2>&4 3>&- 4>&- 5>&- 6>&-
 echo $? >&3; } | ${PASS_ON} >&5; } 4>&1 | ${PASS_ON} >&6; } 3>&1); } 5>&1 6>&2
@@ -111,7 +137,7 @@ exit $code
  */
 export const outlivingScript = (script: string, mark: string) => `{
 trap '' HUP
-printf '%s\\n' ${mark}
+${tellShell(mark)}
 printf '%s\\n' ${mark} >&2
 readers=
 if pipes=$(mktemp -d 2>/dev/null) && mkfifo "$pipes/1" "$pipes/2" 2>/dev/null; then

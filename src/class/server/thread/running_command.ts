@@ -225,7 +225,11 @@ class RunningCommand {
 
   private failure(code: CommandErrorCode): CommandError {
     const limit = code === 'COMMAND_TIMEOUT' ? `（${this.options.timeoutMs}ms）` : '';
-    return new CommandError(code, `${say(FAILURES[code])}${limit}`);
+    const error = new CommandError(code, `${say(FAILURES[code])}${limit}`);
+    const { asRoot = false, runsToEnd = false } = this.options;
+    const { shell } = this.stdout;
+    if (code === 'COMMAND_UNKNOWN' && /\/\d/.test(shell)) error.left = { shell, asRoot, mayEnd: !runsToEnd };
+    return error;
   }
 }
 
@@ -245,6 +249,8 @@ const MAX_BEFORE_CHARS = 1000;
 class Output {
   hasBegun = false;
   before = '';
+  /** Its id and its start, as the server has told them. */
+  shell = '';
   private readonly decoder = new StringDecoder('utf8');
 
   constructor(
@@ -263,11 +269,13 @@ class Output {
   }
 
   private findMark(text: string): void {
-    const line = `${this.mark}\n`;
-    const at = text.indexOf(line);
-    this.hasBegun = at >= 0;
-    if (this.hasBegun) this.add(text.slice(at + line.length));
-    else this.before = text.slice(-MAX_BEFORE_CHARS);
+    const at = text.indexOf(this.mark);
+    const end = at < 0 ? -1 : text.indexOf('\n', at);
+    this.hasBegun = end >= 0;
+    if (this.hasBegun) {
+      this.shell = text.slice(at + this.mark.length, end).trim();
+      this.add(text.slice(end + 1));
+    } else this.before = text.slice(-MAX_BEFORE_CHARS);
   }
 
   private add(text: string): void {

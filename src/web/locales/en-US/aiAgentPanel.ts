@@ -87,6 +87,10 @@ export default {
   cancelledHint: 'The task was stopped. Completed steps and available content are kept.',
   interruptedHint:
     'The program or its window ended in the middle of it. Whatever was under way may be done or not: the agent looks first when it goes on.',
+  stillAtWork: 'A command is still at work on {server}. Whoever begins anew meets it.',
+  atWorkToTheEnd:
+    'A command is still at work on {server}. It would leave damage in its middle, so it comes to its end.',
+  endCommand: 'End it',
   goOn: 'Go on',
   goOnTask: 'Go on with what is left to do',
   initializing: 'Starting Agent…',

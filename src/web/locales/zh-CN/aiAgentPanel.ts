@@ -81,6 +81,9 @@ export default {
   cancelledHint: '任务已停止，已经完成的步骤和可用内容已保留。',
   interruptedHint:
     '任务进行到一半时，程序或其窗口关闭了。当时正在执行的操作可能已完成，也可能没有：继续时 Agent 会先查看实际状态。',
+  stillAtWork: '命令仍在 {server} 上运行，重新开始可能与它冲突。',
+  atWorkToTheEnd: '命令仍在 {server} 上运行。中途终止会造成损坏，因此它会执行到结束。',
+  endCommand: '结束它',
   goOn: '继续',
   goOnTask: '继续完成剩下的部分',
   initializing: '正在初始化 Agent…',

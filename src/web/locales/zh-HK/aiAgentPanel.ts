@@ -82,6 +82,9 @@ export default {
   cancelledHint: '任務已停止，已經完成的步驟和可用內容已保留。',
   interruptedHint:
     '任務進行到一半時，程式或其視窗關閉了。當時正在執行的操作可能已完成，也可能沒有：繼續時 Agent 會先查看實際狀態。',
+  stillAtWork: '命令仍在 {server} 上執行，重新開始可能與它衝突。',
+  atWorkToTheEnd: '命令仍在 {server} 上執行。中途終止會造成損壞，因此它會執行到結束。',
+  endCommand: '結束它',
   goOn: '繼續',
   goOnTask: '繼續完成剩下的部分',
   initializing: '正在初始化 Agent…',

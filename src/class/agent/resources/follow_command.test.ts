@@ -1,0 +1,83 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
+import { trustedOptions } from '../../../../test/peers/file_session';
+import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { commandsWith, longSleep } from '../../../../test/peers/processes';
+import { startSlowLine } from '../../../../test/peers/slow_line';
+import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
+import { until } from '../../../../test/peers/until';
+import type { LeftCommand } from '../../server/command';
+import { leftCommandsOf } from '../records/left_commands';
+import { endLeftCommands, followCommand } from './follow_command';
+import { createCurrentAgentExecutionRouter } from './router';
+
+const router = createCurrentAgentExecutionRouter();
+let handles: Handles;
+let server: SshServer;
+let hostId: string;
+beforeAll(async () => {
+  handles = openHandles();
+  server = await startSshServer();
+  trustedOptions(server);
+  const host = saveHost(server);
+  hostId = host.kind === 'local' ? '' : host.connectionId;
+});
+afterAll(async () => {
+  await server.stop();
+  handles.close();
+});
+
+const leftBy = (command: Promise<unknown>): Promise<LeftCommand> =>
+  command.then(
+    () => {
+      throw new Error('It has ended.');
+    },
+    (error) => error.left,
+  );
+
+/** Notes what is told of it. */
+function follow(runId: string, left: LeftCommand): boolean[] {
+  const told: boolean[] = [];
+  void followCommand(runId, hostId, left, (isOver) => told.push(isOver));
+  return told;
+}
+
+test('a command behind a line that was cut is followed until somebody ends it', async () => {
+  const line = await startSlowLine(server.port, 1_000_000);
+  const cut = { ...server, port: line.port };
+  trustedOptions(cut);
+  const host = saveHost(cut);
+  const call = await startAgentCall([host]);
+  const sleep = longSleep();
+  // By then the server has told of its shell.
+  const asked = { command: `sleep 0.5; ${sleep}`, mayTakeLong: true, timeoutMs: 60_000 };
+  const left = leftBy(router.command(call, host, 'command.exec', asked));
+  await until(() => expect(commandsWith(sleep)).toHaveLength(1));
+  line.close();
+  const told = follow('cut', await left);
+  expect(leftCommandsOf('cut')).toMatchObject([{ mayEnd: true }]);
+  expect(commandsWith(sleep)).toHaveLength(1);
+  await endLeftCommands('cut');
+  expect(commandsWith(sleep)).toEqual([]);
+  await until(() => expect(told).toEqual([false, true]));
+  expect(leftCommandsOf('cut')).toEqual([]);
+});
+
+test('what may not stop in its middle is followed to its end', async () => {
+  const host = { kind: 'terminal', connectionId: hostId } as const;
+  const stop = new AbortController();
+  const call = await startAgentCall([host], stop.signal);
+  const [begun, go] = ['begun', 'go'].map((name) => join(server.home, name)) as [string, string];
+  const command = `sleep 0.5; touch ${begun}; until [ -e ${go} ]; do sleep 0.1; done`;
+  const left = leftBy(router.command(call, host, 'command.exec', { command, runsToEnd: true }));
+  await until(() => expect(existsSync(begun)).toBe(true));
+  stop.abort();
+  const told = follow('stopped', await left);
+  expect(leftCommandsOf('stopped')).toMatchObject([{ mayEnd: false }]);
+  await endLeftCommands('stopped');
+  expect(told).toEqual([false]);
+  writeFileSync(go, '');
+  await until(() => expect(told).toEqual([false, true]));
+});
