@@ -78,6 +78,8 @@ async function openConsole(id: string): Promise<Console> {
     return JSON.parse(answer).result?.result?.value;
   };
   await expect.poll(() => evaluate('document.body.innerText')).toContain('echo');
+  // The system gives it the keys some time after it was asked to.
+  await expect.poll(() => evaluate('document.hasFocus()')).toBe(true);
   return { key: opened.data.key, evaluate };
 }
 

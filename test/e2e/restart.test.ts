@@ -114,6 +114,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
       'Grid',
       'true',
       '30',
+      'false',
       'Unfold',
       'Right',
       'false',

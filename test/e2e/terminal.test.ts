@@ -168,6 +168,7 @@ test('the key for a menu opens the one of the terminal, and the shell gets nothi
   await run('echo wor""d');
   await shows('word');
   await page.keyboard.press('Shift+F10');
+  await page.keyboard.type('x');
   await page.getByRole('menuitem', { name: label('rightClick.clear') }).press('Enter');
   await until(async () => expect((await screen()).trim()).toBe(PROMPT.trim()));
 });
