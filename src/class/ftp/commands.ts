@@ -327,7 +327,8 @@ export class FtpCommands {
         const reply = await transfer(this.control, {}, (line) => downloadTo(memory, { ...line, ...way }));
         this.client.availableListCommands = [command];
         // In place of a refusal some send an empty list, and say so only here.
-        if (/failed to open directory/i.test(reply.message)) throw new Refusal(reply.message);
+        if (/failed to open directory/i.test(reply.message))
+          throw new FTPError({ code: NOT_AVAILABLE, message: reply.message });
         return memory.content().toString('latin1');
       } catch (error) {
         if (!(error instanceof FTPError)) throw error;

@@ -102,7 +102,7 @@ export function downloadItem(
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
       const list = async (directory: string) =>
         (await listRemote(session, directory)).filter((entry) => attempt.isChosen(entry.path));
-      const folder = await readTree({ path, rights }, signal, leftOut, list);
+      const folder = await readTree({ path, rights }, signal, leftOut, { list, reasonIn });
       return {
         isDirectory: true,
         totalBytes: folder.bytes,
@@ -114,6 +114,9 @@ export function downloadItem(
     },
   };
 }
+
+const isClosed = (error: unknown) => error instanceof FtpRefusal && error.code === NO_ACCESS;
+const reasonIn = (error: unknown) => (isClosed(error) ? 'FTP_FILES_REFUSED' : undefined);
 
 async function listRemote(session: FtpLine, path: string): Promise<FolderEntry[]> {
   const entries = await session.inTurn((commands) => commands.list(path));
@@ -140,7 +143,7 @@ async function fetchFolder(
       continue;
     }
     await fetchFile(session, file, inner, options).catch((error) => {
-      if (!(error instanceof FtpRefusal) || error.code !== NO_ACCESS) throw error;
+      if (!isClosed(error)) throw error;
       options.leftOut.add('FTP_FILES_REFUSED', file.path);
     });
   }

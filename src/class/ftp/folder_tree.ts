@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { LeftOut } from './left_out';
+import type { LeftOut, Reason } from './left_out';
 
 export interface FolderTree {
   path: string;
@@ -19,6 +19,13 @@ export interface FolderEntry {
   isDirectory: boolean;
 }
 
+/** The side that a folder comes from. */
+export interface FolderSource {
+  list(path: string): Promise<FolderEntry[]>;
+  /** Why a folder in it can't be listed, where the rest can all the same be moved. */
+  reasonIn(error: unknown): Reason | undefined;
+}
+
 /**
  * All that there is to move of a folder. Links are left out: they may lead out of the folder, or round in
  * circles.
@@ -27,18 +34,23 @@ export async function readTree(
   { path, rights }: Pick<FolderEntry, 'path' | 'rights'>,
   signal: AbortSignal,
   leftOut: LeftOut,
-  list: (path: string) => Promise<FolderEntry[]>,
+  source: FolderSource,
 ): Promise<FolderTree> {
   signal.throwIfAborted();
   const tree: FolderTree = { path, rights, files: [], folders: [], bytes: 0 };
-  for (const entry of await list(path)) {
+  for (const entry of await source.list(path)) {
     // Nobody can ask a server for such a name.
     if (/[\r\n]/.test(basename(entry.path))) leftOut.add('FTP_NAMES_WITH_BREAKS', entry.path);
     else if (entry.isFile) {
       tree.files.push({ path: entry.path, size: entry.size, rights: entry.rights });
       tree.bytes += entry.size;
     } else if (entry.isDirectory) {
-      const inner = await readTree(entry, signal, leftOut, list);
+      const inner = await readTree(entry, signal, leftOut, source).catch((error) => {
+        const reason = source.reasonIn(error);
+        if (!reason) throw error;
+        leftOut.add(reason, entry.path);
+      });
+      if (!inner) continue;
       tree.folders.push(inner);
       tree.bytes += inner.bytes;
     } else leftOut.add('FTP_KINDS_LEFT_OUT', entry.path);

@@ -1,8 +1,9 @@
 import { say } from '../../common/say';
 import type { TransferErrorCode } from '../transfer/types';
 
-type Reason =
+export type Reason =
   | 'FTP_NAMES_ALIKE'
+  | 'FTP_FILES_NOT_TAKEN'
   | 'FTP_FILES_REFUSED'
   | 'FTP_KINDS_LEFT_OUT'
   | 'FTP_NAMES_WITH_BREAKS'
@@ -14,6 +15,7 @@ type Reason =
 /** Null for what has been moved all the same, and has something to be told of it. */
 const CODES: Record<Reason, TransferErrorCode | null> = {
   FTP_NAMES_ALIKE: 'SFTP_TRANSFER_NAMES_ALIKE',
+  FTP_FILES_NOT_TAKEN: 'SFTP_TRANSFER_PERMISSION',
   FTP_FILES_REFUSED: 'SFTP_TRANSFER_PERMISSION',
   FTP_KINDS_LEFT_OUT: 'SFTP_TRANSFER_NO_FILE',
   FTP_OPEN_TO_OTHERS: null,

@@ -375,6 +375,34 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(left.error).toMatch(/line break：名称中有换行符.*\n.*gone：本机文件已被删除/);
   });
 
+  test('what either side keeps closed is left out of a folder, with the reason', async () => {
+    const server = await start();
+    const id = await open(accessToFtp(server));
+    const local = join(data.userData, 'site');
+    for (const name of ['closed', 'inner']) mkdirSync(join(local, name), { recursive: true });
+    for (const name of ['closed/file', 'closed/more', 'fixed', 'inner/file', 'page'])
+      writeFileSync(join(local, name), 'new');
+    const fixed = server.write('site/fixed', 'old', 0o444);
+    const closed = join(server.write('site/closed/file', 'old'), '..');
+    chmodSync(closed, 0o555);
+    expect(await told(FtpOperator.upload(id, server.home, [local], 1))).toBe(null);
+    const error = (channel: 'ftp_upload' | 'ftp_download') =>
+      (data.events(channel).at(-1) as { error?: string }).error;
+    expect(error('ftp_upload')).toMatch(/^未上传 \S+fixed、\S+closed\/more：服务器不允许写入$/);
+    const textOf = (name: string) => readFileSync(join(server.home, 'site', name), 'utf8');
+    expect(['page', 'inner/file', 'closed/file'].map(textOf)).toEqual(['new', 'new', 'new']);
+    expect(readFileSync(fixed, 'utf8')).toBe('old');
+
+    chmodSync(closed, 0);
+    const back = join(data.userData, 'back');
+    mkdirSync(back);
+    const remotes = [{ path: join(server.home, 'site'), type: 2 }];
+    expect(await told(FtpOperator.download(id, back, remotes))).toBe(null);
+    expect(error('ftp_download')).toMatch(/^未下载 \S+closed：/);
+    expect(readdirSync(join(back, 'site')).toSorted()).toEqual(['fixed', 'inner', 'page']);
+    chmodSync(closed, 0o755);
+  });
+
   test.runIf(canHaveMemoryStick())('a memory stick gets all whose names it allows', async () => {
     const stick = memoryStick();
     ends.push(() => stick.end());

@@ -38,6 +38,8 @@ import {
 const PIECE_BYTES = 1024 * 1024;
 /** New files are written down so many at a time: one by one it would take a tenth of the time of sending them. */
 const NOTED_AT_ONCE = 1000;
+/** What a server says that lets nobody write there. */
+const NOT_TAKEN = [550, 553];
 const NO_SUCH_DIRECTORY = [450, 550];
 /** Of a file that somebody has deleted meanwhile, or keeps from us. */
 const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
@@ -145,7 +147,7 @@ export function uploadItem(
         return entries.filter((entry) => attempt.isChosen(entry.path));
       };
       const top = { path, rights: found.mode & ORDINARY_RIGHTS };
-      const folder = await readTree(top, signal, leftOut, list);
+      const folder = await readTree(top, signal, leftOut, { list, reasonIn });
       // Where anything has changed since, nobody knows what lay before how many bytes.
       const isSame = attempt.earlier !== undefined && newest < attempt.earlier.since;
       const order = { starts: startsOf(folder), arrivedBefore: isSame ? attempt.arrivedBefore : 0 };
@@ -174,6 +176,9 @@ function startsOf(tree: FolderTree, starts = new Map<string, number>(), before =
   }
   return starts;
 }
+
+const reasonIn = (error: unknown) =>
+  UNREADABLE.includes((error as NodeJS.ErrnoException).code ?? '') ? 'LOCAL_FILES_UNREADABLE' : undefined;
 
 /** In the same order each time. */
 async function listLocal(path: string): Promise<LocalEntry[]> {
@@ -225,12 +230,20 @@ async function storeFolder(
     return false;
   });
   const sent = new Map<string, number>();
+  let takesNone = false;
+  /** A file that the server keeps as it is, or a folder that takes no new ones, holds up nothing else. */
+  const refused = (error: unknown, path: string) => {
+    if (!(error instanceof FtpRefusal) || !NOT_TAKEN.includes(error.code ?? 0)) throw error;
+    takesNone ||= !taken?.has(basename(path));
+    leftOut.add('FTP_FILES_NOT_TAKEN', path);
+  };
   const store = async ({ path, rights, bytes }: ReadFile) => {
     const name = basename(path);
     const file = posix.join(target, name);
     if (await replacesSent(session, file, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', path);
     const content = bytes ? inMemory(bytes, path, rights) : await contentOf(path).catch(unreadable);
     if (!content) return leftOut.add('LOCAL_FILES_UNREADABLE', path);
+    if (takesNone && !taken?.has(name)) return leftOut.add('FTP_FILES_NOT_TAKEN', path);
     attempt.sending(startOf(path), content.size);
     const onOpenToOthers = () => leftOut.add('FTP_OPEN_TO_OTHERS', path);
     if (taken?.get(name)?.isSymbolicLink) {
@@ -247,14 +260,15 @@ async function storeFolder(
   for (let start = 0; start < files.length; start += NOTED_AT_ONCE) {
     const some = files.slice(start, start + NOTED_AT_ONCE);
     const storeSome = async () => {
-      for await (const file of readAhead(some)) await store(file);
+      for await (const file of readAhead(some)) await store(file).catch((error) => refused(error, file.path));
     };
     // Beside files of others only what is surely new may be noted, which its turn tells.
     await (isNew ? whileNoted(session.place, smallFiles(source, target, some), storeSome) : storeSome());
   }
   if (files.length > 0) await requireAllStored(session, target, sent);
   for (const folder of folders) {
-    await storeFolder(session, folder, posix.join(target, basename(folder.path)), options);
+    const inner = posix.join(target, basename(folder.path));
+    await storeFolder(session, folder, inner, options).catch((error) => refused(error, folder.path));
   }
 }
 

@@ -88,6 +88,11 @@ export const FTP_TEXTS = {
     'Not transferred: {paths}. Links, pipes and sockets do not go with a folder',
     '未傳輸 {paths}：連結、管線和通訊端不能隨資料夾傳輸',
   ],
+  FTP_FILES_NOT_TAKEN: [
+    '未上传 {paths}：服务器不允许写入',
+    'Not uploaded: {paths}. The server does not let you write there',
+    '未上傳 {paths}：伺服器不允許寫入',
+  ],
   FTP_FILES_REFUSED: [
     '未下载 {paths}：服务器不允许读取',
     'Not downloaded: {paths}. The server does not let you read it',
