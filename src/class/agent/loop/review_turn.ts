@@ -2,15 +2,14 @@ import { messageOf } from '../../../common/errors';
 import type { AgentMessage } from '../../../types/agent_message';
 import { isCancellation } from '../cancellation';
 import type { ActiveRun } from './active_run';
-import { cutText } from './earlier_steps';
+import { shortJson } from './earlier_steps';
 import { taskOf } from './run_task';
 import type { AgentReviewer, AgentReviewRequest } from './runtime_dependencies';
 
-/** Of what tools have said: enough to check an answer by, in a request that stays small. */
-const MAX_EVIDENCE = 12;
-const MAX_EVIDENCE_CHARS = 4000;
-/** Of steps before those, which must not look as if they had never been. */
-const MAX_EARLIER_CHARS = 200;
+/** Of what tools were asked and have said: enough to check an answer by, in a request that stays small. */
+const MAX_EVIDENCE_CHARS = 32_000;
+/** Of one step; where there are many, each is told shorter. */
+const STEP_CHARS = { least: 200, most: 4000 };
 
 /** Only work with tools has something that an answer can be held against. */
 export const canReview = ({ checkpoint }: ActiveRun): boolean =>
@@ -46,13 +45,12 @@ export async function reviewAnswer(run: ActiveRun, reviewer: AgentReviewer, draf
 function evidenceIn(messages: readonly AgentMessage[]): AgentReviewRequest['evidence'] {
   const results = new Map(messages.map(({ toolCallId, content }) => [toolCallId, content]));
   const calls = messages.flatMap(({ toolCalls = [] }) => toolCalls);
-  return calls.map(({ id, name, arguments: written }, at) => ({
+  const { least, most } = STEP_CHARS;
+  const room = Math.min(most, Math.max(least, Math.floor(MAX_EVIDENCE_CHARS / calls.length)));
+  return calls.map(({ id, name, arguments: written }) => ({
     tool: name,
-    arguments: cutText(written, MAX_EARLIER_CHARS),
-    result: cutText(
-      results.get(id) ?? '',
-      at < calls.length - MAX_EVIDENCE ? MAX_EARLIER_CHARS : MAX_EVIDENCE_CHARS,
-    ),
+    arguments: shortJson(written, room / 2),
+    output: shortJson(results.get(id) ?? '', room),
   }));
 }
 

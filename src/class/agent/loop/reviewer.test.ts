@@ -39,9 +39,7 @@ test('what the reviewer finds missing goes back to work, once', async () => {
   const asked = JSON.parse(agent.questions[2]?.text ?? '');
   expect(asked).toMatchObject({
     draft: 'All is well.',
-    evidence: [
-      { tool: 'df', arguments: '{"disk":"sda"}', result: expect.stringMatching(/"ok":true.*省略/s) },
-    ],
+    evidence: [{ tool: 'df', arguments: { disk: 'sda' }, output: expect.stringMatching(/"ok":true.*省略/s) }],
   });
   expect(agent.questions[3]?.text).toContain('It never looked at the log');
   expect(eventsOf(runId)).toEqual([{ type: 'review_completed', payload: review }]);

@@ -8,6 +8,7 @@ import type { AgentToolDescription, AgentToolRegistry } from '../tools/registry'
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
 import type { AgentPolicy } from './calls/decide';
 import type { AgentContextManager } from './context_window';
+import type { EarlierStep } from './earlier_steps';
 
 /** All that a run works with. What is optional has a default, or is left out. */
 export interface AgentRuntimeDependencies {
@@ -67,8 +68,8 @@ export interface AgentReviewRequest extends AgentAdvisorRequest {
   plan?: AgentPlan;
   /** The answer that is to be looked at. */
   draft: string;
-  /** What was done, in its order. Of long results and of earlier steps only a part. */
-  evidence: readonly { tool: string; arguments: string; result: string }[];
+  /** What was done, in its order. Of what is long only a part. */
+  evidence: readonly EarlierStep[];
 }
 
 export interface AgentReviewResult {

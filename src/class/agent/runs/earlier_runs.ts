@@ -59,9 +59,7 @@ const ENDS: Readonly<Record<Exclude<AgentTerminalStatus, 'completed'> | 'interru
 function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const { id, task, status, result, error } = run;
   const isCompleted = status === 'completed';
-  const calls = store
-    .listToolCalls(id)
-    .filter(({ risk }) => !isCompleted || risk === 'write' || risk === 'destructive');
+  const calls = store.listToolCalls(id).filter((call) => !isCompleted || isChange(call));
   const asked = taskMessage(task);
   const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
   const end = Object.hasOwn(ENDS, status) ? ENDS[status as keyof typeof ENDS] : status;
@@ -101,6 +99,10 @@ function stepsOf(
     };
   });
 }
+
+const isChange = (call: AgentToolCallRow): boolean =>
+  (call.risk === 'write' || call.risk === 'destructive') &&
+  ['completed', 'unknown'].includes(outcomeOf(call));
 
 /** Whatever may go on, or may have been done, is unknown. */
 function outcomeOf({ status, approval, output }: AgentToolCallRow): string {

@@ -66,7 +66,7 @@ async function launchTask(
   const available = await listAvailableAgentResources(readLocal);
   const boundTargets = bindRequestedAgentResources(requestedRefs, available);
   const boundResources = await resolveBoundAgentResourceSnapshots(boundTargets, readLocal);
-  const found = await findMemories(task, compatibleTerminalId(boundTargets));
+  const found = await findMemories(request, compatibleTerminalId(boundTargets));
   const memories = formatAgentMemoryContext(found);
   const localExecutions = machine?.snapshots;
   const permissionMode = localExecutions?.[0]?.permissionMode ?? chosenMode();
@@ -97,10 +97,16 @@ function startResult(run: AgentRunRow): AgentStartResult {
   });
 }
 
-/** A task can do without them. */
-async function findMemories(task: string, terminalId: string): Promise<FoundAgentMemory[]> {
+/** A task can do without them. What its own conversation has found out stands in the history. */
+async function findMemories(
+  { task: query, conversationId }: TaskRequest,
+  terminalId: string,
+): Promise<FoundAgentMemory[]> {
+  const isNew = ({ sourceRunId }: FoundAgentMemory) =>
+    !conversationId || agentStore().getRun(sourceRunId)?.conversationId !== conversationId;
   try {
-    return await new DatabaseAgentMemoryStore().search({ query: task, terminalId, limit: MAX_MEMORIES });
+    const found = await new DatabaseAgentMemoryStore().search({ query, terminalId, limit: MAX_MEMORIES });
+    return found.filter(isNew);
   } catch (error) {
     console.error('Agent 可选记忆检索未完成。', error);
     return [];

@@ -7,7 +7,7 @@ const SERVER_FACTS_COMMAND = String.raw`export LC_ALL=C
 system=$( (. /etc/os-release && printf '%s' "$PRETTY_NAME") 2>/dev/null)
 [ -n "$system" ] || system=$(uname -sr)
 printf 'system=%s\n' "$system"
-printf 'user=%s\n' "$(id -un)"
+printf 'user=%s\nhome=%s\n' "$(id -un)" "$HOME"
 case " $(id -u) $(id -nG) " in
   ' 0 '*) sudo='not needed' ;;
   *' sudo '* | *' wheel '* | *' admin '*) sudo -n true 2>/dev/null && sudo=yes || sudo='asks for a password' ;;
