@@ -1,12 +1,14 @@
-import { and, asc, desc, eq, gt, max, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, gt, inArray, max, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { AgentRunEvent } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentEventType } from '../../../rules/agent_events';
 import type { AgentRunState } from '../../../rules/agent_run_states';
+import { isPlainRecord } from '../../../rules/records';
 import { madeOnce } from '../../database/made_once';
 import type { Transaction } from '../../database/open';
 import { findRow, insertRow } from '../../database/rows';
+import { parseJson } from '../../parse_json';
 import { readLater, storedTexts } from '../../secrets/late_texts';
 import { storedAgentJson } from '../policy/stored_redaction';
 import { boundedCount, countToSkip } from './bounded_count';
@@ -44,6 +46,26 @@ export class AgentEventLog {
       .orderBy(desc(AgentRunEvent.sequence))
       .limit(1)
       .get();
+  }
+
+  /** Of the commands that these runs have left at work on servers, those of which nobody has heard that they are over. */
+  listLeftCommands(runIds: string[]): { runId: string; payload: Record<string, unknown> }[] {
+    const { type } = AgentRunEvent;
+    const events = agentDatabase()
+      .select()
+      .from(AgentRunEvent)
+      .where(and(inArray(AgentRunEvent.runId, runIds), inArray(type, ['command_left', 'command_over'])))
+      .orderBy(asc(AgentRunEvent.sequence))
+      .all()
+      .map((event) => ({ ...event, payload: parseJson(event.payload) }));
+    const left = new Map<string, { runId: string; payload: Record<string, unknown> }>();
+    for (const { type: kind, runId, payload } of events) {
+      if (!isPlainRecord(payload)) continue;
+      const key = `${runId} ${payload.shell}`;
+      if (kind === 'command_left') left.set(key, { runId, payload });
+      else left.delete(key);
+    }
+    return [...left.values()];
   }
 
   /** Stores an event of which nobody is told yet. */

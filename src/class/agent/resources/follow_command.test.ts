@@ -9,8 +9,9 @@ import { startSlowLine } from '../../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
 import type { LeftCommand } from '../../server/command';
+import { AgentEventStore } from '../records/event_store';
 import { leftCommandsOf } from '../records/left_commands';
-import { endLeftCommands, followCommand } from './follow_command';
+import { endLeftCommands, followCommand, followLeftCommands } from './follow_command';
 import { createCurrentAgentExecutionRouter } from './router';
 
 const router = createCurrentAgentExecutionRouter();
@@ -63,6 +64,20 @@ test('a command behind a line that was cut is followed until somebody ends it', 
   expect(commandsWith(sleep)).toEqual([]);
   await until(() => expect(told).toEqual([false, true]));
   expect(leftCommandsOf('cut')).toEqual([]);
+});
+
+test('what was left at work when the program ended is followed again', async () => {
+  const store = new AgentEventStore();
+  const boundTargets = [{ kind: 'terminal', connectionId: hostId }] as const;
+  const runId = store.createRun({ conversationId: 'c', task: 't', boundTargets: [...boundTargets] }).id;
+  const over = { connectionId: hostId, shell: '1/1', asRoot: false, mayEnd: true };
+  for (const type of ['command_left', 'command_over'] as const) store.append(runId, type, 'created', over);
+  store.append(runId, 'command_left', 'created', { ...over, shell: '1/2' });
+  followLeftCommands(store);
+  expect(leftCommandsOf(runId)).toHaveLength(1);
+  // Its id belongs to another process by now.
+  await until(() => expect(leftCommandsOf(runId)).toEqual([]));
+  expect(store.listLeftCommands([runId])).toEqual([]);
 });
 
 test('what may not stop in its middle is followed to its end', async () => {

@@ -2,14 +2,15 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../../common/errors';
 import type { LeftCommand } from '../../server/command';
 import { endShellScript, isAtWorkScript } from '../../server/thread/guarded_script';
+import type { AgentEventStore } from '../records/event_store';
 import { noteLeftCommand } from '../records/left_commands';
 import { HostLogin } from './host_login';
 import { requireLinuxHost } from './saved_host';
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
-/** A server that nobody has reached for so long is no longer asked. */
-const UNREACHED_LIMIT_MS = 60 * 60_000;
+/** For a server that can't be reached. */
+const LONGEST_SILENCE_MS = 10 * 60_000;
 const ANSWER_LIMIT_MS = 10_000;
 
 /** By run: asks the servers to end what may be ended. */
@@ -34,14 +35,11 @@ export async function followCommand(
   const ends = endings.get(runId) ?? new Set();
   if (mayEnd) endings.set(runId, ends.add(end));
   tell(false);
-  let heardAt = performance.now();
-  for (let pauseMs = FIRST_PAUSE_MS; performance.now() - heardAt < UNREACHED_LIMIT_MS; ) {
+  for (let pauseMs = FIRST_PAUSE_MS, isAtWork = true; isAtWork; ) {
     await wait(pauseMs, undefined, { ref: false });
-    pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
     const answer = await run(isAtWorkScript(shell)).catch((error) => console.warn(messageOf(error)));
-    if (!answer) continue;
-    heardAt = performance.now();
-    if (answer.exitCode !== 0) break;
+    pauseMs = Math.min(2 * pauseMs, answer ? LONGEST_PAUSE_MS : LONGEST_SILENCE_MS);
+    isAtWork = answer?.exitCode !== 1;
   }
   forget();
   ends.delete(end);
@@ -53,4 +51,30 @@ export async function followCommand(
 /** Of a run: each may clean up after itself first. */
 export async function endLeftCommands(runId: string): Promise<void> {
   await Promise.all([...(endings.get(runId) ?? [])].map((end) => end()));
+}
+
+/** The same with a record, by which the program goes on with it when it starts again. */
+export function followLeftCommand(
+  store: AgentEventStore,
+  runId: string,
+  connectionId: string,
+  command: LeftCommand,
+  isKnown = false,
+): void {
+  const tell = (isOver: boolean) => {
+    const run = store.getRun(runId);
+    if (!run || (isKnown && !isOver)) return;
+    store.append(runId, isOver ? 'command_over' : 'command_left', run.state, { connectionId, ...command });
+  };
+  followCommand(runId, connectionId, command, tell).catch((error) => console.error(error));
+}
+
+/** Of what an earlier process has left at work. */
+export function followLeftCommands(store: AgentEventStore): void {
+  const runIds = store.listRuns().map(({ id }) => id);
+  for (const { runId, payload } of store.listLeftCommands(runIds)) {
+    const { connectionId, shell, asRoot, mayEnd } = payload;
+    const command = { shell: String(shell), asRoot: asRoot === true, mayEnd: mayEnd === true };
+    followLeftCommand(store, runId, String(connectionId), command, true);
+  }
 }

@@ -10,6 +10,7 @@ import { agentStore } from '../records/agent_store';
 import { agentDatabase, withAgentTransaction } from '../records/database';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
 import { AgentFileChangeStore } from '../records/file_changes';
+import { followLeftCommands } from '../resources/follow_command';
 import { isEnded } from './register';
 import { agentRuns } from './runs';
 
@@ -21,7 +22,11 @@ const REASON = '应用退出时运行尚未完成';
  * Notes which runs an earlier process has left in the middle, and gives their ids. Whoever lists, starts or resumes
  * runs calls it first; all but the first successful call do nothing.
  */
-export const recoverRuns = lazy(() => interruptLeftRuns(agentStore(), (runId) => agentRuns().isOurs(runId)));
+export const recoverRuns = lazy(() => {
+  const left = interruptLeftRuns(agentStore(), (runId) => agentRuns().isOurs(runId));
+  followLeftCommands(agentStore());
+  return left;
+});
 
 /** `isOurs` tells which of them this process has in hand. */
 export function interruptLeftRuns(store: AgentEventStore, isOurs: (runId: string) => boolean): string[] {

@@ -9,7 +9,7 @@ import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import { CommandError, type LeftCommand } from '../../../server/command';
+import { CommandError } from '../../../server/command';
 import { AgentCancelled } from '../../cancellation';
 import { exposedBy } from '../../policy/guard';
 import {
@@ -23,7 +23,7 @@ import { safeAgentJson } from '../../policy/redaction';
 import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
 import { AgentRefusal } from '../../refusal';
-import { followCommand } from '../../resources/follow_command';
+import { followLeftCommand } from '../../resources/follow_command';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
 import { readServerFacts } from '../../tools/server/server_facts';
 import type { AgentToolContext } from '../../tools/tool';
@@ -167,26 +167,14 @@ async function invokeElsewhere(
     if (!lifetime.end || (isChange && result.ok)) return result;
     return endedResult(lifetime.end, isChange ? result.data : undefined);
   } catch (error) {
-    if (error instanceof CommandError && error.left) followLeft(run, prepared, error.left);
+    const { targetRef } = prepared;
+    // Also when the run has ended: who begins anew would meet what is still at work.
+    if (error instanceof CommandError && error.left && targetRef?.kind === 'terminal')
+      followLeftCommand(run.dependencies.store, run.id, targetRef.connectionId, error.left);
     const data = isChange && mayBeDone(error, lifetime.end) ? { status: 'unknown' } : undefined;
     if (lifetime.end) return endedResult(lifetime.end, data);
     return { ok: false, error: messageOf(error), ...(data && { data }) };
   }
-}
-
-/** Also when the run has ended: who begins anew would meet what is still at work. */
-function followLeft(
-  { id, dependencies }: ActiveRun,
-  { targetRef }: PreparedCall,
-  command: LeftCommand,
-): void {
-  if (targetRef?.kind !== 'terminal') return;
-  const { store } = dependencies;
-  const tell = (isOver: boolean) => {
-    const run = store.getRun(id);
-    if (run) store.append(id, isOver ? 'command_over' : 'command_left', run.state, {});
-  };
-  followCommand(id, targetRef.connectionId, command, tell).catch((error) => console.error(error));
 }
 
 /** Calls that run side by side tell of it once. */
