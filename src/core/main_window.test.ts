@@ -121,7 +121,7 @@ test('what runs is asked about at every quit, but for the end of the desktop ses
   const decide = decideQuit;
   try {
     decideQuit = () => {
-      App.considerQuit();
+      void App.considerQuit();
       App.cancelClose();
     };
     App.exit();

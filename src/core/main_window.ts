@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { noteCrash } from '../class/page_document/workspace';
+import { hasUnseenWorkspace, noteCrash } from '../class/page_document/workspace';
 import { readFixedLook } from '../class/settings/fixed_look';
 import { keepWindowPlace, readWindowPlace } from '../class/settings/window_place';
 import { common, requireHandle, sendToPage } from '../common/common';
@@ -30,6 +30,8 @@ const REOPENING_PAUSE_MS = 2000;
 const STEADY_MS = 60_000;
 /** A page that is silent for longer has hung, and can't ask. The next one shows all that runs, and can. */
 const HUNG_AFTER_MS = 5000;
+/** A page that has crashed is back within a second or two. */
+const PAGE_LIMIT_MS = 20_000;
 
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
 
@@ -46,6 +48,8 @@ export class MainWindow implements WindowControl {
   private mayEndWork = false;
   private decidingQuit = false;
   private hungTimer: NodeJS.Timeout | undefined;
+  /** Runs while a quit waits for a page that can ask. */
+  private pageLimit: NodeJS.Timeout | undefined;
   private page: Promise<string> | undefined;
   private lost: ShellWindow | undefined;
   private reopenings = 0;
@@ -147,8 +151,9 @@ export class MainWindow implements WindowControl {
     this.forgetClose();
   }
 
-  considerQuit(): void {
+  considerQuit(): boolean {
     clearTimeout(this.hungTimer);
+    return hasUnseenWorkspace();
   }
 
   confirmQuit(): void {
@@ -163,6 +168,7 @@ export class MainWindow implements WindowControl {
     // The page shows its frame, and whoever sits before it can work or end the program.
     if (ready) passTrial();
     else this.forgetClose();
+    if (ready && this.pageLimit) this.exit();
   }
 
   resumeUnload(): void {
@@ -235,10 +241,13 @@ export class MainWindow implements WindowControl {
   }
 
   private onClose(window: ShellWindow, event: CancelableEvent): void {
-    if (isQuitting() && (this.mayEndWork || !this.closePromptReady)) return;
+    const canAsk = this.closePromptReady || hasUnseenWorkspace();
+    if (isQuitting() && (this.mayEndWork || !canAsk)) return;
     event.preventDefault();
     if (isQuitting()) {
-      this.askAboutWork(window);
+      noteQuit(false);
+      if (this.closePromptReady) this.askAboutWork(window);
+      else this.waitForPage();
       return;
     }
     const asksFirst = requireHandle('store').get('app.system.exitTips') !== 1;
@@ -255,8 +264,14 @@ export class MainWindow implements WindowControl {
     else window.minimize();
   }
 
+  /** One that has crashed comes again, with all that runs. Where none comes, nobody can be asked. */
+  private waitForPage(): void {
+    this.pageLimit ??= setTimeout(() => this.confirmQuit(), PAGE_LIMIT_MS).unref();
+  }
+
   private askAboutWork(window: ShellWindow): void {
-    noteQuit(false);
+    clearTimeout(this.pageLimit);
+    this.pageLimit = undefined;
     this.decidingQuit = true;
     clearTimeout(this.hungTimer);
     this.hungTimer = setTimeout(() => {
@@ -290,6 +305,7 @@ export class MainWindow implements WindowControl {
 
   private forgetClose(): void {
     this.decidingQuit = false;
+    clearTimeout(this.hungTimer);
     this.pendingUnload = null;
     this.closeRequestPending = false;
     this.skipClosePromptOnce = false;

@@ -30,8 +30,8 @@ export class App extends ServiceBase {
     requireHandle('windowControl').cancelClose();
   }
 
-  static considerQuit(): void {
-    requireHandle('windowControl').considerQuit();
+  static considerQuit() {
+    return answer(() => requireHandle('windowControl').considerQuit());
   }
 
   static confirmQuit(): void {

@@ -78,10 +78,14 @@ export function isServerClosing(resourceKey: string): boolean {
   return [...closing.value].some((part) => part.resourceKey === resourceKey);
 }
 
-/** Asks before the program ends, where something is at work; then `beforeQuestion` brings the page into view. */
-export function mayQuit(beforeQuestion: () => unknown): Promise<boolean> {
+/**
+ * Asks before the program ends, where something is at work; then `beforeQuestion` brings the page into view. `isUnseen`
+ * says that the program has sessions which no part here stands for yet.
+ */
+export function mayQuit(beforeQuestion: () => unknown, isUnseen: boolean): Promise<boolean> {
   // Transfers over SSH have sessions that no tab shows any more, and are found without them.
-  return mayEndProgram(workOf(findParts((part) => !part.getTermId)), beforeQuestion);
+  const parts = workOf(findParts((part) => !part.getTermId));
+  return mayEndProgram(isUnseen ? [...parts, () => [t('extra.ending.uncertain')]] : parts, beforeQuestion);
 }
 
 const workOf = (parts: OpenPart[]) => parts.map((part) => () => part.findWork?.() ?? []);

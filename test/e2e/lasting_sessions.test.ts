@@ -116,9 +116,16 @@ test('a page that hangs as the program is to end comes anew, and then asks about
   await page.keyboard.press('Escape');
   await question().waitFor({ state: 'hidden' });
 
-  void page.evaluate('for (;;);').catch(() => {});
+  const crashed = page.waitForEvent('crash');
+  // The answer is out before it hangs.
+  await page.evaluate(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }),
+  );
   program.process.kill('SIGINT');
-  await new Promise((crashed) => page.once('crash', crashed));
+  await crashed;
   page = await nextPage(program);
   await crashNotice().waitFor();
   await paneWith('sleep 997').waitFor();
@@ -154,6 +161,11 @@ test('after a crash the lock comes first, and then every pane as it was, without
   const field = page.locator('input[type=password]');
   await field.waitFor();
   expect(await page.locator('.pane').count()).toBe(0);
+  // Nothing of what runs can be seen yet.
+  program.process.kill('SIGINT');
+  const question = page.getByRole('dialog', { name: label('extra.ending.title') });
+  await question.getByRole('button', { name: label('word.cancel') }).click();
+  await question.waitFor({ state: 'hidden' });
   expect(await page.evaluate(() => window.workspace.takeOver())).toMatchObject({ code: 'APP_LOCKED' });
   await field.fill('secret');
   await field.press('Enter');

@@ -126,7 +126,7 @@ export class LocalTerminalSessionClient {
 
   /** Looked at now: what `state` says of it may be a second old. */
   async isBusy(): Promise<boolean> {
-    if (!this.ready) return this.state.busy;
+    if (!this.active || this.id === '') return this.state.busy;
     const answer = await window.localTerminal.isBusy(this.id);
     return !answer.ok || answer.data !== false;
   }

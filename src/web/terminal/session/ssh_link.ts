@@ -81,7 +81,8 @@ export class SshLink implements TerminalTransport {
 
   async findWork(): Promise<string[]> {
     const { id } = this;
-    if (!id || !this.connected) return [];
+    // One that this page takes over may be at work long since.
+    if (!id || !(this.connected || this.connecting)) return [];
     const name = useTerminalStore().findServer(this.serverKey)?.name ?? '';
     const answer = await window.ssh.activity(id);
     if (!answer.ok || !answer.data) return [t('extra.ending.unknown', { name })];
