@@ -263,6 +263,23 @@ test('files are copied and cut between folders, and deleted once that is confirm
   await press('Escape');
 });
 
+test('what may not be read is named once a folder has been copied without it', async () => {
+  const site = join(folder, 'docs/partly');
+  mkdirSync(site);
+  for (const name of ['key', 'page']) writeFileSync(join(site, name), name);
+  execFileSync('chown', ['-R', '--reference', server.home, site]);
+  chmodSync(join(site, 'key'), 0);
+  const refresh = pane().getByRole('button', { name: label('word.refresh') });
+  await refresh.click();
+  await row('partly').click();
+  await press('Control+c', 'Control+v');
+  await page.getByText(join(site, 'key')).waitFor();
+  await page.screenshot({ path: '/tmp/files/paste.png' });
+  expect(readdirSync(`${site} (1)`)).toEqual(['page']);
+  for (const path of [site, `${site} (1)`]) rmSync(path, { recursive: true });
+  await refresh.click();
+});
+
 test('while a folder is copied and another one deleted the pane works on, and each can be stopped', async () => {
   mkdirSync(join(folder, 'docs/slow/inner'), { recursive: true });
   mkdirSync(join(folder, 'docs/target'));

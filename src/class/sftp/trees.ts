@@ -69,7 +69,7 @@ export const copyReadable = (path: string, newPath: string) => `${fromTo(path, n
 [ -r "$1" ] || [ -L "$1" ] || { echo "$1: Permission denied" >&2; exit 1; }
 for how in -a '-r --preserve=timestamps,links' -r; do
 said=$(LC_ALL=C cp $how -- "$1" "$2" 2>&1) && exit
-said=$(printf '%s\\n' "$said" | grep -v '^cp: can[^ ]* \\(open\\|access\\|stat\\) .*: Permission denied$')
+said=$(printf '%s\\n' "$said" | grep -v '^[^ ]*cp: can[^ ]* \\(open\\|access\\|stat\\) .*: Permission denied$')
 [ "$said" ] || break
 printf '%s\\n' "$said" | grep -v preserv >&2 && exit 1
 rm -rf -- "$2"
