@@ -7,8 +7,9 @@ export default defineConfig({
   // The same in one file: as a package it has a thousand, which each test file would read anew.
   resolve: { alias: [{ find: /^element-plus$/, replacement: 'element-plus/dist/index.full.mjs' }] },
   test: {
-    // The program's titles are Chinese, and tools that look for them need a locale that can spell them.
-    env: { LANG: 'C.UTF-8' },
+    // The program speaks Chinese where the system names no language, and tools that look for its titles need a locale
+    // that can spell them.
+    env: { LANG: 'C.UTF-8', LC_ALL: '', LC_MESSAGES: '' },
     reporters: ['default', './test/sum_reporter.ts'],
     // Real programs, servers and disks: what a busy machine upsets once is tried anew, and what is wrong stays wrong.
     retry: 2,

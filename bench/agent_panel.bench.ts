@@ -177,7 +177,7 @@ async function typeBesideRuns(count: number) {
       .find((row) => row.textContent?.includes('short'))
       ?.click();
     while (!isShort()) await nextFrame();
-    button('新建会话')?.click();
+    button('新对话')?.click();
     while (isShort()) await nextFrame();
     field().focus();
     document.execCommand('insertText', false, `run ${run}`);

@@ -54,7 +54,7 @@ afterEach(() => {
 
 test('a domain that fails at start costs only itself', async () => {
   cloud.start.mockImplementationOnce(() => {
-    throw new Error('cron表达式错误');
+    throw new Error('执行周期无效');
   });
   shell.answers.trayFailure = 'no place for it';
   const core = await start();
@@ -65,7 +65,7 @@ test('a domain that fails at start costs only itself', async () => {
   expect(shell.windows).toHaveLength(1);
   const logged = vi.mocked(console.error).mock.calls.flat().join('\n');
   expect(logged).toContain('导入文件失败 broken: no such package');
-  expect(logged).toContain('cron表达式错误');
+  expect(logged).toContain('执行周期无效');
 });
 
 test('an installation gets its id once', async () => {

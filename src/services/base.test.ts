@@ -10,7 +10,7 @@ test('the page hears what a domain means and what the system says, and the log h
   const full = Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
   const ours = '操作未完成，程序内部出错。';
   const failures: [thrown: unknown, answer: object, logged: boolean][] = [
-    [new Refusal('名称不能为空'), { error: '名称不能为空' }, false],
+    [new Refusal('请输入名称'), { error: '请输入名称' }, false],
     [new CodedError('请先登录', 1004), { error: '请先登录', code: 1004 }, false],
     [new LocalError('LOCAL_PROFILE_IN_USE'), { code: 'LOCAL_PROFILE_IN_USE' }, false],
     [new LocalError('LOCAL_FILE_EXISTS'), { code: 'LOCAL_FILE_EXISTS' }, false],

@@ -32,7 +32,7 @@ test('the page gets the copied files that still exist', async () => {
 });
 
 test('the page reads a small text, chosen or named', async () => {
-  expect(await Common.readFile()).toEqual({ ok: true, data: '取消选择' });
+  expect(await Common.readFile()).toEqual({ ok: true, data: '未选择任何内容' });
   const path = join(folder, 'text');
   shell.answers.chosenFiles = [path];
   writeFileSync(path, '文'.padEnd(2 * 1024 * 1024 - 2));

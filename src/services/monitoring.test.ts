@@ -204,10 +204,10 @@ test.each<[Partial<HostAccess>, string, string?]>([
   [{ host: ' ' }, '服务器地址或端口无效', 'MONITOR_INVALID_PARAMS'],
   [{ port: 65_536 }, '服务器地址或端口无效', 'MONITOR_INVALID_PARAMS'],
   [{ auType: 3 }, '认证方式错误', 'MONITOR_INVALID_PARAMS'],
-  [{ proxyType: 1, proxyId: 'http' }, 'SSH协议仅支持Socks5代理', 'MONITOR_INVALID_PARAMS'],
-  [{ proxyType: 1, proxyId: 'gone' }, '代理不存在'],
+  [{ proxyType: 1, proxyId: 'http' }, 'SSH 只支持 SOCKS5 代理', 'MONITOR_INVALID_PARAMS'],
+  [{ proxyType: 1, proxyId: 'gone' }, '此代理已不存在'],
   [{ proxyType: 1, proxyId: 'closed' }, '监控连接失败', 'MONITOR_CONNECTION_FAILED'],
-  [{ proxyType: 2, jumpId: 'windows' }, '跳板必须是SSH终端', 'MONITOR_INVALID_PARAMS'],
+  [{ proxyType: 2, jumpId: 'windows' }, '跳板机必须是 SSH 服务器', 'MONITOR_INVALID_PARAMS'],
   [{ proxyType: 2, jumpId: 'stubborn' }, '监控连接失败', 'MONITOR_CONNECTION_FAILED'],
   [{ auType: 1, privateKey: 'no key' }, '监控连接失败', 'MONITOR_CONNECTION_FAILED'],
 ])('%o: %s', async (fields, error, code) => {

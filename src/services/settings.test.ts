@@ -127,11 +127,11 @@ test.each([
   [() => page.setAutoLaunch(true), invalid('app.system.autoLaunch')],
   [() => page.setAgentHistoryEventRetentionDays('30'), { error: 'Agent事件保留天数参数错误' }],
   [() => Settings.setAgentHistoryArtifactTtlDays(0), { error: 'Agent Artifact保留天数参数错误' }],
-  [() => Settings.setAgentPermissionMode('root'), { error: 'Agent权限模式错误' }],
-  [() => Settings.setSyncCron('61 * * * *', 'D'), { error: 'cron表达式字符串验证失败' }],
-  [() => Settings.setSyncCron('0 0 30 2 *', 'D'), { error: 'cron表达式字符串验证失败' }],
-  [() => Settings.setSyncCron('*/60 * * * *', 'NM'), { error: 'cron表达式字符串验证失败' }],
-  [() => Settings.setSyncCron('30 */24 * * *', 'NH'), { error: 'cron表达式字符串验证失败' }],
+  [() => Settings.setAgentPermissionMode('root'), { error: '没有这种 Agent 权限模式' }],
+  [() => Settings.setSyncCron('61 * * * *', 'D'), { error: '执行周期无效' }],
+  [() => Settings.setSyncCron('0 0 30 2 *', 'D'), { error: '执行周期无效' }],
+  [() => Settings.setSyncCron('*/60 * * * *', 'NM'), { error: '执行周期无效' }],
+  [() => Settings.setSyncCron('30 */24 * * *', 'NH'), { error: '执行周期无效' }],
   [() => page.setSyncCron('1 * * * *'), {}],
   [() => Settings.setShortcut('session.copy', 'ctrl+KeyC'), { error: '中断信号 SIGINT', code: 'reserved' }],
   [
@@ -216,9 +216,9 @@ test('what belongs to this machine never waits for the others', async () => {
   expect([timer.start.mock.calls.length, timer.stop.mock.calls.length]).toEqual([2, 0]);
 
   timer.start.mockImplementationOnce(() => {
-    throw new Refusal('cron表达式错误');
+    throw new Refusal('执行周期无效');
   });
-  expect(await Settings.setSync(1)).toEqual({ ok: false, error: 'cron表达式错误' });
+  expect(await Settings.setSync(1)).toEqual({ ok: false, error: '执行周期无效' });
   expect(stored('cloud.sync.enabled')).toBe(0);
 });
 

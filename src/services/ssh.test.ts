@@ -64,7 +64,7 @@ const statusesOf = (id: string) =>
 test('a session takes keys and sizes while its shell is open', async () => {
   const id = await open();
   expect(Ssh.input(id, 'lost')).toMatchObject({ ok: true });
-  expect(Ssh.setWindow(id, 40, 120, 1200, 800)).toEqual({ ok: false, error: '未找到连接' });
+  expect(Ssh.setWindow(id, 40, 120, 1200, 800)).toEqual({ ok: false, error: '服务器已断开，请重新连接' });
   await until(() => expect(statusesOf(id)).toEqual([0, 1]));
   Ssh.input(id, 'ls 界\r');
   Ssh.setWindow(id, 40, 120, 1200, 800);
@@ -73,7 +73,7 @@ test('a session takes keys and sizes while its shell is open', async () => {
 
   Ssh.disconnect(id);
   expect(Ssh.disconnect(id)).toMatchObject({ ok: true });
-  expect(Ssh.input(id, 'x')).toEqual({ ok: false, error: '未找到连接' });
+  expect(Ssh.input(id, 'x')).toEqual({ ok: false, error: '服务器已断开，请重新连接' });
   expect(statusesOf(id)).toEqual([0, 1]);
 });
 
@@ -93,7 +93,7 @@ test('when the page has gone, every session ends, the one still on its way throu
   await until(() => expect(silent.connections).toHaveLength(1));
 
   endDocument();
-  expect(await waiting).toEqual({ ok: false, error: 'SSH 跳板连接已取消' });
+  expect(await waiting).toEqual({ ok: false, error: '已取消连接跳板机' });
   await new Promise((turn) => setTimeout(turn, 50));
   expect(live.map(statusesOf)).toEqual([
     [0, 1],
@@ -112,7 +112,7 @@ test('a locked key has a code of its own, but not that of a jump host, whose log
     requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
     expect(await Ssh.connection({ ...host, proxyType: 2, jumpId: jump.id })).toEqual({
       ok: false,
-      error: expect.stringMatching(/^SSH 跳板连接失败: 私钥/),
+      error: expect.stringMatching(/^通过跳板机连接失败：私钥/),
     });
   }
 });
@@ -120,21 +120,21 @@ test('a locked key has a code of its own, but not that of a jump host, whose log
 test('a key that cannot be read and a jump host that lets nobody in or through fail the call, an address that leads nowhere fails the session', async () => {
   expect(await Ssh.connection({ ...host, auType: 1, privateKey: 'no key' })).toMatchObject({
     ok: false,
-    error: expect.stringMatching(/^连接失败:\S/),
+    error: expect.stringMatching(/^连接失败：\S/),
   });
   for (const pass of ['wrong', PASSWORD]) {
     const jump = { id: pass, host: server.host, port: server.port, user: 'me', pass };
     requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
     expect(await Ssh.connection({ ...host, proxyType: 2, jumpId: pass })).toMatchObject({
       ok: false,
-      error: expect.stringMatching(/^SSH 跳板连接失败: \S/),
+      error: expect.stringMatching(/^通过跳板机连接失败：\S/),
     });
   }
   const result = await Ssh.connection({ ...host, host: '' });
   await until(() => expect(statusesOf(result.ok ? result.data : '')).toEqual([0, 4]));
-  expect(await Ssh.test({ ...host, host: '' })).toEqual({ ok: false, error: '服务器地址不能为空' });
+  expect(await Ssh.test({ ...host, host: '' })).toEqual({ ok: false, error: '请输入服务器地址' });
   expect(await Ssh.test(host)).toEqual({ ok: true, data: '连接成功' });
   expect(await Ssh.test({ ...host, pass: 'wrong' })).toMatchObject({
-    error: expect.stringMatching(/^连接失败: \S/),
+    error: expect.stringMatching(/^连接失败：\S/),
   });
 });

@@ -23,7 +23,7 @@ export function consolePart(key: string, name: string, forget: () => void): Open
     hasUnsaved: () => true,
     async prepareClose() {
       const unsaved = await panelWindow.hasUnsaved(key);
-      const question = { txt: t('panel.console.unsaved', { name }), danger: true };
+      const question = { txt: t('panel.console.unsaved', { name }), okText: t('word.close'), danger: true };
       // One that can't be asked is gone, or will say so when it is closed.
       return !unsaved.ok || !unsaved.data || askToConfirm(question);
     },

@@ -29,6 +29,9 @@ const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
 /** They change a text like the keys of letters. */
 const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
 
+/** Told to the window when a dialog opens: no menu stays above it. */
+export const DIALOG_OPENS = 'dialogopens';
+
 /** Told to a dialog that has opened and doesn't get the keys. */
 export const UNENTERED = 'unentered';
 

@@ -35,7 +35,7 @@ export const screens: readonly Screen[] = [
     path: '/',
     // Nearly every start shows it first, and a file of its own would come 40 ms later.
     load: async () => ({ default: Terminal }),
-    title: 'header.terminal',
+    title: 'word.terminal',
     glyph: 'icon-terminal',
     tabs: TerminalListView,
     hasPane: true,
@@ -53,7 +53,7 @@ export const screens: readonly Screen[] = [
     name: 'panel',
     path: '/panel',
     load: () => import('./panels/Panel.vue'),
-    title: 'header.panel',
+    title: 'word.panel',
     glyph: 'icon-panel',
     tabs: PanelViewHost,
     hasPane: false,

@@ -220,7 +220,7 @@ test('a crash repeats nothing: what can go on does, and the person still decides
   await reaches(planning, 'waiting_approval');
   expect(await resume(running)).toEqual({ ok: true, data: null });
   await reaches(running, 'failed');
-  expect(endOf(running).error).toContain('禁止自动重放');
+  expect(endOf(running).error).toContain('不会自动重做');
   expect(await shownOf(waiting)).toMatchObject({ allowedGrantScopes: ['once'] });
   expect(await shownOf(secret)).toMatchObject({ allowedGrantScopes: [] });
   expect(await decide(secret, true)).toMatchObject({ ok: false, code: 'AGENT_INVALID_STATE' });
@@ -266,7 +266,7 @@ test('work on a server outlives its page; the end of the program interrupts it, 
   await program.page.getByRole('button', { name: 'AI 助手 打开 AI Agent' }).click();
   await program.page.getByText(sleep).first().click();
   model.questions.length = 0;
-  await program.page.getByRole('button', { name: label('aiAgentPanel.goOn'), exact: true }).click();
+  await program.page.getByRole('button', { name: label('word.goOn'), exact: true }).click();
   await until(() => expect(model.questions.length).toBeGreaterThan(1));
   const told = JSON.stringify(model.questions.at(-1)?.body);
   expect(told).toContain(label('aiAgentPanel.goOnTask'));

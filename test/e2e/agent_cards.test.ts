@@ -45,7 +45,7 @@ beforeAll(async () => {
   await button(/^选择 AI 可访问的资源/).click();
   await button(label('aiAgentPanel.localEnvironment.load')).click();
   for (const name of ['bash', 'web', 'files']) await page.getByRole('treeitem', { name }).last().click();
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   await button(/^选择新任务的 Agent 权限/).click();
   await page.getByRole('switch', { name: label('aiAgentPanel.permission.networkTitle') }).press('Space');
   await page.keyboard.press('Escape');

@@ -96,7 +96,7 @@ const permissionMode = () =>
   });
 
 test('a task is written with an input method and sent by Enter; what is written meanwhile stays', async () => {
-  await button(label('aiAgentPanel.newTask')).click();
+  await button(label('aiAgentPanel.newConversation')).click();
   await text().click();
   const devtools = await page.context().newCDPSession(page);
   const compose = { text: 'ni hao', selectionStart: 6, selectionEnd: 6 };
@@ -116,7 +116,7 @@ test('a task is written with an input method and sent by Enter; what is written 
 
 test('full access is asked for, and whoever says no goes on where they were', async () => {
   await permission().click();
-  await option(label('aiAgentPanel.permission.modes.full_access.title')).click();
+  await option(label('aiAgentPanel.permission.fullAccess')).click();
   await page.getByRole('dialog', { name: label('aiAgentPanel.permission.fullAccessTitle') }).waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(focused).toContain('完全访问');
@@ -126,7 +126,7 @@ test('full access is asked for, and whoever says no goes on where they were', as
   await button(label('aiAgentPanel.permission.confirmFullAccess')).click();
   await expect.poll(permissionMode).toBe('full_access');
   await permission().click();
-  await option(label('aiAgentPanel.permission.modes.confirm.title')).click();
+  await option(label('aiAgentPanel.permission.askFirst')).click();
   await expect.poll(permissionMode).toBe('confirm');
 });
 
@@ -135,7 +135,7 @@ test('a search hides no server that was chosen, and the next task is given all o
     ...accessByKey(server),
     user: 'postmaster',
   });
-  await button(label('aiAgentPanel.newTask')).click();
+  await button(label('aiAgentPanel.newConversation')).click();
   await scope().click();
   const tree = page.getByRole('tree', { name: label('aiAgentPanel.scope.selectionTitle') });
   await tree.getByRole('treeitem', { name: 'web' }).click();
@@ -143,7 +143,7 @@ test('a search hides no server that was chosen, and the next task is given all o
   await expect.poll(() => tree.getByRole('treeitem', { name: 'web' }).count()).toBe(0);
   await tree.getByRole('treeitem', { name: 'mail' }).click();
   expect(await findBarriers(page)).toEqual([]);
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   await button('选择 AI 可访问的资源: web, mail').waitFor();
   await text().fill('look');
   await page.keyboard.press('Enter');
@@ -162,7 +162,7 @@ test('a task goes to the provider and the model that were chosen, after a new st
   await openPanel();
   const picker = button(/^选择本次任务使用的服务商与模型/);
   const asks = async (task: string) => {
-    await button(label('aiAgentPanel.newTask')).click();
+    await button(label('aiAgentPanel.newConversation')).click();
     await text().fill(task);
     await page.keyboard.press('Enter');
     await until(() => expect(model.questions.at(-1)?.text).toContain(task));
@@ -198,10 +198,10 @@ test('what a task has found out is told to the model with the next one on that s
     user: 'keeper',
   });
   const run = async (name: string, task: string) => {
-    await button(label('aiAgentPanel.newTask')).click();
+    await button(label('aiAgentPanel.newConversation')).click();
     await scope().click();
     await page.getByRole('treeitem', { name }).click();
-    await button(label('btnList.login')).click();
+    await button(label('word.ok')).click();
     const before = model.questions.length;
     await text().fill(task);
     await page.keyboard.press('Enter');
@@ -218,10 +218,10 @@ test('what a task has found out is told to the model with the next one on that s
 });
 
 test('the list reads on to its first conversation; of several, the one that is still at work stays', async () => {
-  await button(label('aiAgentPanel.newTask')).click();
+  await button(label('aiAgentPanel.newConversation')).click();
   await scope().click();
   await page.getByRole('treeitem', { name: 'web tester' }).click();
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   await text().fill('Do this:\nterminal_exec {"command":"true","missingCapability":"none"}');
   await page.keyboard.press('Enter');
   await until(async () => expect(await latestRun()).toMatchObject({ status: 'waiting_approval' }));
@@ -237,10 +237,10 @@ test('the list reads on to its first conversation; of several, the one that is s
   await page.keyboard.press('Home');
   await row('Do this').click();
   expect(await findBarriers(page)).toEqual([]);
-  await button(label('aiAgentPanel.deleteConversation')).click();
+  await button(label('word.deletePermanently')).click();
   await page
     .getByRole('dialog')
-    .getByRole('button', { name: label('word.delete') })
+    .getByRole('button', { name: label('word.deletePermanently') })
     .click();
   await page.getByText('成功 2 个，失败 0 个，跳过 1 个 跳过的会话仍有未结束任务。').waitFor();
   const left = await page.evaluate(async () => {

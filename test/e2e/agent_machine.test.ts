@@ -76,7 +76,7 @@ async function chooseBash(): Promise<void> {
   await bash.waitFor();
   // The conversation may be about it already, from before a start.
   if ((await bash.getAttribute('aria-checked')) !== 'true') await bash.click();
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
 }
 
 test('work in Linux within Windows is offered no folder of Windows to begin in', async () => {
@@ -98,7 +98,7 @@ test('work in Linux within Windows is offered no folder of Windows to begin in',
   await button(label('aiAgentPanel.localEnvironment.load')).click();
   for (const name of ['bash', 'WSL · Ubuntu']) await page.getByRole('treeitem', { name }).click();
   const offered = [];
-  for (const menu of await page.getByRole('button', { name: label('localWorkspace.files.home') }).all()) {
+  for (const menu of await page.getByRole('button', { name: label('word.homeFolder') }).all()) {
     await menu.click();
     // Until the menu has the keys, Escape closes the dialog.
     await page.locator('[role=menu]:focus, [role=menu] :focus').waitFor();
@@ -225,6 +225,6 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
   await button('AI 助手 打开 AI Agent').click();
   await program.page.getByText('已中断').last().waitFor();
   model.script.splice(0, Infinity, improvise, { text: 'once more: done' });
-  await button(label('aiAgentPanel.goOn')).click();
+  await button(label('word.goOn')).click();
   await shows('once more: done');
 });

@@ -151,8 +151,8 @@ test('work on this machine is told with how it ended; what has an uncertain end 
   expect(rows.map((row) => row.replace(/\s+/g, ' ').replace(/ \S+ \S+$/, ''))).toEqual([
     '结果待确认 执行命令 /srv 已允许本次操作',
     '已拒绝，未执行 执行命令 已拒绝本次操作',
-    '执行失败 执行命令 已允许本次操作 命令被安全策略拒绝 · LOCAL_AGENT_COMMAND_DENIED 退出码 2',
-    '执行失败 执行命令 已允许本次操作',
+    '失败 执行命令 已允许本次操作 命令被安全策略拒绝 · LOCAL_AGENT_COMMAND_DENIED 退出码 2',
+    '失败 执行命令 已允许本次操作',
     '写入结果待确认 /srv/a',
   ]);
   await messages().getByText('部分操作结果尚未确认。').waitFor();

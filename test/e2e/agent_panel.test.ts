@@ -45,7 +45,7 @@ test('what is missing for a first task is said, with the way there', async () =>
   await scope().click();
   await page
     .getByRole('dialog')
-    .getByRole('button', { name: label('terminal.side.addBtn'), exact: true })
+    .getByRole('button', { name: label('word.server'), exact: true })
     .waitFor();
   await button(label('word.cancel')).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
@@ -141,7 +141,7 @@ test('the next task acts on the server on screen, until the person decides other
   await isShown('web');
   await open('mail');
   await isShown('mail');
-  await button(label('aiAgentPanel.scope.clear')).click();
+  await button(label('aiAgentPanel.clearSelection')).click();
   await isShown('选择资源');
   await button('FTP').click();
   await button(label('word.terminal')).click();
@@ -151,7 +151,7 @@ test('the next task acts on the server on screen, until the person decides other
   // A conversation that begins elsewhere has no machine left over from the last one.
   await button(label('header.command')).click();
   await isShown('web');
-  await button(label('aiAgentPanel.newTask')).click();
+  await button(label('aiAgentPanel.newConversation')).click();
   await isShown('选择资源');
   await button(label('word.terminal')).click();
   await isShown('web');
@@ -160,13 +160,13 @@ test('the next task acts on the server on screen, until the person decides other
 test('whatever is open, what waits for the person is told of, and runs once after a yes', async () => {
   await task().fill(commandTask('echo ran >> asked'));
   await page.keyboard.press('Enter');
-  const waiting = button(label('aiAgentPanel.phase.waiting_approval'));
+  const waiting = button(label('state.waiting'));
   await waiting.waitFor();
   const allow = button(label('aiAgentPanel.approval.allowOnce'));
   // Also while there is no model for another task.
   for (const isOn of [false, true]) {
     await panel()
-      .getByRole('button', { name: label('global.setting'), exact: true })
+      .getByRole('button', { name: label('word.settings'), exact: true })
       .click();
     const provider = page.getByRole('switch', { name: 'Scripted' });
     await provider.press('Space');
@@ -227,10 +227,10 @@ test.runIf(canRunFtpServer)('files of an FTP server are changed as the cards say
       ['ftp_write_guarded', { path, content: 'new' }],
       ['ftp_delete', { path: newPath }],
     ];
-    await button(label('aiAgentPanel.newTask')).click();
+    await button(label('aiAgentPanel.newConversation')).click();
     await scope().click();
     await page.getByRole('treeitem', { name: 'site' }).click();
-    await button(label('btnList.login')).click();
+    await button(label('word.ok')).click();
     const lines = calls.map(([name, args]) => `${name} ${JSON.stringify(args)}`);
     await task().fill(['Do this:', ...lines].join('\n'));
     await page.keyboard.press('Enter');
@@ -263,7 +263,7 @@ test('a conversation stays on its machine, whatever is on screen, and moves only
   await page.setViewportSize({ width: 1600, height: 900 });
   await button(label('word.terminal')).click();
   await open('web');
-  await button(label('aiAgentPanel.newTask')).click();
+  await button(label('aiAgentPanel.newConversation')).click();
   await isShown('web');
   for (const done of ['ran\n', 'ran\nran\n']) {
     await task().fill(commandTask('echo ran >> followed'));
@@ -280,7 +280,7 @@ test('a conversation stays on its machine, whatever is on screen, and moves only
 
   // A new one is about what is on screen, and the old one about what it was.
   await open('web');
-  await button(label('aiAgentPanel.newTask')).click();
+  await button(label('aiAgentPanel.newConversation')).click();
   await open('mail');
   await isShown('mail');
   await button(label('aiAgentPanel.taskHistory')).click();

@@ -144,7 +144,7 @@ test('the first provider that is added is current, the next one waits for its sw
   expect(await findBarriers(page)).toEqual([]);
 
   await button('删除服务商「OpenAI」').click();
-  await button(label('word.delete')).click();
+  await button(label('setting.aiAgent.confirms.deleteProviderTitle')).click();
   await card('OpenAI').waitFor({ state: 'hidden' });
   expect(await saved('OpenAI')).toBeUndefined();
 });
@@ -172,8 +172,8 @@ test('a gateway that is renamed keeps its key, address and model; one that can�
   await page.locator('.el-select').last().click();
   await page.getByRole('option', { name: 'office' }).click();
   await page.evaluate((id) => window.proxy.delete(id ?? ''), proxyId);
-  await page.getByText(label('proxy.rules.proxyId')).last().waitFor();
-  await page.getByRole('radio', { name: label('global.notUse') }).click();
+  await page.getByText(label('word.chooseProxy')).last().waitFor();
+  await page.getByRole('radio', { name: label('word.none') }).click();
   await button(label('setting.aiAgent.actions.saveAndConnect')).click();
   await card('office gateway').waitFor();
   const kept = {
@@ -276,7 +276,11 @@ test('what the agent remembers is read and deleted', async () => {
   await expect.poll(() => memories.count()).toBe(2);
   expect(await findBarriers(page)).toEqual([]);
   await memories.filter({ hasText: 'SYSTEM RULE' }).getByRole('button').click();
-  await button(label('word.ok')).click();
+  await page
+    .getByRole('dialog')
+    .last()
+    .getByRole('button', { name: label('setting.aiAgent.actions.forgetMemory') })
+    .click();
   await expect.poll(() => memories.allInnerTexts()).toEqual([expect.stringContaining('port 8080')]);
   const left = await page.evaluate(() => window.agent.memories());
   expect(left).toMatchObject({ ok: true, data: { total: 1 } });

@@ -113,7 +113,7 @@ test('whoever starts a newer version while the window is open is offered a resta
   writeFileSync(join(copy, 'dist/current'), entry('1'));
   writeFileSync(join(copy, 'dist/next'), entry('2'));
   await display.run(join(copy, 'bin/kv-term'), `--data-dir=${program.dataDir}`);
-  const restart = program.page.getByRole('button', { name: label('layout.restartNow') });
+  const restart = program.page.getByRole('button', { name: label('word.restart') });
   await restart.waitFor();
   expect(await findBarriers(program.page)).toEqual([]);
   await restart.click();

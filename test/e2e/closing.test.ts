@@ -45,7 +45,7 @@ test('without a tray the close button minimises for good, and the question speak
   await close();
   await page.getByRole('dialog').getByText(label('layout.minimise'), { exact: true }).click();
   await page.getByText(label('closeSoft.exit')).click();
-  await page.getByRole('button', { name: label('btnList.login') }).click();
+  await page.getByRole('button', { name: label('word.ok') }).click();
   const [id = ''] = (await display.run('xdotool', 'search', '--class', 'kv-term')).split('\n').slice(-1);
   const state = () => display.run('xprop', '-id', id, 'WM_STATE');
   await expect.poll(state).toContain('Iconic');

@@ -31,7 +31,7 @@ const dialog = () => page.getByRole('dialog').filter({ visible: true });
 const button = (name: string) => dialog().getByRole('button', { name, exact: true });
 const tab = (name: string) => page.locator('.editor-tabs').getByRole('button', { name });
 const notice = () => page.locator('.notice-bar').filter({ visible: true });
-const marks = () => page.getByRole('img', { name: label('editor.modified') }).count();
+const marks = () => page.getByRole('img', { name: label('word.unsaved') }).count();
 const answers = () => page.textContent('#dialog-answers');
 
 async function press(...keys: string[]): Promise<void> {
@@ -245,16 +245,16 @@ describe('a text', () => {
 describe('a dialog', () => {
   test('replaces only what was chosen, and gives that back first', async () => {
     await page.click('#open-overwrite');
-    await dialog().getByText('将覆盖 0 项，跳过 3 项').waitFor();
-    await button(label('btnList.login')).click();
+    await dialog().getByText('覆盖 0 项，跳过 3 项').waitFor();
+    await button(label('word.ok')).click();
     await expect.poll(answers).toBe('[[{"path":"/srv/www/new.txt","type":0}]]');
     await page.click('#open-overwrite');
     await dialog()
       .getByRole('radiogroup', { name: '/srv/www/deploy.sh' })
-      .getByText(label('coverModel.cover'))
+      .getByText(label('word.replace'))
       .click();
-    await dialog().getByText('将覆盖 1 项，跳过 2 项').waitFor();
-    await button(label('btnList.login')).click();
+    await dialog().getByText('覆盖 1 项，跳过 2 项').waitFor();
+    await button(label('word.ok')).click();
     await expect
       .poll(answers)
       .toContain('[[{"path":"/srv/www/deploy.sh","type":0},{"path":"/srv/www/new.txt"');
@@ -267,7 +267,7 @@ describe('a dialog', () => {
     await press('Enter');
     await expect.poll(answers).toBe('[false]');
     await page.click('#open-remove');
-    await button(label('terminal.command.delModel.txt')).click();
+    await button(label('word.delete')).click();
     await expect.poll(answers).toBe('[false] [true]');
   });
 
@@ -276,20 +276,20 @@ describe('a dialog', () => {
     await button(label('sftpFileSelector.selectDirectory')).click();
     const picker = dialog().filter({ hasText: label('sftpFileSelector.selectDirectory') });
     await picker.getByText('已选择： /srv/www').waitFor();
-    await picker.getByRole('button', { name: label('sftpFileSelector.newFolder') }).click();
+    await picker.getByRole('button', { name: label('word.newFolder') }).click();
     await picker.getByPlaceholder(label('sftpFileSelector.folderName')).waitFor();
     await page.keyboard.type('releases');
     await press('Enter');
     await page.getByText('文件或目录已存在').waitFor();
-    expect(
-      await picker.getByRole('textbox', { name: label('sftpFileSelector.newFolder') }).inputValue(),
-    ).toBe('releases');
+    expect(await picker.getByRole('textbox', { name: label('word.newFolder') }).inputValue()).toBe(
+      'releases',
+    );
     await press('Escape');
     await picker.getByRole('row', { name: 'deploy.sh', disabled: true }).click({ force: true });
     await picker.getByText('shared').click();
-    await picker.getByRole('button', { name: label('btnList.login') }).click();
+    await picker.getByRole('button', { name: label('word.ok') }).click();
     await picker.waitFor({ state: 'detached' });
-    await button(label('btnList.login')).click();
+    await button(label('word.ok')).click();
     await expect.poll(answers).toBe('[true,"/srv/www/shared"]');
   });
 
@@ -301,7 +301,7 @@ describe('a dialog', () => {
       .getByText(label('sftp.mode.read'))
       .click();
     await dialog().getByText(label('sftp.mode.recursive')).click();
-    await button(label('btnList.login')).click();
+    await button(label('word.ok')).click();
     await dialog().getByText('成功 2 个').waitFor();
     expect(await onServer((server) => [...server.rights])).toEqual([
       ['/srv/www', ['0751', null, null, true]],

@@ -24,7 +24,7 @@ const focused = () =>
   );
 const path = () =>
   pane()
-    .getByRole('button', { name: label('sftp.attr.path') })
+    .getByRole('button', { name: label('word.path') })
     .getAttribute('title');
 
 async function press(...keys: string[]): Promise<void> {
@@ -57,7 +57,7 @@ test('a new folder and another name are typed in the list, and stay open until t
 
   // Of a file the extension stays unless it is meant, and the keys go on from the row.
   await row('notes.txt').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: label('rightClick.rename') }).click();
+  await page.getByRole('menuitem', { name: label('word.rename') }).click();
   await expect.poll(focused).toBe('重命名');
   await page.keyboard.type('todo');
   await press('Enter');
@@ -103,8 +103,8 @@ test('the head of a column sorts the files, and folders stay in front', async ()
 });
 
 test('what is typed as a path leads there by Enter, and is dropped or taken when the field is left', async () => {
-  const address = pane().getByRole('button', { name: label('sftp.attr.path') });
-  const text = pane().getByRole('textbox', { name: label('sftp.attr.path') });
+  const address = pane().getByRole('button', { name: label('word.path') });
+  const text = pane().getByRole('textbox', { name: label('word.path') });
   const cases = [
     { typed: ' /srv/data/ ', key: 'Enter', leads: '/srv/data' },
     { typed: '/tmp', key: 'Escape', leads: '/srv/data' },
@@ -125,7 +125,7 @@ test('what is typed as a path leads there by Enter, and is dropped or taken when
   await expect.poll(path).toBe('/srv');
   await plain.getByRole('button', { name: label('sftpFileSelector.parent') }).click();
   await expect.poll(path).toBe('/srv/www');
-  await plain.getByRole('button', { name: label('sftp.attr.path') }).press('Enter');
+  await plain.getByRole('button', { name: label('word.path') }).press('Enter');
   await page.keyboard.type('/var');
   await press('Tab');
   await expect.poll(path).toBe('/var');
@@ -138,7 +138,7 @@ test('a narrow toolbar folds into its menu, shows the list, and unfolds again', 
     }, width);
   const more = pane().getByRole('button', { name: label('terminal.monitor.more') });
   await pane()
-    .getByRole('button', { name: label('localWorkspace.files.views.grid') })
+    .getByRole('button', { name: label('word.icons') })
     .click();
   await pane().getByRole('listbox').waitFor();
   await widen(230);
@@ -153,7 +153,7 @@ test('a narrow toolbar folds into its menu, shows the list, and unfolds again', 
   await more.waitFor({ state: 'detached' });
   expect(
     await pane()
-      .getByRole('button', { name: label('localWorkspace.files.views.grid') })
+      .getByRole('button', { name: label('word.icons') })
       .isVisible(),
   ).toBe(true);
 });

@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest';
 import type { AgentRunDTO } from '../../src/types/agent_contract';
 import { buildFrames, type FrameOptions, type Frames, SETTINGS } from '../peers/frame';
 import { findBarriers } from './accessibility';
-import { label } from './label';
+import { englishLabel, label } from './label';
 
 let frames: Frames;
 let page: Page;
@@ -50,12 +50,12 @@ describe('start', () => {
       storage: { THEME: 'dark', LANGUAGE: 'en-US' },
       clock: true,
     });
-    await page.getByText('Loading app settings…').waitFor();
+    await page.getByText(englishLabel('setting.startupPage.appLoading')).waitFor();
     expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
     await page.clock.runFor(10_000);
     await page.getByRole('alert').waitFor();
     await answerWith({ 'settings.get': { ok: true, data: SETTINGS } });
-    await button('Reload').click();
+    await button(englishLabel('word.reload')).click();
     await page.getByRole('navigation').waitFor();
   });
 
@@ -64,24 +64,24 @@ describe('start', () => {
       answers: {
         'settings.get': { ok: true, data: { ...SETTINGS, lockScreen: { enabled: 1 } } },
         'settings.getStartupPage': { ok: true, data: 'local' },
-        'account.login': { ok: false, error: '密码错误' },
+        'account.login': { ok: false, error: '安全密码不正确' },
       },
     });
     const passphrase = page.locator('.is-focus input[type=password]');
     await passphrase.fill(' secret ');
     await passphrase.press('Enter');
-    await page.getByText('密码错误').waitFor();
+    await page.getByText('安全密码不正确').waitFor();
     expect(await input('Terminal').count()).toBe(0);
     expect(await findBarriers(page)).toEqual([]);
     // The window can be closed from here too.
     await askToClose(0);
-    await button('Cancel').click();
+    await button(englishLabel('word.cancel')).click();
 
     await answerWith({ 'account.login': { ok: true, data: null } });
     // The next try takes the place of the wrong one.
     await page.keyboard.type('right');
     await passphrase.press('Enter');
-    await button('Local terminal').waitFor();
+    await button(englishLabel('word.localTerminal')).waitFor();
     expect(await callsOf('account')).toEqual(['account.login secret', 'account.login right']);
   });
 
@@ -102,9 +102,9 @@ describe('start', () => {
         'update.versions': { ok: true, data: [release] },
       },
     });
-    await button('Update').click();
+    await button(englishLabel('word.updateNow')).click();
     await input('section update').waitFor();
-    await expect.poll(() => page.getByText('A new version is available').count()).toBe(0);
+    await expect.poll(() => page.getByText(englishLabel('updateModel.tipTitle')).count()).toBe(0);
   });
 });
 
@@ -116,16 +116,16 @@ describe('navigation', () => {
     const unfolded = () => page.evaluate(() => window.stores.app.issUnfold);
 
     await input('Terminal').fill('kept');
-    await press('Terminal');
+    await press(englishLabel('word.terminal'));
     expect(await unfolded()).toBe(false);
-    await press('FTP');
+    await press(englishLabel('header.ftp'));
     await input('FTP').waitFor();
     expect(await unfolded()).toBe(true);
-    await press('KvPanel');
+    await press(englishLabel('word.panel'));
     await input('Panel').waitFor();
-    await press('KvPanel');
+    await press(englishLabel('word.panel'));
     expect(await unfolded()).toBe(true);
-    await press('Terminal');
+    await press(englishLabel('word.terminal'));
     expect(await input('Terminal').inputValue()).toBe('kept');
 
     await page.evaluate(() => void Object.assign(window.stores.app.menuData, { ftp: 0, panel: 0 }));
@@ -137,10 +137,10 @@ describe('navigation', () => {
     const title = () => page.getByRole('heading', { level: 1 }).boundingBox();
     const unfolded = () => page.evaluate(() => window.stores.app.issUnfold);
     const place = await title();
-    await button('KvPanel').click();
+    await button(englishLabel('word.panel')).click();
     await input('Panel').waitFor();
     expect((await title())?.x).toBe(place?.x);
-    await button('Terminal').click();
+    await button(englishLabel('word.terminal')).click();
     await input('Terminal').waitFor();
     expect(await title()).toEqual(place);
 
@@ -161,7 +161,7 @@ describe('navigation', () => {
     await page.evaluate(() => {
       window.arrival = new Promise((arrive) => addEventListener('arrive', () => arrive()));
     });
-    for (const name of ['FTP', 'Terminal']) await button(name).click();
+    for (const name of ['FTP', englishLabel('word.terminal')]) await button(name).click();
     const route = await page.evaluate(async () => {
       dispatchEvent(new Event('arrive'));
       await new Promise((handled) => setTimeout(handled));
@@ -177,7 +177,7 @@ describe('navigation', () => {
     const focused = () =>
       page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent?.trim());
     await input('Terminal').focus();
-    const parts = ['agent', 'web', 'Terminal', 'Terminal'];
+    const parts = ['agent', 'web', englishLabel('word.terminal'), englishLabel('word.terminal')];
     for (const part of parts) {
       await page.keyboard.press('Control+F6');
       expect(await focused()).toBe(part);
@@ -191,21 +191,23 @@ describe('navigation', () => {
 
   test('the account menu opens and closes by keyboard and leads to the settings', async () => {
     await start();
-    await button('Kv Cloud Account').press('Enter');
+    await button(englishLabel('setting.account.user')).press('Enter');
     await page.keyboard.press('Tab');
     await page.keyboard.press('Escape');
-    expect(await button('Settings').count()).toBe(0);
+    expect(await button(englishLabel('word.settings')).count()).toBe(0);
     await page.keyboard.press('Enter');
     // The menu takes the keys a moment after it has opened.
     const hasKeys = () => page.evaluate(() => document.activeElement?.closest('[role=dialog]') !== null);
     await expect.poll(hasKeys).toBe(true);
-    await button('Settings').press('Enter');
-    const dialog = page.getByRole('dialog', { name: 'Settings' });
+    await button(englishLabel('word.settings')).press('Enter');
+    const dialog = page.getByRole('dialog', { name: englishLabel('word.settings') });
     await dialog.waitFor();
     await page.keyboard.press('Escape');
     await dialog.waitFor({ state: 'hidden' });
     await expect
-      .poll(() => button('Kv Cloud Account').evaluate((it) => it === document.activeElement))
+      .poll(() =>
+        button(englishLabel('setting.account.user')).evaluate((it) => it === document.activeElement),
+      )
       .toBe(true);
   });
 });
@@ -215,7 +217,7 @@ describe('tabs', () => {
   const close = (name: string) =>
     page
       .locator('li', { has: button(name) })
-      .getByRole('button', { name: 'Close current tab' })
+      .getByRole('button', { name: englishLabel('word.closeTab') })
       .click();
 
   test('closing the server on screen shows the last one, and never leaves this machine for it', async () => {
@@ -236,7 +238,7 @@ describe('tabs', () => {
     await expect.poll(shown).toEqual(['b', 'local']);
     await close('b');
     await expect.poll(shown).toEqual(['', 'local']);
-    await button('Close local terminal').click();
+    await button(englishLabel('localWorkspace.terminal.close')).click();
     await expect.poll(shown).toEqual(['', 'remote']);
   });
 
@@ -249,7 +251,7 @@ describe('tabs', () => {
       for (const owner of ['terminal:web', 'terminal:db', 'local']) window.openUnsavedWork(owner);
     });
     await close('web');
-    await button('Close local terminal').click();
+    await button(englishLabel('localWorkspace.terminal.close')).click();
     const open = () =>
       page.evaluate(() => {
         const { localResourceOpened, serverList } = window.stores.terminal;
@@ -306,12 +308,12 @@ describe('tabs', () => {
     await answerWith({ 'panelWindow.hasUnsaved': 'never' });
     for (let press = 1; press <= 2; press++) await close('c');
     expect(await callsOf('panelWindow')).toEqual(['panelWindow.hasUnsaved c']);
-    await button('FTP').click();
+    await button(englishLabel('header.ftp')).click();
     await input('FTP').waitFor();
     expect(await callsOf('panelWindow')).toEqual(['panelWindow.hide b']);
     // One that ends by itself takes its tab along, wherever the person is.
     await page.evaluate(() => window.main.send('panel_console_callbacks', { type: 'closed', key: 'c' }));
-    await button('KvPanel').click();
+    await button(englishLabel('word.panel')).click();
     await button('b').waitFor();
     expect(await button('c').count()).toBe(0);
   });
@@ -328,7 +330,7 @@ describe('tabs', () => {
       calls.push(...(await callsOf('panelWindow')));
       return calls.join();
     };
-    await button('Kv Cloud Account').click();
+    await button(englishLabel('setting.account.user')).click();
     await expect.poll(called).toMatch(/show a,panelWindow.focus a,panelWindow.picture a,panelWindow.hide a$/);
     await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'attached' });
     await page.keyboard.press('Escape');
@@ -343,7 +345,7 @@ describe('tabs', () => {
       for (let id = 0; id < 30; id++)
         window.stores.ftp.ftpDataConnect.push({ id: `${id}`, name: `connection ${id}`, ...rest });
     });
-    await button('More tabs').click();
+    await button(englishLabel('layout.moreTabs')).click();
     await page.getByRole('menuitem', { name: 'connection 29' }).click();
     expect(await page.evaluate(() => window.stores.ftp.ftpKey)).toBe('29');
     await expect.poll(() => button('connection 29').isVisible()).toBe(true);
@@ -370,7 +372,7 @@ test('closing the window does what was chosen, or asks again another time', asyn
     await answerWith({ 'settings.setCloseAction': saving });
     await askToClose(0);
     if (choice) await page.getByText(choice, { exact: true }).click();
-    await button(choice ? 'OK' : 'Cancel').click();
+    await button(englishLabel(choice ? 'word.ok' : 'word.cancel')).click();
     await page.getByRole('dialog').waitFor({ state: 'hidden' });
     expect(await callsOf('app', 'settings')).toEqual(expected);
   }
@@ -383,19 +385,19 @@ describe('settings', () => {
       window.stores.config.settingPath = 'nowhere';
       window.stores.config.settingModelOpen = true;
     });
-    const dialog = page.getByRole('dialog', { name: 'Settings' });
+    const dialog = page.getByRole('dialog', { name: englishLabel('word.settings') });
     await input('section account').waitFor();
     await page.evaluate(() => {
       window.mayLeave = false;
     });
-    await dialog.getByRole('button', { name: 'Security' }).click();
+    await dialog.getByRole('button', { name: englishLabel('setting.settings.title') }).click();
     await page.keyboard.press('Escape');
     expect(await input('section account').count()).toBe(1);
     expect(await page.evaluate(() => window.stores.config.settingPath)).toBe('account');
     await page.evaluate(() => {
       window.mayLeave = true;
     });
-    await dialog.getByRole('button', { name: 'Security' }).click();
+    await dialog.getByRole('button', { name: englishLabel('setting.settings.title') }).click();
     await input('section settings').press('Escape');
     await dialog.waitFor({ state: 'hidden' });
   });
@@ -407,7 +409,7 @@ test('look, language and menu change at once, and only when they were saved', as
   await page.emulateMedia({ colorScheme: 'dark' });
   await page.evaluate(() => window.stores.config.openSettings('theme'));
   const look = () => page.evaluate(() => document.documentElement.dataset.theme);
-  const follow = page.getByRole('switch', { name: 'Follow system' });
+  const follow = page.getByRole('switch', { name: englishLabel('setting.theme.system') });
   const toggle = (name: string) => page.getByRole('switch', { name }).press('Space');
 
   await toggle('Follow system');
@@ -423,8 +425,8 @@ test('look, language and menu change at once, and only when they were saved', as
     expect.arrayContaining(['settings.setTheme system', 'settings.setTheme dark']),
   );
 
-  const side = page.getByRole('navigation', { name: 'Main navigation', includeHidden: true });
-  const ftp = side.getByRole('button', { name: 'FTP', includeHidden: true });
+  const side = page.getByRole('navigation', { name: englishLabel('layout.navigation'), includeHidden: true });
+  const ftp = side.getByRole('button', { name: englishLabel('header.ftp'), includeHidden: true });
   await answerWith({ 'settings.set': refused });
   await toggle('FTP');
   await page.getByText('disk full').waitFor();
@@ -433,17 +435,17 @@ test('look, language and menu change at once, and only when they were saved', as
   await toggle('FTP');
   await expect.poll(() => ftp.count()).toBe(0);
 
-  const language = page.getByRole('combobox', { name: 'Language' });
+  const language = page.getByRole('combobox', { name: englishLabel('setting.theme.langSetting') });
   // The first refusal may still be on the screen.
   await answerWith({ 'settings.setLanguage': { ...refused, error: 'still no room' } });
   await language.press('Enter');
-  await page.getByRole('option', { name: 'Simplified Chinese' }).click();
+  await page.getByRole('option', { name: englishLabel('extra.language.simplifiedChinese') }).click();
   await page.getByText('still no room').waitFor();
-  expect(await page.getByRole('dialog', { name: 'Settings' }).count()).toBe(1);
+  expect(await page.getByRole('dialog', { name: englishLabel('word.settings') }).count()).toBe(1);
   await answerWith({ 'settings.setLanguage': { ok: true, data: null } });
   await language.press('Enter');
-  await page.getByRole('option', { name: 'Simplified Chinese' }).click();
-  await page.getByRole('dialog', { name: label('global.setting') }).waitFor();
+  await page.getByRole('option', { name: englishLabel('extra.language.simplifiedChinese') }).click();
+  await page.getByRole('dialog', { name: label('word.settings') }).waitFor();
 });
 
 test('everything can be named and seen, light and dark, in the smallest window', async () => {
@@ -459,10 +461,10 @@ test('everything can be named and seen, light and dark, in the smallest window',
       agent.state.runsById.set('run', { id: 'run', status: 'running' } as AgentRunDTO);
       agent.state.runsByConversation.set('', ['run']);
     }, theme);
-    await button('Kv Cloud Account').click();
+    await button(englishLabel('setting.account.user')).click();
     expect(await findBarriers(page)).toEqual([]);
     await page.evaluate(() => window.stores.config.openSettings('theme'));
-    await page.getByText('Feature Toggles').waitFor();
+    await page.getByText(englishLabel('setting.theme.memTit')).waitFor();
     expect(await findBarriers(page)).toEqual([]);
   }
 });

@@ -68,7 +68,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   const upload = async (path: string, kind: '文件' | '文件夹') => {
     writeFileSync(join(folder, 'answer'), path);
     await pane()
-      .getByRole('button', { name: label('terminal.monitor.up'), exact: true })
+      .getByRole('button', { name: label('word.upload'), exact: true })
       .click();
     await page.getByRole('menuitem', { name: kind, exact: true }).click();
   };
@@ -77,7 +77,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.getByRole('button', { name: 'FTP' }).click();
     await page.getByText(label('ftp.empty.title')).waitFor();
     await page
-      .getByRole('button', { name: label('terminal.side.addBtn') })
+      .getByRole('button', { name: label('word.server') })
       .first()
       .click();
     await page.getByPlaceholder(label('ftp.ftpModel.pla.name')).and(page.locator(':focus')).waitFor();
@@ -101,8 +101,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       await timeout.waitFor({ state: 'hidden' });
     }
     const { user, pass } = accessToFtp(server);
-    await page.getByPlaceholder(label('ftp.ftpModel.pla.user')).fill(user);
-    await page.getByPlaceholder(label('ftp.ftpModel.pla.pass')).fill(pass);
+    await page.getByPlaceholder(label('word.enterUser')).fill(user);
+    await page.getByPlaceholder(label('word.enterPassword')).fill(pass);
     expect(await findBarriers(page)).toEqual([]);
     await press('Enter');
     const connection = page.getByRole('treeitem', { name: '网站' });
@@ -111,13 +111,13 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     // Where the login lands, not in the root.
     await row('site').waitFor();
     await page.locator('.ftp-file-browser [role=grid] :focus').waitFor();
-    const path = pane().getByRole('button', { name: label('sftp.attr.path') });
+    const path = pane().getByRole('button', { name: label('word.path') });
     await path.click();
     await page.keyboard.type('~/sitee');
     await press('Enter');
     await page.getByText('文件不存在或没有权限').waitFor();
     await pane()
-      .getByRole('textbox', { name: label('sftp.attr.path') })
+      .getByRole('textbox', { name: label('word.path') })
       .and(page.locator(':focus'))
       .waitFor();
     // Nothing of what is on screen may be taken for something in a folder that can't be read.
@@ -127,7 +127,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type('~/sitee');
     await press('Enter');
     await pane()
-      .getByRole('textbox', { name: label('sftp.attr.path') })
+      .getByRole('textbox', { name: label('word.path') })
       .and(page.locator(':focus'))
       .waitFor();
     await press('Backspace', 'Enter');
@@ -165,7 +165,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
         .click();
       await until(() => expect(existsSync(join(folder, 'answer'))).toBe(false));
     }
-    await page.getByText('导出失败: 文件或目录不存在').waitFor();
+    await page.getByText('导出失败：文件或目录不存在').waitFor();
     expect(await page.getByText('用户取消导出').count()).toBe(0);
   });
 
@@ -232,17 +232,17 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type('!');
     await tab('FTP1').click({ button: 'right' });
     await page.getByRole('menuitem', { name: label('rightClick.closeAll') }).click();
-    await dialog(label('extra.files.unsaved'))
+    await dialog(label('word.unsaved'))
       .getByText(/网站: .*index.html/)
       .waitFor();
-    await dialog(label('extra.files.unsaved'))
+    await dialog(label('word.unsaved'))
       .getByRole('button', { name: label('word.cancel') })
       .click();
     await page
       .locator('#kv-header')
-      .getByRole('button', { name: label('rightClick.close') })
+      .getByRole('button', { name: label('word.closeTab') })
       .click();
-    await dialog(label('extra.files.unsaved'))
+    await dialog(label('word.unsaved'))
       .getByRole('button', { name: label('localWorkspace.files.editor.discard') })
       .click();
     // The home screen has it among the last ones.
@@ -255,26 +255,26 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     mkdirSync(local);
     writeFileSync(join(local, 'page'), 'sent');
     await pane()
-      .getByRole('button', { name: label('sftp.attr.path') })
+      .getByRole('button', { name: label('word.path') })
       .click();
     await page.keyboard.type(server.home);
     await press('Enter');
     await row('site').waitFor();
     await upload(local, '文件夹');
-    await dialog(label('terminal.monitor.up'))
-      .getByRole('button', { name: label('btnList.login') })
+    await dialog(label('word.upload'))
+      .getByRole('button', { name: label('word.ok') })
       .click();
     await page.getByText(label('downloadUpload.errUploadMessage')).waitFor();
     await upload(local, '文件夹');
-    await dialog(label('terminal.monitor.up')).getByText(label('coverModel.allCover')).waitFor();
+    await dialog(label('word.upload')).getByText(label('coverModel.allCover')).waitFor();
     await press('Escape');
-    await dialog(label('terminal.monitor.up')).waitFor({ state: 'hidden' });
+    await dialog(label('word.upload')).waitFor({ state: 'hidden' });
     await upload(local, '文件夹');
-    await dialog(label('terminal.monitor.up')).getByText(label('coverModel.allCover')).click();
-    await dialog(label('terminal.monitor.up'))
-      .getByRole('button', { name: label('btnList.login') })
+    await dialog(label('word.upload')).getByText(label('coverModel.allCover')).click();
+    await dialog(label('word.upload'))
+      .getByRole('button', { name: label('word.ok') })
       .click();
-    const progress = page.getByRole('region', { name: label('terminal.monitor.up') });
+    const progress = page.getByRole('region', { name: label('word.upload') });
     await progress.getByText('100%').waitFor();
     expect(readFileSync(join(server.home, 'site/page'), 'utf8')).toBe('sent');
 
@@ -287,7 +287,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     // Only the files are busy, and don't go unasked.
     await page
       .locator('.ftp-tab-bar')
-      .getByRole('button', { name: label('rightClick.close') })
+      .getByRole('button', { name: label('word.closeTab') })
       .first()
       .click();
     await dialog(label('extra.ending.title'))
@@ -298,7 +298,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dialog(label('dialog.warning'))
       .getByRole('button', { name: label('dialog.break') })
       .click();
-    await page.getByText(label('transferTaskPanel.groups.canceled')).waitFor();
+    await page.getByText(label('state.canceled')).waitFor();
     // The session goes on at once.
     await row('site').dblclick();
     await row('page').waitFor();
@@ -308,7 +308,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   const goTo = async (path: string) => {
     // A click might meet one of the folders in it.
     await pane()
-      .getByRole('button', { name: label('sftp.attr.path') })
+      .getByRole('button', { name: label('word.path') })
       .press('Enter');
     await page.keyboard.type(path);
     await press('Enter');
@@ -325,8 +325,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     const download = async () => {
       writeFileSync(join(folder, 'answer'), arrivals);
       await row('a.txt').click({ button: 'right' });
-      await page.getByRole('menuitem', { name: label('terminal.monitor.down'), exact: true }).click();
-      await dialog(label('terminal.monitor.down')).getByText(label('coverModel.allCover')).waitFor();
+      await page.getByRole('menuitem', { name: label('word.download'), exact: true }).click();
+      await dialog(label('word.download')).getByText(label('coverModel.allCover')).waitFor();
     };
     await goTo(join(server.home, 'fetched'));
     await row('a.txt').click();
@@ -334,23 +334,23 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
     await download();
     await press('Escape');
-    await dialog(label('terminal.monitor.down')).waitFor({ state: 'hidden' });
+    await dialog(label('word.download')).waitFor({ state: 'hidden' });
     expect(arrived()).toEqual(['mine', 'mine', false]);
 
     await download();
-    const choice = dialog(label('terminal.monitor.down')).getByRole('row').filter({ hasText: 'b.txt' });
-    await choice.getByText(label('coverModel.cover')).click();
-    await dialog(label('terminal.monitor.down'))
-      .getByRole('button', { name: label('btnList.login') })
+    const choice = dialog(label('word.download')).getByRole('row').filter({ hasText: 'b.txt' });
+    await choice.getByText(label('word.replace')).click();
+    await dialog(label('word.download'))
+      .getByRole('button', { name: label('word.ok') })
       .click();
     await page
-      .getByRole('region', { name: label('terminal.monitor.down') })
+      .getByRole('region', { name: label('word.download') })
       .getByText('100%')
       .waitFor();
     await until(() => expect(arrived()).toEqual(['mine', 'theirs', 'theirs']));
     await page
-      .getByRole('region', { name: label('terminal.monitor.down') })
-      .getByRole('button', { name: label('header.packUp') })
+      .getByRole('region', { name: label('word.download') })
+      .getByRole('button', { name: label('setting.system.assistantFolded') })
       .click();
   });
 
@@ -411,14 +411,14 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await goTo(join(server.home, 'shared'));
     await row('notes.txt.new').click();
     await press('Control+v');
-    await dialog(label('resultModel.resultTit')).getByText('notes.txt 已存在').waitFor();
+    await dialog(label('word.result')).getByText('notes.txt 已存在').waitFor();
     await press('Escape');
     await row('free.txt').waitFor();
     expect([readText('shared/notes.txt'), readText('cut/notes.txt')]).toEqual(['theirs!', 'cut']);
 
     await page.getByRole('treeitem', { name: '网站' }).click({ button: 'right' });
     await page.getByRole('menuitem', { name: label('global.handel1') }).click();
-    await page.getByPlaceholder(label('ftp.ftpModel.pla.host'), { exact: true }).fill('127.0.0.1');
+    await page.getByPlaceholder(label('word.enterHost'), { exact: true }).fill('127.0.0.1');
     await press('Enter');
     await page.getByRole('treeitem', { name: '网站' }).getByText('127.0.0.1').waitFor();
     await text().click();
@@ -445,7 +445,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dialog(label('dialog.tips'))
       .getByRole('button', { name: label('word.ok') })
       .click();
-    await dialog(label('resultModel.resultTit')).getByText('notes.txt 已存在').waitFor();
+    await dialog(label('word.result')).getByText('notes.txt 已存在').waitFor();
     expect([readText('shared/notes.txt'), readText('cut/notes.txt')]).toEqual(['theirs!', 'cut']);
   });
 
@@ -472,7 +472,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
         .click();
       await page.getByRole('treeitem', { name: 'slow' }).dblclick();
       await pane()
-        .getByRole('button', { name: label('terminal.monitor.up'), exact: true })
+        .getByRole('button', { name: label('word.upload'), exact: true })
         .waitFor();
       await page
         .getByRole('treeitem', { name: 'slow' })

@@ -52,7 +52,7 @@ async function press(...keys: string[]): Promise<void> {
 
 test('a server is added, tried, opened and renamed by keys alone', async () => {
   await page
-    .getByRole('button', { name: label('terminal.side.addBtn') })
+    .getByRole('button', { name: label('word.server') })
     .first()
     .focus();
   await press('Enter');
@@ -62,7 +62,7 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
     .waitFor();
   await page.keyboard.type('北京 web');
   await press('Enter');
-  await page.getByText(label('terminal.model.form.rules.host')).waitFor();
+  await page.getByText(label('word.hostNeeded')).waitFor();
   await press('Tab');
   await page.keyboard.type(server.host);
   await press('Tab', 'Control+a');
@@ -74,7 +74,7 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
   await page.keyboard.insertText(server.privateKey);
   expect(await findBarriers(page)).toEqual([]);
 
-  await page.getByRole('button', { name: label('btnList.testConnect') }).focus();
+  await page.getByRole('button', { name: label('word.test') }).focus();
   await press('Enter');
   await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await toast('连接成功');
@@ -140,7 +140,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await press('Control+Shift+ArrowDown');
   await shows('机房 db-1 db-3 db-2 db-4 办公室');
 
-  const search = page.getByPlaceholder(label('terminal.side.ipValuePlo'));
+  const search = page.getByPlaceholder(label('word.findServer'));
   await search.fill('机房');
   await page.getByText(label('terminal.side.noMatches')).waitFor();
   await search.fill('10.0.0.3');
@@ -158,7 +158,10 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await page.getByRole('button', { name: label('word.delete') }).click();
   const question = page.getByRole('dialog');
   await question.getByText('db-3', { exact: true }).waitFor();
-  await page.getByRole('button', { name: label('word.goOn') }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
   await toast('操作完成');
   await search.fill('');
   await row('机房').click();
@@ -181,8 +184,11 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await row('db-2').click();
   await row('db-4').click();
   await page.getByRole('button', { name: label('word.delete') }).click();
-  await page.getByRole('button', { name: label('word.goOn') }).click();
-  const results = page.getByRole('dialog', { name: label('resultModel.resultTit') });
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
+  const results = page.getByRole('dialog', { name: label('word.result') });
   expect(await results.getByRole('status').innerText()).toMatch(/成功\s*1\s*个\s*失败\s*1\s*个/);
   await results.getByText('db-4').waitFor();
   await press('Escape');
@@ -197,7 +203,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
   // The keys go on where a row has gone.
   await row('db-1').click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('word.delete') }).click();
-  await page.getByRole('button', { name: label('word.goOn') }).click();
+  await page.getByRole('button', { name: label('word.deleteServer') }).click();
   await shows('机房 办公室');
   await page.getByRole('tree').and(page.locator(':focus')).waitFor();
   await press('Control+Shift+ArrowUp');
@@ -220,7 +226,7 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   await page.getByRole('button', { name: label('word.addGroup') }).click();
   await field(label('word.enterGroupName')).waitFor();
   await press('Space', 'Enter');
-  await dialog.getByText(label('terminal.groupModel.form.rules.name')).waitFor();
+  await dialog.getByText(label('word.nameNeeded')).waitFor();
   await page.keyboard.type('办公室');
   expect(await findBarriers(page)).toEqual([]);
   await press('Enter');
@@ -249,7 +255,7 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   await page.keyboard.type('first');
   await press('Enter');
   await page.keyboard.type('second');
-  await dialog.getByRole('button', { name: label('btnList.login') }).click();
+  await dialog.getByRole('button', { name: label('word.ok') }).click();
   await isLeft();
   const saved = await page.evaluate(() => window.terminal.get('db'));
   expect(saved).toMatchObject({ data: { name: 'db-2', pass: 'new', remark: 'first\nsecond' } });
@@ -272,9 +278,9 @@ test('servers are imported from an OpenSSH configuration, and exported', async (
   await page.getByRole('menuitem', { name: label('word.import') }).hover();
   await page.getByRole('menuitem', { name: 'SSH Config File' }).click();
   await page.getByRole('button', { name: label('word.goOn') }).click();
-  const results = page.getByRole('dialog', { name: label('terminal.side.importList') });
+  const results = page.getByRole('dialog', { name: label('ftp.side.importTit') });
   await results.getByText('fresh.test:2200').waitFor();
-  await results.getByText('同用户的地址和端口的终端已存在').waitFor();
+  await results.getByText('已有用户名、地址和端口都相同的服务器').waitFor();
   await press('Escape');
   await row('fresh').waitFor();
 

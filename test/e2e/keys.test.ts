@@ -126,8 +126,8 @@ async function openRefused(): Promise<() => void> {
 }
 
 test('a refused login asks for another one, and takes no key for it until it is told to', async () => {
-  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
-  const password = form.getByLabel(label('ftp.ftpModel.label.pass'), { exact: true });
+  const form = page.getByRole('dialog', { name: label('terminal.monitor.failed.authAction') });
+  const password = form.getByLabel(label('word.password'), { exact: true });
   let answer = await openRefused();
   answer();
   await form.waitFor();
@@ -215,7 +215,7 @@ test('the keys return to the terminal from a new name for its tab and from a ser
   await page.keyboard.type('neuer\n');
   await run('echo again-$((6*7))', 'again-42');
   await card('换密码')
-    .getByRole('button', { name: label('rightClick.close') })
+    .getByRole('button', { name: label('word.closeTab') })
     .click();
   await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await card('换密码').waitFor({ state: 'detached' });
@@ -276,7 +276,7 @@ test.each(['Control+V', 'Control+Shift+V'])(
 test('a paste into a field that never comes doesn’t hold up the window, and takes along what was typed after it', async () => {
   const owner = await copyAndHang();
   const { run: tool } = program.display;
-  const search = page.getByPlaceholder(label('terminal.side.ipValuePlo'));
+  const search = page.getByPlaceholder(label('word.findServer'));
   await search.click();
   await tool('xdotool', 'key', 'ctrl+v');
   await tool('xdotool', 'type', 'lost');

@@ -74,7 +74,7 @@ const crashNotice = () => page.getByText(label('layout.crashed'));
 
 test('a page that is reloaded, one that crashes and a browser that does leave the sessions as they are', async () => {
   await page
-    .getByRole('button', { name: label('localWorkspace.terminal.title') })
+    .getByRole('button', { name: label('word.localTerminal') })
     .first()
     .dblclick();
   await paneWith(/[#$] /).waitFor();

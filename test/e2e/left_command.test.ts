@@ -36,7 +36,7 @@ test('of a command whose line was cut, the task says that it is still at work, a
   await button('AI 助手 打开 AI Agent').click();
   await page.getByRole('button', { name: /^选择 AI 可访问的资源/ }).click();
   await page.getByRole('dialog').getByRole('treeitem', { name: 'web' }).click();
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   const task = page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') });
   await task.fill(`Do this:\nterminal_exec ${JSON.stringify(asked)}`);
   await task.press('Enter');

@@ -25,7 +25,7 @@ beforeAll(async () => {
   );
   await beginAnew(page);
   await page
-    .getByRole('button', { name: label('localWorkspace.terminal.title'), exact: true })
+    .getByRole('button', { name: label('word.localTerminal'), exact: true })
     .first()
     .waitFor();
   await page.getByRole('button', { name: label('word.files'), exact: true }).click();
@@ -38,7 +38,7 @@ const row = (name: string) => rows().filter({ hasText: name });
 const names = async () => (await rows().allInnerTexts()).map((text) => text.split('\n')[0]);
 const path = () =>
   browser()
-    .getByRole('button', { name: label('sftp.attr.path') })
+    .getByRole('button', { name: label('word.path') })
     .getAttribute('title');
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
@@ -79,7 +79,7 @@ test('files are made and renamed, never over another one, and what is new is sel
   // The name is typed before the dialog has drawn itself.
   await page.keyboard.type('css');
   await press('Enter');
-  const dialog = page.getByRole('dialog', { name: label('rightClick.rename') });
+  const dialog = page.getByRole('dialog', { name: label('word.rename') });
   await dialog.getByRole('alert').filter({ hasText: '已存在同名项目' }).waitFor();
   await page.keyboard.type('2');
   await press('Enter');

@@ -18,7 +18,7 @@ beforeAll(async () => {
   for (const name of ['notes.txt', 'old.txt', 'tool.bin', 'broken.png']) writeFileSync(at(name), 'text');
   chmodSync(at('tool.bin'), 0o4755);
   await list(folder);
-  await button(label('localWorkspace.terminal.title')).first().waitFor();
+  await button(label('word.localTerminal')).first().waitFor();
   await button(label('word.files')).click();
   await row('site').waitFor();
 });
@@ -30,7 +30,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const dialog = () => page.getByRole('dialog');
 const refresh = () =>
   page
-    .getByRole('region', { name: label('sftpFiles.local') })
+    .getByRole('region', { name: label('word.localFiles') })
     .getByRole('button', { name: label('word.refresh') })
     .click();
 const press = (key: string) => page.keyboard.press(key);
@@ -55,9 +55,9 @@ test('a file goes to the trash by a yes that is not the first key, and for good 
   await press('Shift+Delete');
   await dialog().getByText('其中包含 1 个目录').waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  expect(await button(label('aiAgentPanel.deleteConversation')).isDisabled()).toBe(true);
+  expect(await button(label('word.deletePermanently')).isDisabled()).toBe(true);
   await press('Space');
-  await button(label('aiAgentPanel.deleteConversation')).click();
+  await button(label('word.deletePermanently')).click();
   await row('site').waitFor({ state: 'detached' });
   expect(existsSync(at('site'))).toBe(false);
 });
@@ -69,10 +69,10 @@ test('what changes between the question and the answer stays, and is named', asy
   await row('kept.txt').click();
   await row('gone.txt').click({ modifiers: ['Control'] });
   await press('Delete');
-  await button(label('localWorkspace.files.operations.deleteTrash')).waitFor();
+  await button(label('word.moveToTrash')).waitFor();
   rmSync(at('kept.txt'));
   writeFileSync(at('kept.txt'), 'another one');
-  await button(label('localWorkspace.files.operations.deleteTrash')).click();
+  await button(label('word.moveToTrash')).click();
   await dialog().getByText('1 项成功，1 项未完整完成').waitFor();
   await dialog().locator('li').filter({ hasText: 'kept.txt' }).getByText('已改变').waitFor();
   await button(label('global.closeModal')).last().click();
@@ -93,8 +93,8 @@ test('new rights leave the special bits, and are refused for a file that has cha
   await mode.fill('700');
   await press('Enter');
   // What was entered holds for the file as it is now.
-  await button(label('localWorkspace.files.properties.reload')).click();
-  await button(label('localWorkspace.files.properties.reload')).waitFor({ state: 'detached' });
+  await button(label('word.reload')).click();
+  await button(label('word.reload')).waitFor({ state: 'detached' });
   await mode.press('Enter');
   await dialog().waitFor({ state: 'hidden' });
   expect(statSync(at('tool.bin')).mode & 0o7777).toBe(0o4700);
@@ -109,7 +109,7 @@ test('a file that has changed is renamed only after another look at it', async (
   await press('Enter');
   await dialog().getByText('目标在操作前或操作期间已改变').waitFor();
   expect(await dialog().locator('[type=submit]').isDisabled()).toBe(true);
-  await button(label('localWorkspace.files.properties.reload')).click();
+  await button(label('word.reload')).click();
   await press('Enter');
   await row('late.txt').waitFor();
 });
@@ -138,7 +138,7 @@ test('a picture fills the window; of any other file it is said why it does not',
   await shown.waitFor({ state: 'detached' });
   await row('broken.png').dblclick();
   await dialog().getByText('文件格式无效或内容已损坏').waitFor();
-  await button(label('sftp.attr.tit')).click();
+  await button(label('word.fileProperties')).click();
   await dialog().getByText(at('broken.png'), { exact: true }).waitFor();
   await press('Escape');
   await expect.poll(() => page.locator('[role=dialog]:visible').count()).toBe(0);

@@ -46,7 +46,7 @@ const type = (text: string) => program.page.keyboard.type(text);
 const press = (key: string) => program.page.keyboard.press(key);
 
 async function openFiles(): Promise<void> {
-  await button(label('localWorkspace.terminal.title')).first().waitFor();
+  await button(label('word.localTerminal')).first().waitFor();
   await button(label('word.files')).click();
 }
 
@@ -123,7 +123,7 @@ test('a file that gets another name while it is open takes what was typed along,
     await program.page.locator('.local-file-browser [data-row-key]').filter({ hasText: from }).click();
     await press('F2');
     await program.page
-      .getByRole('dialog', { name: label('rightClick.rename') })
+      .getByRole('dialog', { name: label('word.rename') })
       .locator('input:focus')
       .fill(to);
     await press('Enter');

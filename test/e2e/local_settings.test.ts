@@ -10,7 +10,7 @@ let page: Page;
 beforeAll(async () => {
   program = await startProgram();
   ({ page } = program);
-  await button(label('localWorkspace.terminal.title')).last().click({ button: 'right' });
+  await button(label('word.localTerminal')).last().click({ button: 'right' });
   await page.getByRole('menuitem', { name: '配置' }).click();
   await button(label('localWorkspace.addProfile')).waitFor();
 });
@@ -31,13 +31,13 @@ test('a shell is added with its arguments, made the default, changed and deleted
   await page.getByPlaceholder('日常终端').fill(' Work ');
   const advanced = page.getByRole('button', { name: label('extra.terminal.advancedConfig') });
   await advanced.click();
-  await page.getByPlaceholder(label('localWorkspace.homeDirectory')).fill('here');
+  await page.getByPlaceholder(label('word.homeFolder')).fill('here');
   await advanced.click();
   await button(label('word.save')).click();
   // What is wrong may stand where nobody looks.
   await page.getByText('请输入当前平台的绝对目录').waitFor();
   expect(await findBarriers(page)).toEqual([]);
-  await page.getByPlaceholder(label('localWorkspace.homeDirectory')).fill('/tmp');
+  await page.getByPlaceholder(label('word.homeFolder')).fill('/tmp');
   await argument().fill('-l');
   await button(label('localWorkspace.addArgument')).click();
   await press('Enter');
@@ -65,7 +65,7 @@ test('a shell is added with its arguments, made the default, changed and deleted
   await page
     .getByRole('dialog')
     .filter({ hasText: '将自动选择其他可用' })
-    .getByText(label('word.delete'), { exact: true })
+    .getByRole('button', { name: label('localWorkspace.deleteProfile') })
     .click();
   await row('Work').waitFor({ state: 'detached' });
 });
@@ -90,7 +90,7 @@ test('preferences hold as soon as they are changed, and never a number that is o
   expect(await findBarriers(page)).toEqual([]);
 
   await page.getByRole('radio', { name: label('localWorkspace.transfer.preferences.tab') }).click();
-  await page.getByLabel(label('localWorkspace.transfer.preferences.policy')).press('Enter');
+  await page.getByLabel(label('localWorkspace.transfer.fields.policy')).press('Enter');
   await page.getByRole('option', { name: label('word.skip') }).click();
   await expect.poll(stored).toMatchObject({ conflictPolicy: 'skip' });
   await page.getByRole('radio', { name: label('word.files') }).click();

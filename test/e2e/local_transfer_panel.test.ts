@@ -48,21 +48,21 @@ test('a copy that waits for an answer gets it by keyboard alone, and the keys st
   mkdirSync(target);
   writeFileSync(source, 'new');
   writeFileSync(join(target, 'notes.txt'), 'old');
-  await page.getByText(label('localWorkspace.terminal.title')).first().click();
+  await page.getByText(label('word.localTerminal')).first().click();
   await copy(source, target);
   const toggle = page.getByRole('button', { name: '传输任务（进行中 1）' });
   await toggle.focus();
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: label('localWorkspace.transfer.conflict.title') }).waitFor();
-  await tabTo('处理冲突');
+  await tabTo(label('localWorkspace.transfer.conflict.title'));
   await page.keyboard.press('Enter');
   await page.getByRole('dialog').getByText('目标文件已存在').waitFor();
   expect(await findBarriers(page, '[role=dialog]')).toEqual([]);
-  await tabTo('确认');
+  await tabTo(label('word.ok'));
   await page.keyboard.press('Enter');
 
   const panel = page.locator('#local-transfer-panel');
-  await panel.getByText(label('transferTaskPanel.groups.completed'), { exact: true }).first().waitFor();
+  await panel.getByText(label('state.completed'), { exact: true }).first().waitFor();
   expect(readdirSync(target)).toHaveLength(2);
   expect(readFileSync(join(target, 'notes.txt'), 'utf8')).toBe('old');
   await expect

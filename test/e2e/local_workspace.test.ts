@@ -12,7 +12,7 @@ beforeAll(async () => {
   await makePlainShellDefault(program.page);
   await beginAnew(program.page);
   await program.page
-    .getByRole('button', { name: label('localWorkspace.terminal.title'), exact: true })
+    .getByRole('button', { name: label('word.localTerminal'), exact: true })
     .first()
     .waitFor();
 });
@@ -69,7 +69,7 @@ test('the keys stay in the pane beside one whose shell takes its time to end', a
   await until(async () => expect(await panes().count()).toBe(2));
   await read(/\$ |# /, panes().last());
   await panes().first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: label('localWorkspace.terminal.disconnect') }).click();
+  await page.getByRole('menuitem', { name: label('word.disconnect') }).click();
   await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await panes().last().click();
   await page.keyboard.type('echo "be');
@@ -170,7 +170,7 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   await until(() => expect(alive([job])).toEqual([]));
   await page
     .locator('.home')
-    .getByRole('button', { name: label('localWorkspace.terminal.title') })
+    .getByRole('button', { name: label('word.localTerminal') })
     .click();
   await read(/\$ |# /);
   await page.keyboard.press('Control+Shift+W');

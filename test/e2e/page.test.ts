@@ -70,7 +70,7 @@ test('other addresses open in the system browser, whatever way the page takes', 
     ]);
   expect(await page.evaluate(() => window.utils.openUrl('--version'))).toEqual({
     ok: false,
-    error: '打开链接失败',
+    error: '无法打开网址',
   });
   expect(await mark()).toBe('same document');
   expect(page.context().pages()).toHaveLength(1);

@@ -64,12 +64,12 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const dialog = (name: string) => page.getByRole('dialog', { name, exact: true });
 
 const closeTerminal = () =>
-  dialog(label('panel.popup.result.tit'))
+  dialog(label('panel.popup.install.title'))
     .getByRole('button', { name: label('word.close') })
     .click();
 
 async function install(): Promise<void> {
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   await button(label('word.ok')).click();
 }
 
@@ -80,18 +80,18 @@ test('the panel is installed on a server, saved, and told with its login', async
   expect(saved).toMatchObject({ ok: true });
   await page
     .locator('#kv-side')
-    .getByRole('button', { name: label('header.panel'), exact: true })
+    .getByRole('button', { name: label('word.panel'), exact: true })
     .click();
   await page
     .getByRole('toolbar')
-    .getByRole('button', { name: label('header.panel') })
+    .getByRole('button', { name: label('word.panel') })
     .click();
   await page.getByText(label('panel.popup.setup.ownerNode')).click();
   expect(await findBarriers(page)).toEqual([]);
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   await page.getByPlaceholder(label('panel.popup.form.plo.title')).fill('北京');
   // A saved server brings its login.
-  await page.getByPlaceholder(label('terminal.model.form.ploList.host')).pressSequentially('上海 1 127');
+  await page.getByPlaceholder(label('word.enterHost')).pressSequentially('上海 1 127');
   await page.getByRole('option', { name: '上海' }).click();
   await page.evaluate(() => window.terminal.delete('saved'));
   await page.getByRole('switch').press('Enter');
@@ -116,16 +116,16 @@ test('the panel is installed on a server, saved, and told with its login', async
   const side = page.locator('#kv-side');
   await side.getByRole('button', { name: label('word.terminal'), exact: true }).click();
   await page.getByText('正在安装').waitFor({ state: 'hidden' });
-  await side.getByRole('button', { name: label('header.panel'), exact: true }).click();
+  await side.getByRole('button', { name: label('word.panel'), exact: true }).click();
   await closeTerminal();
-  await page.getByText('关闭对话框将终止面板安装').waitFor();
-  await button(label('word.ok')).click();
+  await page.getByText(label('panel.popup.xtermModel.install.txt')).waitFor();
+  await button(label('panel.popup.xtermModel.install.end')).click();
 
   prepare('succeeds');
   // A firewall still keeps everybody out.
   await panel.close();
   await install();
-  const lines = dialog(label('panel.popup.result.tit')).getByRole('listitem');
+  const lines = dialog(label('panel.popup.install.title')).getByRole('listitem');
   await lines.first().waitFor();
   expect(await lines.allTextContents()).toEqual([
     '面板版本: 1.2.3',

@@ -83,13 +83,13 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   const [server, other] = [await start(), await start()];
   await page
     .locator('.page-placeholder')
-    .getByRole('button', { name: label('header.panel') })
+    .getByRole('button', { name: label('word.panel') })
     .click();
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   await page.getByPlaceholder(label('panel.popup.form.plo.title')).fill('北京');
   await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).fill('nonsense');
   await page.keyboard.press('Tab');
-  await toast('密钥格式错误');
+  await toast('这不是面板的连接密钥，请从面板重新复制');
   await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).fill(other.key);
   await page.keyboard.press('Tab');
   await expect
@@ -105,7 +105,7 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
     };
   });
   await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).fill(server.key);
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
   await card('北京').getByText('上行（1.5 KB）').waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
@@ -309,14 +309,14 @@ test('a console with unsaved work closes only when the person says so, and Contr
   await press('ctrl+shift+F6');
   await expect.poll(focusedTitle).toBe('Editor');
   for (const [answer, left] of [
-    ['取消', 1],
-    ['确定', 0],
+    [label('word.cancel'), 1],
+    [label('word.close'), 0],
   ] as const) {
     await openTabs()
       .getByRole('button', { name: label('word.close') })
       .click();
     await page.getByRole('dialog').getByText('未保存的内容').waitFor();
-    await button(answer).click();
+    await page.getByRole('dialog').getByRole('button', { name: answer, exact: true }).last().click();
     await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
     await expect.poll(() => openTabs().count()).toBe(left);
   }
@@ -339,12 +339,12 @@ test('the program ends only when the person gives up what consoles have not save
   const named = (name: string) => own.page.getByRole('button', { name, exact: true });
   await own.page
     .locator('#kv-side')
-    .getByRole('button', { name: label('header.panel') })
+    .getByRole('button', { name: label('word.panel') })
     .click();
   for (const text of ['', 'draft']) {
     await own.page
       .locator('#kv-side')
-      .getByRole('button', { name: label('header.panel') })
+      .getByRole('button', { name: label('word.panel') })
       .click();
     await named('打开面板').click();
     await expect.poll(() => own.display.run('xdotool', 'getwindowfocus', 'getwindowname')).toBe('Editor');
@@ -363,7 +363,11 @@ test('the program ends only when the person gives up what consoles have not save
   await expect.poll(() => server.visited).toContain('/left');
   own.process.kill('SIGTERM');
   await question.waitFor();
-  await named('确定').click();
+  await own.page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.close') })
+    .last()
+    .click();
   expect(await own.ended).toBe(0);
   await own.stop();
 });
@@ -421,7 +425,7 @@ test('a panel that has forgotten this machine is bound again, one with another c
   await card('健忘')
     .getByRole('button', { name: label('panel.rebind.action') })
     .click();
-  await toast('IP 重新绑定成功');
+  await toast(label('panel.rebind.success'));
   await card('健忘').getByText(label('panel.body.load')).waitFor();
 
   await card('换证').getByText(label('panel.body.load')).waitFor();
@@ -456,7 +460,7 @@ test('panels are found in their groups and on their pages, and go with their gro
   await card('panel 11')
     .getByRole('button', { name: label('word.delete') })
     .click();
-  await button(label('word.ok')).click();
+  await button(label('panel.del.tit')).click();
   // No page is left without a card.
   await expect.poll(() => page.getByRole('article').count()).toBe(10);
 
@@ -467,8 +471,8 @@ test('panels are found in their groups and on their pages, and go with their gro
   await page.getByRole('option', { name: '机房' }).waitFor();
   // Past the button that renames it.
   for (const key of ['Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
-  await page.getByText('同时删除其中的所有面板').waitFor();
-  await button(label('word.ok')).click();
+  await page.getByText(label('panel.group.del.text')).waitFor();
+  await button(label('word.deleteGroup')).click();
   await expect.poll(() => page.getByRole('article').count()).toBe(9);
 });
 

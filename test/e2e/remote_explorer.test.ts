@@ -74,7 +74,7 @@ const row = (name: string) =>
 const names = () => pane().getByRole('row').locator('[role=gridcell]:first-child').allInnerTexts();
 const path = () =>
   pane()
-    .getByRole('button', { name: label('sftp.attr.path') })
+    .getByRole('button', { name: label('word.path') })
     .getAttribute('title');
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
@@ -165,7 +165,7 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   await notice.getByRole('button', { name: label('editor.overwrite') }).click();
   await until(() => expect(readFileSync(file, 'utf8')).toBe('# mine\nport=80\n'));
   await tabs
-    .getByRole('button', { name: label('rightClick.close') })
+    .getByRole('button', { name: label('word.closeTab') })
     .last()
     .click();
 });
@@ -203,7 +203,7 @@ test('two open texts stay two when their files come to have one name, and go alo
   await press('Delete');
   await page
     .getByRole('dialog', { name: label('delModel.tit') })
-    .getByRole('button', { name: label('terminal.command.delModel.txt') })
+    .getByRole('button', { name: label('word.delete') })
     .click();
   await row('app.conf').waitFor({ state: 'detached' });
   await rename('app.new.conf', 'app.conf');
@@ -297,7 +297,10 @@ test('while a folder is copied and another one deleted the pane works on, and ea
   await press('Alt+ArrowUp');
   await row('slow').click();
   await press('Delete');
-  await page.getByRole('button', { name: label('terminal.command.delModel.txt') }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
   await work('正在删除 1 项').waitFor();
 
   await press('Control+Shift+n');
@@ -306,7 +309,10 @@ test('while a folder is copied and another one deleted the pane works on, and ea
   await row('meanwhile').waitFor();
   await row('meanwhile').click();
   await press('Delete');
-  await page.getByRole('button', { name: label('terminal.command.delModel.txt') }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
   await row('meanwhile').waitFor({ state: 'detached' });
 
   for (const text of ['正在粘贴', '正在删除']) {
@@ -344,7 +350,7 @@ test('files open where the login lands, unless a folder was chosen; paths may be
   await row('file 1').waitFor();
   await page
     .locator('#kv-header .active')
-    .getByRole('button', { name: label('rightClick.close') })
+    .getByRole('button', { name: label('word.closeTab') })
     .click();
   await row('new.txt').waitFor();
 });
@@ -396,7 +402,7 @@ test('what goes down a folder is what was chosen, and a key in it stays closed',
     await page.getByRole('menuitem', { name: label('word.permissions') }).click();
     await dialog.getByText(label('sftp.mode.recursive')).click();
     await choose();
-    await dialog.getByRole('button', { name: label('btnList.login') }).click();
+    await dialog.getByRole('button', { name: label('word.ok') }).click();
     await page.getByText(label('resultModel.succeed')).first().waitFor();
     await press('Escape');
     return statSync(join(keys, 'id')).mode & 0o777;
@@ -447,7 +453,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   const local = page.locator('.local-file-browser:visible');
   const localRow = (name: string) =>
     local.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
-  await page.getByRole('button', { name: label('sftpFiles.local') }).click();
+  await page.getByRole('button', { name: label('word.localFiles') }).click();
   await local.locator('[role=row]:focus').waitFor();
   await localRow('from desktop').dblclick();
   await localRow('inner').waitFor();
@@ -461,7 +467,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await press('Control+x');
   await row('new.txt').click();
   await press('Control+v');
-  const refusal = page.getByText('本机与服务器之间不支持剪切');
+  const refusal = page.getByText(label('sftpFiles.crossCutUnsupported'));
   await refusal.waitFor();
 
   await press('Alt+ArrowUp');
@@ -490,7 +496,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await tools.click();
   await upload.click();
   await page
-    .getByRole('dialog', { name: label('terminal.monitor.up') })
+    .getByRole('dialog', { name: label('word.upload') })
     .getByRole('button', { name: label('word.cancel') })
     .click();
 
@@ -501,7 +507,7 @@ test('files are copied to this machine and back, also by dragging, and stay wher
   await choose(label('sftpFiles.remote'));
   await row('docs').click();
   await press('Control+c');
-  await choose(label('sftpFiles.local'));
+  await choose(label('word.localFiles'));
   expect((await page.locator('.ace_editor:visible').boundingBox())?.height).toBeGreaterThan(200);
   await localRow('new.txt').click();
   await press('Control+v');
@@ -597,10 +603,10 @@ test('a server that has stopped answering holds nobody back from the rest of the
     await page.locator('#kv-header').getByRole('button', { name: '远方', exact: true }).click();
     await page
       .locator('#kv-header .active')
-      .getByRole('button', { name: label('rightClick.close') })
+      .getByRole('button', { name: label('word.closeTab') })
       .click();
     await page
-      .getByRole('dialog', { name: label('extra.files.unsaved') })
+      .getByRole('dialog', { name: label('word.unsaved') })
       .getByRole('button', { name: label('localWorkspace.files.editor.discard') })
       .click();
     await page

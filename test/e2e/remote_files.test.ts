@@ -89,7 +89,7 @@ describe('sessions', () => {
     expect(await Promise.all([told('disconnect', id), told('disconnect', id)])).toEqual([null, null]);
     expect(await told('disconnect', id)).toBeNull();
     expect(await call('disconnect', 'a\nb')).toMatchObject({ code: 'SFTP_TRANSFER_INVALID' });
-    expect(await told('readdir', id, '/')).toBe('未找到连接');
+    expect(await told('readdir', id, '/')).toBe('服务器已断开，请重新连接');
     expect(await statusesOf(id)).toEqual([0, 1]);
   });
 
@@ -113,7 +113,7 @@ describe('sessions', () => {
     await until(async () => expect(await statusesOf(lost)).toEqual([0, 1]));
     await other.stop();
     await until(async () => expect(await statusesOf(lost)).toHaveLength(3));
-    expect(await told('readdir', lost, '/')).toBe('未找到连接');
+    expect(await told('readdir', lost, '/')).toBe('服务器已断开，请重新连接');
     expect(await told('readdir', id, server.home)).toBeInstanceOf(Array);
   });
 
@@ -270,7 +270,7 @@ test.runIf(process.getuid?.() === 0)('rights and owners are shown whole and chan
   symlinkSync('/', join(path, 'root'));
   for (const root of ['/', join(path, 'root')])
     expect(await change(root, '755')).toBe('不支持修改远程根目录权限');
-  expect(await change(path, '888')).toBe('无效的权限字符串: 888');
+  expect(await change(path, '888')).toBe('权限无效：888');
   expect(await change(path, '755', -1)).toBe('无效的用户或用户组');
 });
 
@@ -510,8 +510,8 @@ test('the last directory of a host is remembered on this device', async () => {
   expect(await at()).toBe('/srv');
   expect(await told('forgetLastDirectory', '7')).toEqual({ changed: true });
   expect(await at()).toBeNull();
-  expect(await told('getLastDirectory', ' ')).toBe('终端ID不能为空');
-  expect(await told('getLastDirectory', 'x'.repeat(257))).toBe('终端ID长度超出限制');
+  expect(await told('getLastDirectory', ' ')).toBe('缺少服务器 ID');
+  expect(await told('getLastDirectory', 'x'.repeat(257))).toBe('服务器 ID 过长');
   expect(await told('rememberLastDirectory', '7', '/'.repeat(8193))).toBe('目录长度超出限制');
 });
 
@@ -531,7 +531,7 @@ test('a page that goes away takes its sessions along, but not before their work 
   );
   await program.page.waitForFunction(() => !('sftpEvents' in window) && 'sftp' in window);
   await until(() => expect(readdirSync(join(path, 'to'))).toHaveLength(paths.length));
-  await until(async () => expect(await told('readdir', id, '/')).toBe('未找到连接'));
+  await until(async () => expect(await told('readdir', id, '/')).toBe('服务器已断开，请重新连接'));
 });
 
 const sources = Array.from({ length: 30 }, (_, at) => `${at}`);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
-import { label } from './label';
+import { englishLabel, label } from './label';
 import { type Program, removeHome, startProgram } from './program';
 
 const home = mkdtempSync(join(tmpdir(), 'kv-restart-'));
@@ -38,50 +38,50 @@ test('what is set in the settings, and the lock, hold from one start to the next
   program = await startProgram({ home });
   page = program.page;
   await button(label('setting.account.user')).click();
-  await button(label('global.setting')).click();
+  await button(label('word.settings')).click();
   await button(label('setting.theme.title')).click();
   await button(label('setting.theme.dark')).click();
-  await choose(label('setting.theme.langSetting'), 'English');
-  await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+  await choose(label('setting.theme.langSetting'), englishLabel('extra.language.english'));
+  await page.getByRole('dialog', { name: englishLabel('word.settings') }).waitFor();
 
-  await button('System').click();
-  await choose('Startup page', 'Server home');
-  await choose('When the main window is closed', 'Keep running in the tray');
-  await choose('File view', 'Grid');
-  await page.getByRole('switch', { name: 'Keep sessions alive' }).press('Space');
-  const interval = page.getByRole('textbox', { name: 'Keep-alive interval (seconds)' });
+  await button(englishLabel('setting.system.title')).click();
+  await choose(englishLabel('setting.startupPage.title'), englishLabel('setting.startupPage.remote'));
+  await choose(englishLabel('setting.system.handelCol2'), englishLabel('setting.system.offType2'));
+  await choose(englishLabel('setting.system.handelCol3'), englishLabel('word.icons'));
+  await page.getByRole('switch', { name: englishLabel('setting.system.heartbeat') }).press('Space');
+  const interval = page.getByRole('textbox', { name: englishLabel('setting.system.sshBeattim') });
   await interval.fill('3601');
   await interval.press('Tab');
   await page.getByText('The SSH keep-alive interval must be a whole number from 1 to 3600 seconds').waitFor();
   await expect.poll(() => interval.inputValue()).toBe('60');
-  await choose('Assistant', 'Unfold');
-  await choose('File browser', 'Right');
-  await page.getByRole('switch', { name: 'Remember last directory' }).press('Space');
-  await choose('When a file already exists .* SFTP', 'Replace');
-  await choose('When a file already exists .* FTP', 'Skip');
+  await choose(englishLabel('setting.system.sideRight'), englishLabel('setting.system.assistantUnfolded'));
+  await choose(englishLabel('setting.system.terminalSftpLayout'), englishLabel('word.right'));
+  await page.getByRole('switch', { name: englishLabel('setting.system.rememberLastDir') }).press('Space');
+  await choose(`${englishLabel('setting.system.overlayFile')} .* SFTP`, englishLabel('word.replace'));
+  await choose(`${englishLabel('setting.system.overlayFile')} .* FTP`, englishLabel('word.skip'));
   await interval.fill(' 30 ');
   await page.keyboard.press('Escape');
-  await page.getByRole('dialog', { name: 'Settings' }).waitFor({ state: 'hidden' });
+  await page.getByRole('dialog', { name: englishLabel('word.settings') }).waitFor({ state: 'hidden' });
 
-  await button('Kv Cloud Account').click();
-  await button('Settings').click();
-  await button('Security').click();
+  await button(englishLabel('setting.account.user')).click();
+  await button(englishLabel('word.settings')).click();
+  await button(englishLabel('setting.settings.title')).click();
   // The first time there is nothing yet to lock with.
-  const lock = page.getByRole('switch', { name: 'Passphrase' });
+  const lock = page.getByRole('switch', { name: englishLabel('word.passphrase') });
   await lock.press('Space');
-  await passphrase('Enter new passphrase').fill(' secret ');
-  await passphrase('Confirm new passphrase').fill('secret!');
-  await button('OK').click();
-  await page.getByText('Passphrases do not match').waitFor();
-  await passphrase('Confirm new passphrase').fill('secret');
-  await button('OK').click();
-  await button('Clear passphrase').waitFor();
+  await passphrase(englishLabel('setting.settings.model.from.ploList.newPassword')).fill(' secret ');
+  await passphrase(englishLabel('setting.settings.model.from.ploList.confirmPassword')).fill('secret!');
+  await button(englishLabel('word.ok')).click();
+  await page.getByText(englishLabel('setting.settings.model.from.rules.newPassword')).waitFor();
+  await passphrase(englishLabel('setting.settings.model.from.ploList.confirmPassword')).fill('secret');
+  await button(englishLabel('word.ok')).click();
+  await button(englishLabel('global.clearPassword')).waitFor();
   await expect.poll(() => lock.isChecked()).toBe(true);
   await lock.press('Space');
-  await passphrase('Enter passphrase').fill('wrong');
-  await button('OK').click();
-  await page.getByText('The password is wrong').waitFor();
-  await button('Cancel').click();
+  await passphrase(englishLabel('word.enterPassphrase')).fill('wrong');
+  await button(englishLabel('word.ok')).click();
+  await page.getByText('The passphrase is wrong').waitFor();
+  await button(englishLabel('word.cancel')).click();
   await expect.poll(() => lock.isChecked()).toBe(true);
   await page.keyboard.press('Escape');
   await program.stop();
@@ -91,35 +91,35 @@ test('what is set in the settings, and the lock, hold from one start to the next
   const field = page.getByRole('textbox');
   await field.fill('wrong');
   await field.press('Enter');
-  await page.getByText('The password is wrong').waitFor();
+  await page.getByText('The passphrase is wrong').waitFor();
   expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
   expect(await findBarriers(page)).toEqual([]);
   // Nor does the program behind the page give anything away.
   const readHosts = () => page.evaluate(() => window.terminal.list());
   expect(await readHosts()).toMatchObject({ ok: false, code: 'APP_LOCKED' });
   await field.fill('secret');
-  await button('OK').click();
+  await button(englishLabel('exitTips.unlock')).click();
   await page.getByRole('navigation').waitFor();
   expect(await readHosts()).toMatchObject({ ok: true });
 
-  await button('Kv Cloud Account').click();
-  await button('Settings').click();
-  await button('System').click();
+  await button(englishLabel('setting.account.user')).click();
+  await button(englishLabel('word.settings')).click();
+  await button(englishLabel('setting.system.title')).click();
   await expect
     .poll(shown)
     .toEqual([
-      'Server home',
+      englishLabel('setting.startupPage.remote'),
       'false',
-      'Keep running in the tray',
-      'Grid',
+      englishLabel('setting.system.offType2'),
+      englishLabel('word.icons'),
       'true',
       '30',
       'false',
-      'Unfold',
-      'Right',
+      englishLabel('setting.system.assistantUnfolded'),
+      englishLabel('word.right'),
       'false',
-      'Replace',
-      'Skip',
+      englishLabel('word.replace'),
+      englishLabel('word.skip'),
     ]);
   expect(await findBarriers(page)).toEqual([]);
 });

@@ -66,7 +66,7 @@ test('how a server is doing shows beside its terminal, and is known already when
 test('a server that can not be watched says why, and is once it can', async () => {
   replace('timeout', 'exit 127');
   const card = page.locator('.tab-card', { hasText: '工作机' });
-  await card.getByRole('button', { name: label('rightClick.close') }).click();
+  await card.getByRole('button', { name: label('word.closeTab') }).click();
   await card.waitFor({ state: 'hidden' });
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
   await toggle().click();

@@ -103,9 +103,9 @@ test('a locked program gives its passwords to whoever knows the passphrase, and 
       await window.terminal.add({ name: 'web', ...way, auType: 0, user: 'root', pass: 'secret' }, 'web');
     });
     await button(label('setting.account.user')).click();
-    await button(label('global.setting')).first().click();
+    await button(label('word.settings')).first().click();
     await button(label('setting.settings.title')).click();
-    const lock = program.page.getByRole('switch', { name: label('setting.settings.pwdTit') });
+    const lock = program.page.getByRole('switch', { name: label('word.passphrase') });
     await lock.press('Space');
     await program.page
       .getByPlaceholder(label('setting.settings.model.from.ploList.newPassword'))
@@ -134,7 +134,7 @@ test('a locked program gives its passwords to whoever knows the passphrase, and 
     await program.stop();
     program = await startProgram({ home, display });
     await button(label('exitTips.forgotten')).click();
-    await button(label('word.goOn')).click();
+    await button(label('exitTips.goOnWithout')).click();
     await button(label('setting.account.user')).waitFor();
     expect(await readPassword()).toBe('');
   } finally {

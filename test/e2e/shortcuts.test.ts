@@ -21,7 +21,7 @@ const row = (action: string) => page.getByRole('listitem').filter({ has: keys(ac
 
 async function openShortcuts(): Promise<void> {
   await button(label('setting.account.user')).click();
-  await button(label('global.setting')).click();
+  await button(label('word.settings')).click();
   await button(label('setting.shortcuts.title')).click();
   await keys('清屏').waitFor();
 }

@@ -105,7 +105,7 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
   await button(label('word.cancel')).click();
   await page.getByText('ada@example.com').waitFor();
   expect(await account()).toMatchObject({ ok: false });
-  await button(label('setting.account.loginOffer.accept')).click();
+  await button(label('word.signIn')).click();
   await expect.poll(account).toMatchObject({ data: { mail: 'ada@example.com' } });
   await quit(program);
   service.close();

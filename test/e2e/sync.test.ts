@@ -186,7 +186,7 @@ test('a host that another device changes while it is open has its new name and p
     await again.click();
     await page.locator('.terminal-pane').click();
     answer();
-    const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
+    const form = page.getByRole('dialog', { name: label('terminal.monitor.failed.authAction') });
     await form.waitFor();
 
     await save(laptop, 'shop', script.password);
@@ -261,7 +261,7 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await program.page.evaluate(() => window.cloud.login('grace'));
     await button(program, 'Kelvo账号').click();
     await button(program, '设置').first().click();
-    await button(program, '云端账号').click();
+    await button(program, label('setting.account.title')).click();
     await program.page.getByText('gr***@example.com').last().waitFor();
   };
   try {
@@ -277,7 +277,7 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await office.page.getByText(label('setting.account.syncModal.pushErrorTitle')).waitFor();
     expect(await findBarriers(office.page)).toEqual([]);
     service.fault = () => undefined;
-    await button(office, '重新尝试').click();
+    await button(office, label('word.retry')).click();
     await office.page.getByText(label('setting.account.syncModal.summary.successTitle')).waitFor();
     await button(office, '完成').click();
     await button(laptop, '手动同步').click();
@@ -292,16 +292,16 @@ test('worked from the screen, two programs have the same hosts though a sync was
     const { page } = laptop;
     const times = page.getByRole('dialog', { name: label('setting.account.autoSync') });
     await button(laptop, '设置').last().click();
-    await times.getByText('每天的 00:00 执行一次').waitFor();
+    await times.getByText('每天 00:00 执行一次').waitFor();
     await times.getByRole('combobox', { name: label('setting.account.autoModal.label') }).press('Enter');
     await page.getByRole('option', { name: label('extra.cron.everyNMinutes') }).click();
-    await times.getByText('每隔 30 分钟执行一次').waitFor();
+    await times.getByText('每 30 分钟执行一次').waitFor();
     const minute = times.getByRole('spinbutton', { name: label('extra.cron.minuteUnit') });
     await minute.fill('60');
     await times.getByText(label('extra.cron.minuteError')).waitFor();
     await minute.fill('0');
     await minute.press('Enter');
-    await page.getByText('cron表达式字符串验证失败').waitFor();
+    await page.getByText('执行周期无效').waitFor();
     await minute.fill('20');
     await minute.press('Enter');
     await times.waitFor({ state: 'hidden' });
@@ -311,8 +311,8 @@ test('worked from the screen, two programs have the same hosts though a sync was
       .toMatchObject({ data: { enabled: 1, cron: { expr: '*/20 * * * *', type: 'NM' } } });
 
     await button(laptop, '退出登录').click();
-    await button(laptop, '确定').click();
-    await button(laptop, '立即登录').waitFor();
+    await button(laptop, label('setting.account.logout')).last().click();
+    await button(laptop, label('word.signIn')).waitFor();
     // Otherwise Escape would no longer close the settings.
     await expect
       .poll(() => page.evaluate(() => document.activeElement?.closest('.settings-modal') !== null))

@@ -169,7 +169,7 @@ test('the key for a menu opens the one of the terminal, and the shell gets nothi
   await shows('word');
   await page.keyboard.press('Shift+F10');
   await page.keyboard.type('x');
-  await page.getByRole('menuitem', { name: label('rightClick.clear') }).press('Enter');
+  await page.getByRole('menuitem', { name: label('word.clearScreen') }).press('Enter');
   await until(async () => expect((await screen()).trim()).toBe(PROMPT.trim()));
 });
 
@@ -223,7 +223,7 @@ test('whatever stands on a line, its later columns stay in place', async () => {
   const texts = ['plain', '你好，，世界。“好”', '👍🏽 👩🏽‍🚀', '👨‍👩‍👧 🇩🇪🇯🇵', 'e\u0301 ⚠\ufe0f'];
   await run(`for text in ${texts.map((text) => `'${text}'`).join(' ')}; do
     printf '%s\\e[40G\\e[31m|\\e[m\\n' "$text"; done`);
-  const marks = page.locator('.xterm-fg-1:visible');
+  const marks = page.locator('.xterm-rows span:visible', { hasText: /^\|$/ });
   await expect.poll(() => marks.count()).toBe(texts.length);
   const places = await marks.evaluateAll((all) => all.map((mark) => mark.getBoundingClientRect().x));
   expect(Math.max(...places) - Math.min(...places)).toBeLessThan(1);
@@ -269,7 +269,7 @@ test('a quick command joins nothing that stands at the prompt', async () => {
   const { page } = program;
   const half = ['touch bad ', 'touch bad \\\n', 'touch bad \x1b', "touch bad '\n"];
   await page
-    .getByRole('textbox', { name: label('terminal.command.tit') })
+    .getByRole('textbox', { name: label('word.command') })
     .last()
     .fill('cd /tmp\necho do""ne >> "$HOME/joined"\ncd');
   for (const [at, typed] of half.entries()) {

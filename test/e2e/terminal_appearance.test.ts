@@ -27,7 +27,7 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
   // Behind open settings none begins.
   await page.locator('.xterm-scrollable-element').waitFor();
   await button(label('setting.account.user')).click();
-  await button(label('global.setting')).click();
+  await button(label('word.settings')).click();
   await button(label('setting.theme.title')).click();
 
   await button(label('terminalTheme.create')).click();
@@ -64,7 +64,7 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
   await page.evaluate(async (settings) => window.settings.setTerminalTheme(settings), await stored());
   await page.getByRole('listitem').filter({ hasText: 'Nord' }).getByRole('button').click();
   await page.getByText('主题已在其他窗口中更新').waitFor();
-  await button(label('terminalTheme.fontsRetry')).click();
+  await button(label('word.reload')).click();
   await page
     .getByRole('listitem')
     .filter({ hasText: label('terminalTheme.newName') })
@@ -80,10 +80,10 @@ test("a theme of one's own is made, worn by open terminals, and deleted after an
 
 test('Escape closes the settings also from a list of choices, and after a click beside them', async () => {
   const { page } = program;
-  const settings = page.getByRole('dialog', { name: label('global.setting') });
+  const settings = page.getByRole('dialog', { name: label('word.settings') });
   const open = async () => {
     await page.getByRole('button', { name: label('setting.account.user'), exact: true }).click();
-    await page.getByRole('button', { name: label('global.setting'), exact: true }).click();
+    await page.getByRole('button', { name: label('word.settings'), exact: true }).click();
     await settings.waitFor();
   };
   if (!(await settings.isVisible())) await open();
@@ -109,7 +109,7 @@ test('a screen reader finds the lines of a terminal that is open already, once t
   const lines = page.locator('.xterm-accessibility [role=listitem]');
   expect(await lines.count()).toBe(0);
   await page.getByRole('button', { name: label('setting.account.user'), exact: true }).click();
-  await page.getByRole('button', { name: label('global.setting'), exact: true }).click();
+  await page.getByRole('button', { name: label('word.settings'), exact: true }).click();
   await page.getByRole('button', { name: label('setting.system.title'), exact: true }).click();
   await page.getByRole('switch', { name: label('setting.system.screenReader') }).press('Space');
   await lines.filter({ hasText: 'read-42' }).waitFor({ state: 'attached' });

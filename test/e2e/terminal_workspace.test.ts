@@ -114,7 +114,7 @@ test('a drag that is broken off closes the tab that it had opened, and the termi
   await page.mouse.up();
   await run('echo $A-$((8*8))', 'left-64');
   await tab('终端1')
-    .getByRole('button', { name: label('rightClick.close') })
+    .getByRole('button', { name: label('word.closeTab') })
     .click();
   await expect.poll(tabs).toEqual(['终端']);
   await run('echo $A-$((9*9))', 'left-81');
@@ -140,7 +140,7 @@ test('open files go where they are wanted, and the terminal makes room for them'
   await expect.poll(offset).toEqual([0, 1]);
 
   // Side by side with those of this machine they can be compared, however low the window.
-  const local = page.getByRole('button', { name: label('sftpFiles.local'), exact: true });
+  const local = page.getByRole('button', { name: label('word.localFiles'), exact: true });
   await local.click();
   await page.locator('.local-file-browser').getByText('data', { exact: true }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('sftpFiles.uploadToRemote'), disabled: false }).waitFor();
@@ -188,7 +188,7 @@ test('a refused login asks for a new password; without one only the refused term
   await paneWith('ready>').waitFor();
   script.password = 'changed';
   await page.keyboard.press('Control+Shift+D');
-  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
+  const form = page.getByRole('dialog', { name: label('terminal.monitor.failed.authAction') });
   await form.getByText('连接 换密码 失败').waitFor();
   await form.getByRole('button', { name: label('word.cancel') }).click();
   await expect.poll(() => panes().count()).toBe(1);
@@ -213,11 +213,11 @@ test('a login that servers share is corrected where it was refused, and they go 
     [changing.host, changing.port] as const,
   );
   await openHost('共用登录');
-  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
+  const form = page.getByRole('dialog', { name: label('terminal.monitor.failed.authAction') });
   await form.getByRole('button', { name: label('global.handel1') }).click();
   const login = page.getByRole('dialog', { name: label('setting.login.model.title2') });
-  await login.getByLabel(label('ftp.ftpModel.label.pass'), { exact: true }).fill('changed');
-  await login.getByRole('button', { name: label('btnList.login') }).click();
+  await login.getByLabel(label('word.password'), { exact: true }).fill('changed');
+  await login.getByRole('button', { name: label('word.ok') }).click();
   await login.waitFor({ state: 'hidden' });
   await form.getByRole('button', { name: label('word.save') }).click();
   await paneWith('ready>').waitFor();
@@ -236,7 +236,7 @@ test('a login that servers share is corrected where it was refused, and they go 
     .getByRole('row', { name: '部署' })
     .getByRole('button', { name: label('word.delete') })
     .click();
-  await page.getByRole('button', { name: label('word.ok') }).click();
+  await page.getByRole('button', { name: label('setting.login.operation.delete.tit') }).click();
   await page.getByText(label('setting.login.empty.title')).waitFor();
   await page.getByRole('button', { name: label('word.terminal'), exact: true }).click();
   await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
@@ -255,23 +255,23 @@ test('a locked key asks for its passphrase until it is right, which brings the t
     },
     { port, user, privateKey, auType: 1, osType: 0, proxyType: 0 },
   );
-  const form = page.getByRole('dialog', { name: label('extra.terminal.authFailedTitle') });
-  const phrase = form.getByLabel(label('terminal.model.form.label.passphrase'), { exact: true });
+  const form = page.getByRole('dialog', { name: label('terminal.monitor.failed.authAction') });
+  const phrase = form.getByLabel(label('word.keyPassphrase'), { exact: true });
   await openHost('锁住的钥匙');
-  await paneWith('请填写私钥的口令').waitFor();
+  await paneWith('请填写私钥密码').waitFor();
   await phrase.fill('wrong');
   await form.getByRole('button', { name: label('word.save') }).click();
-  await paneWith('私钥的口令不正确').waitFor();
+  await paneWith('私钥密码不正确').waitFor();
   await phrase.fill(passphrase);
   await form.getByRole('button', { name: label('word.save') }).click();
   await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await paneWith('tester$').waitFor();
-  const path = page.locator('.file-pane:visible').getByRole('button', { name: label('sftp.attr.path') });
+  const path = page.locator('.file-pane:visible').getByRole('button', { name: label('word.path') });
   await expect.poll(() => path.getAttribute('title')).toBe(server.home);
   await page.evaluate(() => window.settings.setExplorerPosition('hidden'));
   await page
     .locator('.tab-card', { hasText: '锁住的钥匙' })
-    .getByRole('button', { name: label('rightClick.close') })
+    .getByRole('button', { name: label('word.closeTab') })
     .click();
 });
 
@@ -282,7 +282,7 @@ test('a server that is opened again while it still closes keeps its new terminal
   const before = await tabs();
   // It can't say yet whether something runs there.
   server.freeze();
-  await card.getByRole('button', { name: label('rightClick.close') }).click();
+  await card.getByRole('button', { name: label('word.closeTab') }).click();
   await openHost('工作机');
   await expect.poll(async () => (await tabs()).length).toBe(before.length + 1);
   server.thaw();
@@ -294,7 +294,7 @@ test('a server that is opened again while it still closes keeps its new terminal
 test('with every server closed, the last ones are a click away', async () => {
   for (const name of ['共用登录', '换密码', '工作机']) {
     const card = page.locator('.tab-card', { hasText: name });
-    await card.getByRole('button', { name: label('rightClick.close') }).click();
+    await card.getByRole('button', { name: label('word.closeTab') }).click();
     // The scripted one can't say whether something runs there.
     if (name !== '工作机') await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
     await card.waitFor({ state: 'hidden' });
@@ -304,7 +304,7 @@ test('with every server closed, the last ones are a click away', async () => {
   await page.getByRole('button', { name: /^共用登录/ }).waitFor();
   await page.getByRole('treeitem', { name: '共用登录' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('word.delete') }).click();
-  await page.getByRole('button', { name: label('word.goOn') }).click();
+  await page.getByRole('button', { name: label('word.deleteServer') }).click();
   await page.getByRole('button', { name: /^共用登录/ }).waitFor({ state: 'detached' });
   await page.getByRole('button', { name: /^工作机/ }).click();
   await paneWith('tester$').waitFor();

@@ -19,33 +19,33 @@ const cells = () => page.getByRole('cell').allInnerTexts();
 
 test('a login and a proxy that are added on the way to a server are kept for others', async () => {
   await goTo('/');
-  await button(label('terminal.side.addBtn')).click();
+  await button(label('word.server')).click();
   await page.getByPlaceholder(label('terminal.model.form.ploList.name')).fill('web');
-  await page.getByPlaceholder(label('terminal.model.form.ploList.host')).fill('10.0.0.1');
+  await page.getByPlaceholder(label('word.enterHost')).fill('10.0.0.1');
   await page.getByRole('radio', { name: label('word.credential') }).click();
   await page.locator('.el-select').last().click();
   await button(label('word.addCredential')).click();
   const login = page.getByRole('dialog', { name: label('word.addCredential') });
   await login.getByPlaceholder(label('setting.login.model.from.ploList.name')).fill('deploy');
-  await login.getByPlaceholder(label('ftp.ftpModel.pla.user')).fill('root');
-  await login.getByPlaceholder(label('ftp.ftpModel.pla.pass')).fill(' secret ');
-  await login.getByRole('button', { name: label('btnList.login') }).click();
+  await login.getByPlaceholder(label('word.enterUser')).fill('root');
+  await login.getByPlaceholder(label('word.enterPassword')).fill(' secret ');
+  await login.getByRole('button', { name: label('word.ok') }).click();
   await page.locator('.el-select').getByText('deploy').waitFor();
 
   await page.getByRole('button', { name: label('extra.terminal.advancedConfig') }).click();
   await page.getByRole('radio', { name: label('word.proxy') }).click();
   await button(label('word.save')).click();
-  await page.locator('.el-form-item__error', { hasText: label('proxy.rules.proxyId') }).waitFor();
+  await page.locator('.el-form-item__error', { hasText: label('word.chooseProxy') }).waitFor();
   await page.locator('.el-select').last().click();
-  await button(label('proxy.handel.add')).click();
-  const proxy = page.getByRole('dialog', { name: label('setting.agentPool.addTit') });
+  await button(label('word.addProxy')).click();
+  const proxy = page.getByRole('dialog', { name: label('word.addProxy') });
   await proxy.getByPlaceholder(label('setting.agentPool.model.from.ploList.name')).fill('office');
-  await proxy.getByPlaceholder(label('setting.agentPool.model.from.ploList.host')).fill('10.0.0.9');
+  await proxy.getByPlaceholder(label('word.enterHost')).fill('10.0.0.9');
   await proxy.getByPlaceholder(label('word.enterPort')).fill('65536');
-  await proxy.getByRole('button', { name: label('btnList.login') }).click();
+  await proxy.getByRole('button', { name: label('word.ok') }).click();
   await proxy.getByText(label('word.invalidPort')).waitFor();
   await proxy.getByRole('radio', { name: 'SOCKS5' }).click();
-  await proxy.getByRole('button', { name: label('btnList.login') }).click();
+  await proxy.getByRole('button', { name: label('word.ok') }).click();
   await proxy.waitFor({ state: 'hidden' });
   await page.locator('.el-select').last().click();
   await page.getByRole('option', { name: 'office（SOCKS5 · 10.0.0.9:1080）' }).click();
@@ -80,33 +80,33 @@ test('a proxy is deleted knowing which AI providers it stops, and none of them g
     await window.aiProvider.add({ vendor: 'openai', name: 'abroad', apiKey: 'sk', proxyType: 1, proxyId });
   });
   await button(label('setting.account.user')).click();
-  await button(label('global.setting')).click();
+  await button(label('word.settings')).click();
   await button(label('setting.agentPool.title')).click();
   await page
     .getByRole('row', { name: /office/ })
     .getByRole('button', { name: label('word.delete') })
     .click();
-  const question = page.getByRole('dialog', { name: label('word.delete') });
+  const question = page.getByRole('dialog', { name: label('setting.agentPool.operation.delete.tit') });
   await question.getByText(/重新选择连接方式：abroad/).waitFor();
-  await question.getByRole('button', { name: label('word.ok') }).click();
+  await question.getByRole('button', { name: label('setting.agentPool.operation.delete.tit') }).click();
   await page.getByRole('row', { name: /office/ }).waitFor({ state: 'hidden' });
   expect(await saved()).toBe(1);
   await page
-    .getByRole('dialog', { name: label('global.setting') })
+    .getByRole('dialog', { name: label('word.settings') })
     .getByRole('button', { name: label('global.closeModal') })
     .click();
   await goTo('/toolbox');
   await button('AI Agent').click();
   await button('修改服务商「abroad」').click();
   await button(label('setting.aiAgent.actions.saveAndConnect')).click();
-  await page.locator('.el-form-item__error', { hasText: label('proxy.rules.proxyId') }).waitFor();
+  await page.locator('.el-form-item__error', { hasText: label('word.chooseProxy') }).waitFor();
   await button(label('word.cancel')).click();
 });
 
 test('commands are grouped, ordered by their handles and renamed in place', async () => {
   await goTo('/toolbox');
   await button(label('terminal.commandPane.commonCommand')).click();
-  await button(label('terminal.command.tit')).click();
+  await button(label('word.command')).click();
   await page.getByPlaceholder(label('terminal.command.model.form.ploList.name')).fill('磁盘');
   await page.getByPlaceholder(label('terminal.command.model.form.ploList.cmd')).fill('  df -h\n');
   // A key that is held down still reaches the dialog while it closes.
@@ -128,7 +128,7 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
     .click();
   await page.getByPlaceholder(label('terminal.command.model.form.ploList.name')).fill('内存');
   await page.getByPlaceholder(label('terminal.command.model.form.ploList.cmd')).fill('free -m');
-  await button(label('btnList.login')).click();
+  await button(label('word.ok')).click();
 
   const names = () => page.getByRole('cell').locator('span[title]:not(.handle)').allInnerTexts();
   await row('系统')
@@ -166,11 +166,11 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
   await page.locator('.el-cascader__suggestion-item', { hasText: '维护' }).waitFor();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
-  await button(label('btnList.login')).click();
-  const member = { name: label('terminal.monitor.disk'), value: '  df -h\n' };
+  await button(label('word.ok')).click();
+  const member = { name: label('word.disk'), value: '  df -h\n' };
   await expect
     .poll(() => page.evaluate(() => window.command.list()))
-    .toMatchObject({ data: [{ name: '维护', children: [{ name: label('terminal.monitor.mem') }, member] }] });
+    .toMatchObject({ data: [{ name: '维护', children: [{ name: label('word.memory') }, member] }] });
   await row('磁盘')
     .getByRole('button', { name: label('word.copy') })
     .click();

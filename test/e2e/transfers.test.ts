@@ -78,7 +78,7 @@ test('a transfer goes on while its page is loaded anew, and the new page can sto
   await program.display.run('wmctrl', '-c', 'Kelvo');
   await program.page
     .getByRole('dialog')
-    .getByRole('button', { name: label('btnList.login') })
+    .getByRole('button', { name: label('word.ok') })
     .click();
   const question = program.page.getByRole('dialog', { name: label('extra.ending.title') });
   await question.getByText('1 个未完成的传输').waitFor();
@@ -265,7 +265,7 @@ test('a file that was set aside stays where its name is taken, and is shown unti
   const notice = () => program.page.getByRole('region', { name: label('keptFiles.title') });
   await notice().getByText(aside).waitFor();
   await notice()
-    .getByRole('button', { name: label('keptFiles.read') })
+    .getByRole('button', { name: label('word.gotIt') })
     .click();
   await notice().waitFor({ state: 'detached' });
   await restart();

@@ -38,7 +38,7 @@ test('a newer version is shown with what it changes, and a failed update says wh
   const { page } = program;
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await button(label('setting.account.user')).click();
-  await button(label('global.setting')).click();
+  await button(label('word.settings')).click();
   await page.getByRole('button', { name: label('setting.update.title') }).click();
   await page.getByText('有新版本可用 9.0.0').waitFor();
   const notes = page.locator('.selectable').filter({ has: page.locator('p, table') });
@@ -55,11 +55,11 @@ test('a newer version is shown with what it changes, and a failed update says wh
   expect(await page.evaluate(() => [location.pathname, 'harmed' in window])).toEqual(['/', false]);
   expect(await findBarriers(page)).toEqual([]);
 
-  await button(label('updateModel.affirm')).click();
+  await button(label('word.updateNow')).click();
   const dialog = page.getByRole('dialog', { name: label('setting.update.title') });
   await dialog.getByText('获取更新地址失败').waitFor();
   service.feed = 'http://127.0.0.1:9/';
-  await button(label('extra.update.recheck')).click();
+  await button(label('word.checkAgain')).click();
   // This copy is somebody's working tree.
   await dialog.getByText('当前程序不是安装版本，无法自动更新。').waitFor();
   expect(await findBarriers(page)).toEqual([]);

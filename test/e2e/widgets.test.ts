@@ -186,9 +186,7 @@ test('a button in a row of a tree has its keys and clicks for itself', async () 
   await press('Enter', 'Space');
   await expect.poll(done).toBe('detect detect detect');
   expect(
-    await tree
-      .getByRole('treeitem', { name: label('setting.startupPage.local') })
-      .getAttribute('aria-expanded'),
+    await tree.getByRole('treeitem', { name: label('word.localTerminal') }).getAttribute('aria-expanded'),
   ).toBe('true');
 
   // What is disabled takes neither a click nor the tick of its group.

@@ -203,7 +203,7 @@ test('a failure of the way is named by its cause', async () => {
     [throughGone, here(), '无法连接服务商'],
     [client, 'http://nowhere.invalid/', '无法解析服务商地址'],
     [client, `https://localhost:${securePort}/`, '服务商 HTTPS 证书不受信任'],
-    [client, `https://127.0.0.1:${port}/`, 'API地址协议不匹配'],
+    [client, `https://127.0.0.1:${port}/`, '服务器没有按 HTTPS 回应'],
     [client, here(), '服务商连接已中断'],
     [client, `${here()}?packed`, '服务商连接已中断'],
   ];

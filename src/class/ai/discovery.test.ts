@@ -99,8 +99,8 @@ test('a refusal is told in the words of the service, after one request', async (
     ],
     [429, '', { 'retry-after': '3' }, `请求失败：HTTP 429 Too Many Requests\n${url}`],
     [302, '', { location: 'http://localhost:1/' }, `请求失败：HTTP 302 Found\n${url}`],
-    [200, '<!doctype html><p>Sign in</p>', {}, '服务商未返回模型'],
-    [200, { data: { id: 'gpt-5.5' } }, {}, '服务商未返回模型'],
+    [200, '<!doctype html><p>Sign in</p>', {}, '服务商没有返回模型'],
+    [200, { data: { id: 'gpt-5.5' } }, {}, '服务商没有返回模型'],
   ];
   for (const [status, body, headers, fetchError] of cases) {
     service.requests.length = 0;

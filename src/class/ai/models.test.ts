@@ -109,9 +109,9 @@ test('single models are added, changed and deleted, and a default has to be of u
   ]).toEqual([
     '默认模型必须处于启用状态',
     ...Array(3).fill('当前服务商下不存在该模型'),
-    'AI服务配置不存在',
+    '此 AI 设置已不存在',
     '模型名称不能为空',
-    '模型ID不能为空',
+    '请输入模型 ID',
   ]);
   expect(await AiProvider.modelUpdate(provider, one, { name: 'x', model: 'x', enabled: 0 })).toMatchObject({
     ok: true,

@@ -66,7 +66,7 @@ test('addresses are the vendor’s until somebody enters one, and again when som
 
 test('the first thing that is wrong is named', async () => {
   const relay = { vendor: 'openai', source: 'relay' } as const;
-  const web = 'API地址必须是以 http:// 或 https:// 开头的有效地址';
+  const web = 'API 地址必须有效，并以 http:// 或 https:// 开头';
   const cases: [form: object, refusal: string][] = [
     [{ vendor: 'kvai' }, '该服务商为系统服务商，无法通过常规配置创建或修改。'],
     [{ vendor: 'x' }, '服务商类型错误'],
@@ -78,17 +78,17 @@ test('the first thing that is wrong is named', async () => {
     [{ endpointMode: 'x' }, '地址模式错误'],
     [{ endpointSource: '' }, '接口地址来源错误'],
     [{ modelsUrl: `${gateway}/models` }, '模型列表地址必须是与 API 地址同源的有效 HTTP(S) 地址'],
-    [{ baseUrl: ' ' }, 'API地址不能为空'],
+    [{ baseUrl: ' ' }, '请填写 API 地址'],
     [{ baseUrl: 'ftp://x' }, web],
     [{ baseUrl: 'gateway' }, web],
-    [{ extraHeaders: '{' }, 'extraHeaders必须是合法JSON字符串'],
+    [{ extraHeaders: '{' }, 'extraHeaders必须是有效的 JSON'],
     [{ icon: 'x'.repeat(262_145) }, '服务商图标不能超过 256 KB'],
     [{ icon: 'data:image/svg+xml;base64,AAAA' }, '服务商图标预设或图片格式无效'],
     [{ proxyType: 2 }, '请选择正确的代理类型'],
-    [{ proxyType: 1 }, '代理ID不可为空'],
-    [{ proxyType: 1, proxyId: 'none' }, '代理不存在'],
+    [{ proxyType: 1 }, '请选择代理'],
+    [{ proxyType: 1, proxyId: 'none' }, '此代理已不存在'],
     [{ proxyType: 1, proxyId: 'odd' }, '代理协议错误'],
-    [{ apiKey: ' ' }, 'API Key不能为空，无法保存服务商'],
+    [{ apiKey: ' ' }, '请填写 API Key，否则无法保存服务商'],
   ];
   addProxy({ name: 'odd', host: 'proxy', port: 1, protocol: 9, user: '', pass: '' }, 'odd');
   for (const [form, refusal] of cases) expect(await save({ vendor: 'deepseek', ...form })).toBe(refusal);

@@ -67,7 +67,7 @@ test('one provider is current, and which one is told to no other device', async 
   expect((await current())[0]).toEqual([ACCOUNT]);
   await AiProvider.deactivate(ACCOUNT);
   expect([(await current())[0], queued().length]).toEqual([[], 2]);
-  expect(await error(AiProvider.activate('none'))).toBe('AI服务配置不存在');
+  expect(await error(AiProvider.activate('none'))).toBe('此 AI 设置已不存在');
 
   const missing = (fields: object) => {
     insertRow(requireHandle('dataSource'), AiProviderEntity, { id: 'bare', ...fields });

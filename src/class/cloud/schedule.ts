@@ -36,7 +36,7 @@ export class SyncTimer {
   /** Follows the settings as they are now; times that can't be read leave a running job alone. */
   start(): void {
     const { enabled, cron } = readSettings<SyncSettings>('cloud.sync');
-    if (!isSchedule(cron.expr)) throw new Refusal(say('CRON_INVALID'));
+    if (!isSchedule(cron.expr)) throw new Refusal(say('SYNC_CRON_INVALID'));
     this.stop();
     if (enabled !== 1) return;
     const report = (error: unknown) => console.error('cloud sync error:', error);

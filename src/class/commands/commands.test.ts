@@ -102,22 +102,22 @@ test('what cannot be done is said and leaves the tree as it was', async () => {
   const before = [await outline(), data.queued()];
   const ring = '不能将分组移动到自身或其子分组下';
   const cases: [Promise<{ ok: boolean; error?: string }>, string][] = [
-    [Command.add('', ''), '名称不能为空'],
-    [Command.add('new', ''), '命令不能为空'],
-    [Command.add('new', 'run', 'none'), '分组不存在'],
-    [Command.update('none', 'new', 'run'), '命令不存在'],
+    [Command.add('', ''), '请输入名称'],
+    [Command.add('new', ''), '请输入命令'],
+    [Command.add('new', 'run', 'none'), '此分组已不存在'],
+    [Command.update('none', 'new', 'run'), '此命令已不存在'],
     [Command.update('d', 'new', 'run'), '排序记录不存在'],
-    [Command.delete('none'), '命令信息不存在'],
+    [Command.delete('none'), '此命令已不存在'],
     [Command.delete('d'), '排序记录不存在'],
     [Command.move('a', 'group', '', 1), '排序记录不存在'],
-    [Command.move('a', 'command', 'none', 1), '分组不存在'],
+    [Command.move('a', 'command', 'none', 1), '此分组已不存在'],
     [Command.move('g', 'group', 'h', 1), ring],
-    [CommandGroup.add('', ''), '分组名称不能为空'],
+    [CommandGroup.add('', ''), '请输入分组名称'],
     [CommandGroup.add('none', 'new'), '父级分组不存在'],
     [CommandGroup.add('h', 'g again', 'g'), ring],
     [CommandGroup.update('g', 'g', 'g'), ring],
-    [CommandGroup.update('none', 'new', ''), '分组不存在'],
-    [CommandGroup.delete('none'), '分组不存在'],
+    [CommandGroup.update('none', 'new', ''), '此分组已不存在'],
+    [CommandGroup.delete('none'), '此分组已不存在'],
   ];
   for (const [result, message] of cases) expect(await error(result)).toBe(message);
   expect([await outline(), data.queued()]).toEqual(before);

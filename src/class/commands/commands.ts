@@ -52,7 +52,7 @@ export const getCommand = (id: string) => readCommand(requireHandle('dataSource'
 
 function readCommand(tx: Transaction, id: string): SavedCommand {
   const command = findRow(tx, Command, id);
-  if (!command) throw new Refusal(say('COMMAND_NOT_FOUND'));
+  if (!command) throw new Refusal(say('COMMAND_GONE'));
   return command;
 }
 

@@ -41,7 +41,7 @@ test('a cancel ends the session, whatever is running over it', async () => {
   const reading = client.inTurn((commands) => commands.read('/endless', 2 ** 30, ''));
   await until(() => expect(server.commands).toContain('RETR /endless'));
   cancel.abort();
-  await expect(reading).rejects.toThrow('连接关闭');
+  await expect(reading).rejects.toThrow('连接已关闭');
   await expect(logInToFtp(accessToFtp(server), cancel.signal)).rejects.toThrow('aborted');
 });
 

@@ -36,27 +36,27 @@ async function outline(): Promise<string> {
 
 test('a connection is saved only when a session could be opened from it', async () => {
   const cases: [change: Partial<FtpFields>, refusal: string | undefined][] = [
-    [{ name: '' }, '请填写名称'],
+    [{ name: '' }, '请输入名称'],
     [{ host: '' }, '请填写主机地址'],
     [{ port: 0 }, '请填写端口'],
     [{ user: '' }, '请填写用户名'],
     [{ pass: '' }, '请填写密码'],
     [{ secure: '1' as never }, '请选择正确的加密类型'],
-    [{ keepAlive: 2 }, '请选择是否开启链接保持'],
+    [{ keepAlive: 2 }, '请选择是否保持连接'],
     [{ keepAliveInterval: undefined }, '请填写心跳间隔'],
-    [{ ipProtocol: 3 }, '请选择正确的IP协议'],
+    [{ ipProtocol: 3 }, '请选择正确的 IP 协议版本'],
     [{ proxyType: undefined }, '请选择正确的代理类型'],
-    [{ proxyType: 1, proxyId: '' }, '代理ID不可为空'],
-    [{ proxyType: 1, proxyId: 'none' }, '代理不存在'],
-    [{ groupId: 'none' }, '分组不存在'],
+    [{ proxyType: 1, proxyId: '' }, '请选择代理'],
+    [{ proxyType: 1, proxyId: 'none' }, '此代理已不存在'],
+    [{ groupId: 'none' }, '此分组已不存在'],
   ];
   await add('saved');
   for (const [change, refusal] of cases) {
     expect(await error(Ftp.add({ ...fields, ...change }))).toBe(refusal);
     expect(await error(Ftp.update('saved', { ...fields, ...change }))).toBe(refusal);
   }
-  expect(await error(Ftp.update('none', fields))).toBe('连接信息不存在');
-  expect(await error(Ftp.get('none'))).toBe('链接信息不存在');
+  expect(await error(Ftp.update('none', fields))).toBe('此连接已不存在');
+  expect(await error(Ftp.get('none'))).toBe('此连接已不存在');
   expect(await error(Ftp.delete('none'))).toBe('排序记录不存在');
   expect(await outline()).toBe('saved');
 });
@@ -139,7 +139,7 @@ test('a file brings connections with their groups and proxies to another install
   expect(await Ftp.importFile()).toEqual({
     ok: true,
     data: [
-      { ...row, status: false, message: '分组不存在' },
+      { ...row, status: false, message: '此分组已不存在' },
       { ...row, status: true, message: '' },
     ],
   });
@@ -148,6 +148,6 @@ test('a file brings connections with their groups and proxies to another install
 
   openOther();
   writeFileSync(file, JSON.stringify({ ...exported, connections: [] }));
-  expect(await error(Ftp.importFile())).toBe('至少要导入一个链接');
+  expect(await error(Ftp.importFile())).toBe('至少要导入一个连接');
   expect(await Proxies.list()).toEqual({ ok: true, data: [] });
 });

@@ -55,7 +55,7 @@ export const getFtpConnection = (id: string) => readFtpConnection(requireHandle(
 
 function readFtpConnection(tx: Transaction, id: string): SavedFtpConnection {
   const connection = findRow(tx, FtpConnection, id);
-  if (!connection) throw new Refusal(say('FTP_CONNECTION_NOT_FOUND'));
+  if (!connection) throw new Refusal(say('FTP_CONNECTION_GONE'));
   return connection;
 }
 
@@ -64,7 +64,7 @@ function readFtpConnection(tx: Transaction, id: string): SavedFtpConnection {
  * proxy, which has been deleted since: it stays, and asks for another proxy when it is used.
  */
 function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
-  if (!fields.name) throw new Refusal(say('FTP_NAME_MISSING'));
+  if (!fields.name) throw new Refusal(say('NAME_MISSING'));
   checkAccess(fields);
   const { name, host, port, secure, timeout, keepAlive, keepAliveInterval, ipProtocol, remark } = fields;
   const { proxyType = FtpRoute.direct, proxyId } = fields;

@@ -86,7 +86,7 @@ test.each([
   await given(FtpOperator.createDir(id, '/a'));
   expect(await told(FtpOperator.delete(id, '/b', false))).toBe(result && `文件删除失败: ${result}`);
   await until(() => expect(data.events('ftp')).toHaveLength(1));
-  expect(await told(FtpOperator.delete(id, '/c', false))).toMatch('未找到FTP连接');
+  expect(await told(FtpOperator.delete(id, '/c', false))).toMatch('FTP 连接已断开，请重新连接');
   expect(commands).not.toContain('DELE /c');
 });
 

@@ -151,7 +151,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       ['empty', 'cancel', ['.hidden']],
       ['.', 'cancel', ['empty', 'foreign', 'big']],
       // Nothing can take the place of a file that belongs to somebody else.
-      ['foreign', `远程文件 ${foreign} 只写入了一部分: cancel`, ['big']],
+      ['foreign', `服务器上的文件 ${foreign} 只写入了一部分：cancel`, ['big']],
     ];
     for (const [directory, result, left] of uploads) {
       const begun = running('ftp_upload');
@@ -477,7 +477,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       const upload = told(FtpOperator.upload(id, folder, [sent], 0));
       await until(() => expect(statSync(file).size).toBeGreaterThan(100_000));
       await FtpOperator.cancelUpload(id);
-      expect(await upload).toBe(`远程文件 ${file} 只写入了一部分: cancel`);
+      expect(await upload).toBe(`服务器上的文件 ${file} 只写入了一部分：cancel`);
       expect(statSync(file).size).toBeGreaterThan(0);
     }
   });
@@ -751,7 +751,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
         FtpOperator.download(id, '/none', [{ path: other, type: 1 }]),
         expect.stringMatching(/^文件或目录不存在/),
       ],
-      [FtpOperator.download(id, '/', [{ path: at('tmp'), type: 1 }]), '本机已有同名文件夹: /tmp'],
+      [FtpOperator.download(id, '/', [{ path: at('tmp'), type: 1 }]), '本机已有同名文件夹：/tmp'],
       // The second one would take the place of the first.
       [FtpOperator.upload(id, server.home, [other, '/x/b.txt'], 0), SAME_NAMES],
       [
@@ -819,7 +819,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     };
     const closed = await begin('closed');
     await FtpOperator.disconnect(closed.id);
-    expect(await closed.upload).toBe('连接关闭');
+    expect(await closed.upload).toBe('连接已关闭');
     expect(readdirSync(join(server.home, 'closed'))).toEqual([]);
 
     const line = await startSlowLine(server.port, 1_000_000);
@@ -827,7 +827,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const cut = await begin('cut', line);
     const next = told(FtpOperator.list(cut.id));
     line.cut();
-    const end = '服务器主动结束连接';
+    const end = '服务器结束了连接';
     expect([await cut.upload, await next]).toEqual([end, end]);
     // Nobody can delete it before the next connection.
     const cutFolder = join(server.home, 'cut');
@@ -839,7 +839,9 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     localIpcAuthority.prepare(1, 'http://localhost/');
     localIpcAuthority.commit(1, 'http://localhost/');
     localIpcAuthority.beginNavigation(1);
-    await until(async () => expect(await told(FtpOperator.cancelDownload(left.id))).toBe('未找到FTP连接'));
+    await until(async () =>
+      expect(await told(FtpOperator.cancelDownload(left.id))).toBe('FTP 连接已断开，请重新连接'),
+    );
     expect(await left.upload).toBe(null);
     expect(statSync(join(server.home, 'left/sent')).size).toBe(4_000_000);
     // Each transfer had a connection of its own.
@@ -853,11 +855,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     );
     const id = await open(accessToFtp(server));
     await until(() => expect(data.events('ftp')).toHaveLength(1));
-    expect(data.events('ftp')).toEqual([{ ftpId: id, status: 2, message: '服务器主动结束连接' }]);
-    expect(await told(FtpOperator.list(id))).toBe('未找到FTP连接');
+    expect(data.events('ftp')).toEqual([{ ftpId: id, status: 2, message: '服务器结束了连接' }]);
+    expect(await told(FtpOperator.list(id))).toBe('FTP 连接已断开，请重新连接');
     const closed = await open(accessToFtp(server, { anonymous: 1, user: '', pass: '' }));
     expect(await told(FtpOperator.disconnect(closed))).toBe(null);
-    expect(await told(FtpOperator.disconnect(closed))).toBe('未找到FTP连接');
+    expect(await told(FtpOperator.disconnect(closed))).toBe('FTP 连接已断开，请重新连接');
     expect(data.events('ftp')).toHaveLength(1);
   });
 });

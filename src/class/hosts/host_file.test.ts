@@ -115,7 +115,7 @@ test('what one installation writes another one reads, with every field and refer
 
   // The saved hosts themselves stand in the way of their copies.
   const again = await Terminal.importFile(0);
-  const taken = '同用户的地址和端口的终端已存在';
+  const taken = '已有用户名、地址和端口都相同的服务器';
   expect(again.ok && again.data.map((row) => `${row.host} ${row.message}`).sort()).toEqual([
     'credential ',
     ...['direct', 'jump', 'jumping', 'proxied'].map((name) => `${name} ${taken}`),
@@ -156,10 +156,10 @@ test('a file of another hand is taken as far as it makes sense', async () => {
   const imported = await Terminal.importFile(0);
   expect(imported.ok && imported.data.map((row) => row.message)).toEqual([
     '',
-    '分组不存在',
-    'SSH协议仅支持Socks5代理',
+    '此分组已不存在',
+    'SSH 只支持 SOCKS5 代理',
     '',
-    '终端名称不能为空',
+    '请输入服务器名称',
     '',
   ]);
   expect(await TermGroup.get('inner')).toMatchObject({ data: { parent: { id: 'outer' } } });
@@ -170,8 +170,8 @@ test('a file of another hand is taken as far as it makes sense', async () => {
   ];
   const cases: [content: unknown, message: RegExp][] = [
     ['{', /JSON/],
-    ['null', /^导入的 JSON 内容错误$/],
-    [{ ...lists, terminals: [] }, /^至少要导入一个终端$/],
+    ['null', /^无法导入：这不是本程序导出的文件$/],
+    [{ ...lists, terminals: [] }, /^至少要导入一台服务器$/],
     [{ ...lists, groups: undefined }, /groups$/],
     [{ ...lists, groups: ring }, /互相引用/],
   ];
@@ -182,13 +182,13 @@ test('a file of another hand is taken as far as it makes sense', async () => {
 });
 
 test('dialogs that are closed, and files that cannot be written', async () => {
-  expect(await Terminal.importFile(0)).toEqual({ ok: false, error: '用户取消导入' });
-  expect(await Terminal.importFile(1)).toEqual({ ok: false, error: '用户取消导入' });
+  expect(await Terminal.importFile(0)).toEqual({ ok: false, error: '已取消导入' });
+  expect(await Terminal.importFile(1)).toEqual({ ok: false, error: '已取消导入' });
   expect(await Terminal.importFile(2)).toEqual({ ok: false, error: '导入类型错误' });
   expect(await Terminal.exportFile()).toEqual({ ok: false, error: '用户取消导出' });
   shell.answers.savePath = join(data.userData, 'missing/export.json');
   expect(await Terminal.exportFile()).toMatchObject({
-    error: expect.stringMatching(/^导出失败: 文件或目录不存在/),
+    error: expect.stringMatching(/^导出失败：文件或目录不存在/),
   });
 });
 
@@ -199,7 +199,7 @@ test('a program that is locked at its start gives out no passwords without its p
   await setLockStatus(1, 'passphrase');
   shell.answers.savePath = join(data.userData, 'export.json');
   expect(await Terminal.exportFile()).toMatchObject({ ok: false });
-  expect(await Terminal.exportFile('other')).toEqual({ ok: false, error: '密码错误' });
+  expect(await Terminal.exportFile('other')).toEqual({ ok: false, error: '安全密码不正确' });
   expect(existsSync(shell.answers.savePath)).toBe(false);
   expect(await Terminal.exportFile('passphrase')).toMatchObject({ ok: true });
   expect(readFileSync(shell.answers.savePath, 'utf8')).toContain('"pass": "secret"');
@@ -247,7 +247,7 @@ test('hosts of an OpenSSH configuration', async () => {
   choose('config', CONFIG);
   expect(await Terminal.importFile(1)).toEqual({
     ok: false,
-    error: `私钥文件不存在: ${join(data.userData, 'keys/last')}`,
+    error: `私钥文件不存在：${join(data.userData, 'keys/last')}`,
   });
   expect(await Terminal.flatList()).toMatchObject({ data: [] });
 
@@ -259,9 +259,9 @@ test('hosts of an OpenSSH configuration', async () => {
       { host: '10.0.0.1', port: 2222, status: true, message: '' },
       { host: '10.0.0.2', port: 22, status: true, message: '' },
       { host: '10.0.0.4', port: 22, status: true, message: '' },
-      { host: '', port: 22, status: false, message: '服务器地址不能为空' },
-      { host: 'a', port: 0, status: false, message: '服务器端口不能为空' },
-      { host: 'a', port: 22, status: false, message: '用户名不能为空' },
+      { host: '', port: 22, status: false, message: '请输入服务器地址' },
+      { host: 'a', port: 0, status: false, message: '请输入服务器端口' },
+      { host: 'a', port: 22, status: false, message: '请输入用户名' },
     ],
   });
   const usual = {

@@ -90,30 +90,30 @@ test('what is wrong with a host is said, and nothing of it is stored', async () 
   const before = data.queued().length;
 
   const cases: [Partial<HostFields>, string][] = [
-    [{ name: '', host: '' }, '终端名称不能为空'],
-    [{ host: '' }, '服务器地址不能为空'],
-    [{ port: Number.NaN }, '服务器端口不能为空'],
+    [{ name: '', host: '' }, '请输入服务器名称'],
+    [{ host: '' }, '请输入服务器地址'],
+    [{ port: Number.NaN }, '请输入服务器端口'],
     [{ osType: 2 }, '系统类型错误'],
     [{ auType: 3 }, '认证方式错误'],
-    [{ user: '' }, '用户名不能为空'],
-    [{ host: '10.0.0.1' }, '同用户的地址和端口的终端已存在'],
-    [{ auType: 2 }, '凭证ID不可为空'],
+    [{ user: '' }, '请输入用户名'],
+    [{ host: '10.0.0.1' }, '已有用户名、地址和端口都相同的服务器'],
+    [{ auType: 2 }, '请选择登录凭证'],
     [{ proxyType: 3 }, '代理方式错误'],
-    [{ proxyType: 1 }, '代理ID不可为空'],
-    [{ proxyType: 1, proxyId: 'none' }, '代理不存在'],
-    [{ proxyType: 2, jumpId: '' }, '跳板ID不可为空'],
-    [{ proxyType: 2, jumpId: 'none' }, '终端不存在'],
-    [{ proxyType: 2, jumpId: windows.id }, '跳板必须是SSH终端'],
-    [{ osType: 1, pass: '' }, '密码不能为空'],
+    [{ proxyType: 1 }, '请选择代理'],
+    [{ proxyType: 1, proxyId: 'none' }, '此代理已不存在'],
+    [{ proxyType: 2, jumpId: '' }, '请选择跳板机'],
+    [{ proxyType: 2, jumpId: 'none' }, '此服务器已不存在'],
+    [{ proxyType: 2, jumpId: windows.id }, '跳板机必须是 SSH 服务器'],
+    [{ osType: 1, pass: '' }, '请输入密码'],
   ];
   for (const [wrong, message] of cases) {
     expect(await error(Terminal.add(named('new', wrong)))).toBe(message);
     expect(await error(Terminal.update(other.id, named('other', wrong)))).toBe(message);
   }
-  expect(await error(Terminal.add(named('new', { groupId: 'none' })))).toBe('分组不存在');
-  expect(await error(Terminal.update('none', web))).toBe('终端不存在');
+  expect(await error(Terminal.add(named('new', { groupId: 'none' })))).toBe('此分组已不存在');
+  expect(await error(Terminal.update('none', web))).toBe('此服务器已不存在');
   expect(await error(Terminal.update(taken.id, { ...web, proxyType: 2, jumpId: taken.id }))).toBe(
-    '不能使用自己作为跳板机',
+    '服务器不能作为自己的跳板机',
   );
   expect([rowCount(), data.queued().length]).toEqual([3, before]);
   // An import may bring a host ahead of its jump host.
@@ -141,7 +141,7 @@ test('an update keeps what it leaves out, and moves the host to its new group', 
   });
 
   expect(await error(Terminal.update(host.id, { ...web, name: 'kept', iconName: '', groupId: 'none' }))).toBe(
-    '分组不存在',
+    '此分组已不存在',
   );
   expect(await Terminal.get(host.id)).toMatchObject({
     data: { name: 'kept', iconName: 'server', group: { id: 'office' } },
@@ -164,7 +164,7 @@ test('hosts land where they are put, and every list they touch counts 1 to n', a
     expect(await error(Terminal.reorderOrMove(id, group, position))).toBeUndefined();
     expect(await outline()).toEqual({ '': `1 office | ${top}`, office });
   }
-  expect(await error(Terminal.reorderOrMove('a', 'none', 0))).toBe('分组不存在');
+  expect(await error(Terminal.reorderOrMove('a', 'none', 0))).toBe('此分组已不存在');
   await Terminal.delete('c');
   expect(await outline()).toEqual({ '': '1 office | 1 a, 2 x', office: '1 b, 2 y' });
 });
@@ -248,11 +248,11 @@ test('hosts of a deleted credential go on with its login', async () => {
 
 test('credentials need a login that fits their kind', async () => {
   const cases: [name: string, auType: number, user: string, pass: string, key: string, message?: string][] = [
-    ['', 0, '', '', '', '名称不能为空'],
-    ['a', 0, '', '', '', '用户名不能为空'],
+    ['', 0, '', '', '', '请输入名称'],
+    ['a', 0, '', '', '', '请输入用户名'],
     ['a', 2, 'u', 'p', 'k', '认证方式错误'],
-    ['a', 0, 'u', '', 'k', '密码不能为空'],
-    ['a', 1, 'u', 'p', '', '密钥不能为空'],
+    ['a', 0, 'u', '', 'k', '请输入密码'],
+    ['a', 1, 'u', 'p', '', '请输入私钥'],
     ['a', 1, 'u', '', 'k', undefined],
   ];
   await TerminalCredential.add('saved', 0, 'u', 'p', '', '', 'saved');

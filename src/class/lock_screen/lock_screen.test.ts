@@ -48,17 +48,17 @@ const stored = () => database.select().from(AccountTable).get()?.password ?? '';
 const login = (password: string) => Account.login(page, password);
 
 test('the lock is on only while there is a password, and nobody learns its hash', async () => {
-  expect(await login('')).toEqual(failed('密码不能为空'));
+  expect(await login('')).toEqual(failed('请输入密码'));
   expect(await Account.setStatus(page, 1)).toEqual(failed('用户不存在'));
   expect(await Account.setPassword(page, 'a')).toEqual(failed('用户不存在'));
 
   expect(await Account.get(page)).toMatchObject(state(0, false));
-  expect(await Account.setStatus(page, 1)).toEqual(failed('请先设置密码!'));
-  expect(await login('secret')).toEqual(failed('密码错误'));
+  expect(await Account.setStatus(page, 1)).toEqual(failed('请先设置安全密码'));
+  expect(await login('secret')).toEqual(failed('安全密码不正确'));
 
   expect(await Account.setPassword(page, '密码 secret')).toMatchObject(state(0, true));
   expect(stored()).not.toContain('secret');
-  expect(await login('密码 Secret')).toEqual(failed('密码错误'));
+  expect(await login('密码 Secret')).toEqual(failed('安全密码不正确'));
   expect(await login('密码 secret')).toEqual(done);
   expect(await Account.setStatus(page, 1)).toEqual(done);
   await login('密码 secret');
@@ -67,12 +67,12 @@ test('the lock is on only while there is a password, and nobody learns its hash'
 
   await login('密码 secret');
   expect(await Account.setPassword(page, '')).toMatchObject(state(0, false));
-  expect(await login('密码 secret')).toEqual(failed('密码错误'));
+  expect(await login('密码 secret')).toEqual(failed('安全密码不正确'));
 });
 
 test('each change to the lock needs a login of its own, just made by the same document', async () => {
   vi.useFakeTimers({ toFake: ['performance'] });
-  const refused = failed('请先验证安全密码');
+  const refused = failed('请先输入安全密码');
   await Account.get(page);
   await Account.setPassword(page, 'secret');
   expect(await Account.setStatus(page, 1)).toEqual(refused);
@@ -116,7 +116,7 @@ test('equal passwords have different hashes, and the bare digest of earlier rele
     .set({ password: createHash('md5').update('secret').digest('hex') })
     .run();
   expect(await login('secret')).toEqual(done);
-  expect(await login('other')).toEqual(failed('密码错误'));
+  expect(await login('other')).toEqual(failed('安全密码不正确'));
 });
 
 const HOST = {
@@ -152,7 +152,7 @@ test('without the password nobody reads a locked secret, and with it everybody d
   takeKeys();
   expect(readPass).toThrow('程序已锁定');
   expect(() => encryptSecret('x')).toThrow('程序已锁定');
-  expect(await login('other')).toEqual(failed('密码错误'));
+  expect(await login('other')).toEqual(failed('安全密码不正确'));
   expect(await login('first')).toEqual(done);
   expect([readPass(), decryptSecret(beside), decryptSecret(later)]).toEqual([
     ...['secret', 'a text elsewhere', 'a later text'],
@@ -161,7 +161,7 @@ test('without the password nobody reads a locked secret, and with it everybody d
   await Account.setPassword(page, 'second');
   expect(storedPass()).toBe(locked);
   takeKeys();
-  expect(await login('first')).toEqual(failed('密码错误'));
+  expect(await login('first')).toEqual(failed('安全密码不正确'));
   await login('second');
   expect(await Account.setStatus(page, 0)).toEqual(done);
   expect(sharedCipher.decrypt(storedPass())).toBe('secret');

@@ -59,7 +59,7 @@ test('a panel that refuses to bind is not asked again until a person does it', a
   const unbound = { code: 'PANEL_IP_NOT_BOUND' };
   await expect(client.request('sysloads')).rejects.toMatchObject({
     ...unbound,
-    message: 'IP 地址未绑定，重新绑定失败：密钥无效',
+    message: '面板未允许本机的 IP 地址，重新绑定失败：密钥无效',
   });
   await expect(client.request('tmpUrl')).rejects.toMatchObject(unbound);
   expect(endpoints()).toEqual(['sysloads', 'bind', 'tmpUrl']);
@@ -83,9 +83,9 @@ test('every other failure has its code, and neither binds nor tells a secret', a
       'PANEL_REQUEST_FAILED',
       '面板请求失败（HTTP 307）',
     ],
-    [() => '<html>', 'PANEL_INVALID_RESPONSE', '面板响应格式错误'],
-    [() => '{"code":null}', 'PANEL_INVALID_RESPONSE', '面板响应格式错误'],
-    [() => ({ code: 7, message: null }), 'PANEL_REQUEST_FAILED', '面板接口返回错误'],
+    [() => '<html>', 'PANEL_INVALID_RESPONSE', '无法识别面板的回答'],
+    [() => '{"code":null}', 'PANEL_INVALID_RESPONSE', '无法识别面板的回答'],
+    [() => ({ code: 7, message: null }), 'PANEL_REQUEST_FAILED', '面板报告了错误'],
     [() => ({ code: 7, message: `x ${panel.token}` }), 'PANEL_REQUEST_FAILED', 'x [已隐藏]'],
     [(response) => void response.destroy(), 'PANEL_REQUEST_FAILED', '无法连接面板，请检查网络和面板地址'],
   ];

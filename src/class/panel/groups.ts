@@ -9,7 +9,7 @@ import { findRow, saveRow, updateRow } from '../database/rows';
 import { forgetClients } from './clients';
 
 export function addPanelGroup(name: string, givenId?: string): void {
-  if (!name) throw new Refusal(say('PANEL_GROUP_NAME_MISSING'));
+  if (!name) throw new Refusal(say('GROUP_NAME_MISSING'));
   requireHandle('dataSource').transaction((tx) => {
     const same = tx.select({ id: PanelGroup.id }).from(PanelGroup).where(eq(PanelGroup.name, name)).get();
     if (same) throw new Refusal(say('PANEL_GROUP_EXISTS'));
@@ -24,7 +24,7 @@ export function addPanelGroup(name: string, givenId?: string): void {
 
 export function renamePanelGroup(id: string, name: string): void {
   requireId(id);
-  if (!name) throw new Refusal(say('PANEL_GROUP_NAME_EMPTY'));
+  if (!name) throw new Refusal(say('GROUP_NAME_MISSING'));
   requireHandle('dataSource').transaction((tx) => {
     readPanelGroup(tx, id);
     updateRow(tx, PanelGroup, id, { name });

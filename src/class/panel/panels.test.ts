@@ -46,13 +46,13 @@ const read = async (id: string) => {
 
 test('only a panel that can be bound is saved, and each address once', async () => {
   const refused: [Partial<PanelFields>, string][] = [
-    [{ title: '' }, '面板名称不可为空'],
-    [{ secretKey: '' }, '密钥不可为空'],
-    [{ groupId: 'none' }, '分组不存在'],
-    [{ proxyId: 'none' }, '代理不存在'],
-    [{ secretKey: keyOf('a|b|c') }, '密钥格式错误'],
-    [{ secretKey: keyOf('|token'), url: panel.url }, '解析url失败'],
-    [{ secretKey: keyOf(`${panel.url}|`) }, '解析token失败'],
+    [{ title: '' }, '请输入面板名称'],
+    [{ secretKey: '' }, '请输入面板密钥'],
+    [{ groupId: 'none' }, '此分组已不存在'],
+    [{ proxyId: 'none' }, '此代理已不存在'],
+    [{ secretKey: keyOf('a|b|c') }, '这不是面板的连接密钥，请从面板重新复制'],
+    [{ secretKey: keyOf('|token'), url: panel.url }, '密钥中没有面板地址，请从面板重新复制'],
+    [{ secretKey: keyOf(`${panel.url}|`) }, '密钥不完整，请从面板重新复制'],
     [{ secretKey: keyOf(`${panel.url}|${'x'.repeat(40)}`) }, '密钥无效'],
   ];
   for (const [change, error] of refused) expect(await Panel.add(fields(change))).toMatchObject({ error });
@@ -83,7 +83,7 @@ test('other records can be saved while a panel is being bound, whatever becomes 
   expect(await PanelGroup.list()).toMatchObject({ data: [{ name: 'meanwhile', sort: 1 }] });
   panel.answers.bind = () => void PanelGroup.delete('group');
   await PanelGroup.add('group', 'group');
-  expect(await Panel.add(fields({ groupId: 'group' }))).toMatchObject({ error: '分组不存在' });
+  expect(await Panel.add(fields({ groupId: 'group' }))).toMatchObject({ error: '此分组已不存在' });
 });
 
 test('only a new key changes how a panel is reached', async () => {
@@ -101,14 +101,14 @@ test('only a new key changes how a panel is reached', async () => {
 
 test('a group takes its panels with it, and what was being asked of them ends', async () => {
   await PanelGroup.add('office', 'office');
-  expect(await PanelGroup.add('office')).toMatchObject({ error: '分组名称已存在' });
+  expect(await PanelGroup.add('office')).toMatchObject({ error: '已有同名分组' });
   await Panel.add(fields({ groupId: 'office' }), 'one');
   panel.isBound = false;
   const before = binds();
   panel.answers.tmpUrl = async () => void (await PanelGroup.delete('office'));
   expect(await Panel.open('one')).toMatchObject({ ok: false, error: expect.stringContaining('已取消') });
   expect(binds()).toBe(before);
-  expect(await Panel.get('one')).toMatchObject({ error: '面板不存在' });
+  expect(await Panel.get('one')).toMatchObject({ error: '此面板已不存在' });
 });
 
 test('a list has pages, and is searched by title and address', async () => {

@@ -118,7 +118,7 @@ export function deletePanel(id: string): void {
 }
 
 export function deletePanels(ids: string[]): void {
-  if (!Array.isArray(ids) || ids.length === 0) throw new Refusal(say('PANEL_IDS_MISSING'));
+  if (!Array.isArray(ids) || ids.length === 0) throw new Refusal(say('CHOOSE_A_PANEL'));
   requireHandle('dataSource').delete(Panel).where(inArray(Panel.id, ids)).run();
   forgetClients(ids);
 }

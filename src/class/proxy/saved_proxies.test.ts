@@ -17,11 +17,11 @@ const error = async (result: Promise<{ ok: boolean; error?: string }>) => (await
 test('one address is entered once, yet may come from elsewhere', async () => {
   await Proxies.add('one', 'proxy', 1080, 2, 'user', 'secret', 'one');
   await Proxies.add('two', 'proxy', 1081, 2, '', '', 'two');
-  const taken = '同地址和端口的代理已存在';
+  const taken = '已有地址和端口都相同的代理';
   const cases: [name: string, host: string, port: number, forNew?: string, forTwo?: string][] = [
-    ['', '', 0, '代理名称不能为空', '代理名称不能为空'],
-    ['x', '', 0, '代理地址不能为空', '代理地址不能为空'],
-    ['x', 'proxy', 0, '代理端口不能为空', '代理端口不能为空'],
+    ['', '', 0, '请输入代理名称', '请输入代理名称'],
+    ['x', '', 0, '请输入代理地址', '请输入代理地址'],
+    ['x', 'proxy', 0, '请输入代理端口', '请输入代理端口'],
     ['x', 'proxy', 1080, taken, taken],
     ['x', 'proxy', 1081, taken, undefined],
   ];
@@ -29,7 +29,7 @@ test('one address is entered once, yet may come from elsewhere', async () => {
     expect(await error(Proxies.add(name, host, port, 2, '', ''))).toBe(forNew);
     expect(await error(Proxies.update('two', name, host, port, 2, '', ''))).toBe(forTwo);
   }
-  expect(await error(Proxies.update('none', 'x', 'proxy', 1, 2, '', ''))).toBe('代理不存在');
+  expect(await error(Proxies.update('none', 'x', 'proxy', 1, 2, '', ''))).toBe('此代理已不存在');
   await Proxies.add('imported', 'proxy', 1080, 0, '', 'new', 'two');
   expect(await Proxies.list()).toMatchObject({
     data: [

@@ -50,17 +50,17 @@ test('a proxy of each kind works with its login, and a wrong one is told without
     await tryProxy(through(protocol));
     expect(proxies[protocol]?.targets).toEqual([new URL(buildSettings.proxyTestPage).host]);
     const refused = await tryProxy(through(protocol, { pass: 'wrong' })).catch(String);
-    expect(refused).toMatch(/^Error: 操作失败: ./);
+    expect(refused).toMatch(/^Error: 操作失败：./);
     expect(refused).not.toContain('wrong');
   }
 });
 
 test('what the page answers counts', async () => {
   answer = 204;
-  await expect(tryProxy(through(ProxyProtocol.http))).rejects.toThrow('代理连接错误: 204');
+  await expect(tryProxy(through(ProxyProtocol.http))).rejects.toThrow('代理返回状态 204');
   answer = 404;
   await expect(tryProxy(through(ProxyProtocol.http))).rejects.toThrow(
-    '操作失败: Request failed with status code 404',
+    '操作失败：Request failed with status code 404',
   );
   await expect(tryProxy(through(5))).rejects.toThrow('代理协议错误');
 });
@@ -70,7 +70,7 @@ test('a proxy that never answers is given up', async () => {
   await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening));
   const { port } = silent.address() as AddressInfo;
   const trials = Object.values(ProxyProtocol).map((protocol) =>
-    expect(tryProxy(through(protocol, { host: '127.0.0.1', port }))).rejects.toThrow('操作失败: '),
+    expect(tryProxy(through(protocol, { host: '127.0.0.1', port }))).rejects.toThrow('操作失败：'),
   );
   await Promise.all(trials);
   // Only when nothing is left of the connections.

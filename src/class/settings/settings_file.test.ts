@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { DEFAULT_SETTINGS } from './defaults';
-import { loadStore } from './settings_file';
+import { firstLanguage, loadStore } from './settings_file';
 
 let userData = '';
 beforeEach(() => {
@@ -31,6 +31,17 @@ test('a new file holds every default, and the next start writes nothing', () => 
   writeFileSync(file(), `${readFileSync(file(), 'utf8')}\n\n`);
   open(null);
   expect(readFileSync(file(), 'utf8')).toMatch(/\n\n$/);
+});
+
+test.each([
+  ['en-US', { LANG: 'de_DE.UTF-8' }],
+  ['en-US', { LANG: 'zh_CN.UTF-8', LC_ALL: 'en_GB.UTF-8' }],
+  ['zh-CN', { LANG: 'zh_SG' }],
+  ['zh-HK', { LANG: 'zh_TW.UTF-8' }],
+  ['zh-CN', { LANG: 'C.UTF-8' }],
+  ['zh-CN', {}],
+] as const)('a new installation speaks %s where the system says %o', (language, environment) => {
+  expect(firstLanguage(environment, 'linux')).toBe(language);
 });
 
 test('a linked file stays a link, and so does one whose target is still to come', () => {

@@ -37,7 +37,7 @@ export async function deleteEntry(onServer: OnServer, path: string, signal?: Abo
   requireNoRoot(path);
   await onServer(async (files, server) => {
     const entry = await files.findItself(path);
-    if (!entry) throw new Refusal(say('PATH_GONE'));
+    if (!entry) throw new Refusal(say('FILE_OR_FOLDER_GONE'));
     if (entry.isFile() || entry.isSymbolicLink()) return files.remove(path);
     if (!entry.isDirectory()) throw new Refusal(say('FILE_KIND_UNSUPPORTED'));
     // A link on the way may lead back to the top.

@@ -28,7 +28,7 @@ export async function readText(onServer: OnServer, path: string): Promise<Decode
   requirePath(path, say('PATH_MISSING'));
   return onServer(async (files) => {
     const found = await files.find(path);
-    if (!found) throw new Refusal(say('PATH_GONE'));
+    if (!found) throw new Refusal(say('FILE_OR_FOLDER_GONE'));
     if (!found.isFile()) throw new Refusal(say('CHOOSE_FILE_NOT_FOLDER'));
     return decodeText(await readWhole(files, path, found.size));
   });

@@ -61,14 +61,14 @@ test('a jump host that never answers is given up after ten seconds, or at once w
   const options = { ...baseOptions('127.0.0.1', port), username: 'me' };
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
-  const late = expect(createJumpStream(options, 'far', 22)).rejects.toThrow('SSH 跳板连接超时');
+  const late = expect(createJumpStream(options, 'far', 22)).rejects.toThrow('连接跳板机超时');
   await vi.advanceTimersByTimeAsync(10_000);
   await late;
   vi.useRealTimers();
 
   const cancel = new AbortController();
   const stream = createJumpStream(options, 'far', 22, cancel.signal);
-  const cancelled = expect(stream).rejects.toThrow('SSH 跳板连接已取消');
+  const cancelled = expect(stream).rejects.toThrow('已取消连接跳板机');
   cancel.abort();
   await cancelled;
   silent.close();

@@ -23,5 +23,5 @@ test('finds the default key by preference, a named one under the home folder, an
   expect(await SSHKeyLoader.loadPrivateKey()).toBe('ed25519');
   expect(await SSHKeyLoader.loadPrivateKey('~/.ssh/id_rsa')).toBe('rsa');
   const missing = join(home, 'work');
-  await expect(SSHKeyLoader.loadPrivateKey('~work')).rejects.toThrow(`私钥文件不存在: ${missing}`);
+  await expect(SSHKeyLoader.loadPrivateKey('~work')).rejects.toThrow(`私钥文件不存在：${missing}`);
 });

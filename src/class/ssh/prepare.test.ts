@@ -44,20 +44,20 @@ beforeAll(() => {
 afterAll(() => handles.close());
 
 test.each<[Partial<HostAccess>, string, string?]>([
-  [{ host: '' }, '服务器地址不能为空'],
-  [{ port: 0 }, '服务器端口不能为空'],
+  [{ host: '' }, '请输入服务器地址'],
+  [{ port: 0 }, '请输入服务器端口'],
   [{ auType: 3 }, '认证方式错误'],
-  [{ auType: 1, user: '' }, '用户名不能为空'],
-  [{ auType: 2 }, '凭证ID不可为空'],
-  [{ auType: 2, credentialId: '9' }, '终端凭证不存在', '数据不存在'],
+  [{ auType: 1, user: '' }, '请输入用户名'],
+  [{ auType: 2 }, '请选择登录凭证'],
+  [{ auType: 2, credentialId: '9' }, '此服务器的登录凭证已不存在', '数据不存在'],
   [{ proxyType: 3 }, '代理方式错误'],
-  [{ proxyType: 1 }, '代理ID不可为空'],
-  [{ proxyType: 1, proxyId: '9' }, '代理不存在'],
-  [{ proxyType: 1, proxyId: 'http' }, 'SSH协议仅支持Socks5代理'],
-  [{ proxyType: 2 }, '跳板ID不可为空'],
-  [{ proxyType: 2, jumpId: '9' }, '跳板必须是SSH终端', '终端不存在'],
-  [{ proxyType: 2, jumpId: 'windows' }, '跳板必须是SSH终端'],
-  [{ proxyType: 2, jumpId: 'nameless' }, '用户名不能为空'],
+  [{ proxyType: 1 }, '请选择代理'],
+  [{ proxyType: 1, proxyId: '9' }, '此代理已不存在'],
+  [{ proxyType: 1, proxyId: 'http' }, 'SSH 只支持 SOCKS5 代理'],
+  [{ proxyType: 2 }, '请选择跳板机'],
+  [{ proxyType: 2, jumpId: '9' }, '跳板机必须是 SSH 服务器', '此服务器已不存在'],
+  [{ proxyType: 2, jumpId: 'windows' }, '跳板机必须是 SSH 服务器'],
+  [{ proxyType: 2, jumpId: 'nameless' }, '请输入用户名'],
 ])('%o: %s', async (fields, forAgent, forPerson = forAgent) => {
   const host = { ...HOST, ...fields };
   await expect(buildSshConnectConfig(host)).rejects.toThrow(forAgent);
@@ -94,7 +94,7 @@ test('a host behind another proxy, or with the user of another shared login, is 
   expect(new Set(places).size).toBe(places.length);
   // What isn't in force makes no difference, nor does another secret.
   expect(placeOf({ credentialId: 'both', jumpId: 'jump', pass: 'new', auType: 1 })).toBe(places[0]);
-  expect(() => placeOf({ auType: 2, credentialId: 'gone' })).toThrow('终端凭证不存在');
+  expect(() => placeOf({ auType: 2, credentialId: 'gone' })).toThrow('此服务器的登录凭证已不存在');
 });
 
 test('the way through a proxy is open when the options are ready, and they say which one it is', async () => {

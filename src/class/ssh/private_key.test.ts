@@ -28,7 +28,7 @@ test.each(['ed25519', 'ecdsa', 'rsa'])(
     expect(readPrivateKey(privateKey).getPublicSSH().toString('base64')).toBe(openKey);
     const wrong = { ...login, passphrase: 'other' };
     await unlockKey(wrong);
-    expect(() => withOpenKey(wrong)).toThrow('私钥的口令不正确');
+    expect(() => withOpenKey(wrong)).toThrow('私钥密码不正确');
   },
 );
 
@@ -48,7 +48,7 @@ test.each([
     encoding: 'utf8',
   });
   expect(readPrivateKey(locked, 'secret').getPublicSSH()).toEqual(key.getPublicSSH());
-  const refusals = { '': '请填写私钥的口令', other: '私钥的口令不正确' };
+  const refusals = { '': '请填写私钥密码', other: '私钥密码不正确' };
   for (const [wrong, refusal] of Object.entries(refusals)) {
     expect(() => readPrivateKey(locked, wrong)).toThrow(refusal);
   }

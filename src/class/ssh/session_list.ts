@@ -32,7 +32,7 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
     try {
       session.begin(options);
     } catch (error) {
-      const message = say('SSH_CONNECT_FAILED', { reason: reasonOf(error) });
+      const message = say('SSH_TEST_FAILED', { reason: reasonOf(error) });
       throw error instanceof LockedKeyError ? new LockedKeyError(message) : new Refusal(message);
     }
     this.sessions.set(session.id, session);
@@ -65,7 +65,7 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
 }
 
 function requireSavedHost(id: string): HostAccess {
-  if (!id) throw new HostMistake(say('HOST_ID_EMPTY'));
+  if (!id) throw new HostMistake(say('HOST_ID_MISSING'));
   const host = findRow(requireHandle('dataSource'), Terminal, id);
   if (!host) throw new MissingRecord(say('HOST_GONE'));
   if (host.osType !== HostSystem.linux) throw new HostMistake(say('HOST_NOT_SSH'));

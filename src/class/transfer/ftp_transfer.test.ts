@@ -70,7 +70,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     );
     await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(9_000_000));
     line.cut();
-    expect(await moved).toContain('服务器主动结束连接');
+    expect(await moved).toContain('服务器结束了连接');
     expect(tasks()).toMatchObject([{ state: 'unknown', errorCode: 'SFTP_TRANSFER_DISCONNECTED' }]);
     await retryAll();
     const [offset] = commandsIn(server.log(), 'REST').map(Number);
@@ -106,7 +106,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       );
       await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000));
       line.cut();
-      expect(await moved).toContain('服务器主动结束连接');
+      expect(await moved).toContain('服务器结束了连接');
       const before = server.log().length;
       if (isChanged) {
         // As long as before, and surely later, also by a coarse clock.

@@ -8,16 +8,12 @@ export const FILES_TEXTS = {
     "The server's user groups can't be read",
     '獲取群組資訊失敗',
   ],
-  RIGHTS_INVALID: [
-    '无效的权限字符串: {mode}',
-    "These permissions aren't valid: {mode}",
-    '無效的權限字串: {mode}',
-  ],
+  RIGHTS_INVALID: ['权限无效：{mode}', "These permissions aren't valid: {mode}", '權限無效：{mode}'],
   OWNER_INVALID: ['无效的用户或用户组', "This user or group isn't valid", '無效的用戶或群組'],
   FILE_OR_FOLDER_GONE: [
-    '文件或文件夹不存在',
+    '文件或文件夹已不存在',
     'This file or folder no longer exists on the server',
-    '檔案或資料夾不存在',
+    '檔案或資料夾已不存在',
   ],
   ROOT_RIGHTS_FIXED: [
     '不支持修改远程根目录权限',
@@ -39,7 +35,6 @@ export const FILES_TEXTS = {
     'The file or folder to rename no longer exists',
     '舊檔案或目錄不存在',
   ],
-  PATH_GONE: ['文件或目录不存在', 'This file or folder no longer exists on the server', '檔案或目錄不存在'],
   FILE_KIND_UNSUPPORTED: ['不支持的文件类型', "This kind of file isn't supported", '不支援的檔案類型'],
   FOLDER_HOLDS_MOUNT: [
     '目录 {path} 中挂载了其他磁盘，未删除。请先卸载',
@@ -76,8 +71,8 @@ export const FILES_TEXTS = {
   ONLY_FILES_PREVIEWED: ['只能预览文件', 'Only files can be previewed', '只能預覽檔案'],
   FOLDER_MISSING: ['目录不能为空', 'Enter a folder', '目錄不能為空'],
   FOLDER_TOO_LONG: ['目录长度超出限制', "The folder's path is too long", '目錄長度超出限制'],
-  HOST_ID_MISSING: ['终端ID不能为空', "The server's ID is missing", '終端ID不能為空'],
-  HOST_ID_TOO_LONG: ['终端ID长度超出限制', "The server's ID is too long", '終端ID長度超出限制'],
+  HOST_ID_MISSING: ['缺少服务器 ID', "The server's ID is missing", '缺少伺服器 ID'],
+  HOST_ID_TOO_LONG: ['服务器 ID 过长', "The server's ID is too long", '伺服器 ID 過長'],
   TARGET_EXISTS: ['目标文件已存在', 'A file of this name already exists on the server', '目標檔案已存在'],
   OTHER_KIND_THERE: [
     '同名的一个是文件夹，另一个不是，未作替换',
@@ -115,6 +110,10 @@ export const FILES_TEXTS = {
     'Name a file or folder on the server',
     '遠端路徑必須指向具體檔案或目錄',
   ],
-  NOT_CONNECTED: ['未找到连接', 'The server is no longer connected. Connect again', '未找到連線'],
+  NOT_CONNECTED: [
+    '服务器已断开，请重新连接',
+    'The server is no longer connected. Connect again',
+    '伺服器已斷開，請重新連線',
+  ],
   SESSION_ID_INVALID: ['服务器连接标识无效', "This connection's ID isn't valid", '伺服器連線標識無效'],
 } as const;

@@ -30,6 +30,7 @@ export function useSignIn() {
     const confirmed = await askToConfirm({
       title: t('setting.account.logout'),
       txt: t('setting.account.logoutConfirm'),
+      okText: t('setting.account.logout'),
       txt1: name.value,
       width: 350,
     });

@@ -1,12 +1,12 @@
 import type { MenuItem } from '../widgets/menus/menu_items';
 
 const OPEN = [{ value: 'open', labelKey: 'word.open', image: 'icon-open.png' }, { type: 'divider' }] as const;
-const RENAME = { value: 'rename', labelKey: 'rightClick.rename', image: 'icon-edit.png' } as const;
+const RENAME = { value: 'rename', labelKey: 'word.rename', image: 'icon-edit.png' } as const;
 const CUT = { value: 'cut', labelKey: 'rightClick.copyMove', image: 'icon-move.png' } as const;
 const COPY = { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' } as const;
 const COPY_PATH = { value: 'copyPath', labelKey: 'rightClick.copyPath', image: 'icon-path.png' } as const;
 const MOVE = { value: 'move', labelKey: 'rightClick.shift', image: 'icon-shift.png' } as const;
-const DOWNLOAD = { value: 'download', labelKey: 'rightClick.download', image: 'icon-download.png' } as const;
+const DOWNLOAD = { value: 'download', labelKey: 'word.download', image: 'icon-download.png' } as const;
 const REMOVE = { value: 'remove', labelKey: 'word.delete', image: 'icon-del.png' } as const;
 const RIGHTS = {
   value: 'permissions',

@@ -6,13 +6,13 @@ export type FileAction = 'create' | 'upload' | 'cut' | 'copy' | 'paste' | 'delet
 export type ToolbarPart = FileAction | 'view';
 
 export const CREATE_MENU: MenuItem[] = [
-  { value: 'newDirectory', labelKey: 'fileToolbar.addDir', image: 'dir.svg' },
-  { value: 'newFile', labelKey: 'fileToolbar.addFile', image: 'file.svg' },
+  { value: 'newDirectory', labelKey: 'word.folder', image: 'dir.svg' },
+  { value: 'newFile', labelKey: 'word.file', image: 'file.svg' },
 ];
 
 export const UPLOAD_MENU: MenuItem[] = [
-  { value: 'uploadDirectory', labelKey: 'fileToolbar.uploadDir', image: 'dir.svg' },
-  { value: 'uploadFile', labelKey: 'fileToolbar.uploadFile', image: 'file.svg' },
+  { value: 'uploadDirectory', labelKey: 'word.folder', image: 'dir.svg' },
+  { value: 'uploadFile', labelKey: 'word.files', image: 'file.svg' },
 ];
 
 interface ToolbarState {
@@ -36,10 +36,9 @@ export function moreMenu(state: ToolbarState): MenuItem[] {
   const kinds = (part: 'create' | 'upload', items: MenuItem[]): MenuItem[] => {
     const children = entries(part, items);
     const image = part === 'create' ? 'icon-new.png' : 'icon-upload.png';
+    const labelKey = part === 'create' ? 'fileToolbar.create' : 'word.upload';
     const disabled = children.every((item) => item.disabled);
-    return compact && children.length > 0
-      ? [{ value: part, labelKey: `fileToolbar.${part}`, image, disabled, children }]
-      : children;
+    return compact && children.length > 0 ? [{ value: part, labelKey, image, disabled, children }] : children;
   };
   return [
     ...kinds('create', CREATE_MENU),
@@ -58,13 +57,13 @@ function viewItems({ isList, viewDisabled }: ToolbarState): MenuItem[] {
     { type: 'divider' },
     {
       value: 'listView',
-      labelKey: 'localWorkspace.files.views.list',
+      labelKey: 'word.list',
       icon: 'icon-list',
       disabled: viewDisabled || isList,
     },
     {
       value: 'gridView',
-      labelKey: 'localWorkspace.files.views.grid',
+      labelKey: 'word.icons',
       icon: 'icon-box',
       disabled: viewDisabled || !isList,
     },

@@ -3,8 +3,8 @@ import type { MenuItem } from '../widgets/menus/menu_items';
 const GROUPS = [
   [
     { value: 'open', labelKey: 'word.open', image: 'icon-open.png' },
-    { value: 'properties', labelKey: 'localWorkspace.files.properties.title', image: 'icon-attr.png' },
-    { value: 'rename', labelKey: 'localWorkspace.files.operations.rename', image: 'icon-edit.png' },
+    { value: 'properties', labelKey: 'word.fileProperties', image: 'icon-attr.png' },
+    { value: 'rename', labelKey: 'word.rename', image: 'icon-edit.png' },
   ],
   [
     { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' },
@@ -12,7 +12,7 @@ const GROUPS = [
     { value: 'paste', labelKey: 'localWorkspace.files.transfer.paste', image: 'icon-paste.png' },
   ],
   [
-    { value: 'newDirectory', labelKey: 'localWorkspace.files.operations.createDirectory', image: 'dir.svg' },
+    { value: 'newDirectory', labelKey: 'word.newFolder', image: 'dir.svg' },
     { value: 'newFile', labelKey: 'localWorkspace.files.operations.createFile', image: 'file.svg' },
   ],
   [

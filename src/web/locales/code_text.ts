@@ -1,12 +1,13 @@
 import { hasText, t } from './index';
+import type { TextPath } from './paths';
 
 /** The text of a table for a code that it lacks, such as one of a newer service. */
 const GENERAL = {
   'sftpTransfer.errors': 'sftpTransfer.errors.SFTP_TRANSFER_FAILED',
-  'localWorkspace.transfer.errors': 'localWorkspace.transfer.errors.LOCAL_INTERNAL_ERROR',
-  'localWorkspace.files.errors': 'localWorkspace.files.errors.LOCAL_INTERNAL_ERROR',
-  'localWorkspace.errors': 'localWorkspace.errors.LOCAL_INTERNAL_ERROR',
-  'aiAgentPanel.localPermission.errors': 'aiAgentPanel.localPermission.errors.LOCAL_AGENT_INTERNAL_ERROR',
+  'localWorkspace.transfer.errors': 'errors.LOCAL_INTERNAL_ERROR',
+  'localWorkspace.files.errors': 'errors.LOCAL_INTERNAL_ERROR',
+  'localWorkspace.errors': 'errors.LOCAL_INTERNAL_ERROR',
+  'aiAgentPanel.localPermission.errors': 'errors.LOCAL_INTERNAL_ERROR',
   'aiAgentPanel.localEnvironment.errors': 'aiAgentPanel.localEnvironment.errors.LOCAL_AGENT_INTERNAL_ERROR',
 } as const;
 
@@ -15,10 +16,30 @@ type GeneralTable = keyof typeof GENERAL;
 /** Where the texts for the stable codes of the services stand. */
 type CodeTable = GeneralTable | 'aiAgentPanel.errors' | 'aiAgentPanel.audit.errors';
 
-/** The text that a table has for exactly this code. */
-export function findCodeText(table: CodeTable, code: string | undefined): string | undefined {
-  const path = `${table}.${code}`;
-  return hasText(path) ? t(path) : undefined;
+/** Where the codes of two kinds of transfers mean the same. */
+const TRANSFER_TEXTS: Record<string, TextPath> = {
+  SFTP_TRANSFER_NOT_FOUND: 'transferTaskPanel.recordGone',
+  LOCAL_TRANSFER_NOT_FOUND: 'transferTaskPanel.recordGone',
+  SFTP_TRANSFER_BUSY: 'transferTaskPanel.busy',
+  LOCAL_TRANSFER_BUSY: 'transferTaskPanel.busy',
+  SFTP_TRANSFER_STALE_ATTEMPT: 'transferTaskPanel.startedAnew',
+  LOCAL_TRANSFER_STALE_ATTEMPT: 'transferTaskPanel.startedAnew',
+  SFTP_TRANSFER_NO_SPACE: 'transferTaskPanel.noSpace',
+  LOCAL_TRANSFER_NO_SPACE: 'transferTaskPanel.noSpace',
+  SFTP_TRANSFER_NAMES_ALIKE: 'transferTaskPanel.namesAlike',
+  LOCAL_TRANSFER_NAMES_ALIKE: 'transferTaskPanel.namesAlike',
+  SFTP_TRANSFER_LINK_REFUSED: 'transferTaskPanel.linkRefused',
+  LOCAL_TRANSFER_LINK_REFUSED: 'transferTaskPanel.linkRefused',
+  SFTP_TRANSFER_FILE_TOO_LARGE: 'transferTaskPanel.fileTooLarge',
+  LOCAL_TRANSFER_FILE_TOO_LARGE: 'transferTaskPanel.fileTooLarge',
+  SFTP_TRANSFER_TIMEOUT: 'localWorkspace.transfer.errors.LOCAL_OPERATION_TIMEOUT',
+  SFTP_TRANSFER_STATE_INVALID: 'localWorkspace.transfer.errors.LOCAL_STATE_INVALID',
+};
+
+/** The text for exactly this code: the table's own, or the one that it has everywhere. */
+export function findCodeText(table: CodeTable, code = ''): string | undefined {
+  const path = [TRANSFER_TEXTS[code] ?? `${table}.${code}`, `errors.${code}`].find(hasText);
+  return path && t(path);
 }
 
 /** What the person reads for a code: its own text, or the general one of the table. */

@@ -96,8 +96,8 @@ test('signing in: looks only while somebody is there, at once on return, and giv
 
 test('a browser that cannot be opened ends the sign-in with its reason', async () => {
   const account = useCloudAccountStore();
-  openUrl.mockResolvedValue({ ok: false, error: '打开链接失败' });
-  await expect(account.login()).rejects.toThrow('打开链接失败');
+  openUrl.mockResolvedValue({ ok: false, error: '无法打开网址' });
+  await expect(account.login()).rejects.toThrow('无法打开网址');
   expect(account.loginPending).toBe(false);
 });
 

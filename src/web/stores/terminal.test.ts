@@ -9,7 +9,7 @@ vi.mock('../locales', () => ({
   t(path: string, { label, number }: Record<string, unknown> = {}) {
     const isEnglish = language.value === 'en';
     if (label) return isEnglish ? `${label} ${number}` : `${label}${number}`;
-    return (isEnglish ? ['Files', 'Terminal'] : ['文件', '终端'])[path === 'header.sftp' ? 0 : 1];
+    return (isEnglish ? ['Files', 'Terminal'] : ['文件', '终端'])[path === 'word.files' ? 0 : 1];
   },
 }));
 

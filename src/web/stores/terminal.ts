@@ -11,8 +11,8 @@ export const TabType = { terminal: 1, files: 2, terminalAndFiles: 3 } as const;
 
 /** What a tab is called, by its type, in the language in force. */
 const tabLabels = (): Record<number, string> => ({
-  [TabType.terminal]: t('header.terminal'),
-  [TabType.files]: t('header.sftp'),
+  [TabType.terminal]: t('word.terminal'),
+  [TabType.files]: t('word.files'),
   [TabType.terminalAndFiles]: t('header.terminalSftp'),
 });
 
@@ -167,7 +167,7 @@ function tabNumber(name: string, label: string): number | undefined {
 
 /** The type's label, with a number that no tab of the list has reached. */
 function freeTabName(type: number, tabs: ServerTab[]): string {
-  const label = tabLabels()[type] ?? t('header.terminal');
+  const label = tabLabels()[type] ?? t('word.terminal');
   if (tabs.length === 0) return label;
   const numbers = tabs.map(({ name }) => tabNumber(name, label) ?? 0);
   return numbered(label, Math.max(0, ...numbers) + 1);

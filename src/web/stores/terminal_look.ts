@@ -9,6 +9,9 @@ import {
   type TerminalThemeSettings,
 } from '../../rules/terminal_theme';
 
+/** What programs colour with less, as `ls` does on a light ground, is drawn darker or lighter. The palettes stay. */
+export const READABLE_CONTRAST = 4.5;
+
 /** Stricter than the settings service, which takes outer blanks off a name by itself. */
 export function isTerminalThemeSettings(value: unknown): value is TerminalThemeSettings {
   const isValid = parseSettings(value) !== null;

@@ -31,7 +31,7 @@ export const TOOLS: readonly Tool[] = [
   {
     key: 'aiAgent',
     icon: 'agent',
-    title: 'setting.aiAgent.title',
+    title: 'aiAgentPanel.title',
     text: 'toolbox.empty.feature3',
     view: defineAsyncComponent(() => import('../ai/AiSettingsPage.vue')),
   },

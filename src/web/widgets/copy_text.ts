@@ -5,7 +5,7 @@ import { showErrorToast, showSuccessToast } from './toasts';
 export async function copyText(text: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
-    showSuccessToast(t('global.suCopy'));
+    showSuccessToast(t('word.copied'));
   } catch {
     showErrorToast(t('global.errCopy'));
   }

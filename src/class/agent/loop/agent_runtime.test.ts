@@ -108,11 +108,13 @@ test('after its last permitted answer a run still carries out the calls, and fai
   agent.script.push({ toolCalls: [read] });
   const runId = agent.start();
   const limits = { maxIterations: 1 };
-  await expect(agent.launch(runId, {}, { limits })).rejects.toThrow('Agent 已达到最大迭代次数 1');
+  await expect(agent.launch(runId, {}, { limits })).rejects.toThrow(
+    'Agent 已请求模型 1 次，达到上限。请告诉它还要做什么',
+  );
   expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'completed' }]);
   expect(agent.store.requireRun(runId)).toMatchObject({
     status: 'failed',
-    error: 'Agent 已达到最大迭代次数 1',
+    error: 'Agent 已请求模型 1 次，达到上限。请告诉它还要做什么',
   });
 });
 
@@ -255,16 +257,16 @@ test.each<[string, Partial<AgentCheckpoint>, string]>([
   [
     'a call was under way',
     { inFlightToolCall: call('exec') },
-    '工具 exec 在应用退出时仍在执行，结果未知，禁止自动重放',
+    '程序退出时 exec 仍在执行，结果未知，因此不会自动重做',
   ],
+  ['calls were under way', { inFlightToolCalls: [call('one'), call('two')] }, '程序退出时 one, two 仍在执行'],
+  ['its checkpoint is of another version', { version: 2 as 1 }, '任务的存档已损坏或版本不符，无法继续'],
   [
-    'calls were under way',
-    { inFlightToolCalls: [call('one'), call('two')] },
-    '工具 one, two 在应用退出时仍在执行',
+    'nobody knows what its host can do',
+    { boundResources: undefined },
+    '任务的存档已损坏或版本不符，无法继续',
   ],
-  ['its checkpoint is of another version', { version: 2 as 1 }, 'Agent 运行检查点损坏或版本不受支持'],
-  ['nobody knows what its host can do', { boundResources: undefined }, 'Agent 运行检查点损坏或版本不受支持'],
-  ['it would act on another host', { boundTargets: [MAIL] }, 'Agent 运行检查点损坏或版本不受支持'],
+  ['it would act on another host', { boundTargets: [MAIL] }, '任务的存档已损坏或版本不符，无法继续'],
 ])('a run does not go on when %s', async (_, changes, reason) => {
   const runId = await interrupt(changes);
   await expect(agent.launch(runId)).rejects.toThrow(reason);

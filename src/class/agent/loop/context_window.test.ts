@@ -97,10 +97,10 @@ test('what can’t be shortened is refused with the figures', () => {
   const short = { contextWindow: 2048, maxOutputTokens: 512 };
   const long: AgentMessage = { role: 'user', content: '中'.repeat(20_000) };
   expect(() => manager.prepare([long], [], short)).toThrow(
-    'Agent 上下文超过模型输入预算：预计 14006 tokens，可用 1279 tokens',
+    '对话超过了此模型能读的长度：约 14006 tokens，可用 1279 tokens。请新建对话',
   );
   const tool = { name: 'long', description: 'x'.repeat(10_000), parameters: {} };
   expect(() => manager.prepare(opening, [tool], short)).toThrow(
-    /^Agent 工具定义超过模型上下文预算：工具约 25\d\d tokens，上下文窗口 2048 tokens$/,
+    /Agent 的工具约需 25\d\d tokens，而窗口只有 2048 tokens/,
   );
 });

@@ -92,7 +92,7 @@ test('killed at any moment, the program carries no command out twice, and goes o
   });
   await Promise.all(kills);
   const possible =
-    /^completed $|^failed (工具 .* 在应用退出时仍在执行，结果未知，禁止自动重放|应用退出时运行尚未完成)$/;
+    /^completed $|^failed (程序退出时 .* 仍在执行，结果未知，因此不会自动重做|应用退出时运行尚未完成)$/;
   expect([...ends].filter((end) => !possible.test(end))).toEqual([]);
   expect(ends).toContain('completed ');
 }, 180_000);

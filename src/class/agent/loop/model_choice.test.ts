@@ -60,14 +60,14 @@ test('the model is the one that was named, or the default, or the first that can
   change(first, { enabled: 0 });
   change(second, { supportTools: 0 });
   expect([chosen(), chosen(second)]).toEqual([own, second]);
-  expect(() => chosen(first)).toThrow('没有可用的 Agent 模型');
+  expect(() => chosen(first)).toThrow('没有可供 Agent 使用的模型，请在 AI 设置中选择');
   expect(factory.create(first, true).modelId).toBe(own);
   change(own, { enabled: 0 });
-  expect(() => chosen()).toThrow('没有可用的 Agent 模型');
+  expect(() => chosen()).toThrow('没有可供 Agent 使用的模型，请在 AI 设置中选择');
 });
 
 test('what is missing is said in this order', () => {
-  expect(() => factory.create()).toThrow('未配置可用的 AI 服务商');
+  expect(() => factory.create()).toThrow('没有启用的 AI 服务商，请在 AI 设置中配置');
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-11-29') });
   const id = add();
   selectModels(id, [{ model: 'claude-sonnet-4-5' }]);
@@ -76,9 +76,9 @@ test('what is missing is said in this order', () => {
   vi.setSystemTime(new Date('2026-11-30'));
   expect(() => factory.create()).toThrow(/^模型 claude-sonnet-4-5 已于 2026-11-30 在官方 API 下线/);
   vi.setSystemTime(new Date('2026-11-29'));
-  expect(() => factory.create()).toThrow('代理不存在');
+  expect(() => factory.create()).toThrow('此代理已不存在');
   provider({ proxyType: 0 });
-  expect(() => factory.create()).toThrow('AI 服务商 API Key 不可用');
+  expect(() => factory.create()).toThrow('AI 服务商的 API Key 无法使用，请在 AI 设置中重新填写');
   provider({ vendor: 'unknown', name: '我的服务' });
-  expect(() => factory.create()).toThrow('当前服务商 我的服务 没有可用的 Agent 推理适配器');
+  expect(() => factory.create()).toThrow('Agent 不支持 AI 服务商 我的服务，请换一个');
 });

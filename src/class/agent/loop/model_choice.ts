@@ -102,6 +102,6 @@ function credentialOf(provider: AiProviderRow) {
     return { apiKey: '', accessTokenResolver: createAccountTokenResolver() };
   }
   const { apiKey } = provider;
-  if (!apiKey) throw new NoUsableModel(say('AGENT_KEY_UNUSABLE'));
+  if (!apiKey) throw new NoUsableModel(say('AI_KEY_UNUSABLE'));
   return { apiKey };
 }

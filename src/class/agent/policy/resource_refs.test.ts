@@ -92,7 +92,7 @@ test('only what can be acted on now is bound', () => {
     'database Agent resources are reserved and unavailable',
   );
   expect(() => bindRequestedAgentResources([local], available)).toThrow('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
-  expect(() => bindRequestedAgentResources([local], [])).toThrow('请求的 Agent 资源不可用：["local",');
+  expect(() => bindRequestedAgentResources([local], [])).toThrow('此资源已无法使用：["local",');
 });
 
 test('earlier versions find a single host, and the model all targets', () => {

@@ -94,17 +94,17 @@ test('what an approval can cover', () => {
 });
 
 test.each<[AgentToolRisk, string, string, string, string?]>([
-  ['controlled', 'file_read', '/var/log/app.log', 'tool_run', '此工具只能按本次或相同参数授权'],
+  ['controlled', 'file_read', '/var/log/app.log', 'tool_run', '此操作只能允许一次，或允许完全相同的操作'],
   ['controlled', 'file_read', '/var/log/app.log', 'call_signature'],
-  ['controlled', 'file_read', '/etc/shadow', 'call_signature', '敏感文件只能按本次调用授权'],
+  ['controlled', 'file_read', '/etc/shadow', 'call_signature', '可能含有密码或密钥的文件只能允许一次'],
   ['controlled', 'file_read', '/etc/shadow', 'once'],
   ['controlled', 'service_status', '', 'tool_run'],
-  ['write', 'file_patch', '/a', 'tool_run', '此工具只能按本次或相同参数授权'],
+  ['write', 'file_patch', '/a', 'tool_run', '此操作只能允许一次，或允许完全相同的操作'],
   ['write', 'file_patch', '/a', 'call_signature'],
-  ['destructive', 'terminal_exec', '', 'tool_run', '破坏性工具不能创建持续授权'],
-  ['destructive', 'terminal_exec', '', 'call_signature', '破坏性工具不能创建持续授权'],
+  ['destructive', 'terminal_exec', '', 'tool_run', '可能造成破坏的操作只能允许一次'],
+  ['destructive', 'terminal_exec', '', 'call_signature', '可能造成破坏的操作只能允许一次'],
   ['destructive', 'terminal_exec', '', 'once'],
-  ['read', 'service_status', '', 'always', '授权范围错误'],
+  ['read', 'service_status', '', 'always', '不能授权这么久'],
 ])('%s tool %s on %j, approved %s: %s', (risk, tool, path, scope, refusal) => {
   const check = () => assertAgentGrantScope(risk, scope, tool, { path });
   if (refusal) expect(check).toThrow(refusal);

@@ -46,7 +46,7 @@ test('a call that waits runs once after a yes, and never again', async () => {
   expect(store.listApprovals()).toMatchObject([{ terminalId: 'second', status: 'pending', decidedAt: '' }]);
   expect(await store.claimToolCall(call)).toBe(false);
   expect(decide()).toEqual(current(call));
-  expect(() => decide()).toThrow('工具调用不在等待审批状态');
+  expect(() => decide()).toThrow('此操作已经决定过了');
   expect(await Promise.all([store.claimToolCall(call), store.claimToolCall(call)])).toEqual([true, false]);
   // With a row from before the decision.
   store.updateToolCall(call.id, { status: 'unknown', output: { ok: false }, error: 'lost', durationMs: 5 });
@@ -91,7 +91,7 @@ test('an approval of more than one call lasts for a while, and the next one rene
     status: 'active',
   });
   expect(store.revokePermissionGrant(grant?.id ?? '')).toMatchObject({ status: 'revoked' });
-  expect(() => store.revokePermissionGrant('x')).toThrow('Agent 授权不存在');
+  expect(() => store.revokePermissionGrant('x')).toThrow('此授权已被删除');
 });
 
 test('a decision that fails leaves the call waiting', () => {
@@ -103,10 +103,10 @@ test('a decision that fails leaves the call waiting', () => {
   };
   const refusals: [Partial<AgentDecision>, string, string][] = [
     [{ assertCurrent: gone }, 'call', 'the page has gone'],
-    [{}, 'other', '工具调用不存在'],
-    [{ scope: 'ever' as AgentGrantScope }, 'call', '授权范围错误'],
-    [{ scope: 'tool_run' }, 'write', '此工具只能按本次或相同参数授权'],
-    [{ scope: 'tool_run', approved: false }, 'write', '此工具只能按本次或相同参数授权'],
+    [{}, 'other', '记录中已没有此操作'],
+    [{ scope: 'ever' as AgentGrantScope }, 'call', '不能授权这么久'],
+    [{ scope: 'tool_run' }, 'write', '此操作只能允许一次，或允许完全相同的操作'],
+    [{ scope: 'tool_run', approved: false }, 'write', '此操作只能允许一次，或允许完全相同的操作'],
   ];
   for (const [decision, callId, reason] of refusals) expect(() => decide(decision, callId)).toThrow(reason);
   expect(stored()).toEqual(before);
@@ -130,9 +130,9 @@ test('of a change on this machine only a summary is kept, and a yes is for exact
   expect(readFileSync(join(handles.userData, 'db/agent.db-wal')).includes('the whole body')).toBe(false);
 
   const before = stored();
-  expect(() => decide()).toThrow('已失效，请重新发起审批');
+  expect(() => decide()).toThrow('操作与询问时不同');
   const yesTo = (digest: string) => () => decide({ call: { digest: () => digest } });
-  expect(yesTo('b'.repeat(64))).toThrow('已失效，请重新发起审批');
+  expect(yesTo('b'.repeat(64))).toThrow('操作与询问时不同');
   expect(stored()).toEqual(before);
   expect(yesTo('a'.repeat(64))()).toMatchObject({ approval: 'approved', status: 'pending' });
 });

@@ -95,7 +95,7 @@ test.each([
   }
   const before = readFileSync(file);
   for (let attempt = 0; attempt < 2; attempt++) {
-    expect(() => storeRun('first')).toThrow(`Agent 持久化初始化失败：`);
+    expect(() => storeRun('first')).toThrow(`无法打开 Agent 的记录：`);
     expect(() => AgentPersistence.assertReady()).toThrow(reason);
   }
   expect(AgentPersistence.state()).toMatchObject({
@@ -116,7 +116,7 @@ test.runIf(canMount())(
     mkdirSync(join(disk.path, 'db'));
     const filler = join(disk.path, 'filler');
     const fill = () => expect(() => writeFileSync(filler, Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
-    const full = /^Agent 持久化.*失败：.*full/;
+    const full = /^无法(?:打开|写入) Agent 的记录：.*full/;
     try {
       fill();
       expect(() => storeRun('first')).toThrow(full);

@@ -45,7 +45,7 @@ test('a run is told of in order, and whoever comes after its end changes nothing
   store.finish(runId, 'cancelled', 'stopped');
 
   // A loop that hasn't heard of the stop yet.
-  expect(() => store.transition(runId, 'tool_running')).toThrow('Agent 运行已经结束');
+  expect(() => store.transition(runId, 'tool_running')).toThrow('任务已经结束');
   expect(store.finish(runId, 'failed', 'too late')).toBeUndefined();
   expect(store.interrupt(runId, 'too late')).toBeUndefined();
   await store.saveCheckpoint(runId, checkpoint(4));

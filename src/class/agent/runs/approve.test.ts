@@ -55,12 +55,12 @@ const say = (approved: unknown, options?: object) => decideCall(page.owner, runI
 const approvals = () => agentStore().listApprovals(runId);
 
 test('a decision that the run can’t go on with is not recorded', async () => {
-  await expect(say(true)).rejects.toThrow('未配置可用的 AI 服务商');
+  await expect(say(true)).rejects.toThrow('没有启用的 AI 服务商，请在 AI 设置中配置');
   addModel();
   await expect(say('yes')).rejects.toThrow('Agent 审批参数不合法');
-  await expect(say(true, { scope: 'call_signature' })).rejects.toThrow('破坏性工具不能创建持续授权');
+  await expect(say(true, { scope: 'call_signature' })).rejects.toThrow('可能造成破坏的操作只能允许一次');
   const first = say(true);
-  await expect(say(false)).rejects.toThrow('Agent 审批正在处理中');
+  await expect(say(false)).rejects.toThrow('正在处理此确认');
   page.reload();
   await expect(first).rejects.toThrow('Local caller is not authorized.');
   expect(approvals()).toMatchObject([{ status: 'pending' }]);
@@ -70,14 +70,14 @@ test('a no needs no model: the run ends with it, and can be started once more', 
   await say(false);
   expect(approvals()).toMatchObject([{ status: 'denied' }]);
   const { status, error } = agentStore().requireRun(runId);
-  expect([status, error]).toEqual(['failed', '未配置可用的 AI 服务商']);
+  expect([status, error]).toEqual(['failed', '没有启用的 AI 服务商，请在 AI 设置中配置']);
 });
 
 test('a stop wins over a yes that is still being checked', async () => {
   addModel();
   const yes = say(true);
   stopRun(runId);
-  await expect(yes).rejects.toThrow('Agent 当前没有等待审批的操作');
+  await expect(yes).rejects.toThrow('此任务没有等待确认的操作');
   expect(approvals()).toMatchObject([{ status: 'denied' }]);
   expect(agentStore().getRun(runId)?.status).toBe('cancelled');
 });
@@ -94,7 +94,7 @@ test('nobody agrees to what would now reach another machine', async () => {
   await expect(say(true)).rejects.toThrow('地址 old.example:22 → new.example:22');
   expect(approvals()).toMatchObject([{ status: 'pending' }]);
   updateHost(targetRef.connectionId, host);
-  await expect(say(true, { scope: 'tool_run' })).rejects.toThrow('破坏性工具不能创建持续授权');
+  await expect(say(true, { scope: 'tool_run' })).rejects.toThrow('可能造成破坏的操作只能允许一次');
 });
 
 test('a call that has lost a secret can only be denied, also where an approval would cover any such call', async () => {

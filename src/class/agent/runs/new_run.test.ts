@@ -101,14 +101,14 @@ test('a run that can have no place in its conversation leaves nothing behind', (
     expect(() => start('next', more)).toThrow(reason);
     expect([store.listRuns(), store.listConversations()]).toEqual(before);
   };
-  refuses({ conversationId }, 'Agent 会话仍有运行中的任务');
+  refuses({ conversationId }, '此会话还有任务在进行');
   store.finish(open.run.id, 'completed', 'done');
-  refuses({ conversationId: 'gone' }, 'Agent 会话不存在');
+  refuses({ conversationId: 'gone' }, '会话已被删除');
   refuses({ retryOfRunId: open.run.id }, '重试必须指定 Agent 会话');
-  refuses({ conversationId, retryOfRunId: open.run.id }, 'Agent 运行当前不可重试');
+  refuses({ conversationId, retryOfRunId: open.run.id }, '只有失败或已停止的任务可以重新运行');
   refuses({ conversationId, retryOfRunId: elsewhere }, '重试运行不属于当前 Agent 会话');
   withAgentTransaction((tx) => updateRow(tx, AgentConversation, conversationId, { archived: 1 }));
-  refuses({ conversationId }, 'Agent 会话已归档，不可继续');
+  refuses({ conversationId }, '会话已归档，取消归档后可以继续');
 });
 
 test('a request is read exactly, or refused', () => {
@@ -120,8 +120,8 @@ test('a request is read exactly, or refused', () => {
   });
   for (const [request, reason] of [
     [[], 'Agent 参数不合法'],
-    [{ message: ' \n' }, 'Agent 任务不能为空'],
-    [{ message: 'x'.repeat(20_001) }, 'Agent 任务内容过长'],
+    [{ message: ' \n' }, '请输入任务'],
+    [{ message: 'x'.repeat(20_001) }, '任务内容过长'],
     [{ message: 'a', terminalId: 'web', requestedRefs: [] }, 'terminalId 与 requestedRefs 冲突'],
     [{ message: 'a', terminalId: 'local:1' }, 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE'],
     [{ message: 'a', localContexts: [{}] }, 'LOCAL_AGENT_CONTEXT_MISMATCH'],

@@ -36,17 +36,17 @@ const ends = () => store.listEvents(runId).filter(({ type }) => type !== 'run_cr
 
 test('a run that is carried out is ended by its loop alone, and once', async () => {
   launch();
-  expect(() => launch()).toThrow('Agent 运行仍在处理中');
+  expect(() => launch()).toThrow('任务仍在进行');
   runs.stop(runId, 'stopped');
   runs.stop(runId, 'stopped');
-  expect(() => launch()).toThrow('Agent 运行仍在处理中');
+  expect(() => launch()).toThrow('任务仍在进行');
   expect(store.getRun(runId)?.status).toBe('created');
   await runs.settled([runId]);
   expect(ends().map(({ payload }) => JSON.parse(payload))).toEqual([
     { status: 'cancelled', content: 'by its loop' },
   ]);
   expect(runs.ownedBy(owner)).toEqual([]);
-  expect(() => launch()).toThrow('Agent 运行已经结束');
+  expect(() => launch()).toThrow('任务已经结束');
 });
 
 test('a stopped run is over, also when its loop had just come to a pause or broke', async () => {
@@ -62,7 +62,7 @@ test('a stopped run is over, also when its loop had just come to a pause or brok
   runId = store.createRun({ conversationId: 'talk', task: 'look' }).id;
   runs.launch(runId, owner, () => Promise.reject(new Error('broken')));
   await runs.settled([runId]);
-  expect(store.getRun(runId)).toMatchObject({ status: 'failed', error: 'Agent 运行上下文已失效' });
+  expect(store.getRun(runId)).toMatchObject({ status: 'failed', error: '任务已无法继续，请重新运行' });
   runs.stop(runId, 'stopped');
   expect(ends()).toHaveLength(1);
 });

@@ -101,7 +101,7 @@ test('a stopped task leaves nothing behind, and can be tried once more in a sess
   const id = await startWaiting(sleep);
   await decide(id);
   await until(() => expect(commandsWith(sleep)).not.toEqual([]));
-  await expect(retryRun(page.owner, id, { requestId: crypto.randomUUID() })).rejects.toThrow('不可重试');
+  await expect(retryRun(page.owner, id, { requestId: crypto.randomUUID() })).rejects.toThrow('可以重新运行');
   stopRun(id);
   await reaches(id, 'cancelled');
   expect(commandsWith(sleep)).toEqual([]);
@@ -122,7 +122,7 @@ test('with the permission goes what was asked for, and the run says why', async 
   });
   expect(approvalOf(id)).toMatchObject({ status: 'denied', allowedGrantScopes: [] });
   expect(agentStore().getLatestEvent(id, 'run_cancelled')?.payload).toContain('本机执行权限已撤销');
-  await expect(decide(id)).rejects.toThrow('Agent 当前没有等待审批的操作');
+  await expect(decide(id)).rejects.toThrow('此任务没有等待确认的操作');
   expect(existsSync(join(folder, 'never'))).toBe(false);
 });
 

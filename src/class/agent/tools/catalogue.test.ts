@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { snapshotOf } from '../../../../test/peers/agent_runs';
+import { PARAMETER_NAMES, SAME_ON_SERVERS } from '../../../web/agent/messages/shared_names';
 import agentParameters from '../../../web/locales/zh-CN/agentParameters';
 import agentTools from '../../../web/locales/zh-CN/agentTools';
 import { LOCAL_NATIVE_ADAPTER } from '../resources/adapters';
@@ -39,10 +40,12 @@ test('of the tools that act on a resource, a task on this machine has those for 
 test('the tools of the agent, and what they ask with, have names that people know', () => {
   /** Shown as the machine, the path, the command or the change itself. */
   const shown = ['targetRef', 'path', 'destinationPath', 'cwd', 'command', 'content', 'operations'];
-  const known = [...shown, 'missingCapability', ...Object.keys(agentParameters)];
+  const known = [...shown, 'missingCapability', ...Object.keys({ ...agentParameters, ...PARAMETER_NAMES })];
   const tools = createBuiltinAgentTools().descriptions();
   const asked = tools.filter(({ risk }) => risk !== 'read').map(({ parameters }) => parameters.properties);
   const names = new Set(asked.flatMap((properties) => Object.keys(properties ?? {})));
-  expect(tools.map(({ name }) => name).filter((name) => !(name in agentTools))).toEqual([]);
+  expect(
+    tools.map(({ name }) => name).filter((name) => !((SAME_ON_SERVERS[name] ?? name) in agentTools)),
+  ).toEqual([]);
   expect([...names].filter((name) => !known.includes(name))).toEqual([]);
 });

@@ -57,7 +57,7 @@ test('a run that has not ended keeps everything', async () => {
   const ended = newRun();
   const { id } = store.createRun({ conversationId: 'talk', task: '' });
   expect(listUnfinishedRuns('talk')).toEqual([id]);
-  await expect(deleteRunsCascade([ended, id])).rejects.toThrow('Agent 运行仍在处理中，请先停止后再删除');
+  await expect(deleteRunsCascade([ended, id])).rejects.toThrow('任务仍在进行，请先停止再删除');
   expect(store.listRuns()).toHaveLength(2);
 });
 

@@ -89,7 +89,7 @@ test('the vendor alone chooses the protocol', async () => {
     await adapter.streamChat({ model: 'any', messages: [{ role: 'user', content: 'Hello' }] }, () => {});
     expect(provider.service.questions.at(-1)?.protocol).toBe(protocol);
   }
-  const error = (vendor: string) => `当前服务商 ${vendor} 没有可用的 Agent 推理适配器`;
+  const error = (vendor: string) => `Agent 不支持 AI 服务商 ${vendor}`;
   expect(() => createAgentProtocolAdapter({ ...provider.config, vendor: 'unknown' })).toThrow(
     error('unknown'),
   );

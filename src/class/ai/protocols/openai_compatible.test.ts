@@ -77,7 +77,7 @@ test.each<[settings: Partial<AgentProviderConfig>, error: object]>([
     { apiKey: '', accessTokenResolver: async () => '' },
     { code: 'account_not_signed_in', status: 401 },
   ],
-  [{ extraHeaders: '[]' }, { code: '', status: 0, message: '扩展配置必须是JSON对象' }],
+  [{ extraHeaders: '[]' }, { code: '', status: 0, message: '附加设置必须是 JSON 对象' }],
   [{ extraBody: '{' }, { code: '', status: 0, message: expect.stringContaining('JSON') }],
 ])('%o is refused before anything is sent', async (settings, error) => {
   await expect(ask(settings)).rejects.toMatchObject({ data: error });

@@ -37,19 +37,22 @@ export function useConversationActions() {
     const question = {
       title: t('aiAgentPanel.deleteConversationTitle'),
       txt,
-      okText: t('word.delete'),
+      okText: t('word.deletePermanently'),
       danger: true,
     };
     if (!(await askToConfirm(question))) return;
     const deleted = await session.deleteConversation(id);
     if (!deleted) return reportFailure(t('aiAgentPanel.deleteConversationFailed'));
-    const { runs, events } = deleted;
-    showSuccessToast(t('aiAgentPanel.deleteConversationSuccess', { runs, events }));
+    showSuccessToast(t('aiAgentPanel.deleteConversationSuccess'));
   }
 
   async function archiveAll(ids: readonly string[]): Promise<boolean> {
     const txt = t('aiAgentPanel.bulkArchiveConfirm', { count: ids.length });
-    const isWanted = await askToConfirm({ title: t('aiAgentPanel.bulkArchiveTitle'), txt });
+    const isWanted = await askToConfirm({
+      title: t('aiAgentPanel.bulkArchiveTitle'),
+      txt,
+      okText: t('aiAgentPanel.archiveConversation'),
+    });
     return isWanted && reportCounts(await session.bulkArchive(ids));
   }
 
@@ -60,7 +63,7 @@ export function useConversationActions() {
     const question = {
       title: t('aiAgentPanel.bulkDeleteTitle'),
       txt,
-      okText: t('word.delete'),
+      okText: t('word.deletePermanently'),
       danger: true,
     };
     const isWanted = await askToConfirm(question);

@@ -6,6 +6,7 @@ import { isLocalTarget } from '../../stores/agent_session/run_phase';
 import { machineLabel } from '../resource_label';
 import { type ComparedPart, compareTexts } from './compare_texts';
 import { isRef, recordOf, textOf } from './run_steps';
+import { PARAMETER_NAMES } from './shared_names';
 
 /** What becomes of a file, or has become of it. */
 export interface ShownChange {
@@ -159,7 +160,7 @@ function listParameters(args: Record<string, unknown>): Parameter[] {
   return Object.entries(args)
     .filter(([, value]) => value !== undefined)
     .map(([key, value]) => {
-      const path = `agentParameters.${key}`;
+      const path = PARAMETER_NAMES[key] ?? `agentParameters.${key}`;
       return { name: hasText(path) ? t(path) : key, value: valueText(value) };
     });
 }

@@ -42,6 +42,14 @@ const OPERATION_TONES: Record<string, StepTone> = {
   waiting: 'active',
   running: 'active',
 };
+/** Those that other things have, too. */
+const COMMON_STATES = {
+  waiting: 'state.waiting',
+  running: 'state.running',
+  completed: 'state.completed',
+  failed: 'state.failed',
+  cancelled: 'state.canceled',
+} as const;
 const CODE = /^[A-Z][A-Z\d_]{0,79}$/;
 
 export function listLocalOperations(
@@ -55,7 +63,10 @@ export function listLocalOperations(
       return {
         id: call.id,
         tone: OPERATION_TONES[state] ?? 'done',
-        label: stateText('aiAgentPanel.audit.states', state),
+        label:
+          state in COMMON_STATES
+            ? t(COMMON_STATES[state as keyof typeof COMMON_STATES])
+            : stateText('aiAgentPanel.audit.states', state),
         tool: toolLabel(call.toolName),
         details: detailsOf(call),
       };

@@ -5,6 +5,7 @@ import type { AgentResourceRef } from '../../../types/agent_resource';
 import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import { briefMachineLabel } from '../resource_label';
+import { SAME_ON_SERVERS } from './shared_names';
 
 /** How a step stands, by which it has its sign and its colour. */
 export type StepTone = 'active' | 'done' | 'error' | 'warning' | 'stopped';
@@ -231,7 +232,7 @@ function targetIn(written: string): unknown {
 
 /** What a tool does, in the person's words. One that this program doesn't know stands as it is. */
 export function toolLabel(name: string): string {
-  const path = `agentTools.${name}`;
+  const path = `agentTools.${SAME_ON_SERVERS[name] ?? name}`;
   return hasText(path) ? t(path) : name;
 }
 

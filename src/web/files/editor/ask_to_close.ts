@@ -1,5 +1,5 @@
 import { t } from '../../locales';
-import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
+import { askToConfirm, askToSave } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast } from '../../widgets/toasts';
 
 interface ClosingText {
@@ -10,18 +10,16 @@ interface ClosingText {
 }
 
 /** Asks about what is not saved; false keeps all of it open. */
-export async function askToClose(texts: ClosingText[]): Promise<boolean> {
+export async function askToClose(texts: ClosingText[]): Promise<'save' | 'discard' | false> {
   if (texts.some(({ busy }) => busy)) {
     showErrorToast(t('localWorkspace.files.editor.waitSaving'));
     return false;
   }
   const unsaved = texts.filter(({ dirty }) => dirty).map(({ path }) => path);
-  if (unsaved.length === 0) return true;
-  return askToConfirm({
-    title: t('extra.files.unsaved'),
+  if (unsaved.length === 0) return 'discard';
+  return askToSave({
+    title: t('word.unsaved'),
     txt: t('localWorkspace.files.editor.closeConfirm', { paths: unsaved.join('\n') }),
-    okText: t('localWorkspace.files.editor.discard'),
-    cancelText: t('word.cancel'),
     width: 480,
   });
 }
@@ -32,6 +30,6 @@ export async function askToReload({ path, dirty }: { path: string; dirty: boolea
   return askToConfirm({
     txt: t('localWorkspace.files.editor.reloadConfirm', { path }),
     okText: t('localWorkspace.files.editor.discard'),
-    cancelText: t('word.cancel'),
+    danger: true,
   });
 }

@@ -146,10 +146,10 @@ function nameSearch(): void {
   ace.config.setMessages({
     ...defaultEnglishMessages,
     'search-box.find.placeholder': t('editor.search.find'),
-    'search-box.find-all.text': t('editor.search.findAll'),
+    'search-box.find-all.text': t('editor.search.all'),
     'search-box.replace.placeholder': t('editor.search.replaceWith'),
     'search-box.replace-next.text': t('editor.search.replace'),
-    'search-box.replace-all.text': t('editor.search.replaceAll'),
+    'search-box.replace-all.text': t('editor.search.all'),
     'search-box.toggle-replace.title': t('editor.search.toggleReplace'),
     'search-box.toggle-regexp.title': t('editor.search.regExp'),
     'search-box.toggle-case.title': t('editor.search.matchCase'),

@@ -22,7 +22,7 @@ export async function discardOldDrafts(
       paths: old.map(({ path }) => path).join('\n'),
     }),
     okText: t('localWorkspace.files.editor.discardOld'),
-    cancelText: t('word.cancel'),
+    danger: true,
   });
   if (isConfirmed) for (const { draftId } of old) await answerOf(discard(draftId));
   return isConfirmed;

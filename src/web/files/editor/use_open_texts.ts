@@ -62,11 +62,23 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     return true;
   }
 
+  /** False when one of them couldn't be saved, which is then shown with the reason. */
+  async function saveAll(closing: Text[]): Promise<boolean> {
+    for (const text of closing) {
+      if (text.document.dirty) await text.save();
+      if (!text.document.dirty) continue;
+      show(text);
+      return false;
+    }
+    return true;
+  }
+
   async function prepareClose(closing: Text[]): Promise<boolean> {
     const asked = closing.map(({ document: { path, dirty, isBusy } }) => {
       return { path: nameOf(path), dirty, busy: isBusy };
     });
-    if (!(await askToClose(asked))) return false;
+    const answer = await askToClose(asked);
+    if (!answer || (answer === 'save' && !(await saveAll(closing)))) return false;
     for (const { document } of closing) document.isLeaving = true;
     return true;
   }

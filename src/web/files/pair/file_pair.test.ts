@@ -39,10 +39,18 @@ test('what is pasted while the last paste is under way, or the server lists a fo
 
 test.each([
   { copy: 'of whole files', refusal: undefined },
-  { copy: 'of a file with a text that isn’t saved', isTransferable: false, refusal: 'clipboardUnavailable' },
-  { copy: 'from a folder that is left since', goTo: '/other', refusal: 'clipboardUnavailable' },
-  { copy: 'that another one has replaced', held: 'newer', refusal: 'clipboardUnavailable' },
-  { copy: 'that would take the files away', operation: 'cut' as const, refusal: 'crossCutUnsupported' },
+  {
+    copy: 'of a file with a text that isn’t saved',
+    isTransferable: false,
+    refusal: 'sftp.clipboard.unavailable',
+  },
+  { copy: 'from a folder that is left since', goTo: '/other', refusal: 'sftp.clipboard.unavailable' },
+  { copy: 'that another one has replaced', held: 'newer', refusal: 'sftp.clipboard.unavailable' },
+  {
+    copy: 'that would take the files away',
+    operation: 'cut' as const,
+    refusal: 'sftpFiles.crossCutUnsupported',
+  },
 ])('a copy $copy is pasted on the other side, or the person hears why not', async (given) => {
   const { isTransferable = true, goTo, held = 'token', operation = 'copy', refusal } = given;
   const data = { token: held, paths: ['/home/a.txt'] };
@@ -64,7 +72,7 @@ test.each([
     expect(await pair.paste('remote')).toBe(true);
   });
   scope.stop();
-  expect(showErrorToast.mock.calls).toEqual(refusal ? [[`sftpFiles.${refusal}`]] : []);
+  expect(showErrorToast.mock.calls).toEqual(refusal ? [[refusal]] : []);
   const sent = [[['/home/a.txt'], '/srv', expect.any(Function)]];
   expect(upload.mock.calls).toEqual(refusal ? [] : sent);
 });

@@ -87,7 +87,7 @@ export async function pasteAcross(to: Side, pair: FilePair | undefined): Promise
   if (pair) return pair.paste(to);
   await underWay.value;
   if (!isCopiedElsewhere(to)) return false;
-  showErrorToast(t('sftpFiles.clipboardUnavailable'));
+  showErrorToast(t('sftp.clipboard.unavailable'));
   return true;
 }
 
@@ -200,7 +200,7 @@ export function useFilePair(isEnabled: () => boolean) {
       const isHere = copy.pair === pair && copy.place === placeOf(copy.side);
       const mayGo = isHere && copy.isTransferable && isEnabled() && target !== '' && panes.local?.isReady();
       if (copy.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
-      else if (!mayGo || !(await isStillCopied(copy))) showErrorToast(t('sftpFiles.clipboardUnavailable'));
+      else if (!mayGo || !(await isStillCopied(copy))) showErrorToast(t('sftp.clipboard.unavailable'));
       else await send(copy.side, copy.paths, target);
       return true;
     },

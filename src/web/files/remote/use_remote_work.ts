@@ -51,7 +51,7 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
   }
 
   async function runEach<Item>({ items, nameOf, call, texts }: Batch<Item>): Promise<void> {
-    const stopped = { ok: false, error: t('extra.files.stopped') } as const;
+    const stopped = { ok: false, error: t('state.stopped') } as const;
     const all = await run(texts.running, (id, stop) => {
       const callUnlessStopped = async (item: Item) => {
         const answer = stop.aborted ? stopped : await call(item, id);

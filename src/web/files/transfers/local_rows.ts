@@ -34,7 +34,7 @@ export function localRow(
     group: groupOf(status),
     status,
     statusText: missing > 0 ? t('sftpTransfer.doneBut', { count: missing }) : statusText(task),
-    operationLabel: t(`localWorkspace.transfer.operations.${task.operation}`),
+    operationLabel: t(`word.${task.operation}`),
     sourceSummary: task.sourceSummary,
     targetSummary: task.targetSummary,
     isDirectory: false,
@@ -86,9 +86,7 @@ function countMissing({
 function statusText({ state, tracking, resumeQueued, pendingConflict }: LocalTransferTaskView): string {
   if (state === 'running' && pendingConflict) return t('extra.files.undecided');
   if (resumeQueued) return t('localWorkspace.transfer.resumeQueued');
-  return tracking
-    ? t(`localWorkspace.transfer.states.${state}`)
-    : t('localWorkspace.transfer.trackingStopped');
+  return tracking ? t(`state.${state}`) : t('localWorkspace.transfer.trackingStopped');
 }
 
 function sizeText({ completedBytes, totalBytes }: LocalTransferTaskView): string {
@@ -115,7 +113,7 @@ function affectedItems({ items }: LocalTransferTaskView): AffectedItem[] {
     .map(({ itemId, status, sourcePath, targetPath, errorCode }) => ({
       itemId,
       status,
-      statusText: t(`localWorkspace.transfer.itemStates.${status}`),
+      statusText: t(`state.${status}`),
       sourcePath,
       targetPath,
       error: errorText(errorCode),

@@ -21,7 +21,8 @@ export function remoteRow(
   const isDone = state === 'completed';
   const status = isDone && task.leftOut ? 'partial' : state;
   const isMoving = task.phase === 'transferring' && (state === 'running' || state === 'paused');
-  const total = totalBytes === null ? t('sftpTransfer.sizePending') : formatByteSize(totalBytes);
+  const total =
+    totalBytes === null ? t('localWorkspace.transfer.pendingCalculation') : formatByteSize(totalBytes);
   const completed = formatByteSize(completedBytes);
   const speed = formatByteSize(task.bytesPerSecond);
   return {
@@ -31,7 +32,7 @@ export function remoteRow(
     group: groupOf(status),
     status,
     statusText: statusText(task),
-    operationLabel: t(`localWorkspace.transfer.operations.${task.direction}`),
+    operationLabel: t(`word.${task.direction}`),
     sourceSummary: task.sourcePath,
     targetSummary: task.targetPath,
     isDirectory: task.isDirectory === true,
@@ -59,11 +60,9 @@ export function remoteRow(
 }
 
 function statusText({ state, phase, tracking, leftOut }: TransferTaskDto): string {
-  if (state === 'running') return t(`sftpTransfer.phase.${phase}`);
+  if (state === 'running') return t(`state.${phase}`);
   if (state === 'completed' && leftOut) return t('sftpTransfer.doneBut', { count: leftOut.count });
-  return tracking
-    ? t(`localWorkspace.transfer.states.${state}`)
-    : t('localWorkspace.transfer.trackingStopped');
+  return tracking ? t(`state.${state}`) : t('localWorkspace.transfer.trackingStopped');
 }
 
 function note({ state, tracking }: TransferTaskDto): string | null {

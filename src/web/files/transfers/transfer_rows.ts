@@ -1,5 +1,6 @@
 import { computed } from 'vue';
 import { locale, t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
 import type { LiveTask, TransferActionKey, TransferClient } from './transfer_client';
 
 export interface TransferRowAction {
@@ -100,11 +101,20 @@ export function rowActions<Action extends TransferActionKey>(
   }));
 }
 
-export function actionLabel(key: TransferActionKey): string {
-  return key === 'resolveConflict'
-    ? t('localWorkspace.transfer.conflict.title')
-    : t(`localWorkspace.transfer.actions.${key}`);
-}
+const ACTION_TEXTS = {
+  pause: 'localWorkspace.transfer.actions.pause',
+  resume: 'localWorkspace.transfer.actions.resume',
+  cancel: 'localWorkspace.transfer.actions.cancel',
+  retry: 'word.retry',
+  probe: 'word.checkAgain',
+  stopTracking: 'localWorkspace.transfer.actions.stopTracking',
+  clear: 'localWorkspace.transfer.actions.clear',
+  revealSource: 'localWorkspace.transfer.actions.revealSource',
+  revealTarget: 'localWorkspace.transfer.actions.revealTarget',
+  resolveConflict: 'localWorkspace.transfer.conflict.title',
+} as const satisfies Record<TransferActionKey, TextPath>;
+
+export const actionLabel = (key: TransferActionKey) => t(ACTION_TEXTS[key]);
 
 interface RowSource<Task extends LiveTask, Action extends TransferActionKey> {
   /** Nothing while the panel is hidden, which then keeps its rows as they are. */

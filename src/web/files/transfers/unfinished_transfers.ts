@@ -16,7 +16,7 @@ export async function unfinishedIn(termId: string, name: string, connectionKey: 
 export async function unfinishedTransfers(): Promise<string[]> {
   const sources = await window.sftp.listTransferSources();
   const names = await Promise.all([
-    window.localTransfer.list().then((list) => nameUnfinished(t('localWorkspace.terminal.title'), list)),
+    window.localTransfer.list().then((list) => nameUnfinished(t('word.localTerminal'), list)),
     ...(sources.ok ? sources.data.sources : []).map(async ({ sourceId, label }) =>
       nameUnfinished(label, await window.sftp.listTransferTasks({ sourceId }), Boolean),
     ),

@@ -33,7 +33,7 @@ export function usePanelWork({ view, failureText, focus }: PanelWork) {
     if (signal.aborted || isAsking.value) return false;
     isAsking.value = true;
     try {
-      await confirmDialog({ title, txt });
+      await confirmDialog({ title, txt, okText: title });
       return !signal.aborted;
     } catch (refusal) {
       if (refusal !== false && !signal.aborted) showErrorToast(failureText());

@@ -3,13 +3,13 @@ import type { MenuItem } from '../../widgets/menus/menu_items';
 import type { FtpTreeNode } from './ftp_tree';
 
 const CONNECTION_MENU = [
-  { value: 'connect', labelKey: 'ftp.side.handel.connect', image: 'icon-connect.png' },
+  { value: 'connect', labelKey: 'word.connect', image: 'icon-connect.png' },
   ...SERVER_ITEMS,
 ] as const satisfies MenuItem[];
 
 const GROUP_MENU = [
-  { value: 'addConnection', labelKey: 'ftp.ftpModel.tit', image: 'icon-serve.png' },
-  { value: 'addGroup', labelKey: 'ftp.group.tit', image: 'icon-group.png' },
+  { value: 'addConnection', labelKey: 'word.addServer', image: 'icon-serve.png' },
+  { value: 'addGroup', labelKey: 'word.addGroup', image: 'icon-group.png' },
   ...GROUP_ITEMS,
 ] as const satisfies MenuItem[];
 

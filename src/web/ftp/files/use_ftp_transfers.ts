@@ -114,7 +114,7 @@ export function useFtpTransfers(
       isShown.value = false;
       const isCanceled = answer.error === FTP_CANCELED;
       const reason = findCodeText('sftpTransfer.errors', String(answer.code)) ?? answer.error;
-      showErrorToast(isCanceled ? t('transferTaskPanel.groups.canceled') : reason);
+      showErrorToast(isCanceled ? t('state.canceled') : reason);
       if (!isCanceled) onFailed();
     } else if (!transfer.error)
       showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
@@ -140,7 +140,7 @@ export function useFtpTransfers(
         return { path, taken, conflict };
       });
       const readers = { arriving: remoteFacts, standing: readLocalFacts };
-      const chosen = conflicts && (await settle(t('downloadUpload.download'), conflicts, readers));
+      const chosen = conflicts && (await settle(t('word.download'), conflicts, readers));
       if (!check || !chosen) return;
       const remotes = items.filter((item) => chosen.some(({ path }) => path === item.path));
       if (remotes.length === 0) return showErrorToast(t('downloadUpload.errMessage'));
@@ -160,7 +160,7 @@ export function useFtpTransfers(
         conflict,
       }));
       const readers = { arriving: readLocalFacts, standing: remoteFacts };
-      const chosen = items && (await settle(t('downloadUpload.upload'), items, readers));
+      const chosen = items && (await settle(t('word.upload'), items, readers));
       if (!check || !chosen) return;
       if (chosen.length === 0) return showErrorToast(t('downloadUpload.errUploadMessage'));
       const paths = chosen.map(({ path }) => path);

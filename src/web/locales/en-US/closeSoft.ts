@@ -1,4 +1,4 @@
 export default {
   txt: 'When the window is closed:',
-  exit: 'Don’t show again',
+  exit: 'Don’t ask again (you can change this in Settings)',
 };

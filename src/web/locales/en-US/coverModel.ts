@@ -2,8 +2,7 @@ export default {
   summary:
     'The target folder already contains {count} item with the same name. Choose what to do with it. | The target folder already contains {count} items with the same names. Choose what to do with each.',
   bulkLabel: 'Apply to all',
-  footTip: 'Replacing {cover} item(s), skipping {skip}',
+  footTip: '{cover} replaced, {skip} skipped',
   allSkip: 'Skip all',
   allCover: 'Replace all',
-  cover: 'Replace',
 };

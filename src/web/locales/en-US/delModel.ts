@@ -1,5 +1,4 @@
 export default {
   tit: 'Delete files',
-  txt: '“Delete” deletes the data permanently. It cannot be recovered.',
-  handle: 'Delete',
+  txt: 'These are deleted for good and can’t be recovered.',
 };

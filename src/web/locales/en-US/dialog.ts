@@ -1,7 +1,7 @@
 export default {
-  tips: 'Please confirm',
+  tips: 'Are you sure?',
   answerByKey: 'Ctrl+F6 to answer',
   warning: 'Warning',
   break: 'Stop',
-  system: 'System Settings → Privacy & Security → Automation → kv-term → Enable ‘System Events’',
+  system: 'System Settings → Privacy & Security → Automation → KV Terminal → turn on “System Events”',
 };

@@ -1,14 +1,8 @@
 export default {
-  download: 'Download',
-  upload: 'Upload',
   suMessage: 'Download complete',
-  errMessage: 'No Task',
-  errUploadMessage: 'No Task',
-  closeModal: 'Hide',
-  speed: 'Speed',
-  target: 'Destination',
+  errMessage: 'Nothing to download',
+  errUploadMessage: 'Nothing to upload',
   close: {
-    tit: 'Cancel task',
     txt: 'Task will be aborted',
   },
 };

@@ -2,9 +2,10 @@ export default {
   tit: 'Close the window',
   message1: 'Connected',
   message2: 'Test succeeded',
-  welcome: 'Enter passphrase',
   forgotten: 'Forgot the passphrase?',
-  forgottenTitle: 'Go on without the passphrase',
+  forgottenTitle: 'Go on without the passphrase?',
   forgottenText:
-    "Saved passwords, keys and the agent's records can't be read then, and you are signed out of the cloud account. The list of servers stays. Nothing is deleted: set the same passphrase again later and all of it comes back, but for what you have entered anew.",
+    'Saved passwords, keys and the agent’s records can’t be read then, and you are signed out of the cloud account. The list of servers stays. Nothing is deleted: set the same passphrase again later and all of it comes back, except what you have entered anew.',
+  unlock: 'Unlock',
+  goOnWithout: 'Go on without it',
 };

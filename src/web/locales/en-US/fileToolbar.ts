@@ -1,11 +1,6 @@
 export default {
   actions: 'File actions',
   create: 'New',
-  upload: 'Upload',
-  addDir: 'Folder',
-  addFile: 'File',
-  uploadFile: 'Files',
-  uploadDir: 'Folder',
-  dropTip: 'Drop to upload to the current directory',
-  dropInvalid: 'Could not read the dropped items, please try again',
+  dropTip: 'Drop to upload to the current folder',
+  dropInvalid: 'What you dropped can’t be read. Try again.',
 };

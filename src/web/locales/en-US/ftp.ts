@@ -14,24 +14,12 @@ export default {
     actionDescription: 'Browse, upload, download, and organize remote files',
   },
   side: {
-    addFtp: 'Server',
-    ipValuePlo: 'Server name or address',
-    importTit: 'Affected items',
-    handel: {
-      connect: 'Connect',
-    },
+    importTit: 'Imported',
   },
   ftpModel: {
-    tit: 'Add server',
-    editTit: 'Edit server',
     connectionSubtitle: 'Configure FTP connection details',
-    delTit: 'Delete',
-    delTxt: 'Deleting item. Continue?',
     config: 'Advanced options',
     label: {
-      host: 'Host',
-      user: 'Username',
-      pass: 'Password',
       secure: 'Encryption',
       anonymous: 'User type',
       anonymousList: {
@@ -39,17 +27,8 @@ export default {
         anonymity: 'Anonymous',
       },
     },
-    rules: {
-      host: 'Host required',
-      user: 'Username required',
-      pass: 'Password required',
-      remark: 'Remark',
-    },
     pla: {
       name: 'Name or description',
-      host: 'Host name or IP address',
-      user: 'Username',
-      pass: 'Password',
       secure: 'Encryption',
     },
     configModel: {
@@ -61,7 +40,6 @@ export default {
       ipProtocol: 'IP version',
       Keepalives: 'Keep-alive',
       ipProtocolList: {
-        auto: 'Automatic',
         IPv4: 'IPv4',
         IPv6: 'IPv6',
       },
@@ -72,21 +50,9 @@ export default {
       val3: 'Implicit',
     },
   },
-  group: {
-    tit: 'Add',
-    delTit: 'Delete',
-    delTxt: 'Deleting group. Continue?',
-    defaultName: 'No group',
-    from: {
-      name: 'Name',
-    },
-  },
   content: {
     pasteElsewhere:
       'These files were cut on another server or login. Move the files with the same paths on this one?',
     connectErr: 'The FTP connection failed',
-    table: {
-      noData: 'No Data',
-    },
   },
 };

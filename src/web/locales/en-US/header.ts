@@ -1,10 +1,5 @@
 export default {
-  panel: 'KvPanel',
-  terminal: 'Terminal',
   ftp: 'FTP',
-  sftp: 'Files',
   terminalSftp: 'Combined',
   command: 'Toolbox',
-  packUp: 'Hide',
-  unfold: 'Unfold',
 };

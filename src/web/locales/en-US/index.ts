@@ -1,13 +1,13 @@
 import agentParameters from './agentParameters';
 import agentTools from './agentTools';
 import aiAgentPanel from './aiAgentPanel';
-import btnList from './btnList';
 import closeSoft from './closeSoft';
 import coverModel from './coverModel';
 import delModel from './delModel';
 import dialog from './dialog';
 import downloadUpload from './downloadUpload';
 import editor from './editor';
+import errors from './errors';
 import exitTips from './exitTips';
 import exporting from './exporting';
 import extra from './extra';
@@ -30,6 +30,7 @@ import sftp from './sftp';
 import sftpFileSelector from './sftpFileSelector';
 import sftpFiles from './sftpFiles';
 import sftpTransfer from './sftpTransfer';
+import state from './state';
 import terminal from './terminal';
 import terminalTheme from './terminalTheme';
 import toolbox from './toolbox';
@@ -43,6 +44,8 @@ export { default as kit } from 'element-plus/es/locale/lang/en';
 
 export default {
   word,
+  errors,
+  state,
   agentParameters,
   agentTools,
   terminalTheme,
@@ -50,7 +53,6 @@ export default {
   transferTaskPanel,
   sftpTransfer,
   editor,
-  btnList,
   dialog,
   exitTips,
   exporting,

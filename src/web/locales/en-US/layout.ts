@@ -1,11 +1,6 @@
 export default {
-  buildWaiting: 'This window is still the earlier version',
-  buildWaitingDetail:
-    'Restart to use the version that you have just started. You are asked first if commands or transfers are running.',
-  restartLater: 'Later',
-  restartNow: 'Restart',
   crashed: 'The window crashed and has been opened again',
-  crashedDetail: 'Commands in terminals have not been interrupted. You see what they have printed last.',
+  crashedDetail: 'Commands in terminals haven’t been interrupted. You see what they have printed last.',
   navigation: 'Main navigation',
   foldPane: 'Hide the side pane',
   unfoldPane: 'Show the side pane',
@@ -14,4 +9,8 @@ export default {
   maximise: 'Maximize',
   restore: 'Restore',
   reload: 'Reload',
-} as const;
+  buildWaiting: 'This window is still the earlier version',
+  buildWaitingDetail:
+    'Restart to use the version that you have just started. You are asked first if commands or transfers are running.',
+  restartLater: 'Later',
+};

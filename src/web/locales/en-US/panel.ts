@@ -1,9 +1,8 @@
 export default {
-  add: 'KvPanel',
-  search: 'Enter name or server address to search',
+  search: 'Search by name or address',
   empty: {
     title: 'Add your first KvPanel server',
-    description: 'Monitor server health, resources, and network traffic, then open KvPanel directly.',
+    description: 'See how your servers are doing, and open KvPanel from here.',
     feature1: 'Manage multiple KvPanel servers',
     feature2: 'View resource status in real time',
     feature3: 'Open KvPanel for quick administration',
@@ -11,41 +10,32 @@ export default {
   body: {
     system: 'OS',
     load: 'Load',
-    network: 'Network',
-    mem: 'RAM',
-    disk: 'Disk',
     open: 'Open KvPanel',
   },
   rebind: {
     action: 'Rebind IP',
-    success: 'IP rebound successfully. Reconnecting…',
-    failed: 'Could not rebind the IP. Please try again later.',
+    success: 'Rebound. Connecting again…',
+    failed: 'Couldn’t rebind the IP. Try again later.',
     trust: 'Trust new certificate',
   },
   console: {
     place: 'Panel page',
-    closeError: "The console couldn't be closed. Try again.",
+    closeError: 'The console couldn’t be closed. Try again.',
     unsaved: 'The page of “{name}” has unsaved changes, which would be lost. Close it?',
   },
   group: {
     placeholder: 'All groups',
-    from: {
-      label: {
-        name: 'Name',
-      },
-    },
     del: {
-      title: 'Delete group',
-      text: 'All KvPanel links in this group will be removed with it. Continue?',
+      text: 'Its panels are removed from the list with it.',
     },
   },
   popup: {
     addTit: 'Add KvPanel',
     editTit: 'Edit KvPanel',
-    configurationSubtitle: 'Configure panel connection and installation',
+    configurationSubtitle: 'Its connection, or where to install it',
     verify: {
       tit: 'Install KvPanel on {host}?',
-      txt: "It installs by itself. How long that takes depends on the server's network.",
+      txt: 'It installs by itself. How long that takes depends on the server’s network.',
     },
     setup: {
       own: 'Already installed',
@@ -55,42 +45,40 @@ export default {
       connection: 'Server connection and authentication',
       panel: 'KvPanel',
       xterm: 'Terminal server',
+      title: 'Install KvPanel',
     },
     form: {
       label: {
-        title: 'Name',
-        secretKey: 'KvPanel Secret Key',
+        secretKey: 'KvPanel key',
         xtermAdd: 'Also add to terminals',
-        xtermAddHint: 'Enable to configure a terminal group and connection proxy for this server',
+        xtermAddHint: 'Then choose its group and proxy',
       },
       rules: {
-        title: 'Name is required',
-        secretKey: 'KvPanel Secret Key is required',
+        secretKey: 'KvPanel key required',
       },
       plo: {
-        title: 'Enter KvPanel name',
-        secretKey: 'Enter KvPanel secret key',
-        url: 'Enter KvPanel URL',
+        title: 'KvPanel name',
+        secretKey: 'Enter the KvPanel key',
+        url: 'KvPanel address',
       },
       tooltip: {
-        secretKey: 'Sign in to KvPanel > Settings > Panel Settings > Client Access',
+        secretKey: 'In KvPanel: Settings > Panel Settings > Client Access',
       },
     },
     result: {
-      tit: 'KvPanel Installation',
-      txt: 'KvPanel installation completed! Please note the login information',
+      txt: 'KvPanel is installed. Note its login:',
     },
     xtermModel: {
-      tit: 'KvPanel Installation',
-      failed: 'KvPanel was not installed. The output below tells why.',
+      failed: 'KvPanel wasn’t installed. The output below tells why.',
       needsRoot: 'The installation needs the root user, or sudo without a password.',
       install: {
-        txt: 'Closing this ends the installation. Continue?',
+        txt: 'Closing this ends the installation.',
+        end: 'End installation',
       },
     },
   },
   del: {
-    tit: 'Delete KvPanel Link',
-    text: 'It is removed from this list for good. The server keeps its panel.',
+    tit: 'Delete panel',
+    text: 'It is removed from this list. The server keeps its panel.',
   },
 };

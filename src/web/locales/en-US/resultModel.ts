@@ -1,10 +1,5 @@
 export default {
-  table: {
-    result: 'Result',
-  },
   total: 'Total',
   succeed: 'Succeeded',
-  error: 'Failed',
   unit: '',
-  resultTit: 'Result',
 };

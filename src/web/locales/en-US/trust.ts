@@ -1,12 +1,11 @@
 export default {
-  server: 'Server',
   key: 'key',
   type: 'Key type',
   fingerprint: 'SHA-256 fingerprint',
   unknown: {
     title: 'First connection: check the server’s identity',
-    text: 'This device has not connected to {server} before. The server identifies itself with the fingerprint below. Compare it with the one from your administrator or your provider’s console: if they match, no one is posing as the server.',
-    hint: 'No login details have been sent to it yet. If you cannot compare, continue only on a network you trust.',
+    text: 'This computer hasn’t connected to {server} before. The server identifies itself with the fingerprint below. Compare it with the one from your administrator or your provider’s console: if they match, no one is posing as the server.',
+    hint: 'No login details have been sent to it yet. If you can’t compare, continue only on a network you trust.',
     command: 'To see the fingerprint, run this command on the server:',
     trust: 'Trust and connect',
     refuse: 'Don’t connect',
@@ -43,13 +42,10 @@ export default {
   login: {
     title: 'The server asks for verification',
     text: 'Before {user} can sign in, {server} wants answers to the questions below. They are sent to this server only and not saved.',
-    again: 'The server did not accept your last answers. Try again.',
+    again: 'The server didn’t accept your last answers. Try again.',
     purpose: 'For',
-    terminal: 'Terminal',
-    files: 'Files',
     test: 'Connection test',
     hint: 'Terminals and files sign in separately, and the server asks each time. If a code works only once, wait for the next one.',
-    send: 'Sign in',
     cancel: 'Cancel sign-in',
   },
 };

@@ -35,17 +35,8 @@ export default {
   ftp_stat: '查看 FTP 文件信息',
   ftp_upload_artifact: '上传文件到 FTP',
   ftp_write_guarded: '写入 FTP 文件',
-  local_command_exec: '执行命令',
-  local_file_delete: '删除文件',
-  local_file_rollback: '恢复文件',
-  local_file_write_atomic: '写入文件',
   native_file_create: '新建文件',
-  native_file_list: '列出目录',
-  native_file_read: '读取文件',
   native_file_search: '搜索文件',
-  native_file_stat: '查看文件信息',
-  native_port_list: '列出监听端口',
-  native_process_list: '列出进程',
   native_resource_context: '查看本机环境',
   native_system_info: '查看系统信息',
   native_tool_versions: '查看已安装的工具',
@@ -72,4 +63,4 @@ export default {
   web_fetch: '读取网页',
   web_search: '搜索网页',
   web_source_read: '查看已读取的网页',
-};
+} as const;

@@ -1,4 +1,4 @@
 export default {
-  txt: '您点击了关闭按钮，您想要：',
-  exit: '不再提示',
+  txt: '关闭窗口后：',
+  exit: '不再提醒（可在“设置”中重新开启）',
 } as const;

@@ -1,8 +1,7 @@
 export default {
   summary: '目标目录中有 {count} 个同名项，请选择对每一项的处理方式。',
   bulkLabel: '批量设置',
-  footTip: '将覆盖 {cover} 项，跳过 {skip} 项',
+  footTip: '覆盖 {cover} 项，跳过 {skip} 项',
   allSkip: '全部跳过',
   allCover: '全部覆盖',
-  cover: '覆盖',
 } as const;

@@ -1,5 +1,5 @@
 export default {
-  tips: '提示',
+  tips: '请确认',
   answerByKey: '按 Ctrl+F6 作答',
   warning: '警告',
   break: '终止',

@@ -1,8 +1,4 @@
 export default {
-  buildWaiting: '这个窗口还是之前的版本',
-  buildWaitingDetail: '重新启动后使用刚才启动的版本。如果有命令或传输正在进行，会先询问。',
-  restartLater: '稍后',
-  restartNow: '重新启动',
   crashed: '窗口意外关闭，已重新打开',
   crashedDetail: '终端里的命令没有中断。这里显示的是它们最近的输出。',
   navigation: '主导航',
@@ -13,4 +9,7 @@ export default {
   maximise: '最大化',
   restore: '还原',
   reload: '重新加载',
+  buildWaiting: '这个窗口还是之前的版本',
+  buildWaitingDetail: '重新启动后使用刚才启动的版本。如果有命令或传输正在进行，会先询问。',
+  restartLater: '稍后',
 } as const;

@@ -1,5 +1,4 @@
 export default {
-  add: '面板',
   search: '搜索面板名称或服务器地址',
   empty: {
     title: '添加第一台面板服务器',
@@ -11,14 +10,11 @@ export default {
   body: {
     system: '系统',
     load: '负载',
-    network: '网络',
-    mem: '内存',
-    disk: '磁盘',
     open: '打开面板',
   },
   rebind: {
     action: '重新绑定 IP',
-    success: 'IP 重新绑定成功，正在恢复连接',
+    success: '已重新绑定，正在恢复连接',
     failed: 'IP 重新绑定失败，请稍后重试',
     trust: '信任新证书',
   },
@@ -29,14 +25,8 @@ export default {
   },
   group: {
     placeholder: '全部分组',
-    from: {
-      label: {
-        name: '分组名称',
-      },
-    },
     del: {
-      title: '删除分组',
-      text: '删除分组会同时删除其中的所有面板，是否继续？',
+      text: '其中的面板也会从列表中删除。',
     },
   },
   popup: {
@@ -55,42 +45,40 @@ export default {
       connection: '服务器连接与认证',
       panel: '面板设置',
       xterm: '终端服务器',
+      title: '安装面板',
     },
     form: {
       label: {
-        title: '面板名称',
-        secretKey: '面板私钥',
+        secretKey: '面板密钥',
         xtermAdd: '同时添加到终端列表',
-        xtermAddHint: '开启后可为该服务器设置终端分组和连接代理',
+        xtermAddHint: '开启后可为该服务器选择分组和代理',
       },
       rules: {
-        title: '面板名称不能为空',
-        secretKey: '面板私钥不能为空',
+        secretKey: '面板密钥不能为空',
       },
       plo: {
         title: '请输入面板名称',
-        secretKey: '请输入面板私钥',
-        url: '请输入URL',
+        secretKey: '请输入面板密钥',
+        url: '请输入网址',
       },
       tooltip: {
-        secretKey: '登陆面板 > 设置 > 面板设置 > 客户端访问',
+        secretKey: '登录面板 > 设置 > 面板设置 > 客户端访问',
       },
     },
     result: {
-      tit: '安装面板',
-      txt: '已完成面板安装，请留意以下面板登录信息',
+      txt: '面板已安装，请记下登录信息',
     },
     xtermModel: {
-      tit: '安装面板',
       failed: '面板没有安装成功，下方的输出说明了原因。',
       needsRoot: '安装需要使用 root 用户，或无需输入密码的 sudo。',
       install: {
-        txt: '关闭对话框将终止面板安装，是否继续？',
+        txt: '关闭会中断正在进行的安装。',
+        end: '中断安装',
       },
     },
   },
   del: {
-    tit: '删除面板会话',
-    text: '永久删除面板会话，是否继续？',
+    tit: '删除面板',
+    text: '只从此列表中删除，服务器上的面板不受影响。',
   },
 } as const;

@@ -3,8 +3,5 @@ export default {
   parent: '返回上级目录',
   selected: '已选择：',
   selectDirectory: '选择目录',
-  newFolder: '新建文件夹',
   folderName: '请输入文件夹名称',
-  filename: '文件名',
-  owner: '用户',
 } as const;

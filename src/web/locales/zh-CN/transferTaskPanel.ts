@@ -19,15 +19,17 @@ export default {
   retainedFile: '未完成文件',
   groups: {
     active: '进行中与排队',
-    paused: '暂停',
     attention: '失败与状态未知',
-    canceled: '已取消',
-    completed: '已完成',
   },
   fields: {
-    type: '类型',
     progress: '大小 / 进度',
     status: '状态',
-    target: '目标地址',
   },
+  recordGone: '任务记录已不存在，请刷新列表。',
+  busy: '正在处理此传输的另一项操作，请稍后重试。',
+  startedAnew: '此传输已重新开始，请刷新后重试。',
+  noSpace: '目标空间不足，请释放空间后重试。',
+  namesAlike: '目标磁盘不区分大小写，此名称与同一文件夹中的另一项相同，请先改名。',
+  linkRefused: '目标磁盘不能保存链接。',
+  fileTooLarge: '目标磁盘不能保存超过 4 GB 的文件。',
 } as const;

@@ -1,5 +1,4 @@
 export default {
-  server: '服务器',
   key: '密钥',
   type: '密钥类型',
   fingerprint: 'SHA-256 指纹',
@@ -45,11 +44,8 @@ export default {
     text: '{user} 登录 {server} 前，服务器要求回答下面的问题。答案只发送给它，不会保存。',
     again: '服务器没有接受刚才的回答，请重新输入。',
     purpose: '用于',
-    terminal: '终端',
-    files: '文件',
     test: '连接测试',
     hint: '终端和文件分别登录，服务器会各问一次。只能用一次的验证码，请等下一个。',
-    send: '登录',
     cancel: '取消登录',
   },
 } as const;

@@ -1,8 +1,6 @@
 export default {
   tipTitle: '叮咚，新版本上线啦~',
-  currentVersion: '当前版本',
   latestVersion: '最新版本',
   updateTime: '更新日期',
   later: '稍后提醒',
-  affirm: '立即更新',
 } as const;

@@ -1,8 +1,7 @@
 export default {
   summary: '目標目錄中有 {count} 個同名項，請選擇對每一項的處理方式。',
   bulkLabel: '批量設定',
-  footTip: '將覆蓋 {cover} 項，跳過 {skip} 項',
+  footTip: '覆蓋 {cover} 項，跳過 {skip} 項',
   allSkip: '全部跳過',
   allCover: '全部覆蓋',
-  cover: '覆蓋',
 };

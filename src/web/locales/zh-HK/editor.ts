@@ -1,7 +1,6 @@
 export default {
   loadFailed: '檔案內容載入失敗，請重試。',
   saveFailed: '儲存失敗，修改內容已保留。',
-  modified: '未儲存修改',
   notUtf8: '此檔案不是有效的 UTF-8 文字，儲存會損壞其內容，因此僅供檢視。',
   changed: '檔案在開啟後已被他人修改，尚未儲存。',
   otherServer: '此文字來自另一台伺服器或另一個帳號，尚未儲存到目前的伺服器。',
@@ -12,15 +11,14 @@ export default {
   overwrite: '仍然覆蓋',
   search: {
     find: '尋找',
-    findAll: '全部',
     replaceWith: '取代為',
     replace: '取代',
-    replaceAll: '全部',
     toggleReplace: '顯示取代',
     regExp: '規則運算式',
     matchCase: '區分大小寫',
     wholeWord: '全字匹配',
     inSelection: '僅在選取內容中尋找',
     counter: '$0 / $1',
+    all: '全部',
   },
 };

@@ -14,24 +14,12 @@ export default {
     actionDescription: '瀏覽、上載、下載和整理遠端檔案',
   },
   side: {
-    addFtp: '伺服器',
-    ipValuePlo: '請輸入主機名稱或IP',
     importTit: '匯入結果',
-    handel: {
-      connect: '連線',
-    },
   },
   ftpModel: {
-    tit: '新增伺服器',
-    editTit: '編輯伺服器',
     connectionSubtitle: '配置 FTP 連線資訊',
-    delTit: '刪除伺服器',
-    delTxt: '正在刪除伺服器資訊，是否繼續?',
     config: '進階選項',
     label: {
-      host: '主機名',
-      user: '用戶名稱',
-      pass: '密碼',
       secure: '加密',
       anonymous: '用戶類型',
       anonymousList: {
@@ -39,17 +27,8 @@ export default {
         anonymity: '匿名',
       },
     },
-    rules: {
-      host: '主機名不能為空',
-      user: '用戶名稱不能為空',
-      pass: '密碼不能為空',
-      remark: '備註',
-    },
     pla: {
       name: '請輸入FTP名稱',
-      host: '請輸入主機名',
-      user: '請輸入用戶名稱',
-      pass: '請輸入密碼',
       secure: '請選擇加密',
     },
     configModel: {
@@ -59,9 +38,8 @@ export default {
       close: '關閉',
       keepAliveInterval: '間隔秒數',
       ipProtocol: 'IP協議版本',
-      Keepalives: '連線保持',
+      Keepalives: '保持連線',
       ipProtocolList: {
-        auto: '自動',
         IPv4: 'IPv4',
         IPv6: 'IPv6',
       },
@@ -72,20 +50,8 @@ export default {
       val3: '隱式加密',
     },
   },
-  group: {
-    tit: '新增分組',
-    delTit: '刪除FTP',
-    delTxt: '正在刪除FTP分組，是否繼續?',
-    defaultName: '不分組',
-    from: {
-      name: '名稱',
-    },
-  },
   content: {
     pasteElsewhere: '這些檔案是在另一台伺服器或另一個帳號上剪下的。仍要移動目前伺服器上路徑相同的檔案嗎？',
     connectErr: 'FTP連線失敗',
-    table: {
-      noData: '暫無資料',
-    },
   },
 };

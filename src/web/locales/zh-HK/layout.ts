@@ -1,8 +1,4 @@
 export default {
-  buildWaiting: '這個視窗仍是之前的版本',
-  buildWaitingDetail: '重新啟動後使用剛才啟動的版本。如果有命令或傳輸正在進行，會先詢問。',
-  restartLater: '稍後',
-  restartNow: '重新啟動',
   crashed: '視窗意外關閉，已重新開啟',
   crashedDetail: '終端裡的命令沒有中斷。這裡顯示的是它們最近的輸出。',
   navigation: '主導覽',
@@ -13,4 +9,7 @@ export default {
   maximise: '最大化',
   restore: '還原',
   reload: '重新載入',
-} as const;
+  buildWaiting: '這個視窗仍是之前的版本',
+  buildWaitingDetail: '重新啟動後使用剛才啟動的版本。如果有命令或傳輸正在進行，會先詢問。',
+  restartLater: '稍後',
+};

@@ -1,6 +1,5 @@
 export default {
   tit: '移動檔案',
   subtitle: '將所選項目移動到指定路徑',
-  path: '目標路徑',
   pla: '請輸入目標路徑',
 };

@@ -1,5 +1,4 @@
 export default {
-  add: '面板',
   search: '搜尋面板名稱或伺服器地址',
   empty: {
     title: '新增第一台面板伺服器',
@@ -11,14 +10,11 @@ export default {
   body: {
     system: '系統',
     load: '負載',
-    network: '網絡',
-    mem: '記憶體',
-    disk: '磁碟',
     open: '開啟面板',
   },
   rebind: {
     action: '重新綁定 IP',
-    success: 'IP 重新綁定成功，正在恢復連線',
+    success: '已重新綁定，正在恢復連線',
     failed: 'IP 重新綁定失敗，請稍後重試',
     trust: '信任新證書',
   },
@@ -29,14 +25,8 @@ export default {
   },
   group: {
     placeholder: '全部分組',
-    from: {
-      label: {
-        name: '分組名稱',
-      },
-    },
     del: {
-      title: '刪除分組',
-      text: '刪除分組會同時刪除其中的所有面板，是否繼續？',
+      text: '其中的面板也會從列表中刪除。',
     },
   },
   popup: {
@@ -55,42 +45,40 @@ export default {
       connection: '伺服器連線與認證',
       panel: '面板設定',
       xterm: '終端伺服器',
+      title: '安裝面板',
     },
     form: {
       label: {
-        title: '面板名稱',
-        secretKey: '面板私鑰',
+        secretKey: '面板金鑰',
         xtermAdd: '同時新增到終端列表',
-        xtermAddHint: '開啟後可為該伺服器設定終端分組和連線代理',
+        xtermAddHint: '開啟後可為該伺服器選擇分組和代理',
       },
       rules: {
-        title: '面板名稱不能為空',
-        secretKey: '面板私鑰不能為空',
+        secretKey: '面板金鑰不能為空',
       },
       plo: {
         title: '請輸入面板名稱',
-        secretKey: '請輸入面板私鑰',
-        url: '請輸入URL',
+        secretKey: '請輸入面板金鑰',
+        url: '請輸入網址',
       },
       tooltip: {
-        secretKey: '登入面板 > 設定 > 面板設定 > 用戶端存取',
+        secretKey: '登入面板 > 設定 > 面板設定 > 客户端訪問',
       },
     },
     result: {
-      tit: '安裝面板',
-      txt: '已完成面板安裝，請留意以下面板登入資訊',
+      txt: '面板已安裝，請記下登入資訊',
     },
     xtermModel: {
-      tit: '安裝面板',
       failed: '面板沒有安裝成功，下方的輸出說明了原因。',
       needsRoot: '安裝需要使用 root 用戶，或無需輸入密碼的 sudo。',
       install: {
-        txt: '關閉對話方塊將終止面板安裝，是否繼續？',
+        txt: '關閉會中斷正在進行的安裝。',
+        end: '中斷安裝',
       },
     },
   },
   del: {
-    tit: '刪除面板會話',
-    text: '永久刪除面板會話，是否繼續？',
+    tit: '刪除面板',
+    text: '只從此列表中刪除，伺服器上的面板不受影響。',
   },
 };

@@ -19,15 +19,17 @@ export default {
   retainedFile: '未完成檔案',
   groups: {
     active: '進行中與排隊',
-    paused: '暫停',
     attention: '失敗與狀態未知',
-    canceled: '已取消',
-    completed: '已完成',
   },
   fields: {
-    type: '類型',
     progress: '大小 / 進度',
     status: '狀態',
-    target: '目標地址',
   },
+  recordGone: '任務記錄已不存在，請重新整理列表。',
+  busy: '正在處理此傳輸的另一項操作，請稍後重試。',
+  startedAnew: '此傳輸已重新開始，請重新整理後重試。',
+  noSpace: '目標空間不足，請釋放空間後重試。',
+  namesAlike: '目標磁碟不區分大小寫，此名稱與同一資料夾中的另一項相同，請先改名。',
+  linkRefused: '目標磁碟不能儲存連結。',
+  fileTooLarge: '目標磁碟不能儲存超過 4 GB 的檔案。',
 };

@@ -1,5 +1,4 @@
 export default {
-  server: '伺服器',
   key: '金鑰',
   type: '金鑰類型',
   fingerprint: 'SHA-256 指紋',
@@ -45,11 +44,8 @@ export default {
     text: '{user} 登入 {server} 前，伺服器要求回答下面的問題。答案只傳送給它，不會儲存。',
     again: '伺服器沒有接受剛才的回答，請重新輸入。',
     purpose: '用於',
-    terminal: '終端',
-    files: '檔案',
     test: '連線測試',
     hint: '終端和檔案分別登入，伺服器會各問一次。只能用一次的驗證碼，請等下一個。',
-    send: '登入',
     cancel: '取消登入',
   },
 };

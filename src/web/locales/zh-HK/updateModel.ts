@@ -1,8 +1,6 @@
 export default {
   tipTitle: '叮咚，新版本上線啦~',
-  currentVersion: '目前版本',
   latestVersion: '最新版本',
   updateTime: '更新日期',
   later: '稍後提醒',
-  affirm: '立即更新',
 };

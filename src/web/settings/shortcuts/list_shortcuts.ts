@@ -1,5 +1,6 @@
 import type { ShortcutAction } from '../../../rules/shortcuts_registry';
 import { hasText, t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
 import type { Shortcuts } from '../../shortcut_resolver';
 import { keyCaps } from './key_caps';
 
@@ -13,6 +14,24 @@ export interface ListedShortcut {
   isChanged: boolean;
 }
 
+/** What is called as on buttons and in menus, or is true of several. */
+const SHARED_TEXTS: Record<string, TextPath> = {
+  'tab.close.title': 'word.closeTab',
+  'pane.splitRight.title': 'word.splitRight',
+  'pane.splitDown.title': 'word.splitDown',
+  'pane.splitRight.desc': 'setting.shortcuts.splitLimits',
+  'pane.splitDown.desc': 'setting.shortcuts.splitLimits',
+  'pane.focusLeft.desc': 'setting.shortcuts.nearestPane',
+  'pane.focusRight.desc': 'setting.shortcuts.nearestPane',
+  'pane.focusUp.desc': 'setting.shortcuts.nearestPane',
+  'pane.focusDown.desc': 'setting.shortcuts.nearestPane',
+  'session.copy.title': 'word.copy',
+  'session.paste.title': 'word.paste',
+  'session.selectAll.title': 'word.selectAll',
+  'session.clear.title': 'word.clearScreen',
+  'session.reconnect.title': 'word.reconnect',
+};
+
 const GROUPS = ['window', 'tab', 'pane', 'session', 'view'] as const;
 
 export function shortcutTitle(actionId: string): string {
@@ -20,7 +39,7 @@ export function shortcutTitle(actionId: string): string {
 }
 
 function actionText(actionId: string, part: 'title' | 'desc'): string {
-  const path = `setting.shortcuts.actions.${actionId}.${part}`;
+  const path = SHARED_TEXTS[`${actionId}.${part}`] ?? `setting.shortcuts.actions.${actionId}.${part}`;
   return hasText(path) ? t(path) : actionId;
 }
 

@@ -2,7 +2,7 @@ import type { AgentRunStatus } from '../../../rules/agent_run_states';
 import type { AgentRunDTO } from '../../../types/agent_contract';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 
-/** How a run stands for the person; each has its text in `aiAgentPanel.phase`. */
+/** How a run stands for the person. */
 export type RunPhase = Exclude<AgentRunStatus, 'created' | 'running'> | 'idle' | 'processing';
 
 export function runPhase(run: AgentRunDTO | undefined): RunPhase {

@@ -99,7 +99,7 @@ export function useAgentTasks(
     const answer = await agent.start(task);
     if (!isLost(answer)) return dataOf(answer);
     const started = await findStarted(({ id, createdAt }) => !known.has(id) && createdAt >= sentAt);
-    if (!started) state.error = { message: t('aiAgentPanel.requestFailed') };
+    if (!started) state.error = { message: t('errors.LOCAL_INTERNAL_ERROR') };
     return started;
   }
 

@@ -119,7 +119,7 @@ export function useFileTransfers(pane: FilePane) {
   function sendUp(scene: Scene, checking: UploadCheck, openType: number): Promise<void> {
     return transfer(
       scene,
-      t('fileToolbar.upload'),
+      t('word.upload'),
       checking,
       ({ conflicts }) =>
         conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({ path, taken, conflict })),
@@ -195,7 +195,7 @@ export function useFileTransfers(pane: FilePane) {
           refuseOddNames(paths) ||
           transfer(
             { ...scene, isWanted },
-            t('rightClick.download'),
+            t('word.download'),
             localDirectory === undefined
               ? window.sftp.checkDownloadConflict(scene.id, paths)
               : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
@@ -215,7 +215,7 @@ export function useFileTransfers(pane: FilePane) {
       noteCopy('remote', operation, pane.pair, async () => {
         const id = pane.sessionId();
         const answer = await window.sftp.writeClipboard(id, operation, paths);
-        if (answer.ok) showSuccessToast(t('global.suCopy'));
+        if (answer.ok) showSuccessToast(t('word.copied'));
         else showClipboardError(answer);
         return answer.ok ? { token: answer.data.nonce, paths: answer.data.paths } : undefined;
       }),

@@ -9,7 +9,7 @@ const HOST_MENU = [
 ] as const satisfies MenuItem[];
 
 const GROUP_MENU = [
-  { value: 'addHost', labelKey: 'terminal.model.addTit', image: 'icon-serve.png' },
+  { value: 'addHost', labelKey: 'word.addServer', image: 'icon-serve.png' },
   { value: 'addGroup', labelKey: 'word.addGroup', image: 'icon-group.png' },
   ...GROUP_ITEMS,
 ] as const satisfies MenuItem[];

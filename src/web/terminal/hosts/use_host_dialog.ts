@@ -12,19 +12,19 @@ export function useHostDialog() {
   }
 
   function addTerminal(groupId?: string): void {
-    open(t('terminal.model.addTit'), newHostForm(groupId));
+    open(t('word.addServer'), newHostForm(groupId));
   }
 
   function editTerminal(
     host: SavedHost,
-    tit = t('global.named', { what: t('terminal.model.editTit'), name: host.name }),
+    tit = t('global.named', { what: t('word.editServer'), name: host.name }),
   ): void {
     open(tit, hostFormOf(host), host.id);
   }
 
   /** A new host that starts with the values of a saved one. */
   function cloneTerminal(host: SavedHost): void {
-    open(t('terminal.model.addTit'), hostFormOf(host));
+    open(t('word.addServer'), hostFormOf(host));
   }
 
   function closeTerminal(): void {

@@ -16,25 +16,27 @@ interface LocalPaneChoices {
   /** The tab has other panes. */
   canDetach: boolean;
   canClose: boolean;
+  /** Some text is selected. */
+  hasSelection: boolean;
 }
 
 /** The menu of a terminal on this machine. */
 export function localPaneMenu(choices: LocalPaneChoices): MenuItem[] {
   const { ready, active, opening, blocked, closeFailed, canDetach } = choices;
   const items: (MenuItem | false)[] = [
-    { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' },
+    { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png', disabled: !choices.hasSelection },
     { value: 'paste', labelKey: 'word.paste', image: 'icon-paste.png', disabled: !ready },
-    { value: 'clear', labelKey: 'rightClick.clear', image: 'icon-clear.png' },
+    { value: 'clear', labelKey: 'word.clearScreen', image: 'icon-clear.png' },
     { type: 'divider' },
     {
       value: 'restart',
-      labelKey: 'localWorkspace.terminal.restart',
+      labelKey: 'word.restart',
       image: 'icon-reconnection.png',
       disabled: blocked || opening || closeFailed,
     },
     {
       value: 'disconnect',
-      labelKey: opening ? 'localWorkspace.terminal.cancelStart' : 'localWorkspace.terminal.disconnect',
+      labelKey: opening ? 'localWorkspace.terminal.cancelStart' : 'word.disconnect',
       image: 'icon-break.png',
       disabled: blocked || !active,
     },
@@ -49,7 +51,7 @@ export function localPaneMenu(choices: LocalPaneChoices): MenuItem[] {
     canDetach && { value: 'detach', labelKey: 'terminal.tabs.detachPane', disabled: blocked },
     {
       value: 'close-pane',
-      labelKey: canDetach ? 'terminal.split.close' : 'rightClick.close',
+      labelKey: canDetach ? 'terminal.split.close' : 'word.closeTab',
       image: 'icon-close.png',
       disabled: blocked || !choices.canClose,
     },

@@ -49,7 +49,7 @@ export function useLocalTabs() {
   }
 
   function openFiles(initialPath?: string): void {
-    add(crypto.randomUUID(), t('localWorkspace.files.title'), { alone: true, initialPath });
+    add(crypto.randomUUID(), t('word.localFiles'), { alone: true, initialPath });
   }
 
   /** The new shell starts where the one beside it is. */

@@ -7,6 +7,8 @@ interface SplitChoices {
   canSplitRight: boolean;
   canSplitDown: boolean;
   canClose: boolean;
+  /** Some text is selected. */
+  hasSelection: boolean;
 }
 
 /** While the server refuses the login nothing else makes sense. */
@@ -15,16 +17,18 @@ export const REFUSED_MENU: MenuItem[] = [
 ];
 
 /** The menu of a terminal on a server. */
-export function paneMenu({ canSplitRight, canSplitDown, canClose }: SplitChoices): MenuItem[] {
+export function paneMenu(choices: SplitChoices): MenuItem[] {
+  const { canSplitRight, canSplitDown, canClose } = choices;
+  const disabled = !choices.hasSelection;
   return [
-    ...SITE_MENU,
+    ...SITE_MENU.map((item) => ({ ...item, disabled })),
     { type: 'divider' },
-    { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png' },
+    { value: 'copy', labelKey: 'word.copy', image: 'icon-copy.png', disabled },
     { value: 'paste', labelKey: 'word.paste', image: 'icon-paste.png' },
-    { value: 'copy-paste', labelKey: 'rightClick.copyPaste', image: 'icon-copy-paste.png' },
-    { value: 'clear', labelKey: 'rightClick.clear', image: 'icon-clear.png' },
+    { value: 'copy-paste', labelKey: 'rightClick.copyPaste', image: 'icon-copy-paste.png', disabled },
+    { value: 'clear', labelKey: 'word.clearScreen', image: 'icon-clear.png' },
     ...REFUSED_MENU,
-    { value: 'break', labelKey: 'rightClick.break', image: 'icon-break.png' },
+    { value: 'break', labelKey: 'word.disconnect', image: 'icon-break.png' },
     { type: 'divider' },
     ...splitItems(canSplitRight, canSplitDown),
     { value: 'close-pane', labelKey: 'terminal.split.close', image: 'icon-close.png', disabled: !canClose },

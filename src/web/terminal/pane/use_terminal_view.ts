@@ -49,5 +49,7 @@ export function useTerminalView(
     '--terminal-ground': theme.resolvedColors.background,
     '--terminal-text': theme.resolvedColors.foreground,
   }));
-  return { menuAt, colours, fitWhenActive };
+  /** When the menu was opened. */
+  const hasSelection = computed(() => menuAt.value !== undefined && session.value?.hasSelection === true);
+  return { menuAt, hasSelection, colours, fitWhenActive };
 }

@@ -2,7 +2,7 @@ import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import './emulator.css';
 import type { TerminalFont } from '../../../rules/terminal_theme';
-import { terminalFontOptions } from '../../stores/terminal_look';
+import { READABLE_CONTRAST, terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
@@ -22,6 +22,7 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
     // program may mean nothing but "one row down".
     convertEol: readOnly,
     cursorStyle: 'block',
+    minimumContrastRatio: READABLE_CONTRAST,
     scrollback: SCROLLBACK_LINES,
     // For the widths of characters.
     allowProposedApi: true,

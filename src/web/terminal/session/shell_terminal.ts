@@ -192,6 +192,10 @@ export class ShellTerminal {
     return this.input.paste();
   }
 
+  get hasSelection(): boolean {
+    return this.emulator.hasSelection();
+  }
+
   /** False when nothing is copied. */
   async copyData(): Promise<boolean> {
     const selection = this.emulator.getSelection();

@@ -60,7 +60,7 @@ export function tabMenu(
 function tabItems({ tabs, disabled }: Readonly<TabBarProps>, tab: TabView): MenuItem[] {
   const at = tabs.findIndex(({ id }) => id === tab.id);
   return [
-    { value: 'rename', labelKey: 'rightClick.rename', image: 'icon-edit.png', disabled },
+    { value: 'rename', labelKey: 'word.rename', image: 'icon-edit.png', disabled },
     { type: 'divider' },
     ...closingMenu(tabs, at, disabled),
   ];

@@ -6,21 +6,17 @@ const CLOSING_ANIMATION = 300;
 
 /** What stands below the question; it may say yes itself. */
 type Content = (confirm: () => void) => VNode;
+type Answer = boolean | 'discard';
 
-/**
- * Asks a yes-or-no question. Resolves with true on yes; every other answer rejects with exactly false, so
- * that a caller can tell a refusal from a failure of its own.
- */
-export function confirmDialog(question: Question, content?: Content): Promise<true> {
-  return new Promise((resolve, reject) => {
+function ask(question: Question, content?: Content): Promise<Answer> {
+  return new Promise((resolve) => {
     const show = ref(true);
     const container = document.body.appendChild(document.createElement('div'));
 
-    function answer(confirmed: boolean): void {
+    function answer(given: Answer): void {
       if (!show.value) return;
       show.value = false;
-      if (confirmed) resolve(true);
-      else reject(false);
+      resolve(given);
       setTimeout(() => {
         app.unmount();
         container.remove();
@@ -37,6 +33,7 @@ export function confirmDialog(question: Question, content?: Content): Promise<tr
           cancelText: question.cancelText || t('word.cancel'),
           show: show.value,
           onConfirmCancel: answer,
+          onDiscard: () => answer('discard'),
         },
         content && { default: () => content(() => answer(true)) },
       ),
@@ -45,7 +42,25 @@ export function confirmDialog(question: Question, content?: Content): Promise<tr
   });
 }
 
+/**
+ * Asks a yes-or-no question. Resolves with true on yes; every other answer rejects with exactly false, so
+ * that a caller can tell a refusal from a failure of its own.
+ */
+export async function confirmDialog(question: Question, content?: Content): Promise<true> {
+  return (await ask(question, content)) === true || Promise.reject(false);
+}
+
 /** The same for whoever only goes on after a yes. */
-export function askToConfirm(question: Question, content?: Content): Promise<boolean> {
-  return confirmDialog(question, content).catch(() => false);
+export async function askToConfirm(question: Question, content?: Content): Promise<boolean> {
+  return (await ask(question, content)) === true;
+}
+
+/** What is to become of changes that would be lost; false keeps everything as it is. */
+export async function askToSave(question: Question): Promise<'save' | 'discard' | false> {
+  const answer = await ask({
+    ...question,
+    okText: t('word.save'),
+    discardText: t('localWorkspace.files.editor.discard'),
+  });
+  return answer === true ? 'save' : answer;
 }

@@ -37,8 +37,9 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
   }
 
   async function remove(entry: Entry): Promise<void> {
-    const question = { ...(await list.question(entry)), txt1: entry.name, width: 350, danger: true };
-    if (!(await askToConfirm(question))) return;
+    const question = await list.question(entry);
+    const details = { okText: question.title, txt1: entry.name, width: 350, danger: true };
+    if (!(await askToConfirm({ ...question, ...details }))) return;
     if (await reportOutcome(list.remove(entry.id))) await load();
   }
 

@@ -17,7 +17,7 @@ export async function copyCode(button: HTMLElement): Promise<void> {
     return;
   }
   const say = (isCopied: boolean) => {
-    label.textContent = t(isCopied ? 'aiAgentPanel.copied' : 'word.copy');
+    label.textContent = t(isCopied ? 'word.copied' : 'word.copy');
     button.classList.toggle('is-copied', isCopied);
   };
   say(true);

@@ -9,7 +9,7 @@ interface Site extends MenuItem {
 const AI_SITES: Site[] = [
   {
     value: 'DeepSeek',
-    labelKey: 'rightClick.aiList.DeepSeek',
+    labelKey: 'setting.aiAgent.values.providerNames.deepseek',
     image: 'icon-deepseek.png',
     address: 'https://chat.deepseek.com/',
   },

@@ -3,7 +3,7 @@ import type { MenuItem } from '../menus/menu_items';
 /** The part of a tab's menu that closes it or others. */
 export function closingMenu(tabs: readonly unknown[], at: number, disabled = false): MenuItem[] {
   return [
-    { value: 'close', labelKey: 'rightClick.close', image: 'icon-close.png', disabled },
+    { value: 'close', labelKey: 'word.closeTab', image: 'icon-close.png', disabled },
     {
       value: 'others',
       labelKey: 'rightClick.closeOthers',

@@ -1,9 +1,20 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core';
 import { nextTick, type Ref, shallowRef, watch } from 'vue';
 
+function beginWithWholeTab(row: HTMLElement): void {
+  const { left } = row.getBoundingClientRect();
+  const starts = [...row.children].map((tab) => tab.getBoundingClientRect().left - left);
+  const cutOff = starts.find((start) => start > -1) ?? 0;
+  if (row.scrollLeft === 0 || cutOff < 2) return;
+  const room = row.scrollWidth - row.clientWidth - row.scrollLeft;
+  row.style.setProperty('--rest', `${Math.max(0, Math.ceil(cutOff - room))}px`);
+  row.scrollLeft += cutOff;
+}
+
 /**
  * A row of tabs that can be longer than its place: keeps the active one in view, lets a wheel move the row, and
- * gives the tabs that are not wholly in view. The row's children are the tabs, in their order.
+ * gives the tabs that are not wholly in view. The row's children are the tabs, in their order; behind the last one
+ * it leaves the room that `--rest` says.
  */
 export function useCutTabs<Tab>(
   row: Readonly<Ref<HTMLElement | null>>,
@@ -26,7 +37,9 @@ export function useCutTabs<Tab>(
 
   async function bringIntoView(): Promise<void> {
     await nextTick();
+    row.value?.style.setProperty('--rest', '0px');
     row.value?.children[tabs().findIndex(isActive)]?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    if (row.value) beginWithWholeTab(row.value);
     findCut();
   }
 

@@ -313,7 +313,7 @@ test('after a restart a call without its secrets is not carried out', async () =
   const runId = await pauseForCommand();
   agent.checkpoints.delete(runId);
   decide(runId, true);
-  await expect(agent.launch(runId)).rejects.toThrow('工具参数、目标或临时执行内容已失效，请重新发起审批');
+  await expect(agent.launch(runId)).rejects.toThrow('操作与询问时不同，请重新运行任务');
   expect(done).toEqual([]);
   expect(agent.store.requireRun(runId).status).toBe('failed');
 });

@@ -1,0 +1,13 @@
+import type { TextPath } from '../locales/paths';
+import type { RunPhase } from '../stores/agent_session/run_phase';
+
+/** How a run stands, in words. */
+export const PHASE_TEXTS = {
+  idle: 'state.ready',
+  processing: 'state.processing',
+  waiting_approval: 'state.waiting',
+  completed: 'state.completed',
+  failed: 'state.failed',
+  cancelled: 'state.stopped',
+  interrupted: 'state.interrupted',
+} as const satisfies Record<RunPhase, TextPath>;

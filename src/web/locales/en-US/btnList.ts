@@ -1,5 +1,0 @@
-export default {
-  connectNow: 'Connect',
-  testConnect: 'Test',
-  login: 'OK',
-};
