@@ -203,6 +203,12 @@ export class AgentEventStore extends AgentApprovalStore {
     return workWithTexts('readCheckpoint', runId);
   }
 
+  /** Of a run that was interrupted, and is gone on with by another one. */
+  dropCheckpoint(runId: string): void {
+    const isLeft = and(isRun(runId), eq(AgentRun.status, 'interrupted'));
+    withAgentTransaction((tx) => tx.update(AgentRun).set({ checkpoint: '' }).where(isLeft).run());
+  }
+
   addUsage(runId: string, tokens: number | undefined): void {
     if (!tokens) return;
     withAgentTransaction((tx) =>

@@ -52,7 +52,7 @@ export function conversationHistory(store: AgentEventStore, run: AgentRunRow): A
 const ENDS: Readonly<Record<Exclude<AgentTerminalStatus, 'completed'> | 'interrupted', string>> = {
   failed: '任务没有完成，因为出错而结束',
   cancelled: '任务没有完成，中途被停止',
-  interrupted: '任务没有完成：程序退出时中断',
+  interrupted: '任务没有完成，因为程序或其窗口关闭而中断',
 };
 
 /** Of a task that was completed the answer says what was found out, and only the changes are told beside it. */

@@ -55,6 +55,8 @@ export function storeRun(request: TaskRequest, facts: RunFacts): NewRun {
       modelId: facts.modelId,
       ...(profileId && { profileId }),
     });
+    // Nobody can resume that one any more.
+    store.dropCheckpoint(place.parentRunId);
     const conversation = store.requireConversation(place.conversationId);
     return { run, conversation, history: conversationHistory(store, run) };
   });

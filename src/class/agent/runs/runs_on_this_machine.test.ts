@@ -26,14 +26,15 @@ let page: PageDocument;
 let machine: ThisMachine;
 let target: AgentLocalResourceRef;
 let folder: string;
+let modelUrl: string;
 
 beforeAll(async () => {
   handles = openHandles();
   page = new PageDocument(handles.userData);
   folder = join(handles.userData, 'work');
   mkdirSync(folder);
-  const baseUrl = `http://127.0.0.1:${await model.listen()}`;
-  const relay = { source: 'relay', relayTemplateId: 'manual-relay', baseUrl } as const;
+  modelUrl = `http://127.0.0.1:${await model.listen()}`;
+  const relay = { source: 'relay', relayTemplateId: 'manual-relay', baseUrl: modelUrl } as const;
   const { id } = addProvider({ name: 'Scripted', vendor: 'anthropic', apiKey: 'key', enabled: 1, ...relay });
   selectModels(id, [{ model: 'claude-opus-4-5' }]);
   machine = await openThisMachine();
@@ -132,4 +133,16 @@ test('a task that waits ends with its document', async () => {
   await reaches(id, 'interrupted');
   await until(() => expect(sessionOf(id)).toMatchObject({ state: 'closed', outcome: 'cancelled' }));
   expect(readdirSync(folder)).toEqual(['asked']);
+});
+
+test('a yes is carried out also once another model was chosen, which goes on with it', async () => {
+  const id = await startWaiting('echo yes >> asked');
+  const relay = { source: 'relay', relayTemplateId: 'manual-relay', baseUrl: modelUrl } as const;
+  const other = addProvider({ name: 'Other', vendor: 'deepseek', apiKey: 'key', enabled: 1, ...relay });
+  selectModels(other.id, [{ model: 'deepseek-v4' }]);
+  model.script.push(({ protocol, text }) => ({ text: `${protocol}: ${text}` }));
+  await decide(id);
+  await reaches(id, 'completed');
+  expect(agentStore().requireRun(id).result).toMatch(/^chat: .*echo yes/s);
+  expect(readFileSync(join(folder, 'asked'), 'utf8')).toMatch(/yes\n$/);
 });
