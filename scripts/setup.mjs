@@ -88,7 +88,8 @@ async function updatePackages(needs = []) {
 /** What npm can't finish, it takes back. Only a change that was broken off leaves no stamp. */
 async function changePackages(stamp, installed) {
   rmSync(stamp);
-  if ((await runNpm(['install', '--no-save'])) === 0) return true;
+  // With npm's own patience, whoever has no network would wait for the last build for more than a minute.
+  if ((await runNpm(['install', '--no-save', '--fetch-retries=1'])) === 0) return true;
   writeFileSync(stamp, installed);
   return false;
 }
