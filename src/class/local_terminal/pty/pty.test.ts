@@ -153,8 +153,8 @@ test('a terminal that closes hangs up on its jobs, and lets live what is meant t
   const { pty, seen, waitFor } = await startShell();
   const jobs = ['sleep 99 &', 'nohup sleep 99 &', 'sleep 99 & disown'];
   for (const job of jobs) pty.write(`${job}\recho job=$!.\r`);
-  pty.write(`(setsid sh -c 'echo left; echo job=$$.; exec sleep 99' &)\r`);
-  await waitFor(/left\s+job=\d+\./);
+  pty.write(`(setsid sh -c 'echo left job=$$.; exec sleep 99' &)\r`);
+  await waitFor(/left job=\d+\./);
   const [plain = 0, ...lasting] = [...seen.text.matchAll(/job=(\d+)\./g)].map(([, pid]) => Number(pid));
   pty.write('sleep 98\r');
   await waitFor(/sleep 98\r\n/);

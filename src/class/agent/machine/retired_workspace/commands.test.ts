@@ -54,20 +54,24 @@ test('what is printed counts as the text counts it, and too much ends the comman
 
 test('nothing outlives a command, whether it ends, is late or loses its folder', async () => {
   writeFileSync(at('leave'), LEAVES_OUTSIDERS);
+  /** Before the system gives their numbers to others. */
+  const expectGone = ({ stdout = '' }) => {
+    const left = stdout.trim().split(/\s+/).map(Number);
+    expect(alive(left)).toEqual([]);
+    expect(left).toHaveLength(3);
+  };
   const ended = await run(`. ./leave`);
+  expectGone(ended);
   expect(ended).toMatchObject({ status: 'completed' });
   const late = await run(`. ./leave; sleep 900`, { timeoutMs: 3000 });
+  expectGone(late);
   expect(late).toMatchObject({ status: 'timed_out', code: 'LOCAL_OPERATION_TIMEOUT' });
   const running = run(`. ./leave; touch ready; sleep 900`);
   await until(() => expect(peer.names()).toContain('ready'));
   peer.workspaces.revokeWorkspace();
   const revoked = await running;
+  expectGone(revoked);
   expect(revoked).toMatchObject({ status: 'cancelled', code: 'LOCAL_OPERATION_CANCELED' });
-  for (const { stdout = '' } of [ended, late, revoked]) {
-    const left = stdout.trim().split(/\s+/).map(Number);
-    expect(left).toHaveLength(3);
-    expect(alive(left)).toEqual([]);
-  }
 });
 
 test('it begins in the folder that was meant, or not at all', async () => {
