@@ -11,8 +11,6 @@ export default defineConfig({
     // that can spell them.
     env: { LANG: 'C.UTF-8', LC_ALL: '', LC_MESSAGES: '' },
     reporters: ['default', './test/sum_reporter.ts'],
-    // Real programs, servers and disks: what a busy machine upsets once is tried anew, and what is wrong stays wrong.
-    retry: 2,
     // A busy machine takes its time over what a person does at once.
     expect: { poll: { timeout: 10_000 } },
     projects: [
