@@ -263,7 +263,7 @@ test('work on a server outlives its page; the end of the program interrupts it, 
   await reaches(kept, 'completed');
   expect(linesOf('kept')).toEqual(['kept']);
 
-  await program.page.getByRole('button', { name: 'AI 助手 打开 AI Agent' }).click();
+  await program.page.getByRole('button', { name: label('aiAgentPanel.open') }).click();
   await program.page.getByText(sleep).first().click();
   model.questions.length = 0;
   await program.page.getByRole('button', { name: label('word.goOn'), exact: true }).click();
@@ -532,7 +532,7 @@ test('in "auto" one yes can be to all that a task changes as root on a server', 
   model.script.push(improvise, { text: 'hi' });
   await reaches(await start('hello'), 'completed');
   await page.reload();
-  await page.getByRole('button', { name: 'AI 助手 打开 AI Agent' }).click();
+  await page.getByRole('button', { name: label('aiAgentPanel.open') }).click();
   const asRoot = (name: string) => ({
     toolCalls: [{ name: 'file_mkdir', arguments: { path: join(server.home, name), asRoot: true } }],
   });

@@ -41,7 +41,7 @@ beforeAll(async () => {
     return found.ok ? found.data.environments.find(({ label }) => label === 'bash')?.ref : undefined;
   });
   await page.reload();
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
   await button(/^选择 AI 可访问的资源/).click();
   await button(label('aiAgentPanel.localEnvironment.load')).click();
   for (const name of ['bash', 'web', 'files']) await page.getByRole('treeitem', { name }).last().click();

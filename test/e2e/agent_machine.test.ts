@@ -32,7 +32,7 @@ beforeAll(async () => {
   const baseUrl = `http://127.0.0.1:${await model.listen()}`;
   await program.page.evaluate(saveAgentWork, { baseUrl });
   await program.page.reload();
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
 });
 afterAll(async () => {
   await program.stop();
@@ -109,7 +109,7 @@ test('work in Linux within Windows is offered no folder of Windows to begin in',
   expect(offered).toEqual([['主目录', '终端所在目录', '选择文件夹…'], ['主目录']]);
   await button(label('word.cancel')).click();
   await page.reload();
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
 });
 
 test('it reads, asks, writes a file and runs a command, and none of their words are kept', async () => {
@@ -222,7 +222,7 @@ test.each(['ended', 'killed'])('nothing is left of a command when the program is
   await program.stop();
   await until(() => expect(commandsWith(sleep)).toEqual([]));
   program = await startProgram({ home, display });
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
   await program.page.getByText('已中断').last().waitFor();
   model.script.splice(0, Infinity, improvise, { text: 'once more: done' });
   await button(label('word.goOn')).click();

@@ -39,7 +39,7 @@ const commandTask = (command: string) =>
   `Do this:\nterminal_exec ${JSON.stringify({ command, missingCapability: 'none has it' })}`;
 
 test('what is missing for a first task is said, with the way there', async () => {
-  await button('AI 助手 打开 AI Agent').press('Enter');
+  await button(label('aiAgentPanel.open')).press('Enter');
   await panel().getByText('未配置 AI 服务商').waitFor();
   await expect.poll(focused).toBe('前往配置');
   await scope().click();
@@ -61,7 +61,7 @@ test('what is missing for a first task is said, with the way there', async () =>
   const baseUrl = `http://127.0.0.1:${await model.listen()}`;
   await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
   await page.reload();
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
   // Whoever has opened it may write at once.
   await expect.poll(() => task().evaluate((field) => field === document.activeElement)).toBe(true);
   const [disks, network] = ['查找占用磁盘空间较大的文件和目录', '检查网络连接、监听端口和异常进程'];
@@ -96,7 +96,7 @@ test('the panel stands beside the screen, or over it where there is no room', as
   expect(await panel().count()).toBe(0);
 
   await page.setViewportSize({ width: 1600, height: 900 });
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
   const before = await widthOf();
   const edge = { x: 1600 - before, y: 400 };
   await page.mouse.move(edge.x, edge.y);
@@ -107,7 +107,7 @@ test('the panel stands beside the screen, or over it where there is no room', as
   await page.mouse.up();
   await until(async () => expect(await widthOf()).toBe(before + 100));
   await page.reload();
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
   expect(await widthOf()).toBe(before + 100);
 });
 
@@ -291,6 +291,6 @@ test('a conversation stays on its machine, whatever is on screen, and moves only
     .click();
   await isShown('web');
   await page.reload();
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
   await isShown('web');
 });

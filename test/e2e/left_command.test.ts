@@ -33,7 +33,7 @@ test('of a command whose line was cut, the task says that it is still at work, a
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   const sleep = longSleep();
   const asked = { command: `sleep 0.5; ${sleep}`, missingCapability: 'none has it' };
-  await button('AI 助手 打开 AI Agent').click();
+  await button(label('aiAgentPanel.open')).click();
   await page.getByRole('button', { name: /^选择 AI 可访问的资源/ }).click();
   await page.getByRole('dialog').getByRole('treeitem', { name: 'web' }).click();
   await button(label('word.ok')).click();

@@ -57,8 +57,8 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await choose(englishLabel('setting.system.sideRight'), englishLabel('setting.system.assistantUnfolded'));
   await choose(englishLabel('setting.system.terminalSftpLayout'), englishLabel('word.right'));
   await page.getByRole('switch', { name: englishLabel('setting.system.rememberLastDir') }).press('Space');
-  await choose(`${englishLabel('setting.system.overlayFile')} .* SFTP`, englishLabel('word.replace'));
-  await choose(`${englishLabel('setting.system.overlayFile')} .* FTP`, englishLabel('word.skip'));
+  await choose(`${englishLabel('setting.system.overlayFile')} .*SFTP`, englishLabel('word.replace'));
+  await choose(`${englishLabel('setting.system.overlayFile')} .*[^S]FTP`, englishLabel('word.skip'));
   await interval.fill(' 30 ');
   await page.keyboard.press('Escape');
   await page.getByRole('dialog', { name: englishLabel('word.settings') }).waitFor({ state: 'hidden' });

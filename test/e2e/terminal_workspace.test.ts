@@ -85,7 +85,9 @@ test('terminals keep their sessions while they are split, moved to a tab of thei
   await run('echo $A-moved', 'right-moved');
   expect(await panes().count()).toBe(1);
 
-  await page.getByRole('button', { name: '切换到暗黑主题' }).click();
+  await page
+    .getByRole('button', { name: label('setting.theme.toggleTo', { theme: label('setting.theme.dark') }) })
+    .click();
   await tab('终端1').dragTo(tab('终端'));
   await expect.poll(tabs).toEqual(['终端']);
   await run('echo $A-merged', 'right-merged');
