@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -19,16 +19,10 @@ test('old builds go, but for those that run or may be started', () => {
   // Killed, it could not take its mark away.
   writeFileSync(join(dist, '200', 'run-99999999'), '');
   writeEntry(dist, 'current', 'node\n300\n');
-  for (const name of ['700.new', `${Date.now()}.new`, 'dev-data']) mkdirSync(join(dist, name));
+  for (const name of ['700.new', '800.new', 'release-a1', 'dev-data']) mkdirSync(join(dist, name));
+  for (const name of ['700.new', 'release-a1', 'dev-data']) utimesSync(join(dist, name), 0, 0);
   tidyBuilds(dist, 2);
-  expect(readdirSync(dist).filter((name) => !/^\d{6,}\.new$/.test(name))).toEqual([
-    '100',
-    '300',
-    '500',
-    '600',
-    'current',
-    'dev-data',
-  ]);
+  expect(readdirSync(dist).sort()).toEqual(['100', '300', '500', '600', '800.new', 'current', 'dev-data']);
 });
 
 test("what builds shared in earlier releases goes with the last of those, and a working tree's packages stay", () => {

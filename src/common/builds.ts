@@ -3,7 +3,16 @@
  * while others come and go. Names no package, since it also serves before any can be loaded.
  */
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 
 /** The launcher starts the build that `current` names, and tries the one in `next` once there is one. */
@@ -24,7 +33,8 @@ const FORMERLY_SHARED = [
   'resources',
 ];
 const FORMER_KEY = 'resources/update_key.pem';
-/** A build that has been in the making for longer was broken off. */
+/** A build in the making, or a release that is being unpacked. After this time it was broken off. */
+const UNFINISHED = /^(\d+\.new|release-\w+)$/;
 const MAKING_MS = 60 * 60 * 1000;
 
 /** What the launcher reads: the Node of the build, and its name. Empty where no build is named. */
@@ -68,7 +78,8 @@ export function addRelease(release: string, folder: string): void {
   const entry = readEntry(join(release, 'dist'), 'current');
   const build = join(dist, nameIn(entry));
   // Another window may have brought it already.
-  if (!isRunning(build)) {
+  const isInUse = isRunning(build) || nameIn(readEntry(dist, 'current')) === nameIn(entry);
+  if (!isInUse) {
     rmSync(build, { recursive: true, force: true });
     renameSync(join(release, 'dist', nameIn(entry)), build);
   }
@@ -104,9 +115,7 @@ export function tidyBuilds(dist: string, kept: number): void {
   const named = [nameIn(readEntry(dist, 'current')), nameIn(readEntry(dist, 'next'))];
   const entries = readdirSync(dist);
   const builds = entries.filter((name) => BUILD_NAME.test(name)).sort();
-  const broken = entries.filter(
-    (name) => /^\d+\.new$/.test(name) && Date.now() - Number.parseInt(name, 10) > MAKING_MS,
-  );
+  const broken = entries.filter((name) => UNFINISHED.test(name) && ageOf(join(dist, name)) > MAKING_MS);
   const old = builds.slice(0, -kept).filter((name) => !named.includes(name) && !isRunning(join(dist, name)));
   for (const name of [...broken, ...old]) remove(join(dist, name));
   const left = builds.filter((name) => !old.includes(name));
@@ -114,6 +123,8 @@ export function tidyBuilds(dist: string, kept: number): void {
   if (isFormer && left.every((name) => existsSync(join(dist, name, 'node_modules'))))
     for (const name of FORMERLY_SHARED) remove(join(dist, '..', name));
 }
+
+const ageOf = (path: string) => Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0);
 
 function remove(path: string): void {
   try {
