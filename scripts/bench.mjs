@@ -13,6 +13,10 @@ const wanted = process.argv.slice(2);
 for (const file of readdirSync(join(root, 'bench')).filter((name) => name.includes('.bench.'))) {
   if (wanted.length > 0 && !wanted.some((name) => file.startsWith(name))) continue;
   console.log(`\n${file}`);
-  await runnerImport(join(root, 'bench', file), { configFile: false, logLevel: 'error' });
+  await runnerImport(join(root, 'bench', file), {
+    configFile: false,
+    logLevel: 'error',
+    oxc: { target: 'node20' },
+  });
 }
 process.exit(0);
