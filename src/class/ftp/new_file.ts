@@ -17,6 +17,10 @@ export interface NewFile {
 }
 
 const READ_RIGHTS = 0o444;
+/** Most servers give a new file these. */
+const USUAL_RIGHTS = 0o644;
+/** Differs from whatever a listing tells. */
+const NOBODY_KNOWN = '';
 
 export const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
 
@@ -49,10 +53,12 @@ async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile |
   const look = async () => {
     await fill();
     const made = await findListed(commands, beside);
-    if (!made) return null;
-    const rights = rightsOf(made);
+    // Many servers list no name that begins with a dot.
+    const rights = made ? rightsOf(made) : USUAL_RIGHTS;
     const mayChange = rights !== undefined && (await setRights(commands, beside, rights));
-    return { owners: ownersOf(made), rights, mayChange, mayFill: await isAccepted(fill()) };
+    if (!made && !mayChange) return null;
+    const owners = made ? ownersOf(made) : NOBODY_KNOWN;
+    return { owners, rights, mayChange, mayFill: await isAccepted(fill()) };
   };
   try {
     return await withCopyBeside(commands.place, beside, () => removeFile(commands, beside), look);

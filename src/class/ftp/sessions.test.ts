@@ -297,8 +297,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(data.userData)).not.toContain('new');
   });
 
-  test('on neither side anybody else gets to read what was private, and scripts stay scripts', async () => {
-    const server = await start(['local_max_rate=8000000']);
+  test.each([
+    ['', []],
+    [', also where names with a dot are hidden', ['hide_file={.*}']],
+  ])('nobody else gets to read what was private, and scripts stay scripts%s', async (_, config) => {
+    const server = await start(['local_max_rate=8000000', ...config]);
     const id = await open(accessToFtp(server));
     const rights = {
       '': 0o750,
