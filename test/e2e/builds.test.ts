@@ -13,7 +13,7 @@ import {
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { create } from 'tar';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { signedText } from '../../src/class/app_update/feed';
@@ -47,7 +47,9 @@ afterAll(() => display.close());
 /** As a release is unpacked, with the way to Node in place of a hundred megabytes. */
 function makeCopy(at: string, build: string, version: string): void {
   const folder = join(at, 'dist', build);
-  cpSync(join(project, 'dist', built), folder, { recursive: true });
+  // Not the names of those that run from it: they are ended with this copy's own.
+  const isPart = (path: string) => !/^run-\d+$/.test(basename(path));
+  cpSync(join(project, 'dist', built), folder, { recursive: true, filter: isPart });
   for (const part of ['bin', 'scripts/replace_installation.mjs'])
     cpSync(join(project, part), join(at, part), { recursive: true });
   writeFileSync(join(folder, 'node'), `#!/bin/sh\nexec '${process.execPath}' "$@"\n`, { mode: 0o755 });
