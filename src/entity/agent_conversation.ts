@@ -39,6 +39,8 @@ export const AgentRun = sqliteTable(
     boundTargets: text('bound_targets').notNull().default('[]'),
     /** Where each of them led when the run began, see `class/place`; empty for this machine. A JSON list. */
     boundMachines: text('bound_machines').notNull().default('[]'),
+    /** And what the person called it. A JSON list, empty in runs of earlier versions. */
+    boundNames: text('bound_names').notNull().default('[]'),
     /** A JSON list. */
     platformCapabilities: text('platform_capabilities').notNull().default('[]'),
     /** Who may know the secrets that were read in the conversation so far; a JSON list of keys, empty without any. */

@@ -40,7 +40,19 @@ export interface AgentLeftCommand {
   mayEnd: boolean;
 }
 
+/** What a run has done, in figures. */
+export interface AgentStepCounts {
+  /** Calls of tools, whatever came of them. */
+  all: number;
+  changes: number;
+  failed: number;
+  /** Nobody can say how they ended. */
+  unknown: number;
+}
+
 export interface AgentRunDTO extends AgentRecord {
+  /** Missing where there are none. */
+  steps?: AgentStepCounts;
   /** Missing where there are none. */
   leftCommands?: AgentLeftCommand[];
   /** Null for a run that doesn't touch this machine. */
@@ -53,6 +65,8 @@ export interface AgentRunDTO extends AgentRecord {
   boundTargets: AgentResourceRef[];
   /** One for each of them; null for this machine. Empty in runs of earlier versions. */
   boundMachines: (AgentMachine | null)[];
+  /** What the person called each of them then; empty in runs of earlier versions. */
+  boundNames: string[];
   platformCapabilities: AgentPlatformCapability[];
   permissionMode: AgentPermissionMode;
   task: string;

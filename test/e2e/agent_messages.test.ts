@@ -104,29 +104,26 @@ test('steps say what has happened, once each, and on which machine', async () =>
     'tool_running',
     { callId: 'b', toolName: 'file_list' },
   ];
-  for (const [state, now, ...shown] of [
-    ['tool_running', '正在执行工具：列出目录 · mail-02', ...before, '正在执行工具：列出目录 · mail-02'],
-    ['cancelled', '任务已停止', ...before],
-  ] as const) {
-    await show({ task: 'look', state, targets: [web, mail], steps: [...steps, started] });
-    await button(label('aiAgentPanel.progress.showDetails')).click();
-    expect(await messages().getByRole('status').first().innerText()).toMatch(
-      new RegExp(`^${now}\\s*已完成 3 项操作$`),
-    );
-    const texts = await messages().locator('ol li').allInnerTexts();
-    expect(texts.map((text) => text.trim().replace(/\s+/g, ' '))).toEqual(shown);
-  }
+  await show({ task: 'look', state: 'tool_running', targets: [web, mail], steps: [...steps, started] });
+  await button(label('aiAgentPanel.progress.showDetails')).click();
+  const now = '正在执行工具：列出目录 · mail-02';
+  expect(await messages().getByRole('status').first().innerText()).toMatch(
+    new RegExp(`^${now}\\s*已完成 3 项操作$`),
+  );
+  const texts = await messages().locator('ol li').allInnerTexts();
+  expect(texts.map((text) => text.trim().replace(/\s+/g, ' '))).toEqual([...before, now]);
 });
 
-test('work on this machine is told with how it ended; what has an uncertain end is never called done', async () => {
+test('what was done stays with its task, and what has an uncertain end is never called done', async () => {
   const call = (part: object) =>
     ({ toolName: 'local_command_exec', targetRef: here, approval: 'approved', ...part }) as const;
+  const gone = { kind: 'terminal', connectionId: 'gone' } as const;
   await show({
     task: 'tidy up',
     state: 'interrupted',
-    targets: [here],
+    targets: [here, gone],
     toolCalls: [
-      call({ status: 'running', output: null, arguments: { cwd: '/srv' } }),
+      call({ status: 'unknown', output: null, arguments: { cwd: '/srv', command: 'make all' } }),
       call({
         status: 'denied',
         approval: 'denied',
@@ -138,24 +135,26 @@ test('work on this machine is told with how it ended; what has an uncertain end 
         arguments: {},
         output: { ok: false, data: { status: 'failed', code: 'LOCAL_AGENT_COMMAND_DENIED', exitCode: 2 } },
       }),
-      call({ status: 'failed', arguments: {}, output: { ok: false, data: { code: 'in lower case' } } }),
-      { ...call({ status: 'running', arguments: {} }), targetRef: web },
+      {
+        ...call({ callId: 'w', toolName: 'file_write_atomic', status: 'completed', targetRef: gone }),
+        arguments: { path: '/etc/b' },
+        output: { ok: true, data: { execution: { stdout: 'all\nis well', exitCode: 0 } } },
+      },
     ],
-    fileChanges: [
-      { path: '/srv/a', status: 'preparing', terminalId: '' },
-      { path: '/etc/b', status: 'applied', terminalId: 'web' },
-    ],
+    fileChanges: [{ toolCallId: 'w', path: '/etc/b', status: 'applied' }],
   });
-  await button(label('aiAgentPanel.progress.showDetails')).click();
-  const rows = await messages().locator('ul li').allInnerTexts();
-  expect(rows.map((row) => row.replace(/\s+/g, ' ').replace(/ \S+ \S+$/, ''))).toEqual([
-    '结果待确认 执行命令 /srv 已允许本次操作',
-    '已拒绝，未执行 执行命令 已拒绝本次操作',
-    '失败 执行命令 已允许本次操作 命令被安全策略拒绝 · LOCAL_AGENT_COMMAND_DENIED 退出码 2',
-    '失败 执行命令 已允许本次操作',
-    '写入结果待确认 /srv/a',
-  ]);
   await messages().getByText('部分操作结果尚未确认。').waitFor();
+  // The host was deleted: it has the name that it had.
+  await button('本机 bash，gone，2026-05-28 20:26：4 步，1 步失败，1 步结果待确认').click();
+  const rows = await messages().locator('ol li').allInnerTexts();
+  expect(rows.map((row) => row.replace(/\s+/g, ' '))).toEqual([
+    '执行命令 结果待确认 · 本机 bash make all /srv · 已允许本次操作',
+    '执行命令 已拒绝，未执行 · 本机 bash 已拒绝本次操作',
+    '执行命令 失败 · 本机 bash 已允许本次操作 · 命令被安全策略拒绝 · LOCAL_AGENT_COMMAND_DENIED · 退出码 2',
+    '写入文件 已完成 · gone /etc/b 已允许本次操作 · 退出码 0 输出 已写入，保留恢复备份',
+  ]);
+  await messages().getByText(label('aiAgentPanel.steps.output')).click();
+  await messages().getByText('is well').waitFor();
   await show({ task: 'tidy up', state: 'failed', error: 'LOCAL_AGENT_RESULT_UNKNOWN', targets: [here] });
   await messages().getByText('请先核查实际状态').waitFor();
 });
@@ -351,7 +350,8 @@ test('of a year of runs only those in sight are drawn, and what was unfolded sta
   const list = messages().locator('[tabindex="0"]').first();
   const last = messages().getByText('第 200 个任务');
   await last.waitFor();
-  await button(label('aiAgentPanel.progress.showDetails')).last().click();
+  const steps = messages().locator('section button').last();
+  await steps.click();
   expect(await messages().locator('article').count()).toBeLessThan(5);
   // What has the keys would stay.
   await page.focus('#answer');
@@ -360,7 +360,7 @@ test('of a year of runs only those in sight are drawn, and what was unfolded sta
   await last.waitFor({ state: 'detached' });
   await list.press('End');
   await last.waitFor();
-  await button(label('aiAgentPanel.progress.hideDetails')).waitFor();
+  await expect.poll(() => steps.getAttribute('aria-expanded')).toBe('true');
 });
 
 test('nothing of it keeps anybody out', async () => {

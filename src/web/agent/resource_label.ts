@@ -5,29 +5,44 @@ import { useAgentSession } from '../stores/agent_session/agent_session';
 
 /** The name that the person knows a resource by; of one that is gone, what is left of it. */
 export function resourceLabel(ref: AgentResourceRef): string {
+  return (
+    knownLabel(ref) ?? (ref.kind === 'local' ? t('aiAgentPanel.scope.localResources') : ref.connectionId)
+  );
+}
+
+function knownLabel(ref: AgentResourceRef): string | undefined {
   const key = agentResourceRefKey(ref);
   const resource = useAgentSession().availableResources.find((one) => agentResourceRefKey(one) === key);
-  if (ref.kind !== 'local') return resource?.label ?? ref.connectionId;
-  // A shell's name alone doesn't say whose it is.
-  return resource
-    ? t('aiAgentPanel.scope.onThisComputer', { name: resource.label })
-    : t('aiAgentPanel.scope.localResources');
+  return resource && labelOf(ref, resource.label);
+}
+
+/** A shell's name alone doesn't say whose it is. */
+const labelOf = ({ kind }: AgentResourceRef, name: string) =>
+  kind === 'local' ? t('aiAgentPanel.scope.onThisComputer', { name }) : name;
+
+/** Of one that was deleted since, what it was called when the run began. */
+function labelIn(ref: AgentResourceRef, runId: string): string {
+  const name = findRun(runId)?.boundNames?.[placeIn(runId, ref)];
+  return knownLabel(ref) ?? (name ? labelOf(ref, name) : resourceLabel(ref));
 }
 
 /** With who logged in where when the run began: two hosts may have one name, and one may lead elsewhere by now. */
 export function machineLabel(ref: AgentResourceRef, runId: string): string {
-  const { boundTargets = [], boundMachines = [] } = findRun(runId) ?? {};
-  const key = agentResourceRefKey(ref);
-  const machine = boundMachines[boundTargets.findIndex((one) => agentResourceRefKey(one) === key)];
+  const machine = findRun(runId)?.boundMachines?.[placeIn(runId, ref)];
   const way = machine?.way && t('aiAgentPanel.scope.through', { way: machine.way });
-  return [resourceLabel(ref), machine?.login, way].filter(Boolean).join(' · ');
+  return [labelIn(ref, runId), machine?.login, way].filter(Boolean).join(' · ');
 }
 
 /** Of a run that names its machines in full elsewhere: the name alone, unless several have it. */
 export function briefMachineLabel(ref: AgentResourceRef, runId: string): string {
-  const name = resourceLabel(ref);
-  const names = findRun(runId)?.boundTargets.map(resourceLabel) ?? [];
+  const name = labelIn(ref, runId);
+  const names = findRun(runId)?.boundTargets.map((one) => labelIn(one, runId)) ?? [];
   return names.filter((one) => one === name).length > 1 ? machineLabel(ref, runId) : name;
+}
+
+function placeIn(runId: string, ref: AgentResourceRef): number {
+  const key = agentResourceRefKey(ref);
+  return findRun(runId)?.boundTargets.findIndex((one) => agentResourceRefKey(one) === key) ?? -1;
 }
 
 const findRun = (id: string) => useAgentSession().state.runsById.get(id);

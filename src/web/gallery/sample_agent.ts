@@ -7,6 +7,7 @@ import type {
   AgentFileChangeDTO,
   AgentRunDTO,
   AgentRunSnapshot,
+  AgentStepCounts,
   AgentToolCallDTO,
 } from '../../types/agent_contract';
 import type { AgentMachine, AgentResourceRef } from '../../types/agent_resource';
@@ -117,6 +118,15 @@ const looksAround = (at: number): Sample => ({
     ...START,
     ...[1, 2, 3, 4, 5, 6].flatMap((round) => look(round, `${at}-${round}`, 'native_file_list', here)),
   ],
+  toolCalls: [1, 2, 3, 4, 5, 6].map((round) => ({
+    callId: `${at}-${round}`,
+    toolName: 'native_file_list',
+    targetRef: here,
+    status: 'completed',
+    approval: 'not_required',
+    arguments: { path: `/srv/${round}` },
+    output: { ok: true, data: { entryCount: round } },
+  })),
 });
 
 const nginx = (workers: string) =>
@@ -190,7 +200,7 @@ export const samples: Record<string, Sample[]> = {
           targetRef: here,
           status: 'completed',
           approval: 'approved',
-          arguments: { cwd: '/home/me/Downloads' },
+          arguments: { cwd: '/home/me/Downloads', command: 'mkdir 旧文件 && mv *.old 旧文件' },
           output: { ok: true, data: { status: 'completed', exitCode: 0 } },
           durationMs: 812,
         },
@@ -203,13 +213,22 @@ export const samples: Record<string, Sample[]> = {
           arguments: { path: '/home/me/Downloads/list.txt' },
           output: { ok: false, data: { status: 'failed', code: 'LOCAL_FILE_READ_ONLY' } },
         },
+        {
+          callId: 'f',
+          toolName: 'local_file_write_atomic',
+          targetRef: here,
+          status: 'completed',
+          approval: 'approved',
+          arguments: { path: '/home/me/Downloads/index.txt' },
+          output: { ok: true, data: { status: 'applied' } },
+        },
       ],
-      fileChanges: [{ path: '/home/me/Downloads/index.txt', status: 'applied', terminalId: '' }],
+      fileChanges: [{ toolCallId: 'f', path: '/home/me/Downloads/index.txt', status: 'applied' }],
     },
     {
       ...ask(
         'local_command_exec',
-        { cwd: '/home/me/Downloads', commandChars: 12 },
+        { cwd: '/home/me/Downloads', command: 'rm -r ./old' },
         {
           targetRef: here,
           risk: 'destructive',
@@ -241,6 +260,11 @@ export const samples: Record<string, Sample[]> = {
   long: Array.from({ length: 200 }, (_, at) => looksAround(at)),
 };
 
+function countSteps(calls: Partial<AgentToolCallDTO>[]): AgentStepCounts {
+  const withStatus = (status: string) => calls.filter((call) => call.status === status).length;
+  return { all: calls.length, changes: 0, failed: withStatus('failed'), unknown: withStatus('unknown') };
+}
+
 function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRunSnapshot {
   const id = `${conversationId}-${at}`;
   const { steps = START, approval, targets = [web], state, task, result = '', error = '' } = sample;
@@ -249,6 +273,8 @@ function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRu
     ...{ status: AGENT_STATUS_OF_STATE[state], boundTargets: targets, iterations: 1, updatedAt: TIME },
     requestedRefs: targets,
     boundMachines: targets.map((ref) => (ref.kind === 'terminal' && MACHINES[ref.connectionId]) || null),
+    boundNames: targets.map((ref) => (ref.kind === 'terminal' ? ref.connectionId : 'bash')),
+    ...(sample.toolCalls && { createdAt: TIME, steps: countSteps(sample.toolCalls) }),
   } as AgentRunDTO;
   const items = steps.map(([type, step, payload], place): AgentEventDTO => {
     const sequence = place + 1;

@@ -42,6 +42,12 @@ test('of a call that changes this machine only its outline is kept', () => {
   });
   for (const args of ['{"content":"BODY', '["BODY"]'])
     expect(localAgentCallSummary(call('local_file_delete', args)).arguments).toBe('{"bodyOmitted":true}');
+  const run = call('local_command_exec', { command: 'ls', cwd: '/a', missingCapability: 'BODY' });
+  expect(JSON.parse(localAgentCallSummary(run).arguments)).toEqual({
+    bodyOmitted: true,
+    command: 'ls',
+    cwd: '/a',
+  });
   const remote = call('file_read', { path: '/a' });
   expect(localAgentCallSummary(remote)).toBe(remote);
   expect(JSON.parse(localAgentCallSummary(call('web_search', { query: 'BODY' }), true).arguments)).toEqual({

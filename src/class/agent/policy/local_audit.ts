@@ -1,6 +1,6 @@
 /**
- * What is kept of calls on this machine: which file or command it was, never what stood in it. The model gets the
- * rest from memory.
+ * What is kept of calls on this machine: which file or command it was, never what stood in the file or came out of the
+ * command. The model gets the rest from memory.
  */
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
@@ -20,6 +20,7 @@ const LOCAL_MUTATIONS = new Set([
 const KEPT_ARGUMENTS = [
   'targetRef',
   'path',
+  'command',
   'cwd',
   'expectedSha256',
   'changeId',
@@ -66,7 +67,7 @@ export function localAgentArgumentSummary(
   isLocal = false,
 ): Record<string, unknown> {
   if (!isLocal && !isLocalAgentMutation(toolName)) return args;
-  const { content, command } = args;
+  const { content } = args;
   return {
     bodyOmitted: true,
     ...pick(args, KEPT_ARGUMENTS),
@@ -74,7 +75,6 @@ export function localAgentArgumentSummary(
       contentSha256: sha256(content),
       contentBytes: Buffer.byteLength(content),
     }),
-    ...(typeof command === 'string' && { commandSha256: sha256(command), commandChars: command.length }),
   };
 }
 

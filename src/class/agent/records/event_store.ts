@@ -45,6 +45,7 @@ export interface NewAgentRun {
   requestedRefs?: AgentResourceRef[] | undefined;
   boundTargets?: AgentResourceRef[] | undefined;
   boundMachines?: string[] | undefined;
+  boundNames?: string[] | undefined;
   platformCapabilities?: string[] | undefined;
   permissionMode?: AgentPermissionMode | undefined;
   /** Of a run on this machine: where it works. */
@@ -75,6 +76,7 @@ export class AgentEventStore extends AgentApprovalStore {
       requestedRefs = [],
       boundTargets = [],
       boundMachines = [],
+      boundNames = [],
       platformCapabilities = [],
       task,
       maxIterations = AGENT_LIMITS.maxIterations,
@@ -95,6 +97,7 @@ export class AgentEventStore extends AgentApprovalStore {
         requestedRefs: JSON.stringify(requestedRefs),
         boundTargets: JSON.stringify(boundTargets),
         boundMachines: JSON.stringify(boundMachines),
+        boundNames: JSON.stringify(boundNames),
         platformCapabilities: JSON.stringify(platformCapabilities),
         permissionMode,
         localExecutions,

@@ -52,7 +52,7 @@ test('the page gets a run, its calls and its approvals without what only the age
     grants: store.listPermissionGrants(runId).map(toAgentPermissionGrantDTO),
   };
   expect(told).toMatchObject({
-    run: { contractVersion: 2, localExecutions: null, boundTargets: [terminal('web')], iterations: 1 },
+    run: { localExecutions: null, boundTargets: [terminal('web')], steps: { all: 2, changes: 0 } },
     calls: [{ targetRef: null, arguments: { path: '/a' }, output: null }, {}],
     approvals: [{ targetRef: terminal('web'), allowedGrantScopes: ['once'] }, {}],
     grants: [{ argumentBound: false }, { argumentBound: true }],

@@ -28,11 +28,12 @@ import type { AgentArtifactInfo } from './artifact_texts';
 import type { AgentRunEventRow } from './event_log';
 import type { AgentConversationRow, AgentRunRow } from './event_store';
 import type { AgentFileChangeRow } from './file_changes';
-/** Each can have some 16 KB. */
 import { leftCommandsOf } from './left_commands';
 import type { AgentMemoryView, FoundAgentMemory } from './memory/view';
+import { countSteps } from './step_counts';
 import type { AgentToolCallRow } from './tool_call_store';
 
+/** Each can have some 16 KB. */
 const ROWS_A_TURN = 20;
 
 /** An answer of several records, or of one with more to say. */
@@ -57,7 +58,9 @@ export function toAgentConversationDTO(row: AgentConversationRow): AgentConversa
 export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
   const { localExecutions, terminalId } = row;
   const leftCommands = leftCommandsOf(row.id);
+  const steps = countSteps(row.id);
   return {
+    ...(steps.all > 0 && { steps }),
     ...(leftCommands.length > 0 && { leftCommands }),
     localExecutions: localExecutions ? storedLocalExecutions(row) : null,
     ...opening(row, 'conversationId', 'parentRunId', 'retryOfRunId', 'terminalId'),
@@ -66,6 +69,7 @@ export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
     boundMachines: (JSON.parse(row.boundMachines) as string[]).map((place) =>
       place ? toMachine(place) : null,
     ),
+    boundNames: JSON.parse(row.boundNames),
     platformCapabilities: parseStoredAgentPlatformCapabilities(row.platformCapabilities),
     permissionMode: row.permissionMode || 'confirm',
     ...columns(row, 'task', 'profileId', 'modelId', 'status', 'state', 'result', 'error'),

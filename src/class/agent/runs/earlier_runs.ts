@@ -71,14 +71,15 @@ function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
 }
 
 function stepsOf(
-  { boundTargets, boundMachines, terminalId }: AgentRunRow,
+  { boundTargets, boundMachines, boundNames, terminalId }: AgentRunRow,
   calls: readonly AgentToolCallRow[],
 ): EarlierStep[] {
   const places = parseJson(boundMachines);
+  const names: string[] = JSON.parse(boundNames);
   const machines = new Map(
     parseStoredAgentResourceRefs(boundTargets, terminalId).map((ref, at) => {
       const place: unknown = Array.isArray(places) ? places[at] : undefined;
-      const label = ref.kind === 'local' ? undefined : savedNameOf(ref);
+      const label = ref.kind === 'local' ? undefined : (savedNameOf(ref) ?? names[at]);
       return [
         agentResourceRefKey(ref),
         nameTarget({ ref, label, machine: place ? String(place) : undefined }),

@@ -33,6 +33,8 @@ interface RunFacts {
   boundTargets: AgentResourceRef[];
   /** Where each of them leads, see `class/place`; empty for this machine. */
   boundMachines?: string[];
+  /** What the person calls each of them. */
+  boundNames?: string[];
   permissionMode: AgentPermissionMode;
   modelId: string;
   /** Whose answers its model is reminded of. */

@@ -73,8 +73,9 @@ async function launchTask(
 
   const { run } = launchRun(context, modelId, (model) => {
     const boundMachines = boundResources.map(({ machine = '' }) => machine);
+    const boundNames = boundResources.map(({ label = '' }) => label);
     const facts = {
-      ...{ boundTargets, boundMachines, permissionMode, localExecutions },
+      ...{ boundTargets, boundMachines, boundNames, permissionMode, localExecutions },
       modelId: model.modelId,
       rememberedRunIds: found.map(({ sourceRunId }) => sourceRunId),
     };

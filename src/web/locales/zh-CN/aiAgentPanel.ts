@@ -225,19 +225,22 @@ export default {
     write: '写入操作',
     destructive: '高风险操作',
   },
+  steps: {
+    title: '做过的操作',
+    line: '{where}：{counts}',
+    comma: '，',
+    all: '{count} 步',
+    changes: '{count} 处更改',
+    failed: '{count} 步失败',
+    unknown: '{count} 步结果待确认',
+    output: '输出',
+  },
   audit: {
     recoveryPath: '恢复位置：{path}',
-    title: '本机操作记录',
-    description: '仅展示目标、审批与结果摘要，不包含文件正文或完整命令。',
-    summary: '本机操作 {count} 项 · 失败 {failed} 项',
     unknownHint:
       '部分操作结果尚未确认。停止或中断不代表未执行或已回滚，请先核对文件和运行状态，再决定是否重试。',
     exitCode: '退出码 {code}',
     duration: '耗时 {duration} 毫秒',
-    changes: '文件变更与回滚',
-    changeId: '变更编号：{id}',
-    rollbackHint:
-      '需要恢复时，可向 Agent 请求按变更编号回滚，并再次确认。回滚须校验当前文件、备份和原访问许可，不会直接覆盖外部修改。',
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: '命令被安全策略拒绝',
       LOCAL_AGENT_COMMAND_FAILED: '命令执行失败',
@@ -295,7 +298,7 @@ export default {
     notShown: '内容过长或不是文本，无法在此显示',
     sameLines: '{count} 行未改变',
     previewExpired: '本次操作的确认预览已失效，无法批准。请拒绝后重新请求，让 Agent 重新生成并核对参数。',
-    localAuditHint: '记录中只保留摘要，不保存文件内容、完整命令或命令输出。',
+    localAuditHint: '记录中保留命令和摘要，不保存文件内容或命令输出。',
     localOnce: '仅允许这一次；之后的操作仍按权限模式判断，需要时再次询问。',
     title: '需要你的确认',
     description: 'Agent 准备执行以下操作。请核对目标和参数后再决定。',

@@ -226,19 +226,22 @@ export default {
     write: '寫入操作',
     destructive: '高風險操作',
   },
+  steps: {
+    title: '做過的操作',
+    line: '{where}：{counts}',
+    comma: '，',
+    all: '{count} 步',
+    changes: '{count} 處更改',
+    failed: '{count} 步失敗',
+    unknown: '{count} 步結果待確認',
+    output: '輸出',
+  },
   audit: {
     recoveryPath: '恢復位置：{path}',
-    title: '本機操作記錄',
-    description: '僅展示目標、審批與結果摘要，不包含檔案正文或完整命令。',
-    summary: '本機操作 {count} 項 · 失敗 {failed} 項',
     unknownHint:
       '部分操作結果尚未確認。停止或中斷不代表未執行或已回滾，請先核對檔案和執行狀態，再決定是否重試。',
     exitCode: '退出碼 {code}',
     duration: '耗時 {duration} 毫秒',
-    changes: '檔案變更與回滾',
-    changeId: '變更編號：{id}',
-    rollbackHint:
-      '需要恢復時，可向 Agent 請求按變更編號回滾，並再次確認。回滾須驗證目前檔案、備份和原存取許可，不會直接覆蓋外部修改。',
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: '命令被安全策略拒絕',
       LOCAL_AGENT_COMMAND_FAILED: '命令執行失敗',
@@ -296,7 +299,7 @@ export default {
     notShown: '內容過長或不是文字，無法在此顯示',
     sameLines: '{count} 行未改變',
     previewExpired: '本次操作的確認預覽已失效，無法批准。請拒絕後重新請求，讓 Agent 重新生成並核對參數。',
-    localAuditHint: '記錄中只保留摘要，不儲存檔案內容、完整命令或命令輸出。',
+    localAuditHint: '記錄中保留命令和摘要，不儲存檔案內容或命令輸出。',
     localOnce: '僅允許這一次；之後的操作仍按權限模式判斷，需要時再次詢問。',
     title: '需要你的確認',
     description: 'Agent 準備執行以下操作。請核對目標和參數後再決定。',

@@ -1,0 +1,25 @@
+import { count, eq, sql, sum } from 'drizzle-orm';
+import { AgentToolCall } from '../../../entity/agent_tool_call';
+import type { AgentStepCounts } from '../../../types/agent_contract';
+import { madeOnce } from '../../database/made_once';
+import { agentDatabase } from './database';
+
+const { runId, risk, status } = AgentToolCall;
+/** Of those that nobody knows the end of, too: something may be another than before. */
+const IS_CHANGE = sql`${risk} IN ('write', 'destructive') AND ${status} IN ('completed', 'unknown')`;
+const HAS_FAILED = sql`${status} IN ('failed', 'timed_out')`;
+const IS_UNKNOWN = sql`${status} = 'unknown'`;
+
+/** From the stored calls, which stay as long as their run. */
+export function countSteps(id: string): AgentStepCounts {
+  const database = agentDatabase();
+  const counted = madeOnce(database, 'step counts', () =>
+    database
+      .select({ all: count(), changes: sum(IS_CHANGE), failed: sum(HAS_FAILED), unknown: sum(IS_UNKNOWN) })
+      .from(AgentToolCall)
+      .where(eq(runId, sql.placeholder('id')))
+      .prepare(),
+  ).get({ id });
+  const { all = 0, changes, failed, unknown } = counted ?? {};
+  return { all, changes: Number(changes), failed: Number(failed), unknown: Number(unknown) };
+}

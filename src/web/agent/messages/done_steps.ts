@@ -1,0 +1,182 @@
+import dayjs from 'dayjs';
+import type { AgentFileChangeDTO, AgentRunDTO, AgentToolCallDTO } from '../../../types/agent_contract';
+import { hasText, t } from '../../locales';
+import { findCodeText } from '../../locales/code_text';
+import { briefMachineLabel } from '../resource_label';
+import { isFinished, recordOf, type StepTone, textOf, toolLabel } from './run_steps';
+
+/** What one call of a tool was, and what came of it: from the stored calls, which stay as long as their run. */
+export interface DoneStep {
+  id: string;
+  tone: StepTone;
+  /** How it has ended. */
+  label: string;
+  tool: string;
+  /** Where the run has several. */
+  machine: string;
+  /** The command, the path, or whatever else the call was about. */
+  subject: string;
+  /** The rest that is known of it. */
+  details: string;
+  /** As far as it was kept. */
+  output: string;
+  /** What has become of the file that it changed. */
+  change: AgentFileChangeDTO | undefined;
+}
+
+/** "web-01, 14:05: 7 steps, 2 changes, 1 failed" */
+export function tellSteps(run: AgentRunDTO): string {
+  const { all = 0, changes = 0, failed = 0, unknown = 0 } = run.steps ?? {};
+  const comma = t('aiAgentPanel.steps.comma');
+  const machines = run.boundTargets.map((ref) => briefMachineLabel(ref, run.id));
+  const time = dayjs(run.createdAt);
+  const counts = [
+    t('aiAgentPanel.steps.all', { count: all }),
+    changes > 0 && t('aiAgentPanel.steps.changes', { count: changes }),
+    failed > 0 && t('aiAgentPanel.steps.failed', { count: failed }),
+    unknown > 0 && t('aiAgentPanel.steps.unknown', { count: unknown }),
+  ];
+  return t('aiAgentPanel.steps.line', {
+    where: [...machines, time.format(time.isSame(dayjs(), 'day') ? 'HH:mm' : 'YYYY-MM-DD HH:mm')].join(comma),
+    counts: counts.filter(Boolean).join(comma),
+  });
+}
+
+export function listDoneSteps(
+  run: AgentRunDTO,
+  toolCalls: readonly AgentToolCallDTO[],
+  fileChanges: readonly AgentFileChangeDTO[],
+): DoneStep[] {
+  return toolCalls.map((call) => {
+    const state = stateOf(run, call);
+    const change = fileChanges.find(({ toolCallId }) => toolCallId === call.callId);
+    return {
+      id: call.id,
+      tone: TONES[state] ?? 'done',
+      label:
+        state in COMMON_STATES
+          ? t(COMMON_STATES[state as keyof typeof COMMON_STATES])
+          : stateText('states', state),
+      tool: toolLabel(call.toolName),
+      machine: call.targetRef && run.boundTargets.length > 1 ? briefMachineLabel(call.targetRef, run.id) : '',
+      subject: subjectOf(call) || (change?.path ?? ''),
+      details: detailsOf(call),
+      output: outputOf(call),
+      change,
+    };
+  });
+}
+
+const RESULT_STATES = new Set([
+  'applied',
+  'rolled_back',
+  'trashed',
+  'completed',
+  'failed',
+  'cancelled',
+  'timed_out',
+  'unknown',
+]);
+const TONES: Record<string, StepTone> = {
+  unknown: 'warning',
+  denied: 'stopped',
+  cancelled: 'stopped',
+  failed: 'error',
+  timed_out: 'error',
+  waiting: 'active',
+  running: 'active',
+};
+
+/** Those that other things have, too. */
+const COMMON_STATES = {
+  waiting: 'state.waiting',
+  running: 'state.running',
+  completed: 'state.completed',
+  failed: 'state.failed',
+  cancelled: 'state.canceled',
+} as const;
+
+function stateOf(run: AgentRunDTO, { status, output }: AgentToolCallDTO): string {
+  if (status === 'pending' || status === 'running' || status === 'waiting_approval') {
+    // It had begun, and nobody has heard of its end.
+    if (isFinished(run)) return 'unknown';
+    return status === 'waiting_approval' ? 'waiting' : 'running';
+  }
+  const result = textOf(recordOf(recordOf(output).data).status);
+  return status !== 'denied' && RESULT_STATES.has(result) ? result : status;
+}
+
+/** What people know a call by, in the order in which they would say it. */
+const SUBJECTS = [
+  ...['command', 'action', 'service', 'container', 'packages', 'name', 'path', 'oldPath', 'newPath'],
+  ...[
+    'sourcePath',
+    'destinationPath',
+    'leftPath',
+    'rightPath',
+    'query',
+    'url',
+    'signal',
+    'pid',
+    'host',
+    'port',
+  ],
+];
+
+function subjectOf({ arguments: args, output }: AgentToolCallDTO): string {
+  const { path, cwd } = recordOf(recordOf(output).data);
+  const named = SUBJECTS.flatMap((name) => args[name]).filter(
+    (value) => typeof value === 'number' || textOf(value) !== '',
+  );
+  return named.join(' ') || [path, args.cwd, cwd].map(textOf).find(Boolean) || '';
+}
+
+const CODE = /^[A-Z][A-Z\d_]{0,79}$/;
+
+function detailsOf({ output, error, arguments: args, approval, durationMs }: AgentToolCallDTO): string {
+  const data = recordOf(recordOf(output).data);
+  const { code, exitCode } = { ...data, ...recordOf(data.execution) };
+  const recoveryPath = textOf(data.recoveryPath);
+  // A command that ended without success has no other fault than that.
+  const isToldByExit = code === 'LOCAL_AGENT_INTERNAL_ERROR' && Number.isInteger(exitCode);
+  const details = [
+    args.command !== undefined && textOf(args.cwd),
+    recoveryPath && t('aiAgentPanel.audit.recoveryPath', { path: recoveryPath }),
+    approval !== 'not_required' && stateText('decisions', approval),
+    typeof code === 'string' && CODE.test(code) ? !isToldByExit && codeDetail(code) : error,
+    Number.isInteger(exitCode) && t('aiAgentPanel.audit.exitCode', { code: Number(exitCode) }),
+    durationMs > 0 && t('aiAgentPanel.audit.duration', { duration: durationMs }),
+  ];
+  return details.filter(Boolean).join(' · ');
+}
+
+function codeDetail(code: string): string {
+  const text =
+    findCodeText('aiAgentPanel.audit.errors', code) ??
+    findCodeText('localWorkspace.files.errors', code) ??
+    findCodeText('aiAgentPanel.localPermission.errors', code);
+  return text ? `${text} · ${code}` : code;
+}
+
+const TOLD = ['execution', 'status', 'code', 'exitCode', 'path', 'recoveryPath', 'changeId'];
+
+/** Of a tool that gives no text, its facts as they are. */
+function outputOf({ output }: AgentToolCallDTO): string {
+  const { data, artifact } = recordOf(output);
+  const facts = recordOf(data);
+  if (facts.bodyOmitted === true) return '';
+  const { stdout, stderr } = recordOf(facts.execution ?? data);
+  const text = [stdout, stderr, facts.content].map(textOf).filter(Boolean).join('\n');
+  // Of a long one its two ends, as JSON.
+  const ends = textOf(recordOf(artifact).preview).replaceAll('\\n', '\n');
+  if (text || ends) return text || ends;
+  if (Array.isArray(data)) return JSON.stringify(data, null, 2);
+  const untold = Object.entries(facts).filter(([name]) => !TOLD.includes(name));
+  return untold.length > 0 ? JSON.stringify(Object.fromEntries(untold), null, 2) : '';
+}
+
+/** One that this program doesn't know stands as it is. */
+export function stateText(table: 'states' | 'decisions' | 'changesStates', state: string): string {
+  const path = `aiAgentPanel.audit.${table}.${state}`;
+  return hasText(path) ? t(path) : state;
+}
