@@ -31,22 +31,29 @@ const endWith = (code: number) => (channel: ServerChannel) => {
   channel.end();
 };
 
+const KINDS = [
+  ['disks', 'df -kP'],
+  ['mounts', '/proc/mounts'],
+  ['sample', '/proc/stat'],
+] as const;
+
 let handles: Handles;
 let server: ScriptedServer;
 let host: HostAccess;
-let answers: { static: Answer; sample: Answer; capacity: Answer };
+let answers: Record<'static' | 'sample' | 'mounts' | 'disks', Answer>;
 let commands: string[];
 
 beforeEach(async () => {
   handles = openHandles();
-  answers = { static: '', sample: FIGURES, capacity: 'Size Used Avail\n100 50 50' };
+  const mounts = '/dev/sda1 / ext4 rw\n';
+  answers = { static: '', sample: FIGURES, mounts, disks: '/dev/sda1 100 50 50 50% /\n' };
   commands = [];
   server = await startScriptedServer({
     session(session) {
       session.on('exec', async (accept) => {
         const channel = accept();
         const command = await takeCommand(channel);
-        const kind = /df -l/.test(command) ? 'capacity' : /proc\/stat/.test(command) ? 'sample' : 'static';
+        const [kind] = KINDS.find(([, part]) => command.includes(part)) ?? ['static'];
         commands.push(kind);
         const answer = answers[kind];
         if (typeof answer === 'function') return answer(channel);
@@ -74,36 +81,35 @@ async function open(): Promise<string> {
   return opening.data;
 }
 
-test('however many ask, the server is looked at once in ten seconds, and its disks once a minute', async () => {
+test('however many ask, the server is looked at once more after a second, then each ten, and its disks once a minute', async () => {
   const id = await open();
   vi.useFakeTimers({ toFake: ['performance'] });
-  const [first, ...others] = await Promise.all([1, 2, 3].map(() => Monitoring.get(id)));
-  expect(first).toMatchObject({
-    ok: true,
-    data: { disk: { totalPercent: 50, capacityStatus: 'ready' }, cpu: { sampleReady: false } },
-  });
-  expect(others).toEqual([first, first]);
-  vi.advanceTimersByTime(9000);
-  expect(await Monitoring.get(id)).toEqual(first);
-  expect(commands.toSorted()).toEqual(['capacity', 'sample', 'static']);
-
-  answers.capacity = endWith(1);
-  vi.advanceTimersByTime(51_001);
-  await Monitoring.get(id);
-  await until(() => expect(commands).toHaveLength(5));
-  const later = await Monitoring.get(id);
-  expect(later).toMatchObject({ data: { disk: { totalSize: 100, capacityStatus: 'error' } } });
-});
-
-test('a mount that the login may not read costs the other disks nothing', async () => {
-  answers.capacity = (channel) => {
-    channel.write('Size Used Avail\n100 50 50');
-    channel.stderr.write('df: /run/user/1000/doc: Operation not permitted');
-    endWith(1)(channel);
+  const figures = async () => {
+    const answer = await Monitoring.get(id);
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.data;
   };
-  expect(await Monitoring.get(await open())).toMatchObject({
-    data: { disk: { totalSize: 100, capacityStatus: 'ready' } },
-  });
+  const [first, ...others] = await Promise.all([figures(), figures(), figures()]);
+  expect(others.map(({ sampledAt }) => sampledAt)).toEqual([first?.sampledAt, first?.sampledAt]);
+  await until(async () => expect(await figures()).toMatchObject({ disks: [{ mount: '/', percent: 50 }] }));
+  expect(commands.toSorted()).toEqual(['disks', 'mounts', 'sample', 'static']);
+
+  const asked = (kind: string) => commands.filter((one) => one === kind).length;
+  for (const [ms, looks] of [
+    [1000, 2],
+    [9000, 2],
+    [1001, 3],
+  ] as const) {
+    vi.advanceTimersByTime(ms);
+    await figures();
+    expect(asked('sample')).toBe(looks);
+  }
+
+  answers.disks = endWith(1);
+  vi.advanceTimersByTime(50_000);
+  await figures();
+  await until(() => expect(asked('disks')).toBe(2));
+  await until(async () => expect((await figures()).disks).toBeUndefined());
 });
 
 const flood = (channel: ServerChannel) => {
@@ -113,18 +119,7 @@ const flood = (channel: ServerChannel) => {
 };
 
 test.each<[string, Partial<typeof answers>, object, 'stays open' | 'is closed']>([
-  [
-    'has no GNU tools',
-    { capacity: endWith(127) },
-    { code: 'MONITOR_COMMAND_FAILED', error: '无法获取服务器磁盘容量' },
-    'stays open',
-  ],
-  [
-    'has no /proc',
-    { sample: endWith(1) },
-    { code: 'MONITOR_COMMAND_FAILED', error: '监控命令执行失败' },
-    'stays open',
-  ],
+  ['has no /proc', { sample: endWith(1) }, { code: 'MONITOR_INVALID_DATA' }, 'stays open'],
   ['answers something else', { sample: 'Welcome!' }, { code: 'MONITOR_INVALID_DATA' }, 'stays open'],
   [
     'never stops talking',

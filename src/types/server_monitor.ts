@@ -1,48 +1,44 @@
-/** How a server is doing. Sizes are bytes, rates bytes a second, and shares percent with two decimals. */
+/**
+ * How a server is doing. Sizes are bytes, rates bytes a second, and shares percent. A figure is missing while it isn't
+ * known: the server doesn't tell it, or it needs a second look.
+ */
 export interface MonitorSample {
   /** Milliseconds since 1970, like every time here. */
   sampledAt: number;
   os: {
     name: string;
     version: string;
-    uptimeDays: number;
+    uptimeDays?: number;
   };
   cpu: {
     modelName: string;
     /** Of all cores together. */
-    usage: number;
+    usage?: number;
     usages: CoreUsage[];
-    /** False for the first sample of a connection: usage and rates need two readings. */
-    sampleReady: boolean;
   };
-  mem: MemoryFigures;
+  mem?: MemoryFigures;
   net: InterfaceFigures[];
-  disk: DiskCapacity & {
-    read: number;
-    write: number;
-    /** With "error" the capacity is an earlier one, which the server could not be asked for again. */
-    capacityStatus: 'ready' | 'error';
-    capacitySampledAt: number;
-  };
+  /** The interface that leads to the rest of the world, as far as that can be told. */
+  mainInterface?: string;
+  /** The fullest first. */
+  disks?: DiskFigures[];
+  /** Of all disks together. */
+  diskTraffic?: DiskTraffic;
 }
 
 export interface CoreUsage {
   name: string;
-  usage: number;
+  usage?: number;
 }
 
 export interface MemoryFigures {
   memTotal: number;
-  memFree: number;
-  buffers: number;
+  /** What programs could still get. */
+  memAvailable: number;
   cached: number;
-  /** What programs hold and would not give back. */
+  /** All the rest. */
   memUsed: number;
   memUsagePercent: number;
-  swapTotal: number;
-  swapFree: number;
-  swapUsed: number;
-  swapUsagePercent: number;
 }
 
 export interface InterfaceFigures {
@@ -52,15 +48,23 @@ export interface InterfaceFigures {
   rxPackets: number;
   txBytes: number;
   txPackets: number;
-  rxRate: number;
-  txRate: number;
+  rxRate?: number;
+  txRate?: number;
 }
 
-export interface DiskCapacity {
-  totalSize: number;
-  totalUsed: number;
-  totalAvail: number;
-  totalPercent: number;
+export interface DiskFigures {
+  mount: string;
+  size: number;
+  used: number;
+  /** Less than what is left where the system keeps some for itself. */
+  available: number;
+  /** Of what people can use. */
+  percent: number;
+}
+
+export interface DiskTraffic {
+  read: number;
+  write: number;
 }
 
 export type MonitorErrorCode =
@@ -70,6 +74,6 @@ export type MonitorErrorCode =
   | 'MONITOR_DISCONNECTED'
   | 'MONITOR_TIMEOUT'
   | 'MONITOR_OUTPUT_LIMIT'
-  /** The server can't do, or won't, what monitoring asks of it. */
+  /** This login may run no commands. */
   | 'MONITOR_COMMAND_FAILED'
   | 'MONITOR_INVALID_DATA';

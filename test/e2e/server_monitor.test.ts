@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
@@ -44,6 +45,8 @@ const retry = () =>
   panel()
     .getByRole('button', { name: label('word.retry') })
     .click();
+/** As `df` tells it. */
+const rootUsage = () => execFileSync('df', ['-kP', '/'], { encoding: 'utf8' }).match(/\d+%/)?.[0] ?? '';
 const replace = (tool: string, script: string) =>
   writeFileSync(join(tools, tool), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
@@ -52,6 +55,7 @@ test('how a server is doing shows beside its terminal, and is known already when
   await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
   const [, system = ''] = /^NAME="?([^"\n]+)/m.exec(readFileSync('/etc/os-release', 'utf8')) ?? [];
   await panel().getByText(system, { exact: true }).waitFor();
+  await panel().getByText(rootUsage(), { exact: true }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
   await toggle().click();
@@ -63,20 +67,34 @@ test('how a server is doing shows beside its terminal, and is known already when
   expect(logins()).toBe(before);
 });
 
-test('a server that can not be watched says why, and is once it can', async () => {
-  replace('timeout', 'exit 127');
+async function openAnew(): Promise<void> {
   const card = page.locator('.tab-card', { hasText: '工作机' });
   await card.getByRole('button', { name: label('word.closeTab') }).click();
   await card.waitFor({ state: 'hidden' });
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
   await toggle().click();
-  await panel().getByText('无法获取服务器磁盘容量').waitFor();
-  await panel().getByText('GNU').waitFor();
+}
 
-  rmSync(join(tools, 'timeout'));
+test('a disk that hangs and tools of a small system cost nothing but their own figures', async () => {
+  replace('timeout', 'exit 127');
+  const noted = join(server.home, 'df');
+  replace('df', `echo $$ > ${noted}; exec sleep 298`);
+  await openAnew();
+  await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
+  expect(await panel().getByText(rootUsage(), { exact: true }).count()).toBe(0);
+  await until(() => expect(existsSync(`/proc/${readFileSync(noted, 'utf8').trim()}`)).toBe(false));
+  expect(await panel().getByText('CPU').count()).toBe(1);
+
+  replace('df', '[ "$1" = -kP ] || exit 1; /bin/df "$@"');
+  await openAnew();
+  await panel().getByText(rootUsage(), { exact: true }).waitFor();
+  for (const tool of ['timeout', 'df']) rmSync(join(tools, tool));
+});
+
+test('a server that can not be watched says why, and is once it can', async () => {
   const noted = join(server.home, 'hanging');
   replace('cat', `echo $$ > ${noted}; exec sleep 299`);
-  await retry();
+  await openAnew();
   await panel().getByText('监控采集超时').waitFor();
   const hanging = readFileSync(noted, 'utf8').trim();
   await until(() => expect(existsSync(`/proc/${hanging}`)).toBe(false));

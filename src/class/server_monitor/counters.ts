@@ -1,17 +1,17 @@
 import type { InterfaceFigures, MemoryFigures } from '../../types/server_monitor';
-import { invalidData } from './errors';
+import { invalidData, SshMonitorError } from './errors';
 import { countOf, linesOf, MARKER, percentOf, splitSections } from './sections';
 
-/** One look at what a server counts since its start. Rates come from two of them. */
+/** One look at what a server counts since its start, as far as it tells. Rates come from two of them. */
 export interface Counters {
   /** By name: "cpu" is all cores together, and "cpu0" the first one. In clock ticks. */
-  cpu: Map<string, CpuTimes>;
-  mem: MemoryFigures;
-  net: Omit<InterfaceFigures, 'rxRate' | 'txRate'>[];
+  cpu?: Map<string, CpuTimes>;
+  mem?: MemoryFigures;
+  net?: Omit<InterfaceFigures, 'rxRate' | 'txRate'>[];
   /** By the name of a whole disk. */
-  disk: Map<string, DiskSectors>;
+  disk?: Map<string, DiskSectors>;
   /** Seconds. */
-  uptime: number;
+  uptime?: number;
 }
 
 export interface CpuTimes {
@@ -33,24 +33,31 @@ const FILES = {
 };
 
 /** All of them in one command, so that they belong to one moment. */
-export const SSH_MONITOR_SAMPLE_COMMAND = [
-  'set -e',
-  ...Object.entries(FILES).flatMap(([name, file], index) => [
-    `printf '${index > 0 ? '\\n' : ''}${MARKER}${name}\\n'`,
-    `cat ${file}`,
-  ]),
-].join('\n');
+export const SSH_MONITOR_SAMPLE_COMMAND = Object.entries(FILES)
+  .flatMap(([name, file]) => [`printf '\\n${MARKER}${name}\\n'`, `cat ${file}`])
+  .join('\n');
 
+/** Each figure stands for itself: a container may lack any of the files. */
 export function parseCounters(output: string): Counters {
   const sections = splitSections(output);
-  const section = (name: keyof typeof FILES) => sections.get(name) ?? fail();
-  return {
-    cpu: parseCpu(section('cpu')),
-    mem: parseMemory(section('mem')),
-    net: parseInterfaces(section('net')),
-    disk: parseDisks(section('disk')),
-    uptime: countOf(section('uptime').split(/\s/)[0]) ?? fail(),
+  const counters: Counters = {};
+  const read = <Name extends keyof Counters>(name: Name, parse: (text: string) => Counters[Name]) => {
+    const text = sections.get(name);
+    if (!text) return;
+    try {
+      const figures = parse(text);
+      if (figures !== undefined) counters[name] = figures;
+    } catch (error) {
+      if (!(error instanceof SshMonitorError)) throw error;
+    }
   };
+  read('cpu', parseCpu);
+  read('mem', parseMemory);
+  read('net', parseInterfaces);
+  read('disk', parseDiskSectors);
+  read('uptime', (text) => countOf(text.split(/\s/)[0]));
+  if (Object.keys(counters).length === 0) throw invalidData();
+  return counters;
 }
 
 /** Other lines count what a big server has thousands of. */
@@ -76,21 +83,13 @@ function parseMemory(text: string): MemoryFigures {
   }
   const size = (name: string) => sizes.get(name) ?? 0;
   const memTotal = size('MemTotal');
-  const memFree = size('MemFree');
-  const buffers = size('Buffers');
   const cached = size('Cached');
   if (memTotal === 0) throw invalidData();
   // Kernels before 3.14 don't say themselves what programs could still get.
-  const guess = memFree + buffers + cached + size('SReclaimable') - size('Shmem');
-  const available = Math.min(memTotal, Math.max(0, sizes.get('MemAvailable') ?? guess));
-  const memUsed = memTotal - available;
-  const swapTotal = size('SwapTotal');
-  const swapFree = Math.min(swapTotal, size('SwapFree'));
-  const swapUsed = swapTotal - swapFree;
-  return {
-    ...{ memTotal, memFree, buffers, cached, memUsed, memUsagePercent: percentOf(memUsed, memTotal) },
-    ...{ swapTotal, swapFree, swapUsed, swapUsagePercent: percentOf(swapUsed, swapTotal) },
-  };
+  const guess = size('MemFree') + size('Buffers') + cached + size('SReclaimable') - size('Shmem');
+  const memAvailable = Math.min(memTotal, Math.max(0, sizes.get('MemAvailable') ?? guess));
+  const memUsed = memTotal - memAvailable;
+  return { memTotal, memAvailable, cached, memUsed, memUsagePercent: percentOf(memUsed, memTotal) };
 }
 
 /** The name of an alias has a colon of its own. */
@@ -112,7 +111,7 @@ function parseInterfaces(text: string): Counters['net'] {
 /** What goes to a partition, or through a mapped device, goes to a whole disk too, and counts once. */
 const WHOLE_DISK = /^(?:(?:sd|vd|xvd)[a-z]+|nvme\d+n\d+|mmcblk\d+)$/;
 
-function parseDisks(text: string): Counters['disk'] {
+function parseDiskSectors(text: string): Counters['disk'] {
   const disks = new Map<string, DiskSectors>();
   for (const line of linesOf(text)) {
     const words = line.split(/\s+/);
@@ -121,7 +120,7 @@ function parseDisks(text: string): Counters['disk'] {
     if (words.length < 14) throw invalidData();
     disks.set(name, { reads: countOf(words[5]) ?? fail(), writes: countOf(words[9]) ?? fail() });
   }
-  return disks;
+  return disks.size > 0 ? disks : undefined;
 }
 
 function fail(): never {

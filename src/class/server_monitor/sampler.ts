@@ -1,10 +1,15 @@
 import { say } from '../../common/say';
 import type { PlainTextCode } from '../../rules/texts';
-import type { DiskCapacity, MonitorErrorCode, MonitorSample } from '../../types/server_monitor';
-import { CommandError, type CommandErrorCode, runCommand } from '../server/command';
+import type {
+  DiskFigures,
+  InterfaceFigures,
+  MonitorErrorCode,
+  MonitorSample,
+} from '../../types/server_monitor';
+import { CommandError, type CommandErrorCode, isNotRun, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
-import { parseCapacity, SSH_MONITOR_CAPACITY_COMMAND } from './capacity';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
+import { disksCommand, disksIn, MOUNTS_COMMAND, parseDisks } from './disks';
 import { lost, SshMonitorError } from './errors';
 import { ratesBetween } from './rates';
 import { SharedReading } from './shared_reading';
@@ -12,7 +17,11 @@ import { parseStatic, SSH_MONITOR_STATIC_COMMAND, type StaticInfo } from './stat
 
 /** However often anybody asks, a server is looked at no more often than this. */
 const SAMPLE_INTERVAL_MS = 10_000;
-const CAPACITY_INTERVAL_MS = 60_000;
+/** But soon after a first look, which tells no rates; whoever shows them asks again after a second. */
+const SECOND_LOOK_MS = 900;
+const DISKS_INTERVAL_MS = 60_000;
+/** What was read so long before the next look was due tells nothing of now. */
+const OLD_AFTER_MS = 10_000;
 const SECONDS_A_DAY = 86_400;
 
 const COMMAND_LIMITS = {
@@ -35,12 +44,19 @@ const stopped = () => new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCO
 export class SshMonitorSession {
   private readonly over = new AbortController();
   private staticInfo: StaticInfo | undefined;
-  private counters: Counters | undefined;
-  /** The last that the server has told. */
-  private capacity: (DiskCapacity & { capacitySampledAt: number }) | undefined;
-  private capacityStatus: 'ready' | 'error' = 'error';
-  private readonly figures = new SharedReading(() => this.readFigures(), SAMPLE_INTERVAL_MS);
-  private readonly capacities = new SharedReading(() => this.readCapacity(), CAPACITY_INTERVAL_MS);
+  private last: { counters: Counters; readAt: number } | undefined;
+  private disks: { figures: DiskFigures[]; readAt: number } | undefined;
+  /** Not even a kill has ended `df`: each further one would hang beside it. */
+  private disksHang = false;
+  private hasRates = false;
+  private readonly figures = new SharedReading(
+    () => this.readFigures(),
+    () => (this.hasRates ? SAMPLE_INTERVAL_MS : SECOND_LOOK_MS),
+  );
+  private readonly diskFigures = new SharedReading(
+    () => this.readDisks(),
+    () => DISKS_INTERVAL_MS,
+  );
 
   /** `onStuck` must close the connection: a server on which a command hangs is asked nothing more. */
   constructor(
@@ -48,17 +64,15 @@ export class SshMonitorSession {
     private readonly onStuck: () => void,
   ) {}
 
+  /** Waits for no disk: what is known of them by now is told. */
   async get(): Promise<MonitorSample> {
     const { signal } = this.over;
     signal.throwIfAborted();
-    const capacityRead = this.capacities.get();
+    void this.diskFigures.get();
     const figures = await this.figures.get();
-    if (!this.capacity) await capacityRead;
     signal.throwIfAborted();
-    const { capacity, capacityStatus } = this;
-    // Without a size everything else would look as if it were nothing.
-    if (!capacity) throw new SshMonitorError(say('MONITOR_NO_DISKS'), 'MONITOR_COMMAND_FAILED');
-    return { ...figures, disk: { ...figures.disk, ...capacity, capacityStatus } };
+    const isKnown = isFresh(this.disks, DISKS_INTERVAL_MS);
+    return isKnown ? { ...figures, disks: this.disks?.figures } : figures;
   }
 
   /** Ends every command; whoever waits for one, or asks later, gets the reason. */
@@ -66,43 +80,51 @@ export class SshMonitorSession {
     this.over.abort(reason);
   }
 
-  private async readFigures() {
+  private async readFigures(): Promise<MonitorSample> {
     this.staticInfo ??= parseStatic(await this.run(SSH_MONITOR_STATIC_COMMAND));
     const counters = parseCounters(await this.run(SSH_MONITOR_SAMPLE_COMMAND));
-    const { name, version, modelName } = this.staticInfo;
-    const { cpu, net, disk } = ratesBetween(this.counters, counters);
-    this.counters = counters;
+    const { name, version, modelName, routeInterface } = this.staticInfo;
+    const before = isFresh(this.last, SAMPLE_INTERVAL_MS) ? this.last?.counters : undefined;
+    const { cpu, net, diskTraffic } = ratesBetween(before, counters);
+    this.hasRates = before !== undefined;
+    this.last = { counters, readAt: performance.now() };
+    const uptimeDays = counters.uptime && Math.floor(counters.uptime / SECONDS_A_DAY);
     return {
       sampledAt: Date.now(),
-      os: { name, version, uptimeDays: Math.floor(counters.uptime / SECONDS_A_DAY) },
+      os: { name, version, uptimeDays },
       cpu: { modelName, ...cpu },
       mem: counters.mem,
       net,
-      disk,
+      mainInterface: mainInterface(net, routeInterface),
+      diskTraffic,
     };
   }
 
-  /** Never fails: an earlier capacity is still worth showing. */
-  private async readCapacity(): Promise<void> {
-    try {
-      // A mount that this login may not read makes it end with 1, after all the others.
-      const capacity = parseCapacity(await this.run(SSH_MONITOR_CAPACITY_COMMAND, 1));
-      this.capacity = { ...capacity, capacitySampledAt: Date.now() };
-      this.capacityStatus = 'ready';
-    } catch {
-      this.capacityStatus = 'error';
-    }
+  /** Never fails, and ends nothing: the other figures stand without it. */
+  private async readDisks(): Promise<void> {
+    if (this.disksHang) return;
+    this.disks = await this.askForDisks().catch((error) => {
+      this.disksHang = !isNotRun(error);
+      return undefined;
+    });
   }
 
-  /** Gives what a command prints. `lastGoodCode` is the highest exit code that counts as a success. */
-  private async run(command: string, lastGoodCode = 0): Promise<string> {
+  private async askForDisks() {
+    const options = { ...COMMAND_LIMITS, signal: this.over.signal };
+    const mounts = await runCommand(this.client, MOUNTS_COMMAND, options);
+    const disks = disksIn(mounts.stdout);
+    if (disks.length === 0) return undefined;
+    const { stdout } = await runCommand(this.client, disksCommand(disks), options);
+    const figures = parseDisks(stdout, disks);
+    return figures.length > 0 ? { figures, readAt: performance.now() } : undefined;
+  }
+
+  /** Gives what a command prints, however it ends: what can't be read is missing in it. */
+  private async run(command: string): Promise<string> {
     const { signal } = this.over;
     const ending = runCommand(this.client, command, { ...COMMAND_LIMITS, signal });
-    const { stdout, exitCode } = await ending.catch((error) => this.fail(error));
+    const { stdout } = await ending.catch((error) => this.fail(error));
     signal.throwIfAborted();
-    if (exitCode === null || exitCode > lastGoodCode) {
-      throw new SshMonitorError(say('MONITOR_COMMAND_FAILED'), 'MONITOR_COMMAND_FAILED');
-    }
     return stdout.trim();
   }
 
@@ -117,4 +139,16 @@ export class SshMonitorSession {
     }
     throw told;
   }
+}
+
+/** Nobody may have asked for a while. */
+function isFresh(reading: { readAt: number } | undefined, intervalMs: number): boolean {
+  return reading !== undefined && performance.now() - reading.readAt < intervalMs + OLD_AFTER_MS;
+}
+
+function mainInterface(net: InterfaceFigures[], routeInterface: string): string | undefined {
+  const traffic = ({ rxBytes, txBytes, iface }: InterfaceFigures) =>
+    iface === 'lo' ? -1 : rxBytes + txBytes;
+  const [busiest] = [...net].sort((one, other) => traffic(other) - traffic(one));
+  return net.find(({ iface }) => iface === routeInterface)?.iface ?? busiest?.iface;
 }

@@ -6,14 +6,14 @@ export class SharedReading<T> {
   constructor(
     private readonly read: () => Promise<T>,
     /** From its end. */
-    private readonly lifetimeMs: number,
+    private readonly lifetimeMs: () => number,
   ) {}
 
   get(): Promise<T> {
     if (this.latest && performance.now() < this.freshUntil) return this.latest;
     this.freshUntil = Number.POSITIVE_INFINITY;
     this.latest = this.read().finally(() => {
-      this.freshUntil = performance.now() + this.lifetimeMs;
+      this.freshUntil = performance.now() + this.lifetimeMs();
     });
     return this.latest;
   }

@@ -1,10 +1,12 @@
-import { MARKER, splitSections } from './sections';
+import { linesOf, MARKER, splitSections } from './sections';
 
 /** What stays the same while a connection lasts. */
 export interface StaticInfo {
   name: string;
   version: string;
   modelName: string;
+  /** The interface of the default route, or the empty text. */
+  routeInterface: string;
 }
 
 /** The release file is read as text: run by a shell, it could do anything. */
@@ -13,6 +15,10 @@ export const SSH_MONITOR_STATIC_COMMAND = [
   'if [ -r /etc/os-release ]; then cat /etc/os-release; elif [ -r /usr/lib/os-release ]; then cat /usr/lib/os-release; fi',
   `printf '\\n${MARKER}model\\n'`,
   "awk '/^(model name|Hardware|Processor)[ \t]*:/ { print; exit }' /proc/cpuinfo",
+  `printf '\\n${MARKER}route\\n'`,
+  // Both end at the first one: a router has a million others.
+  'awk \'$2 == "00000000" && $8 == "00000000" { print $1; exit }\' /proc/net/route',
+  'awk \'$1 ~ /^0+$/ && $2 == "00" && $NF != "lo" { print $NF; exit }\' /proc/net/ipv6_route',
 ].join('\n');
 
 /** What a server doesn't tell is empty. */
@@ -22,8 +28,9 @@ export function parseStatic(output: string): StaticInfo {
   const model = sections.get('model') ?? '';
   return {
     name: releaseField(os, 'NAME'),
-    version: releaseField(os, 'VERSION'),
+    version: releaseField(os, 'VERSION') || releaseField(os, 'VERSION_ID'),
     modelName: /^(?:model name|Hardware|Processor)\s*:[ \t]*(.*)$/m.exec(model)?.[1] ?? '',
+    routeInterface: linesOf(sections.get('route') ?? '')[0] ?? '',
   };
 }
 

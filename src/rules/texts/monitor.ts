@@ -34,10 +34,4 @@ export const MONITOR_TEXTS = {
     'The server sent more figures than allowed',
     '監控資料超過大小限制',
   ],
-  MONITOR_NO_DISKS: [
-    '无法获取服务器磁盘容量',
-    "The size of the server's disks can't be read",
-    '無法獲取伺服器磁碟容量',
-  ],
-  MONITOR_COMMAND_FAILED: ['监控命令执行失败', 'The command for monitoring failed', '監控命令執行失敗'],
 } as const;

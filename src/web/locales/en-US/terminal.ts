@@ -60,7 +60,7 @@ export default {
       dnsTitle: 'Host not found',
       dnsDesc: 'No address is known for this name. Check its spelling and your DNS.',
       unknownDesc: 'The server’s figures can’t be read.',
-      needs: 'Monitoring needs /proc on the server, and df and timeout of GNU coreutils.',
+      needs: 'Monitoring needs Linux on the server, and that this login may read /proc.',
     },
   },
   model: {

@@ -22,6 +22,8 @@ import {
 
 /** A server's figures change more rarely; the chart gets a point each time. */
 const POLL_MS = 3000;
+/** A first look tells no rates. */
+const SECOND_LOOK_MS = 1000;
 /** All panels ask at the same moment: messages that travel together cost hardly more than one. */
 const usePollBeat = createSharedComposable(() => useInterval(POLL_MS));
 
@@ -71,7 +73,7 @@ export function useServerMonitor(serverKey: string) {
     if (termId !== id) return;
     if (status === sshStatus.CONNECTED) {
       isPolling = true;
-      void poll();
+      void poll().then(() => setTimeout(() => isPolling && void poll(), SECOND_LOOK_MS));
     } else if (status === sshStatus.ERROR) {
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
       if (level === SSH_AUTH_FAILED_LEVEL) waitForReconnect(member);

@@ -24,8 +24,7 @@ export function useTraffic(sample: Readonly<Ref<MonitorSample | undefined>>) {
 
   watch(sample, (next) => {
     if (!next) history.value = [];
-    // Hardly anybody wants to see what a server says to itself.
-    else if (!add(next.net)) choose((next.net.find(({ iface }) => iface !== 'lo') ?? next.net[0])?.iface);
+    else if (!add(next.net)) choose(next.mainInterface);
   });
 
   return { iface: computed({ get: () => name.value, set: choose }), history };
