@@ -95,6 +95,24 @@ test.each<[string, Partial<AiAdapterErrorData>[], seconds: number[], succeeds: b
   expect(told).toEqual([...seconds.map(() => 'outage'), ...(succeeds ? ['over'] : [])]);
 });
 
+test('a service that says nothing for long is told of, until it speaks', async () => {
+  vi.useFakeTimers();
+  const told: (string | undefined)[] = [];
+  const client = new AdapterLLMClient({
+    async streamChat(_, onEvent) {
+      vi.advanceTimersByTime(19_000);
+      onEvent({ type: 'reasoning_delta', reasoning: 'hm' });
+      vi.advanceTimersByTime(21_000);
+      onEvent({ type: 'delta', content: 'done' });
+      return answer;
+    },
+  });
+  client.onWaiting = (waiting) => told.push(waiting?.reason);
+  await client.complete(request);
+  vi.useRealTimers();
+  expect(told).toEqual(['silence', undefined]);
+});
+
 test('a stop ends a wait, and what fails after it isn’t asked again', async () => {
   const stop = new AbortController();
   const { requests, streamChat } = service([limited]);
