@@ -22,7 +22,7 @@ export class Common extends ServiceBase {
     return answer(async () => {
       const filters = [{ name: say('ALL_FILES'), extensions: ['*'] }];
       const [path] = await requireHandle('shell').chooseFiles({ title: say('CHOOSE_FILE'), filters });
-      return path === undefined ? say('CHOICE_CANCELED') : readSmallText(path);
+      return path === undefined ? say('NOTHING_CHOSEN') : readSmallText(path);
     });
   }
 

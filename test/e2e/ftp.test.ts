@@ -350,7 +350,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await until(() => expect(arrived()).toEqual(['mine', 'theirs', 'theirs']));
     await page
       .getByRole('region', { name: label('word.download') })
-      .getByRole('button', { name: label('setting.system.assistantFolded') })
+      .getByRole('button', { name: label('setting.system.monitorClosed') })
       .click();
   });
 

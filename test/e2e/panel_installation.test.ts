@@ -70,7 +70,7 @@ const closeTerminal = () =>
 
 async function install(): Promise<void> {
   await button(label('word.ok')).click();
-  await button(label('word.ok')).click();
+  await button(label('panel.popup.install.title')).click();
 }
 
 test('the panel is installed on a server, saved, and told with its login', async () => {

@@ -54,7 +54,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await interval.press('Tab');
   await page.getByText('The SSH keep-alive interval must be a whole number from 1 to 3600 seconds').waitFor();
   await expect.poll(() => interval.inputValue()).toBe('60');
-  await choose(englishLabel('setting.system.sideRight'), englishLabel('setting.system.assistantUnfolded'));
+  await choose(englishLabel('terminal.monitor.Monitor'), englishLabel('setting.system.monitorOpen'));
   await choose(englishLabel('setting.system.terminalSftpLayout'), englishLabel('word.right'));
   await page.getByRole('switch', { name: englishLabel('setting.system.rememberLastDir') }).press('Space');
   await choose(`${englishLabel('setting.system.overlayFile')} .*SFTP`, englishLabel('word.replace'));
@@ -115,7 +115,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
       'true',
       '30',
       'false',
-      englishLabel('setting.system.assistantUnfolded'),
+      englishLabel('setting.system.monitorOpen'),
       englishLabel('word.right'),
       'false',
       englishLabel('word.replace'),

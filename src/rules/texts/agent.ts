@@ -1,5 +1,5 @@
 export const AGENT_TEXTS = {
-  AGENT_CONVERSATION_UNREADABLE: ['无法解密的对话', "Conversation that can't be decrypted", '無法解密的對話'],
+  AGENT_CONVERSATION_UNREADABLE: ['无法解密的对话', 'Conversation that can’t be decrypted', '無法解密的對話'],
   AGENT_NO_PROVIDER: [
     '没有启用的 AI 服务商，请在 AI 设置中配置',
     'No AI provider is enabled. Set one up in the AI settings',
@@ -7,7 +7,7 @@ export const AGENT_TEXTS = {
   ],
   AGENT_PROVIDER_UNSUITABLE: [
     'Agent 不支持 AI 服务商 {name}，请换一个',
-    "The agent can't work with the AI provider {name}. Choose another one",
+    'The agent can’t work with the AI provider {name}. Choose another one',
     'Agent 不支援 AI 服務商 {name}，請換一個',
   ],
   AGENT_NO_MODEL: [
@@ -17,7 +17,7 @@ export const AGENT_TEXTS = {
   ],
   AGENT_TOOLS_TOO_LONG: [
     '此模型的上下文太短：Agent 的工具约需 {tools} tokens，而窗口只有 {window} tokens。请换一个模型',
-    "This model reads too little for the agent's tools: they take about {tools} tokens of its {window}. Choose another one",
+    'This model reads too little for the agent’s tools: they take about {tools} tokens of its {window}. Choose another one',
     '此模型的上下文太短：Agent 的工具約需 {tools} tokens，而視窗只有 {window} tokens。請換一個模型',
   ],
   AGENT_CONVERSATION_TOO_LONG: [
@@ -37,7 +37,7 @@ export const AGENT_TEXTS = {
   ],
   AGENT_CALL_LOST: [
     '程序退出时 {names} 仍在执行，结果未知，因此不会自动重做',
-    "{names} was still running when the program ended. Nobody knows how it went, so it isn't repeated by itself",
+    '{names} was still running when the app ended. Nobody knows how it went, so it isn’t repeated by itself',
     '程式退出時 {names} 仍在執行，結果未知，因此不會自動重做',
   ],
   AGENT_RUN_LOST: [
@@ -53,7 +53,7 @@ export const AGENT_TEXTS = {
   ],
   AGENT_CANNOT_STOP: [
     '此任务不是在这里开始的，无法停止',
-    "This task has not begun here, so it can't be stopped",
+    'This task hasn’t begun here, so it can’t be stopped',
     '此任務不是在這裡開始的，無法停止',
   ],
   AGENT_RUN_ENDED: ['任务已经结束', 'The task has ended already', '任務已經結束'],
@@ -85,7 +85,7 @@ export const AGENT_TEXTS = {
   ],
   AGENT_TOOL_CHANGED: [
     '程序在询问之后更新过，请重新运行任务',
-    'The program was updated since this was asked. Run the task again to be asked anew',
+    'The app was updated since this was asked. Run the task again to be asked anew',
     '程式在詢問之後更新過，請重新執行任務',
   ],
   AGENT_CALL_CHANGED: [
@@ -100,7 +100,7 @@ export const AGENT_TEXTS = {
   ],
   AGENT_SECRET_LOST: [
     '此操作含有敏感内容，它从不保存，已随程序退出而丢失，因此只能拒绝',
-    'What was asked about held a secret, which is never stored and was lost when the program ended. It can only be denied',
+    'What was asked about held a secret, which is never stored and was lost when the app ended. It can only be denied',
     '此操作含有敏感內容，它從不儲存，已隨程式退出而丟失，因此只能拒絕',
   ],
   AGENT_CALL_DECIDED: ['此操作已经决定过了', 'This was decided already', '此操作已經決定過了'],
@@ -116,7 +116,7 @@ export const AGENT_TEXTS = {
   AGENT_TASK_TOO_LONG: ['任务内容过长', 'The task is too long', '任務內容過長'],
   AGENT_TITLE_EMPTY: ['请输入会话标题', 'A conversation needs a name', '請輸入會話標題'],
   AGENT_TITLE_TOO_LONG: ['会话标题过长', 'The name is too long', '會話標題過長'],
-  AGENT_SCOPE_REFUSED: ['不能授权这么久', "This can't be allowed for that long", '不能授權這麼久'],
+  AGENT_SCOPE_REFUSED: ['不能授权这么久', 'This can’t be allowed for that long', '不能授權這麼久'],
   AGENT_SCOPE_EXACT: [
     '此操作只能允许一次，或允许完全相同的操作',
     'This can only be allowed once, or for the very same call',
@@ -134,27 +134,27 @@ export const AGENT_TEXTS = {
   ],
   AGENT_CALL_DONE: [
     '此操作已执行、已拒绝或结果未知，不会重复执行',
-    'This was done or denied already, or nobody knows how it went. It is not repeated',
+    'This was done or denied already, or nobody knows how it went. It isn’t repeated',
     '此操作已執行、已拒絕或結果未知，不會重複執行',
   ],
   AGENT_CHECKPOINT_DAMAGED: [
     '任务的存档已损坏或版本不符，无法继续',
-    "What was stored of the task is damaged or of another version, so it can't go on",
+    'What was stored of the task is damaged or of another version, so it can’t go on',
     '任務的存檔已損壞或版本不符，無法繼續',
   ],
   AGENT_RECORDS_UNREADABLE: [
     '无法打开 Agent 的记录：{reason}',
-    "The agent's records can't be opened: {reason}",
+    'The agent’s records can’t be opened: {reason}',
     '無法開啟 Agent 的記錄：{reason}',
   ],
   AGENT_RECORDS_UNWRITABLE: [
     '无法写入 Agent 的记录：{reason}',
-    "The agent's records can't be written: {reason}",
+    'The agent’s records can’t be written: {reason}',
     '無法寫入 Agent 的記錄：{reason}',
   ],
   AGENT_RESOURCE_GONE: [
     '此资源已无法使用：{name}',
-    "This resource can't be used any more: {name}",
+    'This resource can’t be used any more: {name}',
     '此資源已無法使用：{name}',
   ],
   AGENT_MACHINE_CHANGED: [

@@ -1,19 +1,19 @@
 export const AI_TEXTS = {
-  AI_ANSWER_TOO_LONG: ['服务商返回的内容过长', "The provider's answer is too long", '服務商返回的內容過長'],
+  AI_ANSWER_TOO_LONG: ['服务商返回的内容过长', 'The provider’s answer is too long', '服務商返回的內容過長'],
   AI_NO_MODELS: ['服务商没有返回模型', 'The provider returned no models', '服務商沒有返回模型'],
   AI_NO_USABLE_MODELS: [
     '服务商的列表中没有可用的模型',
-    "The provider's list holds no usable model",
+    'The provider’s list holds no usable model',
     '服務商的列表中沒有可用的模型',
   ],
   AI_PROVIDER_ID_MISSING: ['服务商 ID 不能为空', 'The provider ID is missing', '服務商 ID 不能為空'],
-  AI_PROVIDER_KIND_INVALID: ['服务商类型错误', "This kind of provider doesn't exist", '服務商類型錯誤'],
+  AI_PROVIDER_KIND_INVALID: ['服务商类型错误', 'This kind of provider doesn’t exist', '服務商類型錯誤'],
   AI_MODEL_NAME_MISSING: ['模型名称不能为空', 'Enter a name for the model', '模型名稱不能為空'],
   AI_MODEL_ID_MISSING: ['请输入模型 ID', 'Enter the model ID', '請輸入模型 ID'],
   AI_MODEL_GONE: ['此 AI 模型已不存在', 'This AI model no longer exists', '此 AI 模型已不存在'],
   AI_MODEL_NOT_OFFERED: [
     '当前服务商下不存在该模型',
-    "This provider doesn't have that model",
+    'This provider doesn’t have that model',
     '目前服務商下不存在該模型',
   ],
   AI_ACTION_DEFAULT_MODEL: ['修改默认模型', 'given another default model', '修改預設模型'],
@@ -31,12 +31,12 @@ export const AI_TEXTS = {
   CHOOSE_PROXY: ['请选择代理', 'Choose a proxy', '請選擇代理'],
   AI_OUTPUT_LIMIT: [
     '响应达到最大输出 Token 限制，未能生成完整结果',
-    "The answer reached the model's output limit and isn't complete",
+    'The answer reached the model’s output limit and isn’t complete',
     '回應達到最大輸出 Token 限制，未能生成完整結果',
   ],
   AI_ANSWER_UNFINISHED: [
     '未完成本次响应，请重试',
-    "The answer wasn't completed. Try again",
+    'The answer wasn’t completed. Try again',
     '未完成本次回應，請重試',
   ],
   AI_STREAM_BROKEN: [
@@ -56,13 +56,13 @@ export const AI_TEXTS = {
   ],
   AI_NO_AGENT_ADAPTER: [
     'Agent 不支持 AI 服务商 {vendor}',
-    "The agent can't work with the provider {vendor}",
+    'The agent can’t work with the provider {vendor}',
     'Agent 不支援 AI 服務商 {vendor}',
   ],
   UNKNOWN: ['未知', 'unknown', '未知'],
   AI_ANSWER_UNREADABLE: [
     '无法识别服务商的回答，请检查 Chat 地址是否为 {vendor} {name} 接口：{reason}',
-    "The answer can't be read. Check that the chat address belongs to a {vendor} {name} interface: {reason}",
+    'The answer can’t be read. Check that the chat address belongs to a {vendor} {name} interface: {reason}',
     '無法識別服務商的回答，請檢查 Chat 地址是否為 {vendor} {name} 介面：{reason}',
   ],
   AI_ANSWER_IS_WEB_PAGE: [
@@ -82,12 +82,12 @@ export const AI_TEXTS = {
   ],
   AI_KEY_UNUSABLE: [
     'AI 服务商的 API Key 无法使用，请在 AI 设置中重新填写',
-    "The AI provider's API key can't be used. Enter it again in the AI settings",
+    'The AI provider’s API key can’t be used. Enter it again in the AI settings',
     'AI 服務商的 API Key 無法使用，請在 AI 設定中重新填寫',
   ],
   AI_USE_REDIRECTED_ADDRESS: [
     '请将服务商地址改为重定向后的地址：{location}',
-    "change the provider's address to {location}",
+    'change the provider’s address to {location}',
     '請將服務商地址改為重定向後的地址：{location}',
   ],
   AI_CHECK_ADDRESS: [
@@ -107,17 +107,17 @@ export const AI_TEXTS = {
   ],
   AI_UNREACHABLE_ADDRESS: [
     '无法连接服务商，请检查 API 地址',
-    "The provider can't be reached. Check the API address",
+    'The provider can’t be reached. Check the API address',
     '無法連線服務商，請檢查 API 地址',
   ],
   AI_UNREACHABLE: [
     '无法连接服务商，请检查网络',
-    "The provider can't be reached. Check your network",
+    'The provider can’t be reached. Check your network',
     '無法連線服務商，請檢查網絡',
   ],
   AI_NAME_UNKNOWN: [
     '无法解析服务商地址，请检查网络或域名',
-    "The provider's host name can't be found. Check your network or the address",
+    'The provider’s host name can’t be found. Check your network or the address',
     '無法解析服務商地址，請檢查網絡或域名',
   ],
   AI_DNS_FAILED: [
@@ -132,7 +132,7 @@ export const AI_TEXTS = {
   ],
   AI_TIMEOUT: [
     '连接服务商超时，请稍后重试',
-    "The provider didn't answer in time. Try again later",
+    'The provider didn’t answer in time. Try again later',
     '連線服務商逾時，請稍後重試',
   ],
   AI_CONNECTION_LOST: [
@@ -142,27 +142,27 @@ export const AI_TEXTS = {
   ],
   AI_CERTIFICATE_UNTRUSTED: [
     '服务商 HTTPS 证书不受信任',
-    "The provider's HTTPS certificate isn't trusted",
+    'The provider’s HTTPS certificate isn’t trusted',
     '服務商 HTTPS 證書不受信任',
   ],
   AI_CERTIFICATE_OTHER_NAME: [
     '服务商 HTTPS 证书与 API 地址不符',
-    "The provider's HTTPS certificate doesn't match the API address",
+    'The provider’s HTTPS certificate doesn’t match the API address',
     '服務商 HTTPS 證書與 API 地址不符',
   ],
   AI_CERTIFICATE_EXPIRED: [
     '服务商 HTTPS 证书已过期',
-    "The provider's HTTPS certificate has expired",
+    'The provider’s HTTPS certificate has expired',
     '服務商 HTTPS 證書已過期',
   ],
   AI_WRONG_PROTOCOL: [
     '服务器没有按 HTTPS 回应，请确认地址以 https:// 开头，并且是大模型 API 地址而不是代理地址',
-    "The server doesn't speak HTTPS as expected. Check that the address begins with https:// and belongs to a model API, not to a proxy",
+    'The server doesn’t speak HTTPS as expected. Check that the address begins with https:// and belongs to a model API, not to a proxy',
     '伺服器沒有按 HTTPS 回應，請確認地址以 https:// 開頭，並且是大模型 API 地址而不是代理地址',
   ],
   AI_CERTIFICATE_UNVERIFIED: [
     '无法验证服务商 HTTPS 证书',
-    "The provider's HTTPS certificate can't be verified",
+    'The provider’s HTTPS certificate can’t be verified',
     '無法驗證服務商 HTTPS 證書',
   ],
   AI_REQUEST_FAILED: ['AI 请求失败', 'The AI request failed', 'AI 請求失敗'],
@@ -171,10 +171,10 @@ export const AI_TEXTS = {
     'The request failed: HTTP {status} {statusText}',
     '請求失敗：HTTP {status} {statusText}',
   ],
-  AI_SOURCE_INVALID: ['供应商来源错误', "This source of providers doesn't exist", '供應商來源錯誤'],
+  AI_SOURCE_INVALID: ['供应商来源错误', 'This source of providers doesn’t exist', '供應商來源錯誤'],
   AI_SERVICE_NAME_MISSING: ['服务名称不能为空', 'Enter a name for the service', '服務名稱不能為空'],
-  AI_ADAPTER_INVALID: ['适配器类型错误', "This adapter doesn't exist", '適配器類型錯誤'],
-  AI_ADDRESS_MODE_INVALID: ['地址模式错误', "This address mode doesn't exist", '地址模式錯誤'],
+  AI_ADAPTER_INVALID: ['适配器类型错误', 'This adapter doesn’t exist', '適配器類型錯誤'],
+  AI_ADDRESS_MODE_INVALID: ['地址模式错误', 'This address mode doesn’t exist', '地址模式錯誤'],
   AI_KEY_MISSING: [
     '请填写 API Key，否则无法保存服务商',
     'Enter an API key to save the provider',
@@ -203,19 +203,19 @@ export const AI_TEXTS = {
   ],
   AI_ADAPTER_MISMATCH: [
     '接口协议与接口适配器不一致',
-    "The protocol doesn't fit the adapter",
+    'The protocol doesn’t fit the adapter',
     '介面協議與介面適配器不一致',
   ],
   AI_SYSTEM_PROVIDER: [
     '该服务商为系统服务商，无法通过常规配置创建或修改。',
-    "This provider belongs to the program and can't be created or changed here.",
+    'This provider belongs to the app and can’t be created or changed here.',
     '該服務商為系統服務商，無法透過常規配置建立或修改。',
   ],
   AI_RELAY_TEMPLATE_MISSING: ['中转服务模板不能为空', 'Choose a relay template', '中轉服務範本不能為空'],
-  AI_RELAY_TEMPLATE_GONE: ['中转服务模板不存在', "This relay template doesn't exist", '中轉服務範本不存在'],
+  AI_RELAY_TEMPLATE_GONE: ['中转服务模板不存在', 'This relay template doesn’t exist', '中轉服務範本不存在'],
   AI_RELAY_UNSUPPORTED: [
     '中转服务不支持当前服务商',
-    "This relay doesn't support the provider",
+    'This relay doesn’t support the provider',
     '中轉服務不支援目前服務商',
   ],
   AI_LIST_ADDRESS_INVALID: [
@@ -225,7 +225,7 @@ export const AI_TEXTS = {
   ],
   AI_ADDRESS_SOURCE_INVALID: [
     '接口地址来源错误',
-    "This source of addresses doesn't exist",
+    'This source of addresses doesn’t exist',
     '介面地址來源錯誤',
   ],
   AI_ADDRESS_MISSING: ['请填写 API 地址', 'Enter the API address', '請填寫 API 地址'],
@@ -237,12 +237,12 @@ export const AI_TEXTS = {
   AI_FIELD_NOT_JSON: ['{name}必须是有效的 JSON', '{name} must be valid JSON', '{name}必須是有效的 JSON'],
   AI_ICON_TOO_LARGE: [
     '服务商图标不能超过 256 KB',
-    "The provider's icon may have 256 KB at most",
+    'The provider’s icon may have 256 KB at most',
     '服務商圖示不能超過 256 KB',
   ],
   AI_ICON_INVALID: [
     '服务商图标预设或图片格式无效',
-    "The provider's icon is neither a known one nor a usable picture",
+    'The provider’s icon is neither a known one nor a usable picture',
     '服務商圖示預設或圖片格式無效',
   ],
   AI_ACTION_CHANGE: ['修改', 'changed', '修改'],
@@ -256,7 +256,7 @@ export const AI_TEXTS = {
   AI_SETTINGS_GONE: ['此 AI 设置已不存在', 'These AI settings no longer exist', '此 AI 設定已不存在'],
   AI_PROVIDER_FIXED: [
     '{name}为系统服务商，无法{action}。',
-    "{name} belongs to the program and can't be {action}.",
+    '{name} belongs to the app and can’t be {action}.',
     '{name}為系統服務商，無法{action}。',
   ],
   AI_THIS_PROVIDER: ['该服务商', 'This provider', '該服務商'],

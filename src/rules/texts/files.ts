@@ -1,15 +1,15 @@
 export const FILES_TEXTS = {
   WORK_STOPPED: ['已停止', 'Stopped', '已停止'],
-  FILE_PATH_MISSING: ['文件路径不能为空', "The file's path is missing", '檔案路徑不能為空'],
+  FILE_PATH_MISSING: ['文件路径不能为空', 'The file’s path is missing', '檔案路徑不能為空'],
   FILE_GONE: ['文件不存在', 'This file no longer exists on the server', '檔案不存在'],
-  USERS_UNREADABLE: ['获取用户信息失败', "The server's users can't be read", '獲取用戶資訊失敗'],
+  USERS_UNREADABLE: ['获取用户信息失败', 'The server’s users can’t be read', '獲取用戶資訊失敗'],
   USER_GROUPS_UNREADABLE: [
     '获取用户组信息失败',
-    "The server's user groups can't be read",
+    'The server’s user groups can’t be read',
     '獲取群組資訊失敗',
   ],
-  RIGHTS_INVALID: ['权限无效：{mode}', "These permissions aren't valid: {mode}", '權限無效：{mode}'],
-  OWNER_INVALID: ['无效的用户或用户组', "This user or group isn't valid", '無效的用戶或群組'],
+  RIGHTS_INVALID: ['权限无效：{mode}', 'These permissions aren’t valid: {mode}', '權限無效：{mode}'],
+  OWNER_INVALID: ['无效的用户或用户组', 'This user or group isn’t valid', '無效的用戶或群組'],
   FILE_OR_FOLDER_GONE: [
     '文件或文件夹已不存在',
     'This file or folder no longer exists on the server',
@@ -17,7 +17,7 @@ export const FILES_TEXTS = {
   ],
   ROOT_RIGHTS_FIXED: [
     '不支持修改远程根目录权限',
-    "The permissions of the server's root folder can't be changed here",
+    'The permissions of the server’s root folder can’t be changed here',
     '不支援修改遠端根目錄權限',
   ],
   NEW_NAME_TAKEN: [
@@ -35,7 +35,7 @@ export const FILES_TEXTS = {
     'The file or folder to rename no longer exists',
     '舊檔案或目錄不存在',
   ],
-  FILE_KIND_UNSUPPORTED: ['不支持的文件类型', "This kind of file isn't supported", '不支援的檔案類型'],
+  FILE_KIND_UNSUPPORTED: ['不支持的文件类型', 'This kind of file isn’t supported', '不支援的檔案類型'],
   FOLDER_HOLDS_MOUNT: [
     '目录 {path} 中挂载了其他磁盘，未删除。请先卸载',
     'Another disk is mounted in the folder {path}. Nothing was deleted. Unmount it first',
@@ -43,7 +43,7 @@ export const FILES_TEXTS = {
   ],
   SOURCE_NOT_REMOVABLE: [
     '没有权限删除以下来源，因此未移动：{paths}',
-    "This login can't delete some of the source, so nothing was moved: {paths}",
+    'This login can’t delete some of the source, so nothing was moved: {paths}',
     '沒有權限刪除以下來源，因此未移動：{paths}',
   ],
   SOURCE_CHANGED_DURING_MOVE: [
@@ -54,7 +54,7 @@ export const FILES_TEXTS = {
   SOURCE_PATH_MISSING: ['源路径不能为空', 'Choose what to move or copy', '來源路徑不能為空'],
   TARGET_PATH_MISSING: ['目标路径不能为空', 'Enter the target folder', '目標路徑不能為空'],
   NOTHING_TO_DO: ['没有可执行的路径', 'There is nothing to move or copy', '沒有可執行的路徑'],
-  TARGET_FOLDER_GONE: ['目标目录不存在', "The target folder doesn't exist on the server", '目標目錄不存在'],
+  TARGET_FOLDER_GONE: ['目标目录不存在', 'The target folder doesn’t exist on the server', '目標目錄不存在'],
   SOME_PATHS_FAILED: [
     '{failed}/{total} 个路径操作失败：{reason}',
     '{failed} of {total} failed: {reason}',
@@ -67,31 +67,31 @@ export const FILES_TEXTS = {
     'The file no longer exists on the server, so nothing was saved',
     '寫入的檔案不存在',
   ],
-  NOT_A_FILE: ['路径不是文件', "This path isn't a file", '路徑不是檔案'],
+  NOT_A_FILE: ['路径不是文件', 'This path isn’t a file', '路徑不是檔案'],
   ONLY_FILES_PREVIEWED: ['只能预览文件', 'Only files can be previewed', '只能預覽檔案'],
   FOLDER_MISSING: ['目录不能为空', 'Enter a folder', '目錄不能為空'],
-  FOLDER_TOO_LONG: ['目录长度超出限制', "The folder's path is too long", '目錄長度超出限制'],
-  HOST_ID_MISSING: ['缺少服务器 ID', "The server's ID is missing", '缺少伺服器 ID'],
-  HOST_ID_TOO_LONG: ['服务器 ID 过长', "The server's ID is too long", '伺服器 ID 過長'],
+  FOLDER_TOO_LONG: ['目录长度超出限制', 'The folder’s path is too long', '目錄長度超出限制'],
+  HOST_ID_MISSING: ['缺少服务器 ID', 'The server’s ID is missing', '缺少伺服器 ID'],
+  HOST_ID_TOO_LONG: ['服务器 ID 过长', 'The server’s ID is too long', '伺服器 ID 過長'],
   TARGET_EXISTS: ['目标文件已存在', 'A file of this name already exists on the server', '目標檔案已存在'],
   OTHER_KIND_THERE: [
     '同名的一个是文件夹，另一个不是，未作替换',
-    'One of the two with this name is a folder, and the other is not, so nothing was replaced',
+    'One of the two with this name is a folder, and the other isn’t, so nothing was replaced',
     '同名的一個是資料夾，另一個不是，未作取代',
   ],
   TARGET_NOT_A_FILE: [
     '目标路径不是普通文件',
-    "On the server, something that isn't a file has this name",
+    'On the server, something that isn’t a file has this name',
     '目標路徑不是普通檔案',
   ],
   SAVE_CUT: [
     '服务器未能完整保存文件，原文件未更改',
-    "The server didn't keep the whole file. The file as it was is unchanged",
+    'The server didn’t keep the whole file. The file as it was is unchanged',
     '伺服器未能完整儲存檔案，原檔案未更改',
   ],
   SERVER_DISK_FULL: [
     '服务器磁盘空间不足',
-    "The server's disk is full. Make room there and try again",
+    'The server’s disk is full. Make room there and try again',
     '伺服器磁碟空間不足',
   ],
   SERVER_NO_ROOM_FOR_BOTH: [
@@ -99,10 +99,10 @@ export const FILES_TEXTS = {
     'The server has no room to keep the old and the new file side by side. Make room there and try again',
     '伺服器空間不足以同時儲存新舊兩份檔案',
   ],
-  SERVER_FILE_CUT: ['服务器上的文件不完整', "The file on the server isn't complete", '伺服器上的檔案不完整'],
+  SERVER_FILE_CUT: ['服务器上的文件不完整', 'The file on the server isn’t complete', '伺服器上的檔案不完整'],
   ROOT_NOT_ALLOWED: [
     '不支持操作远程根目录',
-    "This can't be done with the server's root folder",
+    'This can’t be done with the server’s root folder',
     '不支援操作遠端根目錄',
   ],
   PATH_NOT_SPECIFIC: [
@@ -115,5 +115,5 @@ export const FILES_TEXTS = {
     'The server is no longer connected. Connect again',
     '伺服器已斷開，請重新連線',
   ],
-  SESSION_ID_INVALID: ['服务器连接标识无效', "This connection's ID isn't valid", '伺服器連線標識無效'],
+  SESSION_ID_INVALID: ['服务器连接标识无效', 'This connection’s ID isn’t valid', '伺服器連線標識無效'],
 } as const;

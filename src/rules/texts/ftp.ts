@@ -13,7 +13,7 @@ export const FTP_TEXTS = {
   FTP_ADDRESSES_INVALID: ['请选择正确的 IP 协议版本', 'Choose an IP version', '請選擇正確的 IP 協議版本'],
   FTP_EXISTENCE_UNKNOWN: [
     '服务器未能确认 {path} 是否存在',
-    "The server couldn't say whether {path} exists",
+    'The server couldn’t say whether {path} exists',
     '伺服器未能確認 {path} 是否存在',
   ],
   FTP_DOWNLOAD_CUT: [
@@ -28,29 +28,29 @@ export const FTP_TEXTS = {
   ],
   FTP_NAME_INVALID: [
     '服务器给出的文件名无法使用：{name}',
-    "The server sent a file name that can't be used: {name}",
+    'The server sent a file name that can’t be used: {name}',
     '伺服器給出的檔名無法使用：{name}',
   ],
   FTP_IMPORT_EMPTY: ['至少要导入一个连接', 'The file holds no connections to import', '至少要匯入一個連線'],
   FTP_CONNECTION_GONE: ['此连接已不存在', 'This connection no longer exists', '此連線已不存在'],
-  FTP_TIMEOUT: ['连接超时', "The server didn't answer in time", '連線逾時'],
+  FTP_TIMEOUT: ['连接超时', 'The server didn’t answer in time', '連線逾時'],
   FTP_CLOSED_BY_SERVER: ['服务器结束了连接', 'The server ended the connection', '伺服器結束了連線'],
   FTP_CLOSED: ['连接已关闭', 'The connection was closed', '連線已關閉'],
   FTP_LINE_BREAK_IN_NAME: [
     '名称中不能包含换行符',
-    "A name can't contain a line break",
+    'A name can’t contain a line break',
     '名稱中不能包含換行符',
   ],
-  FTP_REPLY_TOO_LONG: ['服务器的应答过长', "The server's reply is too long", '伺服器的應答過長'],
+  FTP_REPLY_TOO_LONG: ['服务器的应答过长', 'The server’s reply is too long', '伺服器的應答過長'],
   FTP_REPLY_OUT_OF_STEP: [
     '服务器的应答与命令不符，连接已断开',
-    "The server's replies don't match the commands. The connection was closed",
+    'The server’s replies don’t match the commands. The connection was closed',
     '伺服器的應答與命令不符，連線已斷開',
   ],
   CHOOSE_DOWNLOAD_FOLDER: ['选择下载位置', 'Choose where to save', '選擇下載位置'],
   NOTHING_CHOSEN: ['未选择任何内容', 'Nothing was chosen', '未選擇任何內容'],
   LOCAL_PATH_MISSING: ['本地路径不能为空', 'The path on this computer is missing', '本地路徑不能為空'],
-  FTP_KIND_UNSUPPORTED: ['不支持此文件类型', "This kind of file isn't supported", '不支援此檔案類型'],
+  FTP_KIND_UNSUPPORTED: ['不支持此文件类型', 'This kind of file isn’t supported', '不支援此檔案類型'],
   LOCAL_FOLDER_IS_LINK: [
     '本机文件夹 {path} 是链接，未写入',
     'The folder {path} on this computer is a link. Nothing was written',
@@ -68,7 +68,7 @@ export const FTP_TEXTS = {
   ],
   FTP_NAMES_WITH_BREAKS: [
     '未传输 {paths}：名称中有换行符，请先改名',
-    'Not transferred: {paths}. The name holds a line break, which FTP does not allow. Rename it first',
+    'Not transferred: {paths}. The name holds a line break, which FTP doesn’t allow. Rename it first',
     '未傳輸 {paths}：名稱中有換行符，請先改名',
   ],
   LOCAL_FOLDER_IN_THE_WAY: [
@@ -83,22 +83,22 @@ export const FTP_TEXTS = {
   ],
   FTP_KINDS_LEFT_OUT: [
     '未传输 {paths}：链接、管道和套接字不能随文件夹传输',
-    'Not transferred: {paths}. Links, pipes and sockets do not go with a folder',
+    'Not transferred: {paths}. Links, pipes and sockets don’t go with a folder',
     '未傳輸 {paths}：連結、管線和通訊端不能隨資料夾傳輸',
   ],
   FTP_FILES_NOT_TAKEN: [
     '未上传 {paths}：服务器不允许写入',
-    'Not uploaded: {paths}. The server does not let you write there',
+    'Not uploaded: {paths}. The server doesn’t let you write there',
     '未上傳 {paths}：伺服器不允許寫入',
   ],
   FTP_FILES_REFUSED: [
     '未下载 {paths}：服务器不允许读取',
-    'Not downloaded: {paths}. The server does not let you read it',
+    'Not downloaded: {paths}. The server doesn’t let you read it',
     '未下載 {paths}：伺服器不允許讀取',
   ],
   FTP_OPEN_TO_OTHERS: [
     '{paths} 已上传，但服务器不允许收紧权限，服务器上的其他用户可能可以读取',
-    'Uploaded, but other users of the server may be able to read it, since the server does not let you limit that: {paths}',
+    'Uploaded, but other users of the server may be able to read it, since the server doesn’t let you limit that: {paths}',
     '{paths} 已上傳，但伺服器不允許收緊權限，伺服器上的其他使用者可能可以讀取',
   ],
   LOCAL_FILES_UNREADABLE: [
@@ -108,7 +108,7 @@ export const FTP_TEXTS = {
   ],
   LOCAL_NAMES_INVALID: [
     '未下载 {paths}：本机不允许这样的名称，请先在服务器上改名',
-    "Not downloaded: {paths}. This computer doesn't allow such a name. Rename it on the server",
+    'Not downloaded: {paths}. This computer doesn’t allow such a name. Rename it on the server',
     '未下載 {paths}：本機不允許這樣的名稱，請先在伺服器上改名',
   ],
   REMOTE_PATH_MISSING: ['远程路径不能为空', 'The path on the server is missing', '遠端路徑不能為空'],
@@ -125,12 +125,12 @@ export const FTP_TEXTS = {
   SAVE_PATH_MISSING: ['保存路径不能为空', 'The path to save to is missing', '儲存路徑不能為空'],
   PATH_MISSING: ['路径不能为空', 'The path is missing', '路徑不能為空'],
   NAME_TAKEN: ['{name} 已存在', '{name} already exists', '{name} 已存在'],
-  FTP_FOLDER_NOT_DELETED: ['目录删除失败', "The folder wasn't deleted", '目錄刪除失敗'],
-  FTP_FILE_NOT_DELETED: ['文件删除失败', "The file wasn't deleted", '檔案刪除失敗'],
+  FTP_FOLDER_NOT_DELETED: ['目录删除失败', 'The folder wasn’t deleted', '目錄刪除失敗'],
+  FTP_FILE_NOT_DELETED: ['文件删除失败', 'The file wasn’t deleted', '檔案刪除失敗'],
   OLD_PATH_MISSING: ['旧路径不能为空', 'The old path is missing', '舊路徑不能為空'],
   NEW_PATH_MISSING: ['新路径不能为空', 'The new path is missing', '新路徑不能為空'],
-  FTP_NOT_RENAMED: ['重命名失败', "The name wasn't changed", '重新命名失敗'],
-  FTP_RIGHTS_NOT_CHANGED: ['修改权限失败', "The permissions weren't changed", '修改權限失敗'],
+  FTP_NOT_RENAMED: ['重命名失败', 'The name wasn’t changed', '重新命名失敗'],
+  FTP_RIGHTS_NOT_CHANGED: ['修改权限失败', 'The permissions weren’t changed', '修改權限失敗'],
   CONNECTION_CANCELED: ['连接已取消', 'The connection was canceled', '連線已取消'],
   FTP_NOT_CONNECTED: [
     'FTP 连接已断开，请重新连接',
@@ -139,12 +139,12 @@ export const FTP_TEXTS = {
   ],
   FTP_UPLOAD_CUT: [
     '服务器没有收到全部内容',
-    "The server didn't receive the whole file",
+    'The server didn’t receive the whole file',
     '伺服器沒有收到全部內容',
   ],
   FTP_UPLOAD_CUT_KEPT: [
     '服务器没有收到全部内容，原有文件未更改',
-    "The server didn't receive the whole file. The existing file is unchanged",
+    'The server didn’t receive the whole file. The existing file is unchanged',
     '伺服器沒有收到全部內容，原有檔案未更改',
   ],
   FTP_PARTLY_WRITTEN_BECAUSE: [
@@ -154,9 +154,9 @@ export const FTP_TEXTS = {
   ],
   CHOOSE_UPLOAD_FOLDER: ['选择上传文件夹', 'Choose folders to upload', '選擇上載資料夾'],
   CHOOSE_UPLOAD_FILE: ['选择上传文件', 'Choose files to upload', '選擇上載檔案'],
-  UPLOAD_KIND_INVALID: ['上传类型错误', "This kind of upload doesn't exist", '上載類型錯誤'],
+  UPLOAD_KIND_INVALID: ['上传类型错误', 'This kind of upload doesn’t exist', '上載類型錯誤'],
   LOCAL_PATH_GONE: ['本地路径不存在', 'This path no longer exists on this computer', '本地路徑不存在'],
-  LOCAL_KIND_UNSUPPORTED: ['不支持的本地类型', "This kind of file can't be uploaded", '不支援的本地類型'],
+  LOCAL_KIND_UNSUPPORTED: ['不支持的本地类型', 'This kind of file can’t be uploaded', '不支援的本地類型'],
   FTP_PATH_IS_LINK: [
     '远程路径 {path} 是链接，未写入',
     '{path} on the server is a link. Nothing was written',

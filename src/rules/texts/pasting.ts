@@ -7,7 +7,7 @@ export const PASTING_TEXTS = {
   ],
   CLIPBOARD_NOT_WRITTEN: [
     '写入 SFTP 文件剪贴板失败',
-    "The files couldn't be put on the clipboard",
+    'The files couldn’t be put on the clipboard',
     '寫入 SFTP 檔案剪貼簿失敗',
   ],
   PASTE_NOTHING_THERE: [
@@ -27,20 +27,20 @@ export const PASTING_TEXTS = {
   ],
   PASTE_OTHER_SERVER: [
     '暂不支持在不同服务器之间粘贴 SFTP 文件',
-    "Files can't be pasted from one server to another yet",
+    'Files can’t be pasted from one server to another yet',
     '暫不支援在不同伺服器之間貼上 SFTP 檔案',
   ],
   PASTE_SOURCE_CHANGED: [
     '服务器连接配置已变化，请重新复制文件',
-    "The server's connection was changed. Copy the files again",
+    'The server’s connection was changed. Copy the files again',
     '伺服器連線配置已變化，請重新複製檔案',
   ],
   COPY_FOLDER_WITH_CONTENT: [
     '不能同时复制目录及其子项',
-    "A folder and something inside it can't be copied together",
+    'A folder and something inside it can’t be copied together',
     '不能同時複製目錄及其子項',
   ],
-  TARGET_FOLDER_INVALID: ['目标目录无效', "The target folder isn't valid", '目標目錄無效'],
+  TARGET_FOLDER_INVALID: ['目标目录无效', 'The target folder isn’t valid', '目標目錄無效'],
   PASTE_ONLY_INTO_FOLDERS: [
     '粘贴位置必须为目录',
     'Files can be pasted into folders only',
@@ -63,27 +63,27 @@ export const PASTING_TEXTS = {
   ],
   PASTE_NOT_SET_ASIDE: [
     '无法隔离原粘贴目标：{reason}',
-    "What stands at the target couldn't be set aside: {reason}",
+    'What stands at the target couldn’t be set aside: {reason}',
     '無法隔離原貼上目標：{reason}',
   ],
   PASTE_NOT_INSTALLED: [
     '安装粘贴目标失败：{reason}',
-    "The pasted files couldn't be put in their place: {reason}",
+    'The pasted files couldn’t be put in their place: {reason}',
     '安裝貼上目標失敗：{reason}',
   ],
   PASTE_SOURCE_NOT_REMOVED: [
     '目标已写入，但移除来源失败：{reason}',
-    "The files were pasted, but the originals couldn't be removed: {reason}",
+    'The files were pasted, but the originals couldn’t be removed: {reason}',
     '目標已寫入，但移除來源失敗：{reason}',
   ],
   PASTE_REST_STAYS: [
     '临时内容清理失败：{incoming}',
-    "A temporary copy couldn't be removed: {incoming}",
+    'A temporary copy couldn’t be removed: {incoming}',
     '臨時內容清理失敗：{incoming}',
   ],
   PASTE_NOT_RESTORED: [
     '恢复原目标失败：{backup}',
-    "What stood at the target couldn't be put back: {backup}",
+    'What stood at the target couldn’t be put back: {backup}',
     '恢復原目標失敗：{backup}',
   ],
   PASTE_KEPT_AT: [
@@ -93,7 +93,7 @@ export const PASTING_TEXTS = {
   ],
   PASTE_BACKUP_STAYS: [
     '旧目标备份清理失败：{backup}',
-    "The copy of the old target couldn't be removed: {backup}",
+    'The copy of the old target couldn’t be removed: {backup}',
     '舊目標備份清理失敗：{backup}',
   ],
   PASTE_RUNNING: [
@@ -104,7 +104,7 @@ export const PASTING_TEXTS = {
   PASTE_EMPTY: ['没有可粘贴的文件', 'There are no files to paste', '沒有可貼上的檔案'],
   PASTE_REQUEST_INVALID: [
     '粘贴文件及覆盖授权无效',
-    "This request to paste isn't valid",
+    'This request to paste isn’t valid',
     '貼上檔案及覆蓋授權無效',
   ],
   PASTE_ASK_AGAIN: [
@@ -114,24 +114,24 @@ export const PASTING_TEXTS = {
   ],
   PASTED_BUT_UNREAD: [
     '其余已复制，以下没有读取权限：{paths}',
-    "All the rest was copied. You don't have permission to read {paths}",
+    'All the rest was copied. You don’t have permission to read {paths}',
     '其餘已複製，以下沒有讀取權限：{paths}',
   ],
   SOME_NOT_PASTED: [
     '{failed}/{total} 个路径粘贴失败：{reason}',
-    "{failed} of {total} couldn't be pasted: {reason}",
+    '{failed} of {total} couldn’t be pasted: {reason}',
     '{failed}/{total} 個路徑貼上失敗：{reason}',
   ],
   PASTE_OVER_SOURCE: [
     '不能覆盖包含来源文件的目录：{endangered}',
-    "A folder that holds the files to paste can't be replaced: {endangered}",
+    'A folder that holds the files to paste can’t be replaced: {endangered}',
     '不能覆蓋包含來源檔案的目錄：{endangered}',
   ],
-  PASTE_LIST_INVALID: ['粘贴文件列表无效', "This list of files to paste isn't valid", '貼上檔案列表無效'],
+  PASTE_LIST_INVALID: ['粘贴文件列表无效', 'This list of files to paste isn’t valid', '貼上檔案列表無效'],
   PASTE_SAME_FOLDER: ['源文件已位于当前目录', 'The files are in this folder already', '原始檔已位於目前目錄'],
   PASTE_INTO_ITSELF: [
     '不能将目录粘贴到自身或其子目录',
-    "A folder can't be pasted into itself or a folder inside it",
+    'A folder can’t be pasted into itself or a folder inside it',
     '不能將目錄貼上到自身或其子目錄',
   ],
   PASTE_SAME_NAMES: [
@@ -141,7 +141,7 @@ export const PASTING_TEXTS = {
   ],
   SPECIAL_FILE_NOT_PASTED: [
     '{sourcePath}：不支持特殊文件',
-    "{sourcePath}: sockets, pipes and devices can't be pasted",
+    '{sourcePath}: sockets, pipes and devices can’t be pasted',
     '{sourcePath}：不支援特殊檔案',
   ],
   PASTE_SESSION_CHANGED: [
@@ -186,12 +186,12 @@ export const PASTING_TEXTS = {
   ],
   CLIPBOARD_CONNECTION_INVALID: [
     'SFTP 来源连接标识无效',
-    "The clipboard doesn't say which server its files are on",
+    'The clipboard doesn’t say which server its files are on',
     'SFTP 來源連線識別無效',
   ],
   CLIPBOARD_SESSION_INVALID: [
     'SFTP 来源会话标识无效',
-    "The clipboard doesn't say which connection its files come from",
+    'The clipboard doesn’t say which connection its files come from',
     'SFTP 來源工作階段識別無效',
   ],
   CLIPBOARD_COUNT_INVALID: [
@@ -201,7 +201,7 @@ export const PASTING_TEXTS = {
   ],
   CLIPBOARD_PATH_INVALID: [
     'SFTP 剪贴板包含非规范的远端路径',
-    "A file with such a name can't be copied",
+    'A file with such a name can’t be copied',
     'SFTP 剪貼簿包含非規範的遠端路徑',
   ],
   CLIPBOARD_PATH_TWICE: [
@@ -211,12 +211,12 @@ export const PASTING_TEXTS = {
   ],
   CLIPBOARD_TIME_INVALID: [
     'SFTP 剪贴板创建时间无效',
-    "The clipboard doesn't say when its files were copied",
+    'The clipboard doesn’t say when its files were copied',
     'SFTP 剪貼簿建立時間無效',
   ],
   CLIPBOARD_END_INVALID: [
     'SFTP 剪贴板失效时间无效',
-    "The clipboard doesn't say how long its files may be pasted",
+    'The clipboard doesn’t say how long its files may be pasted',
     'SFTP 剪貼簿失效時間無效',
   ],
   CLIPBOARD_LIFETIME_INVALID: [
@@ -226,7 +226,7 @@ export const PASTING_TEXTS = {
   ],
   CLIPBOARD_NONCE_INVALID: [
     'SFTP 剪贴板 nonce 无效',
-    "The list of files on the clipboard can't be told from others",
+    'The list of files on the clipboard can’t be told from others',
     'SFTP 剪貼簿 nonce 無效',
   ],
   CLIPBOARD_FROM_FUTURE: [

@@ -1,11 +1,10 @@
 /** Why something fails on any machine, and what to do about it. */
 export const REASONS_TEXTS = {
   NO_SUCH_FILE: ['文件或目录不存在', 'No such file or folder', '檔案或目錄不存在'],
-  NO_PERMISSION: ['没有权限', "You don't have permission for this", '沒有權限'],
-  ALREADY_EXISTS: ['文件或目录已存在', 'A file or folder of this name already exists', '檔案或目錄已存在'],
-  NOT_A_FOLDER: ['路径中有一项不是目录', 'A part of the path is not a folder', '路徑中有一項不是目錄'],
+  NO_PERMISSION: ['没有权限', 'You don’t have permission for this', '沒有權限'],
+  NOT_A_FOLDER: ['路径中有一项不是目录', 'A part of the path isn’t a folder', '路徑中有一項不是目錄'],
   IS_A_FOLDER: ['这是一个目录', 'This is a folder', '這是一個目錄'],
-  FOLDER_NOT_EMPTY: ['目录不为空', 'The folder is not empty', '目錄不為空'],
+  FOLDER_NOT_EMPTY: ['目录不为空', 'The folder isn’t empty', '目錄不為空'],
   DISK_FULL: [
     '磁盘空间不足，请腾出空间后重试',
     'The disk is full. Make room and try again',
@@ -16,7 +15,7 @@ export const REASONS_TEXTS = {
   FILE_IN_USE: ['文件正被其他程序使用', 'Another program is using the file', '檔案正被其他程式使用'],
   HOST_UNKNOWN: [
     '找不到主机，请检查地址和网络',
-    "The host can't be found. Check the address and your network",
+    'The host can’t be found. Check the address and your network',
     '找不到主機，請檢查地址和網絡',
   ],
   HOST_REFUSES: [
@@ -26,12 +25,12 @@ export const REASONS_TEXTS = {
   ],
   HOST_SILENT: [
     '主机没有响应，请检查地址、网络和防火墙',
-    "The host doesn't answer. Check the address, your network and firewalls",
+    'The host doesn’t answer. Check the address, your network and firewalls',
     '主機沒有回應，請檢查地址、網絡和防火牆',
   ],
   HOST_UNREACHABLE: [
     '无法到达主机，请检查网络',
-    "The host can't be reached. Check your network",
+    'The host can’t be reached. Check your network',
     '無法到達主機，請檢查網絡',
   ],
   CONNECTION_BROKEN: ['连接已中断，请重试', 'The connection was lost. Try again', '連線已中斷，請重試'],
@@ -42,15 +41,15 @@ export const REASONS_TEXTS = {
   ],
   SERVER_FAILED: [
     '服务器未能完成操作，可能是空间不足或不支持',
-    "The server couldn't do it. It may be out of space, or may not support this",
+    'The server couldn’t do it. It may be out of space, or may not support this',
     '伺服器未能完成操作，可能是空間不足或不支援',
   ],
   SERVER_SILENT: [
     '服务器没有响应，请稍后重试',
-    "The server doesn't answer. Try again later",
+    'The server doesn’t answer. Try again later',
     '伺服器沒有回應，請稍後重試',
   ],
-  SERVER_LACKS_THIS: ['服务器不支持此操作', "The server doesn't support this", '伺服器不支援此操作'],
+  SERVER_LACKS_THIS: ['服务器不支持此操作', 'The server doesn’t support this', '伺服器不支援此操作'],
   REASON_AT: ['{path}：{reason}', '{path}: {reason}', '{path}：{reason}'],
   REASON_ABOUT: ['{reason}（{subject}）', '{reason} ({subject})', '{reason}（{subject}）'],
 } as const;

@@ -3,7 +3,7 @@ export const SSH_TEXTS = {
   SESSION_ENDED: ['会话已结束', 'The session has ended', '會話已結束'],
   TYPING_UNSAFE: [
     '在此输入中文不安全：其中的字节可能被当作按键，使命令作用于别的文件。要修复当前 Shell，请运行：{command}',
-    "Typing Chinese isn't safe here: this shell may take parts of it for keys, and a command then means other files. To mend this shell, run: {command}",
+    'Typing Chinese isn’t safe here: this shell may take parts of it for keys, and a command then means other files. To mend this shell, run: {command}',
     '在此輸入中文不安全：其中的位元組可能被當作按鍵，使命令作用於別的檔案。要修復目前的 Shell，請執行：{command}',
   ],
   ENCRYPTION_WEAK: [
@@ -21,8 +21,8 @@ export const SSH_TEXTS = {
   GROUP_GONE: ['此分组已不存在', 'This group no longer exists', '此分組已不存在'],
   GROUP_NAME_MISSING: ['请输入分组名称', 'Enter a name for the group', '請輸入分組名稱'],
   HOST_NAME_MISSING: ['请输入服务器名称', 'Enter a name for the server', '請輸入伺服器名稱'],
-  HOST_ADDRESS_MISSING: ['请输入服务器地址', "Enter the server's address", '請輸入伺服器地址'],
-  HOST_PORT_MISSING: ['请输入服务器端口', "Enter the server's port", '請輸入伺服器連接埠'],
+  HOST_ADDRESS_MISSING: ['请输入服务器地址', 'Enter the server’s address', '請輸入伺服器地址'],
+  HOST_PORT_MISSING: ['请输入服务器端口', 'Enter the server’s port', '請輸入伺服器連接埠'],
   HOST_SYSTEM_INVALID: ['系统类型错误', 'Choose a system', '系統類型錯誤'],
   HOST_EXISTS: [
     '已有用户名、地址和端口都相同的服务器',
@@ -40,7 +40,7 @@ export const SSH_TEXTS = {
   HOST_GONE: ['此服务器已不存在', 'This server no longer exists', '此伺服器已不存在'],
   JUMP_HOST_IS_ITSELF: [
     '服务器不能作为自己的跳板机',
-    "A server can't be its own jump host",
+    'A server can’t be its own jump host',
     '伺服器不能作為自己的跳板機',
   ],
   JUMP_HOST_NOT_SSH: [
@@ -58,22 +58,22 @@ export const SSH_TEXTS = {
   SSH_CONFIG_EMPTY: ['文件中没有可导入的主机', 'The file holds no hosts to import', '檔案中沒有可匯入的主機'],
   SSH_CONFIG_INVALID: [
     '无法读取 SSH Config：{reason}',
-    "The SSH config can't be read: {reason}",
+    'The SSH config can’t be read: {reason}',
     '無法讀取 SSH Config：{reason}',
   ],
   HOST_ADDRESS_INVALID: [
     '无效的服务器地址：{host}:{port}',
-    "This isn't a valid server address: {host}:{port}",
+    'This isn’t a valid server address: {host}:{port}',
     '無效的伺服器地址：{host}:{port}',
   ],
   LOGIN_ASKS_PERSON: [
     '服务器登录时要求回答“{question}”。监控和 Agent 不会询问：请先打开这台服务器的终端并登录，它们会沿用那次登录。',
-    "The server asks “{question}” at every login. The monitor and Agent don't ask: sign in with a terminal first, and they use that login.",
+    'The server asks “{question}” at every login. The monitor and the agent don’t ask: sign in with a terminal first, and they use that login.',
     '伺服器登入時要求回答「{question}」。監控和 Agent 不會詢問：請先開啟這台伺服器的終端並登入，它們會沿用那次登入。',
   ],
   LOGIN_NOT_ANSWERED: [
     '登录已取消：没有回答服务器的问题',
-    "Login canceled: the server's questions weren't answered",
+    'Login canceled: the server’s questions weren’t answered',
     '登入已取消：沒有回答伺服器的問題',
   ],
   SFTP_MISSING: [
@@ -83,10 +83,10 @@ export const SSH_TEXTS = {
   ],
   SFTP_NOT_BEGUN: [
     '服务器没有开始文件会话，只输出了：{text}',
-    "The server hasn't begun the file session, and only printed: {text}",
+    'The server hasn’t begun the file session, and only printed: {text}',
     '伺服器沒有開始檔案工作階段，只輸出了：{text}',
   ],
-  SSH_COMMAND_NOT_RUN: ['服务器没有执行命令', "The server didn't run the command", '伺服器沒有執行命令'],
+  SSH_COMMAND_NOT_RUN: ['服务器没有执行命令', 'The server didn’t run the command', '伺服器沒有執行命令'],
   SSH_COMMAND_CANCELED: ['SSH 命令已取消', 'The command on the server was canceled', 'SSH 命令已取消'],
   SSH_COMMAND_TIMEOUT: ['SSH 命令执行超时', 'The command on the server took too long', 'SSH 命令執行逾時'],
   SSH_COMMAND_OUTPUT_LIMIT: [
@@ -96,12 +96,12 @@ export const SSH_TEXTS = {
   ],
   SSH_COMMAND_UNKNOWN: [
     '无法确认服务器上的命令是否已结束',
-    "It isn't known whether the command on the server has ended",
+    'It isn’t known whether the command on the server has ended',
     '無法確認伺服器上的命令是否已結束',
   ],
   JUMP_CANCELED: ['已取消连接跳板机', 'Connecting to the jump host was canceled', '已取消連線跳板機'],
   JUMP_CLOSED: ['与跳板机的连接已关闭', 'The connection to the jump host was closed', '與跳板機的連線已關閉'],
-  JUMP_TIMEOUT: ['连接跳板机超时', "The jump host didn't answer in time", '連線跳板機逾時'],
+  JUMP_TIMEOUT: ['连接跳板机超时', 'The jump host didn’t answer in time', '連線跳板機逾時'],
   JUMP_FAILED: [
     '通过跳板机连接失败：{reason}',
     'Connecting through the jump host failed: {reason}',
@@ -109,27 +109,27 @@ export const SSH_TEXTS = {
   ],
   KEY_FILE_GONE: [
     '私钥文件不存在：{path}',
-    "The private key file doesn't exist: {path}",
+    'The private key file doesn’t exist: {path}',
     '私鑰檔案不存在：{path}',
   ],
   HOST_CREDENTIAL_GONE: [
     '此服务器的登录凭证已不存在',
-    "The server's saved credential no longer exists",
+    'The server’s saved credential no longer exists',
     '此伺服器的登入憑證已不存在',
   ],
   PUTTY_KEY_UNREADABLE: [
     '无法读取该 PuTTY 私钥，请先在 PuTTYgen 中导出为 OpenSSH 格式',
-    "This PuTTY key can't be read. Export it from PuTTYgen in the OpenSSH format first",
+    'This PuTTY key can’t be read. Export it from PuTTYgen in the OpenSSH format first',
     '無法讀取該 PuTTY 私鑰，請先在 PuTTYgen 中匯出為 OpenSSH 格式',
   ],
-  HOST_NOT_SSH: ['这不是 SSH 服务器', "This isn't an SSH server", '這不是 SSH 伺服器'],
+  HOST_NOT_SSH: ['这不是 SSH 服务器', 'This isn’t an SSH server', '這不是 SSH 伺服器'],
   SSH_TEST_PASSED: ['连接成功', 'The connection works', '連線成功'],
   SSH_TEST_FAILED: ['连接失败：{reason}', 'Connecting failed: {reason}', '連線失敗：{reason}'],
   PUBLIC_KEY_REFUSED: ['公钥验证失败', 'public key refused', '公鑰驗證失敗'],
   PASSWORD_REFUSED: ['密码验证失败', 'password refused', '密碼驗證失敗'],
   KEY_UNREADABLE: [
     '无法读取私钥：{reason}',
-    "The private key can't be read: {reason}",
+    'The private key can’t be read: {reason}',
     '無法讀取私密金鑰：{reason}',
   ],
   KEY_NEEDS_PASSPHRASE: [
@@ -137,5 +137,5 @@ export const SSH_TEXTS = {
     'The private key is locked. Enter its passphrase',
     '私鑰受密碼保護，請填寫私鑰密碼',
   ],
-  KEY_PASSPHRASE_WRONG: ['私钥密码不正确', "The private key's passphrase is wrong", '私鑰密碼不正確'],
+  KEY_PASSPHRASE_WRONG: ['私钥密码不正确', 'The private key’s passphrase is wrong', '私鑰密碼不正確'],
 } as const;

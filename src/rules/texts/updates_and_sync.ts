@@ -1,13 +1,13 @@
 export const UPDATES_AND_SYNC_TEXTS = {
   UPDATE_ADDRESS_UNKNOWN: [
     '获取更新地址失败',
-    "The address for updates couldn't be found out",
+    'The address for updates couldn’t be found out',
     '獲取更新地址失敗',
   ],
   UPDATE_CHECKING: ['正在检查更新...', 'Checking for updates...', '正在檢查更新...'],
   UPDATE_NOT_INSTALLED: [
     '当前程序不是安装版本，无法自动更新。',
-    "This copy of the program wasn't installed, so it can't update itself.",
+    'This copy of the app wasn’t installed, so it can’t update itself.',
     '目前程式不是安裝版本，無法自動更新。',
   ],
   UPDATE_FOUND: [
@@ -17,7 +17,7 @@ export const UPDATES_AND_SYNC_TEXTS = {
   ],
   UPDATE_NOT_RUNNABLE: [
     '新版本无法在此系统上运行，当前版本保持不变：{reason}',
-    "The new version can't run on this system, and this one stays: {reason}",
+    'The new version can’t run on this system, and this one stays: {reason}',
     '新版本無法在此系統上執行，目前版本保持不變：{reason}',
   ],
   UPDATE_DOWNLOADED: [
@@ -29,28 +29,28 @@ export const UPDATES_AND_SYNC_TEXTS = {
   UPDATE_NONE: ['已是最新版本', 'You are up to date', '已是最新版本'],
   UPDATE_UNREADABLE: [
     '更新信息无法识别',
-    "The information about updates can't be read. Try again later",
+    'The information about updates can’t be read. Try again later',
     '更新資訊無法識別',
   ],
   UPDATE_SIGNATURE_INVALID: [
     '更新信息的签名无效',
-    "The information about updates isn't signed by us. Nothing was installed",
+    'The information about updates isn’t signed by us. Nothing was installed',
     '更新資訊的簽名無效',
   ],
   UPDATE_EMPTY: ['更新文件为空', 'The update that was downloaded is empty. Try again', '更新檔案為空'],
   UPDATE_WRONG_SIZE: [
     '更新文件大小不符',
-    "The update doesn't have the expected size. Try again",
+    'The update doesn’t have the expected size. Try again',
     '更新檔案大小不符',
   ],
   UPDATE_DAMAGED: ['更新文件校验失败', 'The update was damaged on its way. Try again', '更新檔案校驗失敗'],
   UPDATE_INTERRUPTED: ['更新文件下载中断', 'The download of the update broke off', '更新檔案下載中斷'],
   UPDATE_SILENT: [
     '更新服务没有响应',
-    "The update service doesn't answer. Try again later",
+    'The update service doesn’t answer. Try again later',
     '更新服務沒有回應',
   ],
-  UPDATE_UNREACHABLE: ['无法连接更新服务', "The update service can't be reached", '無法連線更新服務'],
+  UPDATE_UNREACHABLE: ['无法连接更新服务', 'The update service can’t be reached', '無法連線更新服務'],
   UPDATE_HTTP_FAILED: [
     '更新服务返回状态 {status}',
     'The update service answered with status {status}. Try again later',
@@ -59,7 +59,7 @@ export const UPDATES_AND_SYNC_TEXTS = {
   SIGN_IN_FIRST: ['请先登录', 'Sign in first', '請先登入'],
   PICTURE_UNREADABLE: [
     '无法读取图片：{reason}',
-    "The picture can't be read: {reason}",
+    'The picture can’t be read: {reason}',
     '無法讀取圖片：{reason}',
   ],
   FILE_TOO_LARGE: ['文件过大', 'The file is too large', '檔案過大'],
@@ -70,14 +70,14 @@ export const UPDATES_AND_SYNC_TEXTS = {
   ],
   CLOUD_UNREADABLE: [
     '云服务的回答无法识别。如果当前网络需要先在网页上登录，请登录后重试。',
-    "The cloud service's answer can't be read. If your network asks you to sign in on a web page first, do so and try again.",
+    'The cloud service’s answer can’t be read. If your network asks you to sign in on a web page first, do so and try again.',
     '雲服務的回答無法識別。如果目前網絡需要先在網頁上登入，請登入後重試。',
   ],
   CLOUD_NOT_SET_UP: ['尚未配置云服务', 'No cloud service is set up', '尚未配置雲服務'],
-  CLOUD_SILENT: ['云服务没有响应', "The cloud service doesn't answer", '雲服務沒有回應'],
+  CLOUD_SILENT: ['云服务没有响应', 'The cloud service doesn’t answer', '雲服務沒有回應'],
   CLOUD_UNREACHABLE: [
     '无法连接云服务：{reason}',
-    "The cloud service can't be reached: {reason}",
+    'The cloud service can’t be reached: {reason}',
     '無法連線雲服務：{reason}',
   ],
   SYNC_PULLING: ['开始拉取', 'Getting your data...', '開始拉取'],
@@ -92,7 +92,7 @@ export const UPDATES_AND_SYNC_TEXTS = {
   SYNC_NOTHING_TO_PUSH: ['没有需要推送的数据', 'Nothing new to send', '沒有需要推送的資料'],
   SYNC_SECRET_UNREADABLE: [
     '“{name}”的密码无法读取，暂不同步。请重新输入密码。',
-    "The password of “{name}” can't be read, so it isn't synced. Enter it again.",
+    'The password of “{name}” can’t be read, so it isn’t synced. Enter it again.',
     '“{name}”的密碼無法讀取，暫不同步。請重新輸入密碼。',
   ],
   SYNC_PUSH_RUNNING: ['推送中...', 'Sending...', '推送中...'],
