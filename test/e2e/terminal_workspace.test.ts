@@ -191,7 +191,7 @@ test('a refused login asks for a new password; without one only the refused term
   script.password = 'changed';
   await page.keyboard.press('Control+Shift+D');
   const form = page.getByRole('dialog', { name: label('terminal.monitor.failed.authAction') });
-  await form.getByText('连接 换密码 失败').waitFor();
+  await form.getByText(label('extra.terminal.authFailedNotice', { name: '换密码' })).waitFor();
   await form.getByRole('button', { name: label('word.cancel') }).click();
   await expect.poll(() => panes().count()).toBe(1);
   await paneWith('ready>').waitFor();
