@@ -11,6 +11,8 @@ import { isEditableTarget } from './widgets/key_events';
 
 /** More than ever disappear together. */
 const MAX_PLACES = 50;
+/** In milliseconds. Whoever pauses so long between two keys has seen what became of the ones before. */
+const GLANCE = 1000;
 
 /** By these a person looks for something, and asks for nothing yet. */
 const MOVES = new Set([
@@ -41,6 +43,9 @@ const ASKING = new Set(['session.paste', 'session.reconnect']);
 const isQuit = ({ code, ctrlKey, metaKey }: KeyboardEvent) => code === 'KeyQ' && (ctrlKey || metaKey);
 
 const ANSWERS = '[role=dialog], [role=menu], button[aria-expanded=true], [data-autofocus]';
+
+/** When somebody has last typed into a dialog that was looking for an answer and not for text. */
+let blindAt = Number.NEGATIVE_INFINITY;
 
 /** What the person did last: asked for something, looked for it, or wrote into a text or chose one to write into. */
 let lastAct: 'press' | 'look' | 'text' | undefined;
@@ -122,7 +127,11 @@ export function useFocusRules(): void {
     window,
     'keydown',
     (event) => {
-      if (!MODIFIERS.has(event.key)) lastAct = actOf(event);
+      if (MODIFIERS.has(event.key)) return;
+      lastAct = actOf(event);
+      if (!isTypedBlind(event)) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
     },
     { capture: true },
   );
@@ -164,6 +173,20 @@ function actOf(event: KeyboardEvent): typeof lastAct {
   // In a field of one line Enter says that it is done.
   if (key === 'Enter' && target instanceof HTMLInputElement) return 'press';
   return key.length === 1 || TEXT_KEYS.has(key) ? 'text' : 'press';
+}
+
+/**
+ * Letters mean nothing to a dialog's buttons: they belong to a line for what lies below, and so do the Tab, the blank
+ * and the Enter that follow, which would choose an answer and give it.
+ */
+function isTypedBlind({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  const isAnswering = target instanceof Element && target.matches('.el-dialog, .el-dialog__footer button');
+  if (!isAnswering || key === 'Escape' || ctrlKey || altKey || metaKey) return false;
+  const now = performance.now();
+  const isLetter = key.length === 1 && key !== ' ';
+  if (!isLetter && now - blindAt >= GLANCE) return false;
+  blindAt = now;
+  return true;
 }
 
 function isText(target: EventTarget | null): boolean {

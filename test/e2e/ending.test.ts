@@ -95,11 +95,14 @@ test('an idle shell closes unasked; a command is named before any key, button or
   for (const [name, end] of ways) {
     await end();
     await question().getByText('工作机：sleep').waitFor();
-    // Whoever still types says no.
     await question()
       .getByRole('button', { name: label('word.cancel') })
       .and(page.locator(':focus'))
       .waitFor();
+    // The rest of a line is no answer, whatever the Tab in it leads to.
+    await page.keyboard.type('cd pro');
+    for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
+    await letTimePass(page);
     await page.keyboard.press('Space');
     await question().waitFor({ state: 'hidden' });
     expect([name, await paneWith('at-42').count()]).toEqual([name, 1]);
@@ -114,7 +117,8 @@ test('an idle shell closes unasked; a command is named before any key, button or
   await page.keyboard.type('A=half; echo half-$((6*7))\n');
   await showsPrompt();
   await letTimePass(page);
-  await page.keyboard.type('echo whole-$A; sleep 998\n');
+  // Nothing is left of the shell that was idle.
+  await page.keyboard.type('echo whole-$A; exec sleep 998\n');
   await expect.poll(() => paneWith('whole-').innerText()).toMatch(/^whole-$/m);
   expect(await paneWith('half-42').count()).toBe(0);
 

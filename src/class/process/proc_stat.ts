@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 
 /** One line of the kernel about a process, as far as terminals need it. */
 export interface ProcessStat {
+  name: string;
   state: string;
   parent: string;
   session: string;
@@ -25,7 +26,8 @@ export function parseProcessStat(text: string, pid: number): ProcessStat | null 
   const [state, parent, , session, , foreground] = fields;
   const startTicks = fields[19];
   if (!state || !parent || !session || !foreground || !startTicks || !/^\d+$/.test(startTicks)) return null;
-  return { state, parent, session, foreground, startTicks };
+  const name = text.slice(text.indexOf('(') + 1, end);
+  return { name, state, parent, session, foreground, startTicks };
 }
 
 /** Null when the process has gone. */

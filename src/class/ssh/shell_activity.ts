@@ -1,5 +1,6 @@
 import type { Client } from 'ssh2';
 import type { ShellActivity } from '../../types/shell_activity';
+import { isShellName } from '../process/shell_names';
 import { askServer } from './ask_server';
 
 /**
@@ -47,9 +48,11 @@ export function readShellActivity(answer: string): ShellActivity | null {
   });
   const shell = processes.find(({ id, parentId, session }) => parentId === parent && session === id);
   if (!shell) return null;
+  // By `exec` a program takes the place of the shell.
+  const isShell = isShellName(shell.name);
   const programs = processes.filter(
     ({ id, group, session, outlasts }) =>
-      session === shell.id && id === group && id !== shell.id && !outlasts,
+      session === shell.id && id === group && !(id === shell.id && isShell) && !outlasts,
   );
-  return { isIdle: shell.foreground === shell.group, programs: programs.map(({ name }) => name) };
+  return { isIdle: isShell && shell.foreground === shell.group, programs: programs.map(({ name }) => name) };
 }

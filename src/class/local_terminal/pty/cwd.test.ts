@@ -3,8 +3,8 @@ import { createLocalProcessCwdReader } from './cwd';
 
 const PID = 500;
 /** As the kernel tells it, with a program whose name reads like fields. */
-const stat = (session: number, foreground: number, start: number) =>
-  `${PID} (a) S 1 2 (中) S 1 ${PID} ${session} 34816 ${foreground} 0${' 0'.repeat(12)} ${start} 0 0\n`;
+const stat = (session: number, foreground: number, start: number, name = 'a) S 1 2 (中') =>
+  `${PID} (${name}) S 1 ${PID} ${session} 34816 ${foreground} 0${' 0'.repeat(12)} ${start} 0 0\n`;
 const IDLE = stat(PID, PID, 7000);
 
 /** A kernel whose answers a test can change at any moment. */
@@ -34,6 +34,13 @@ test.each<[string, Partial<ReturnType<typeof linux>['answers']>]>([
   expect(await reader()).toBeNull();
   Object.assign(answers, before);
   expect(await reader()).toBe('/中 文');
+});
+
+test('no answer once the shell has made way for another program', async () => {
+  const { answers, reader } = linux(stat(PID, PID, 7000, 'bash'));
+  expect(await reader()).toBe('/中 文');
+  answers.stat = stat(PID, PID, 7000, 'sleep');
+  expect(await reader()).toBeNull();
 });
 
 test('a shell that was not recognised at its start is never read', async () => {

@@ -6,6 +6,7 @@ import { readFileSync, readlinkSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { parseProcessStat } from '../../process/proc_stat';
+import { isShellName } from '../../process/shell_names';
 
 export type CwdReader = () => Promise<string | null>;
 
@@ -54,11 +55,16 @@ export function createLocalProcessCwdReader(
     () => null,
   );
 
+  let wasShell = false;
   /** A program in the foreground has a folder of its own, and may be about to change the shell's. */
   const isIdleShell = async () => {
     const known = await captured;
     const stat = known === null ? null : await readStat();
     if (!stat || stat.startTicks !== known || /^[ZXx]/.test(stat.state)) return false;
+    // By `exec` a program takes the place of the shell.
+    const isShell = isShellName(stat.name);
+    wasShell ||= isShell;
+    if (wasShell && !isShell) return false;
     const leads = stat.session === String(pid) && stat.foreground === stat.session;
     return leads && !(await system.hasChildProcesses(pid));
   };

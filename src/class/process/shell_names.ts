@@ -1,0 +1,6 @@
+/** As the kernel calls them. Some systems have several names for one, and appliances build on bash. */
+const SHELLS =
+  /^(?:sh|r?bash|vbash|dash|ash|busybox|ksh|ksh93|rksh|mksh|oksh|zsh|csh|tcsh|fish|nu|elvish|xonsh|pwsh)$/;
+
+/** A process that has this name waits for commands; by `exec` another program may have come in a shell's place. */
+export const isShellName = (name: string): boolean => SHELLS.test(name);
