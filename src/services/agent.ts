@@ -25,6 +25,7 @@ import {
   readSnapshot,
   revokePermissionGrant,
 } from '../class/agent/history/runs';
+import { takeBackChange } from '../class/agent/history/taken_back';
 import { maintainHistory } from '../class/agent/history/upkeep';
 import { AgentPersistence } from '../class/agent/records/database';
 import type { AgentMemoryInput } from '../class/agent/records/memory/input';
@@ -178,6 +179,11 @@ export class Agent extends ServiceBase {
     options?: { runId?: string; terminalId?: string; limit?: number },
   ) {
     return run(context, () => listFileChanges(options));
+  }
+
+  /** Puts back what was there before a change, without any model. */
+  static takeBackChange(context: LocalIpcContext, changeId: string) {
+    return run(context, () => takeBackChange(changeId));
   }
 
   static memories(context: LocalIpcContext, options?: AgentMemoryListOptions) {

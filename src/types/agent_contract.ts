@@ -177,6 +177,8 @@ export interface AgentArtifactPage extends AgentRecord {
 }
 
 export interface AgentFileChangeDTO extends AgentRecord {
+  /** Whether the person can have back what was there before. */
+  canTakeBack: boolean;
   runId: string;
   toolCallId: string;
   terminalId: string;

@@ -207,6 +207,21 @@ test('with the permission go the command that runs and the write behind it, and 
   expect(existsSync(at('again'))).toBe(true);
 });
 
+test('the person has a file back as it was, without the agent, but never in place of what came since', async () => {
+  const takeBack = button(label('aiAgentPanel.steps.takeBack'));
+  const cooked = program.page.getByRole('article').filter({ hasText: 'cook: done' });
+  await cooked.getByRole('button', { name: /4 步，2 处更改/ }).click();
+  writeFileSync(at('notes'), 'mine');
+  await takeBack.click();
+  await shows('文件在此之后又被改动，已保持现状');
+  expect(readFileSync(at('notes'), 'utf8')).toBe('mine');
+  writeFileSync(at('notes'), 'cherries');
+  await takeBack.click();
+  await shows('已恢复原内容');
+  expect(readFileSync(at('notes'), 'utf8')).toBe('plums');
+  model.script.length = 0;
+});
+
 test.each(['ended', 'killed'])('nothing is left of a command when the program is %s', async (end) => {
   const sleep = longSleep();
   await chooseBash();

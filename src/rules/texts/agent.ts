@@ -167,6 +167,31 @@ export const AGENT_TEXTS = {
     'This is no longer as it was when you were asked, so nothing was done: {what}',
     '確認時看到的內容已改變，未執行任何操作：{what}',
   ],
+  AGENT_CHANGE_GONE: [
+    '这次更改的记录已删除',
+    'The record of this change was deleted',
+    '這次更改的記錄已刪除',
+  ],
+  AGENT_CHANGE_TAKEN_BACK: [
+    '这次更改已恢复，或从未写入',
+    'This change was taken back already, or was never made',
+    '這次更改已還原，或從未寫入',
+  ],
+  AGENT_FILE_CHANGED_SINCE: [
+    '文件在此之后又被改动，已保持现状：{path}',
+    'The file was changed since, so it stays as it is: {path}',
+    '檔案在此之後又被改動，已保持現狀：{path}',
+  ],
+  AGENT_OLD_TEXT_GONE: [
+    '文件或其旧内容的副本已不存在，无法恢复：{path}',
+    "The file, or the copy of what it was, is no longer there, so it can't be put back: {path}",
+    '檔案或其舊內容的副本已不存在，無法還原：{path}',
+  ],
+  AGENT_NOT_TAKEN_BACK: [
+    '未能恢复 {path}：{reason}',
+    "{path} couldn't be put back: {reason}",
+    '未能還原 {path}：{reason}',
+  ],
   AGENT_CHANGE_ELSEWHERE: [
     '该文件是在另一台机器上修改的，此连接此后已更改，未回滚（{changes}）',
     'The file was changed on another machine: this connection has been changed since, so nothing was restored ({changes})',

@@ -1,9 +1,11 @@
 import { and, desc, eq, sql } from 'drizzle-orm';
 import { messageOf, Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AgentFileChange } from '../../../entity/agent_file_change';
 import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
 import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
 import { findRow, insertRow, updateRow } from '../../database/rows';
+import { parseJson } from '../../parse_json';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { asLocalTarget } from '../policy/local_target';
 import { redactStoredText } from '../policy/stored_redaction';
@@ -46,6 +48,20 @@ const CAN_ROLL_BACK: readonly AgentFileChangeStatus[] = [
   'rollback_failed',
   'rollback_unknown',
 ];
+
+/** Whether there is an old content to put back; whether it may be, the files tell. */
+export const canBeTakenBack = ({ status }: Pick<AgentFileChangeRow, 'status'>): boolean =>
+  CAN_ROLL_BACK.includes(status);
+
+/** Of Linux within Windows, whose files only a run reaches. */
+export const isInDistribution = ({ localMetadata }: Pick<AgentFileChangeRow, 'localMetadata'>): boolean =>
+  (parseJson(localMetadata) as { kind?: unknown } | undefined)?.kind === 'wsl-file';
+
+/** Of the file before the change. Of a write that nobody has heard the end of only this was to be expected. */
+export const oldDigestOf = ({
+  originalSha256,
+  expectedSha256,
+}: Pick<AgentFileChangeRow, 'originalSha256' | 'expectedSha256'>): string => originalSha256 || expectedSha256;
 
 /**
  * Each file that the agent changes: written down before the change, and how it went after it. It touches no file. A
@@ -94,6 +110,15 @@ export class AgentFileChangeStore {
     });
   }
 
+  /** Of whatever machine. */
+  requireForPerson(id: unknown): AgentFileChangeRow {
+    const change = typeof id === 'string' ? findRow(agentDatabase(), AgentFileChange, id) : undefined;
+    if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CHANGE_GONE'));
+    if (!canBeTakenBack(change))
+      throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CHANGE_TAKEN_BACK'));
+    return change;
+  }
+
   /** A change of the same terminal, whichever run made it. */
   getLocalChange(id: string, terminalId: string): AgentFileChangeRow | undefined {
     const change = findRow(agentDatabase(), AgentFileChange, id);
@@ -103,8 +128,7 @@ export class AgentFileChangeStore {
   getForRollback(id: string, terminalId: string): AgentFileChangeRow {
     const change = this.getLocalChange(id, terminalId);
     if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent 文件变更记录不存在');
-    if (!CAN_ROLL_BACK.includes(change.status))
-      throw new Refusal(`Agent 文件变更当前不能回滚：${change.status}`);
+    if (!canBeTakenBack(change)) throw new Refusal(`Agent 文件变更当前不能回滚：${change.status}`);
     return change;
   }
 

@@ -39,7 +39,7 @@ export class CallLogins {
     // One for each request that is under way.
     setMaxListeners(0, this.signal);
     this.waiting = waiting;
-    this.shared = runId === undefined ? this.own : loginsOfRun(runId);
+    this.shared = runId ? loginsOfRun(runId) : this.own;
   }
 
   host(id: string, access: HostAccess): CalledHost {

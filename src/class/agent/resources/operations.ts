@@ -66,7 +66,7 @@ export interface ResourceScope {
   requiredCapabilities: readonly AgentCapability[];
   /** No other call has the same one: by it the operations of a call are known. */
   signal: AbortSignal;
-  /** Its calls share their logins to hosts. */
+  /** Its calls share their logins to hosts. Empty for what the person does. */
   runId?: string;
   /** On hosts, by `sudo`. */
   asRoot?: boolean;

@@ -244,6 +244,7 @@ export default {
     failed: '{count} failed',
     unknown: '{count} unconfirmed',
     output: 'Output',
+    takeBack: 'Put back what was there',
   },
   audit: {
     recoveryPath: 'Recovery location: {path}',

@@ -234,6 +234,7 @@ export default {
     failed: '{count} 步失败',
     unknown: '{count} 步结果待确认',
     output: '输出',
+    takeBack: '恢复原来的内容',
   },
   audit: {
     recoveryPath: '恢复位置：{path}',

@@ -235,6 +235,7 @@ export default {
     failed: '{count} 步失敗',
     unknown: '{count} 步結果待確認',
     output: '輸出',
+    takeBack: '還原原來的內容',
   },
   audit: {
     recoveryPath: '恢復位置：{path}',

@@ -147,6 +147,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     draft,
     bootstrap,
     loadRun: runs.loadRun,
+    reloadRun: runs.reloadRun,
     togglePanel,
     closePanel,
     revealApproval,

@@ -87,7 +87,10 @@ export function findOwnFacts(
   return facts && SESSION_FIELDS.every((field) => facts[field] === own[field]) ? facts : undefined;
 }
 
-/** Undefined for new files, for which there is no old text, and for changes that nobody knows the end of. */
+/**
+ * What a distribution compares with. Undefined for new files, for which there is no old text, and for changes that nobody
+ * knows the end of.
+ */
 export function findRestorable(
   { status }: AgentFileChangeRow,
   { operation, version, backupVersion }: ChangeFacts,

@@ -16,6 +16,7 @@ import { sha256 } from '../../../digest';
 import { localAgentModelObservation } from '../../policy/local_audit';
 import { deleteLeftRows } from '../../upkeep/run_deletion';
 import type { NativeFileToolName } from './operation';
+import { takeBackHere } from './person_rollback';
 
 const { target, store, at, context, prepare, names, text, carryOut } = nativeFiles();
 const { signal } = new AbortController();
@@ -272,8 +273,28 @@ describe('a change', () => {
     replaceBackup(changeId);
     expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
     expect(await prepared.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_FILE_CONFLICT'));
+    appendFileSync(at(backupOf(changeId)), ' and more');
     await expect(prepare('local_file_rollback', { changeId })).rejects.toThrow('LOCAL_AGENT_FILE_CONFLICT');
     expect(text('notes')).toBe('new');
+  });
+
+  test('of several to one file each is taken back in turn, but nothing that somebody else has written', async () => {
+    const asked = { path: 'fresh', content: 'one', expectedSha256: sha256('') };
+    await carryOut('native_file_create', { path: 'fresh' });
+    await carryOut('local_file_write_atomic', asked);
+    await carryOut('local_file_write_atomic', { ...asked, content: 'two', expectedSha256: sha256('one') });
+    const rows = store.list();
+    const [last] = rows;
+    writeFileSync(at('fresh'), 'mine');
+    await expect(last && takeBackHere(last, signal)).rejects.toThrow('LOCAL_FILE_CHANGED');
+    expect(text('fresh')).toBe('mine');
+    writeFileSync(at('fresh'), 'two');
+    for (const [at, left] of ['one', '', undefined].entries()) {
+      const row = rows[at];
+      expect(row && (await takeBackHere(row, signal))).toMatchObject({ ok: true });
+      expect(names().includes('fresh') ? text('fresh') : undefined).toBe(left);
+    }
+    expect(store.list().map(({ status }) => status)).toEqual(Array(3).fill('rolled_back'));
   });
   function replaceBackup(changeId: string): void {
     writeFileSync(at('copy'), 'old');

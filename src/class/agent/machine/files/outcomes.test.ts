@@ -18,6 +18,7 @@ import { tidyHere } from '../../../storage/tidy_here';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { removeBackups } from './backups';
+import { takeBackHere } from './person_rollback';
 
 // The moment at which a change is handed over, and the one at which it comes back.
 vi.mock('../../../local_file/text_replacement', async (original) => {
@@ -85,8 +86,10 @@ test.each([
   expect(text(request.path)).toBe(content);
   const [row] = store.list();
   expect(row?.status).toBe('unknown');
-  const undo = prepare('local_file_rollback', { changeId: row?.id });
-  await expect(undo).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
+  // What it holds tells that it can be taken back.
+  expect(row && (await takeBackHere(row, new AbortController().signal))).toMatchObject({ ok: true });
+  expect(names()).toContain('notes');
+  expect(text('notes')).toBe('old');
 });
 
 test('a permission that is taken away before the change begins keeps the file, and the record says why', async () => {

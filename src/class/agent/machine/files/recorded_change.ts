@@ -1,18 +1,27 @@
 /** Each change is written down before it begins. However it ends, its record says it, or that nobody knows. */
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
+import type {
+  AgentFileChangeRow,
+  AgentFileChangeStore,
+  NativeFileChangeCall,
+} from '../../records/file_changes';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import { type ChangeFacts, changeIdOf, factsOf, intentOf, readFacts } from './change_facts';
 import { nativeFileErrorCode } from './error_codes';
 import { type FailureStatus, failure } from './file_work';
 
-interface ChangingCall {
-  context: Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snapshot' | 'assertCurrent'>;
+/** By whomever: a run, or the person. */
+export interface RecordedCall {
+  context: NativeFileChangeCall;
   /** Where changes are written down. */
   store: AgentFileChangeStore;
   path: string;
+}
+
+interface ChangingCall extends RecordedCall {
+  context: Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snapshot' | 'assertCurrent'>;
 }
 
 interface NewChange {
@@ -80,7 +89,7 @@ export async function recordChange(
 
 /** Of a change that is taken back. */
 export async function recordRollback(
-  { context, store, path }: ChangingCall,
+  { context, store, path }: RecordedCall,
   row: AgentFileChangeRow,
   carryOut: () => Promise<ChangeEnd>,
 ): Promise<AgentToolResult> {

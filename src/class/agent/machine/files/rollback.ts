@@ -1,13 +1,14 @@
+import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import type { AgentFileChangeRow } from '../../records/file_changes';
+import { type AgentFileChangeRow, canBeTakenBack, oldDigestOf } from '../../records/file_changes';
 import { type Fields, invalidInput } from '../calls/request';
 import { BoundNode, changed } from './bound_node';
-import { findOwnFacts, findRestorable } from './change_facts';
-import type { FileCall, FileTool } from './file_work';
+import { findOwnFacts } from './change_facts';
+import type { FileCall, FileTool, RunningCall } from './file_work';
 import { carryOut } from './installation';
 import { textsOf, type WholeFile } from './reading';
-import { recordRollback } from './recorded_change';
+import { type RecordedCall, recordRollback } from './recorded_change';
 import { rollbackRequest } from './requests';
 import { readChangeable } from './writing';
 
@@ -20,6 +21,7 @@ const UNCHANGED: readonly LocalErrorCode[] = [
 
 type CallWithoutNode = Omit<FileCall, 'node'>;
 
+/** What the files hold decides, and not which files they are: an earlier change of the same one can be taken back, too. */
 export const rollbackTool: FileTool = {
   ...rollbackRequest,
   takes: 'file',
@@ -29,51 +31,58 @@ export const rollbackTool: FileTool = {
     return path;
   },
   async prepare(call, given) {
-    const { row, version, backupVersion } = requireChange(call, given);
-    if (given.backupVersion !== undefined && given.backupVersion !== backupVersion) throw changed();
+    const row = requireChange(call, given);
     const { signal } = call.context;
     const backup = await BoundNode.look(row.backupPath, signal);
-    if (call.node.version !== version || backup.version !== backupVersion) throw changed();
+    if (given.backupVersion !== undefined && given.backupVersion !== backup.version) throw changed();
     const read = (until: AbortSignal) => readBoth(call.node, backup, row, until);
     await read(signal);
     return {
-      arguments: { changeId: row.id, backupVersion },
+      arguments: { changeId: row.id, backupVersion: backup.version },
       other: backup,
       look: async (until) => textsOf(await read(until)),
       async run(running) {
-        const { row: now } = requireChange(call, given);
+        const now = requireChange(call, given);
         if (now.status !== row.status || now.localMetadata !== row.localMetadata) throw conflict();
-        const { after } = await read(running.signal);
-        const { context, store, node } = call;
-        const installation = { node, oldDigest: row.appliedSha256, content: after.bytes, backup: null };
-        return recordRollback({ context, store, path: node.path }, now, () =>
-          carryOut(installation, UNCHANGED, running),
-        );
+        return restore(call, now, await read(running.signal), running);
       },
     };
   },
 };
 
-function requireChange({ store, context }: CallWithoutNode, given: Fields) {
+/** Puts the old content into the file. */
+export function restore(
+  { context, store, node }: Omit<RecordedCall, 'path'> & { node: BoundNode },
+  row: AgentFileChangeRow,
+  { after }: Awaited<ReturnType<typeof readBoth>>,
+  running: Pick<RunningCall, 'check' | 'signal'>,
+): Promise<AgentToolResult> {
+  const installation = { node, oldDigest: row.appliedSha256, content: after.bytes, backup: null };
+  return recordRollback({ context, store, path: node.path }, row, () =>
+    carryOut(installation, UNCHANGED, running),
+  );
+}
+
+function requireChange({ store, context }: CallWithoutNode, given: Fields): AgentFileChangeRow {
   const { changeId } = rollbackRequest.read(given);
   const row = store.getNativeChange(changeId, context.snapshot.target);
   if (!row) throw new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
   const facts = findOwnFacts(row, context);
   if (!facts) throw invalidInput();
-  const versions = findRestorable(row, facts);
-  if (!versions) throw conflict();
-  return { row, path: row.path, ...versions };
+  // Of a new file there is no old text.
+  if (facts.operation !== 'write' || !canBeTakenBack(row)) throw conflict();
+  return row;
 }
 
 /** What the file holds, and will hold again, when both are still as they were after the change. */
-async function readBoth(
+export async function readBoth(
   node: BoundNode,
   backup: BoundNode,
-  { appliedSha256, originalSha256 }: AgentFileChangeRow,
+  row: AgentFileChangeRow,
   signal: AbortSignal,
 ): Promise<Record<'before' | 'after', WholeFile>> {
-  const before = await readChangeable(node, appliedSha256, signal);
-  return { before, after: await readChangeable(backup, originalSha256, signal) };
+  const before = await readChangeable(node, row.appliedSha256, signal);
+  return { before, after: await readChangeable(backup, oldDigestOf(row), signal) };
 }
 
 const conflict = () => new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');

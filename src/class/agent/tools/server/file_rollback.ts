@@ -4,13 +4,12 @@ import { isPlainRecord } from '../../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { tellMoved } from '../../../place';
-import { type AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
+import { type AgentFileChangeRow, AgentFileChangeStore, oldDigestOf } from '../../records/file_changes';
 import { machineOf } from '../../resources/saved_connections';
 import { showFile } from '../findings';
 import { schemaOf } from '../schema';
-import type { AgentToolContext } from '../tool';
 import { buildAtomicFileRollbackCommand, copyPathOf, NO_FILE, requireChangeId } from './file_write_script';
-import { complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { complaintOf, executeAgentCommand, type ServerCall, serverTool } from './server_tool';
 import { readShownText } from './whole_file';
 
 export const fileRollbackTool = serverTool({
@@ -36,10 +35,10 @@ export const fileRollbackTool = serverTool({
   async look(context, args) {
     const { path, backupPath, ...change } = requireChange(context, args);
     const now = await readShownText(context, path);
-    if (restoredDigest(change) === NO_FILE)
+    if (oldDigestOf(change) === NO_FILE)
       return { files: [await showFile(context, { path, before: now?.content, after: '' })] };
     const old =
-      now?.sha256 === restoredDigest(change)
+      now?.sha256 === oldDigestOf(change)
         ? now
         : await readShownText(context, backupPath).catch(() =>
             readShownText(context, copyPathOf(path, backupPath)),
@@ -48,33 +47,38 @@ export const fileRollbackTool = serverTool({
     const texts = now && old && { before: now.content, after: old.content };
     return { files: [await showFile(context, { path, ...texts })] };
   },
-  async execute(context, args) {
-    const store = new AgentFileChangeStore();
-    const change = requireChange(context, args);
-    const { id: changeId } = change;
-    const failed = (status: AgentFileChangeStatus, error: string, data?: object): AgentToolResult => {
-      store.markRollbackOutcome(change, context, status, error);
-      return { ok: false, error, ...(data && { data }) };
-    };
-    try {
-      const { path, backupPath, appliedSha256 } = change;
-      const restoredSha256 = restoredDigest(change);
-      const command = buildAtomicFileRollbackCommand(path, backupPath, appliedSha256, restoredSha256);
-      const execution = await executeAgentCommand(context, command, { timeoutMs: 20_000, runsToEnd: true });
-      const data = { changeId, execution };
-      if (execution.truncated)
-        return failed('rollback_unknown', 'SSH 文件回滚输出被截断，远程状态未知', data);
-      if (execution.exitCode !== 0 || !execution.stdout.includes('status=rolled_back'))
-        return failed('rollback_failed', complaintOf(execution), data);
-      store.markRollbackOutcome(change, context, 'rolled_back');
-      return { ok: true, data: { changeId, path, restoredSha256 } };
-    } catch (error) {
-      return failed('rollback_unknown', messageOf(error), { changeId, status: 'rollback_unknown' });
-    }
-  },
+  execute: rollBackOnServer,
 });
 
-function requireChange({ terminalId }: AgentToolContext, args: Record<string, unknown>): AgentFileChangeRow {
+/** What the file holds decides: what somebody else has changed since stays. */
+export async function rollBackOnServer(
+  context: ServerCall,
+  args: Record<string, unknown>,
+): Promise<AgentToolResult> {
+  const store = new AgentFileChangeStore();
+  const change = requireChange(context, args);
+  const { id: changeId } = change;
+  const failed = (status: AgentFileChangeStatus, error: string, data?: object): AgentToolResult => {
+    store.markRollbackOutcome(change, context, status, error);
+    return { ok: false, error, ...(data && { data }) };
+  };
+  try {
+    const { path, backupPath, appliedSha256 } = change;
+    const restoredSha256 = oldDigestOf(change);
+    const command = buildAtomicFileRollbackCommand(path, backupPath, appliedSha256, restoredSha256);
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 20_000, runsToEnd: true });
+    const data = { changeId, execution };
+    if (execution.truncated) return failed('rollback_unknown', 'SSH 文件回滚输出被截断，远程状态未知', data);
+    if (execution.exitCode !== 0 || !execution.stdout.includes('status=rolled_back'))
+      return failed('rollback_failed', complaintOf(execution), data);
+    store.markRollbackOutcome(change, context, 'rolled_back');
+    return { ok: true, data: { changeId, path, restoredSha256 } };
+  } catch (error) {
+    return failed('rollback_unknown', messageOf(error), { changeId, status: 'rollback_unknown' });
+  }
+}
+
+function requireChange({ terminalId }: ServerCall, args: Record<string, unknown>): AgentFileChangeRow {
   const changeId = requireChangeId(args.changeId);
   if (!terminalId) throw new Refusal('当前 Agent 运行未选择终端');
   const change = new AgentFileChangeStore().getForRollback(changeId, terminalId);
@@ -83,9 +87,3 @@ function requireChange({ terminalId }: AgentToolContext, args: Record<string, un
     throw new Refusal(say('AGENT_CHANGE_ELSEWHERE', { changes: tellMoved(change.place, now) }));
   return change;
 }
-
-/** A write that nobody has heard the end of has only been told what to expect. */
-const restoredDigest = ({
-  originalSha256,
-  expectedSha256,
-}: Pick<AgentFileChangeRow, 'originalSha256' | 'expectedSha256'>) => originalSha256 || expectedSha256;

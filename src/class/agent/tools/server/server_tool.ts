@@ -35,7 +35,10 @@ export function serverTool({ capability, ...tool }: ServerTool): AgentTool {
   };
 }
 
-export function requireTarget({ targetRef }: AgentToolContext): AgentResourceRef {
+/** What is needed to run something on a server, for a tool or for the person. */
+export type ServerCall = Omit<AgentToolContext, 'knowledgeRouter' | 'platformCapabilities' | 'boundTargets'>;
+
+export function requireTarget({ targetRef }: Pick<AgentToolContext, 'targetRef'>): AgentResourceRef {
   if (!targetRef) throw new Refusal('当前 Agent 运行未选择目标资源');
   return targetRef;
 }
@@ -45,7 +48,7 @@ export function requireTarget({ targetRef }: AgentToolContext): AgentResourceRef
  * `shellWord`, or as a number or word that was checked. Fixed scripts begin with `export LC_ALL=C`.
  */
 export async function executeAgentCommand(
-  context: AgentToolContext,
+  context: ServerCall,
   command: string,
   limits: Omit<AgentCommand, 'command'> = {},
 ): Promise<AgentCommandResult> {

@@ -1,0 +1,72 @@
+/** The person's own way back from what the agent did to a file. It needs no model, and no permission of a run. */
+import { say } from '../../../common/say';
+import { isPlainRecord } from '../../../rules/records';
+import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentToolResult } from '../../../types/agent_tool_result';
+import { parseJson } from '../../parse_json';
+import { nativeFileErrorCode } from '../machine/files/error_codes';
+import { takeBackHere } from '../machine/files/person_rollback';
+import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
+import { agentStore } from '../records/agent_store';
+import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
+import { AgentRefusal } from '../refusal';
+import { resolveBoundAgentResourceSnapshots } from '../resources/bound_resources';
+import { createCurrentAgentExecutionRouter } from '../resources/router';
+import { savedNameOf } from '../resources/saved_connections';
+import { rollBackOnServer } from '../tools/server/file_rollback';
+
+export async function takeBackChange(id: unknown): Promise<void> {
+  const change = new AgentFileChangeStore().requireForPerson(id);
+  const { path } = change;
+  const result = await (change.terminalId ? takeBackOnServer(change) : takeBackOnThisMachine(change));
+  if (!result.ok) throw refusalOf(result, path);
+}
+
+function takeBackOnThisMachine(change: AgentFileChangeRow): Promise<AgentToolResult> {
+  return takeBackHere(change, new AbortController().signal).catch((error) => ({
+    ok: false,
+    error: nativeFileErrorCode(error),
+  }));
+}
+
+/** As whoever the agent was there: what only root may write needs root once more. */
+async function takeBackOnServer(change: AgentFileChangeRow): Promise<AgentToolResult> {
+  const { id: changeId, terminalId, runId, toolCallId } = change;
+  const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: terminalId };
+  if (savedNameOf(targetRef) === undefined)
+    throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RESOURCE_GONE', { name: terminalId }));
+  const boundResources = await resolveBoundAgentResourceSnapshots([targetRef]);
+  const args = parseJson(agentStore().getToolCall(runId, toolCallId)?.arguments ?? '');
+  const executionRouter = createCurrentAgentExecutionRouter();
+  const { signal } = new AbortController();
+  const call = {
+    ...{ runId: '', toolCallId: '', terminalId, targetRef, boundResources, executionRouter, signal },
+    requiredCapabilities: ['file.write.atomic'] as const,
+    asRoot: isPlainRecord(args) && args.asRoot === true,
+  };
+  try {
+    return await rollBackOnServer(call, { changeId });
+  } finally {
+    await executionRouter.endCall(call);
+  }
+}
+
+/** By the exit codes of the script on servers, and by the codes of this machine. */
+const REASONS: Record<string, 'AGENT_FILE_CHANGED_SINCE' | 'AGENT_OLD_TEXT_GONE'> = {
+  75: 'AGENT_FILE_CHANGED_SINCE',
+  65: 'AGENT_OLD_TEXT_GONE',
+  74: 'AGENT_OLD_TEXT_GONE',
+  LOCAL_AGENT_FILE_CONFLICT: 'AGENT_FILE_CHANGED_SINCE',
+  LOCAL_AGENT_DIRECTORY_INVALID: 'AGENT_OLD_TEXT_GONE',
+};
+
+function refusalOf({ error = '', data }: AgentToolResult, path: string): Error {
+  const execution = isPlainRecord(data) && isPlainRecord(data.execution) ? data.execution : {};
+  const known = REASONS[String(execution.exitCode)] ?? REASONS[error];
+  const code = localAgentContextErrorCode(error);
+  // The page has the words for it.
+  if (!known && code === error) return new LocalAgentContextError(code);
+  const [reason = ''] = error.split('\n');
+  const text = known ? say(known, { path }) : say('AGENT_NOT_TAKEN_BACK', { path, reason });
+  return new AgentRefusal('AGENT_INVALID_STATE', text);
+}
