@@ -30,7 +30,7 @@ export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHos
     case HostAuth.password:
     case HostAuth.privateKey:
       if (!user) throw new Refusal(say('USER_MISSING'));
-      if (!isSameLogin(fields, saved) && isKnown(tx, fields, user)) throw new Refusal(say('HOST_EXISTS'));
+      if (!isSameLogin(fields, saved) && findLogin(tx, fields, user)) throw new Refusal(say('HOST_EXISTS'));
       return;
     case HostAuth.credential:
       if (!fields.credentialId) throw new Refusal(say('CHOOSE_CREDENTIAL'));
@@ -44,7 +44,8 @@ export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHos
 const isSameLogin = ({ host, port, user }: HostFields, saved?: SavedHost) =>
   host === saved?.host && port === saved.port && user === saved.user;
 
-function isKnown(tx: Transaction, { host, port }: HostFields, user: string): boolean {
+/** The id of the saved host that this login is for. */
+export function findLogin(tx: Transaction, { host, port }: HostFields, user: string): string | undefined {
   const find = madeOnce(tx, 'host of a login', () => {
     const same = and(
       eq(Terminal.host, sql.placeholder('host')),
@@ -53,7 +54,7 @@ function isKnown(tx: Transaction, { host, port }: HostFields, user: string): boo
     );
     return tx.select({ id: Terminal.id }).from(Terminal).where(same).prepare();
   });
-  return find.get({ host, port, user }) !== undefined;
+  return find.get({ host, port, user })?.id;
 }
 
 /** A jump host that is yet to come, as in an import, can't be looked up. */

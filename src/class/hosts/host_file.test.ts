@@ -1,4 +1,5 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
@@ -207,76 +208,93 @@ test('a program that is locked at its start gives out no passwords without its p
 });
 
 const CONFIG = `
-# Everything at the top counts for nobody.
-User nobody
-Include other.conf
-Host *
-  User star
-Match host web
+# What stands above all blocks counts for all.
+ServerAliveInterval 30
+Include config.d/*.conf missing.conf
+Match host web exec "touch $HOME/has-run"
   User matched
 
-Host web db !old   # only the first name
+Host web web.example.com !old   # two names of one server
   hostname 10.0.0.1
   PORT = 2222
   User=deploy
+Host db? !db3
+  User postgres
   ProxyJump bastion
+Host db1 db2 db3
+  HostName %h.example.com
 Host "two words"
-  HostName\t10.0.0.2 other
+  HostName	10.0.0.2
   User "with blank"
-  Port 22 23
+  IdentityFile "~/keys/gone"
   IdentityFile "~/keys/my key"
-  IdentityFile ~/keys/last
-Host defaults
-  HostName 10.0.0.3
-  HostName 10.0.0.4
-  User later
 Host bare
-Host letters
-  HostName a
+Host lost
+  IdentityFile ~/keys/gone
   User u
+Host letters
   Port abc
-Host nobody
-  HostName a
+Host far
+  ProxyJump db1
+Host through
+  ProxyJump ops@10.9.9.9:2200
+Host bastion
+  User jump
+  ProxyJump none
+Host *
+  User everybody
 `;
 
-test('hosts of an OpenSSH configuration', async () => {
+test('the servers of an OpenSSH configuration, each as ssh would reach it', async () => {
   vi.stubEnv('HOME', data.userData);
-  for (const folder of ['.ssh', 'keys']) mkdirSync(join(data.userData, folder));
-  choose('config', 'some other text\nPort 22\n');
+  for (const folder of ['.ssh/config.d', 'keys']) mkdirSync(join(data.userData, folder), { recursive: true });
+  choose('config', 'Host *\n  Port 22\n');
   expect(await Terminal.importFile(1)).toEqual({ ok: false, error: '文件中没有可导入的主机' });
-  choose('config', CONFIG);
-  expect(await Terminal.importFile(1)).toEqual({
-    ok: false,
-    error: `私钥文件不存在：${join(data.userData, 'keys/last')}`,
-  });
-  expect(await Terminal.flatList()).toMatchObject({ data: [] });
 
-  writeFileSync(join(data.userData, 'keys/last'), 'last key');
+  writeFileSync(join(data.userData, 'keys/my key'), 'named key');
   writeFileSync(join(data.userData, '.ssh/id_rsa'), 'own key');
-  expect(await Terminal.importFile(1)).toEqual({
-    ok: true,
-    data: [
-      { host: '10.0.0.1', port: 2222, status: true, message: '' },
-      { host: '10.0.0.2', port: 22, status: true, message: '' },
-      { host: '10.0.0.4', port: 22, status: true, message: '' },
-      { host: '', port: 22, status: false, message: '请输入服务器地址' },
-      { host: 'a', port: 0, status: false, message: '请输入服务器端口' },
-      { host: 'a', port: 22, status: false, message: '请输入用户名' },
-    ],
-  });
-  const usual = {
-    au_type: 1,
-    credential_id: '0',
-    proxy_id: '0',
-    jump_id: '0',
-    home_dir: '/',
-    group_id: null,
-  };
+  writeFileSync(join(data.userData, '.ssh/config.d/more.conf'), 'Host included\n  HostName 10.0.0.7\n');
+  writeFileSync(join(data.userData, '.ssh/config.d/other'), 'Host nobody\n');
+  choose('config', CONFIG);
+  const imported = await Terminal.importFile(1);
+  const failed = imported.ok && imported.data.filter(({ status }) => !status);
+  expect(failed).toEqual([
+    expect.objectContaining({
+      name: 'lost',
+      message: `私钥文件不存在：${join(data.userData, 'keys/gone')}`,
+    }),
+    expect.objectContaining({ name: 'letters', message: '请输入服务器端口' }),
+    expect.objectContaining({ name: 'far', message: '需要经过多个跳板机，目前只支持一个' }),
+  ]);
+
+  const saved = await Terminal.flatList();
+  const hosts = saved.ok ? saved.data : [];
+  const nameOf = (id: string) => hosts.find((host) => host.id === id)?.name;
+  const ways = hosts.map(({ name, user, host, port, jump_id }) =>
+    [name, `${user}@${host}:${port}`, nameOf(jump_id)].filter(Boolean).join(' '),
+  );
+  expect(ways).toEqual([
+    'bastion jump@bastion:22',
+    'included everybody@10.0.0.7:22',
+    'web deploy@10.0.0.1:2222',
+    'db1 postgres@db1.example.com:22 bastion',
+    'db2 postgres@db2.example.com:22 bastion',
+    'db3 everybody@db3.example.com:22',
+    'two words with blank@10.0.0.2:22',
+    'bare everybody@bare:22',
+    '10.9.9.9 ops@10.9.9.9:2200',
+    'through everybody@through:22 10.9.9.9',
+  ]);
+  const keys = new Set(hosts.map(({ name, private_key }) => `${name === 'two words'} ${private_key}`));
+  expect([...keys]).toEqual(['false own key', 'true named key']);
+  expect(existsSync(join(data.userData, 'has-run'))).toBe(false);
+});
+
+test('a server without a name, a user or a key in the configuration is reached as this user, by password', async () => {
+  vi.stubEnv('HOME', data.userData);
+  choose('config', 'Host bare\nHost *\n  ProxyJump bare\n');
+  expect(await Terminal.importFile(1)).toMatchObject({ data: [{ host: 'bare', port: 22, status: true }] });
   expect(await Terminal.flatList()).toMatchObject({
-    data: [
-      { name: 'web', user: 'deploy', private_key: 'own key', proxy_type: 0, sort: 1, ...usual },
-      { name: 'two words', user: 'with blank', private_key: 'last key', sort: 2, ...usual },
-      { name: 'defaults', user: 'later', private_key: 'own key', sort: 3, ...usual },
-    ],
+    data: [{ name: 'bare', user: userInfo().username, au_type: 0, proxy_type: 0 }],
   });
 });

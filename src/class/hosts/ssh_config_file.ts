@@ -1,94 +1,75 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import SSHConfig, { type Directive, LineType, type Section } from 'ssh-config';
+import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { reasonOf } from '../../common/tell_failure';
+import { tellFailure } from '../../common/tell_failure';
 import type { ImportedRecord } from '../../types/imported_record';
-import type { HostFields } from '../../types/saved_host';
-import { HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
+import { HostAuth, type HostFields, HostRoute, HostSystem } from '../../types/saved_host';
 import { SSHKeyLoader } from '../ssh/key_loader';
-import { chooseImport } from '../storage/record_file';
-import { addHosts } from './host_file';
+import { addReported, chooseImport } from '../storage/record_file';
+import { findLogin } from './host_checks';
+import { addHost } from './hosts';
+import { type ConfiguredServer, readSshConfig } from './ssh_config';
 
-const SSH_PORT = 22;
-
-interface HostBlock {
-  name: string;
-  host: string;
-  /** 0 where the file names none that is a number. */
-  port: number;
+interface FoundHost extends HostFields {
   user: string;
-  identityFile: string;
+  /** The saved host that it will be reached through. */
+  jump?: FoundHost;
+  /** Why it can't be added. */
+  problem: string;
 }
 
-/** Adds the hosts of an OpenSSH client configuration, each with its private key. */
+/** Adds the servers of an OpenSSH client configuration, each with its private key and its jump host. */
 export async function importSshConfig(): Promise<ImportedRecord[]> {
   // Most dialogs hide this folder from those who don't begin in it.
   const folder = join(homedir(), '.ssh');
   const startFolder = existsSync(folder) ? folder : undefined;
   const filter = { name: say('SSH_CONFIG_FILE'), extensions: ['conf', 'config', '*'] };
-  const blocks = readHostBlocks(await chooseImport(say('IMPORT_SSH_CONFIG'), filter, startFolder));
-  if (blocks.length === 0) throw new Refusal(say('SSH_CONFIG_EMPTY'));
-  // A key that is missing stops everything, before the first host is added.
-  const hosts: HostFields[] = [];
-  for (const { identityFile, ...block } of blocks) {
-    const privateKey = (await SSHKeyLoader.loadPrivateKey(identityFile)) ?? '';
-    hosts.push({
-      ...block,
-      privateKey,
-      auType: HostAuth.privateKey,
-      proxyType: HostRoute.direct,
-      osType: HostSystem.linux,
-    });
-  }
-  return addHosts(hosts);
+  const text = await chooseImport(say('IMPORT_SSH_CONFIG'), filter, startFolder);
+  const servers = await readSshConfig(text);
+  if (servers.length === 0) throw new Refusal(say('SSH_CONFIG_EMPTY'));
+
+  const found = await Promise.all(servers.map(readHost));
+  // Whoever leads to others comes before them.
+  const jumps = new Set(found.map(({ jump, problem }) => jump && !problem && loginOf(jump)));
+  const isJump = (host: FoundHost) => Number(jumps.has(loginOf(host)));
+  const hosts = found.toSorted((one, other) => isJump(other) - isJump(one));
+  const records = await addReported(hosts, (host) => void add(host));
+  return records.map((record, index) => ({ ...record, name: hosts[index]?.name }));
 }
 
-/** Each `Host` block by itself: what other blocks, matches and included files would add is not taken over. */
-function readHostBlocks(text: string): HostBlock[] {
-  return directives(parse(text))
-    .filter((line): line is Section => /^host$/i.test(line.param) && line.value !== '*')
-    .map(readBlock);
-}
+const loginOf = ({ host, port, user }: FoundHost) => JSON.stringify([host, port, user]);
 
-function parse(text: string): SSHConfig {
+async function readHost({ name, host, port, user, ...more }: ConfiguredServer): Promise<FoundHost> {
+  const [jump, another] = more.jumps.toReversed();
+  const isFar = another ?? jump?.jumps[0];
+  const found = { name, host, port, user, osType: HostSystem.linux, auType: HostAuth.privateKey };
+  const way = jump && { jump: await readHost(jump) };
+  if (isFar) return { ...found, ...way, problem: say('SSH_CONFIG_LONG_WAY') };
   try {
-    return SSHConfig.parse(text);
+    const privateKey = await readKey(more.identityFiles);
+    // A server without a key asks for the password.
+    const auType = privateKey ? HostAuth.privateKey : HostAuth.password;
+    return { ...found, ...way, auType, privateKey, problem: '' };
   } catch (error) {
-    throw new Refusal(say('SSH_CONFIG_INVALID', { reason: reasonOf(error) }));
+    return { ...found, ...way, problem: tellFailure(error) };
   }
 }
 
-function readBlock(section: Section): HostBlock {
-  const block = { name: patternsOf(section)[0] ?? '', host: '', port: SSH_PORT, user: '', identityFile: '' };
-  for (const line of directives(section.config)) {
-    const [first = '', ...others] = wordsOf(line);
-    switch (line.param.toLowerCase()) {
-      case 'hostname':
-        block.host = first;
-        break;
-      case 'port':
-        block.port = others.length > 0 ? SSH_PORT : Number.parseInt(first, 10) || 0;
-        break;
-      case 'user':
-        block.user = first;
-        break;
-      case 'identityfile':
-        block.identityFile = first;
-        break;
-    }
-  }
-  return block;
+async function readKey(files: string[]): Promise<string> {
+  const [first] = files;
+  return (await SSHKeyLoader.loadPrivateKey(files.find((file) => existsSync(file)) ?? first)) ?? '';
 }
 
-const directives = (config: SSHConfig): Directive[] =>
-  config.filter((line): line is Directive => line.type === LineType.DIRECTIVE);
+function add({ jump, problem, ...fields }: FoundHost): string {
+  if (problem) throw new Refusal(problem);
+  const way = jump
+    ? { proxyType: HostRoute.jumpHost, jumpId: savedId(jump) }
+    : { proxyType: HostRoute.direct };
+  return addHost({ ...fields, ...way }).id;
+}
 
-/** The parser takes the patterns of a `Host` line apart, and nothing else that is read here. */
-const patternsOf = ({ value }: Directive): string[] =>
-  typeof value === 'string' ? [value] : value.map((part) => part.val);
-
-const wordsOf = (line: Directive): string[] =>
-  line.quoted ? patternsOf(line) : patternsOf(line).flatMap((value) => value.split(/\s+/));
+const savedId = (host: FoundHost): string =>
+  findLogin(requireHandle('dataSource'), host, host.user) ?? add(host);

@@ -56,6 +56,11 @@ export const SSH_TEXTS = {
   SSH_CONFIG_FILE: ['SSH Config 文件', 'SSH config file', 'SSH Config 檔案'],
   IMPORT_SSH_CONFIG: ['导入 SSH Config 文件', 'Import an SSH config file', '匯入 SSH Config 檔案'],
   SSH_CONFIG_EMPTY: ['文件中没有可导入的主机', 'The file holds no hosts to import', '檔案中沒有可匯入的主機'],
+  SSH_CONFIG_LONG_WAY: [
+    '需要经过多个跳板机，目前只支持一个',
+    'It is reached through several jump hosts, and only one is possible',
+    '需要經過多個跳板機，目前只支援一個',
+  ],
   SSH_CONFIG_INVALID: [
     '无法读取 SSH Config：{reason}',
     'The SSH config can’t be read: {reason}',

@@ -10,14 +10,16 @@ import type { OperationResult } from '../widgets/dialogs/OperationResultDialog.v
 export function useRecordImport() {
   const imported = reactive({ showModel: false, tit: '', results: [] as OperationResult[] });
 
-  /** `tit` names the list of what was imported; `txt` warns of it; `read` asks for the file. */
+  /** `tit` names the list of what was imported; `txt` warns of it, where it replaces something; `read` asks for the file. */
   async function importRecords<Imported extends { status: boolean; message: string }>(
-    { tit = '', txt }: { tit?: string; txt: string },
+    { tit = '', txt }: { tit?: string; txt?: string },
     read: () => Promise<ServiceResult<Imported[]>>,
     nameOf: (record: Imported) => string,
   ): Promise<void> {
-    const question = { title: t('dialog.warning'), txt, okText: t('word.goOn'), width: 350 };
-    if (!(await askToConfirm(question))) return;
+    if (txt) {
+      const question = { title: t('dialog.warning'), txt, okText: t('word.goOn'), width: 350 };
+      if (!(await askToConfirm(question))) return;
+    }
     const records = await answerOf(read());
     if (!records) return;
     const results = records.map((record) => ({
@@ -31,4 +33,5 @@ export function useRecordImport() {
   return { imported, importRecords };
 }
 
-export const importedAddress = ({ host, port }: ImportedRecord) => `${host}:${port}`;
+export const importedAddress = ({ name, host, port }: ImportedRecord) =>
+  name && name !== host ? `${name} (${host}:${port})` : `${host}:${port}`;
