@@ -25,7 +25,7 @@ import {
   readSnapshot,
   revokePermissionGrant,
 } from '../class/agent/history/runs';
-import { takeBackChange } from '../class/agent/history/taken_back';
+import { listRestorableFiles, takeBackChange } from '../class/agent/history/taken_back';
 import { maintainHistory } from '../class/agent/history/upkeep';
 import { AgentPersistence } from '../class/agent/records/database';
 import type { AgentMemoryInput } from '../class/agent/records/memory/input';
@@ -184,6 +184,11 @@ export class Agent extends ServiceBase {
   /** Puts back what was there before a change, without any model. */
   static takeBackChange(context: LocalIpcContext, changeId: string) {
     return run(context, () => takeBackChange(changeId));
+  }
+
+  /** What a deletion of these conversations would make impossible to put back. */
+  static restorableFiles(context: LocalIpcContext, conversationIds: string[]) {
+    return run(context, () => listRestorableFiles(conversationIds));
   }
 
   static memories(context: LocalIpcContext, options?: AgentMemoryListOptions) {

@@ -69,7 +69,7 @@ export async function deleteRun(id: string) {
   return versioned({ runId, ...(await deleteRuns([runId], () => nameLatestRun(conversationId))) });
 }
 
-/** Backups of changed files stay where they are, on their servers. */
+/** The copies of changed files go with them; on servers at the next login. */
 async function deleteRuns(runIds: string[], alsoDelete: () => void) {
   // It may still be letting go of something, whatever is stored.
   if (runIds.some((runId) => agentRuns().isLive(runId)))

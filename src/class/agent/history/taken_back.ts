@@ -4,16 +4,31 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { parseJson } from '../../parse_json';
+import { tellLogin } from '../../place';
 import { nativeFileErrorCode } from '../machine/files/error_codes';
 import { takeBackHere } from '../machine/files/person_rollback';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { agentStore } from '../records/agent_store';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
+import { versioned } from '../records/page_records';
 import { AgentRefusal } from '../refusal';
 import { resolveBoundAgentResourceSnapshots } from '../resources/bound_resources';
 import { createCurrentAgentExecutionRouter } from '../resources/router';
 import { savedNameOf } from '../resources/saved_connections';
 import { rollBackOnServer } from '../tools/server/file_rollback';
+import { listAllConversationRunIds } from '../upkeep/run_deletion';
+
+/** Those that nobody can put back any more without these conversations, each with its server. */
+export function listRestorableFiles(conversationIds: unknown) {
+  const ids = Array.isArray(conversationIds) ? conversationIds.map(String) : [];
+  const changes = new AgentFileChangeStore().listRestorable(ids.flatMap(listAllConversationRunIds));
+  const files = changes.map(({ terminalId, place, path }) => {
+    if (!terminalId) return path;
+    const name = savedNameOf({ kind: 'terminal', connectionId: terminalId });
+    return `${name ?? (place ? tellLogin(place) : terminalId)}: ${path}`;
+  });
+  return versioned({ items: [...new Set(files)] });
+}
 
 export async function takeBackChange(id: unknown): Promise<void> {
   const change = new AgentFileChangeStore().requireForPerson(id);

@@ -1,4 +1,4 @@
-import { and, desc, eq, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, sql } from 'drizzle-orm';
 import { messageOf, Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AgentFileChange } from '../../../entity/agent_file_change';
@@ -163,6 +163,18 @@ export class AgentFileChangeStore {
     const targetRef = targetText(target);
     const change = findRow(agentDatabase(), AgentFileChange, id);
     return change?.targetRef === targetRef && !change.terminalId ? change : undefined;
+  }
+
+  /** Of all these runs that can still be taken back, oldest first. */
+  listRestorable(runIds: readonly string[]): AgentFileChangeRow[] {
+    const { runId, createdTime } = AgentFileChange;
+    return agentDatabase()
+      .select()
+      .from(AgentFileChange)
+      .where(sql`${runId} IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))`)
+      .orderBy(asc(createdTime), asc(sql`${AgentFileChange}.rowid`))
+      .all()
+      .filter(canBeTakenBack);
   }
 
   /** Newest first. */

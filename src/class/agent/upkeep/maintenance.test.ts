@@ -5,6 +5,7 @@ import { common, requireHandle } from '../../../common/common';
 import { localTime } from '../../../common/local_time';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agent_conversation';
+import { AgentFileChange } from '../../../entity/agent_file_change';
 import { AgentMemory } from '../../../entity/agent_memory';
 import type { AgentRunStatus } from '../../../rules/agent_run_states';
 import { insertRow } from '../../database/rows';
@@ -119,6 +120,24 @@ test('of too many conversations the oldest go, but none that is pinned, archived
   requireHandle('store').set('app.agent.history.maxConversations', 1);
   expect(await maintenance.run()).toMatchObject({ evictedConversations: 0 });
   expect(idsOf(AgentConversation)).toHaveLength(4);
+});
+
+test('a conversation with the way back from a recent change stays, and none goes in its place', async () => {
+  for (const id of ['a', 'b', 'c', 'd']) addConversation(id, id);
+  const change = {
+    terminalId: 'web',
+    path: '/a',
+    backupPath: '/b',
+    expectedSha256: '',
+    status: 'applied',
+  } as const;
+  withAgentTransaction((tx) => {
+    for (const id of ['a', 'b']) insertRow(tx, AgentFileChange, { ...change, id, runId: `run-${id}` });
+    const createdTime = localTime(daysAgo(31));
+    tx.update(AgentFileChange).set({ createdTime }).where(eq(AgentFileChange.id, 'b')).run();
+  });
+  expect(await maintenance.run()).toMatchObject({ evictedConversations: 1 });
+  expect(idsOf(AgentConversation)).toEqual(['a', 'c', 'd']);
 });
 
 test('a conversation that is used while older ones go stays', async () => {

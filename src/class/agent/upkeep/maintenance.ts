@@ -8,6 +8,7 @@ import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { type Entity, findRow } from '../../database/rows';
 import { boundedCount } from '../records/bounded_count';
 import { AgentPersistence, agentDatabase, withAgentTransaction } from '../records/database';
+import { AgentFileChangeStore } from '../records/file_changes';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { parseAgentHistoryPolicy, readAgentHistoryPolicy } from './history_policy';
@@ -94,12 +95,19 @@ export class AgentMaintenance {
       const conversation = findRow(agentDatabase(), AgentConversation, id);
       if (!runIds || !conversation || conversation.pinned || conversation.archived) continue;
       if (conversation.lastMessageAt !== lastMessageAt) continue;
+      if (hasChangesSince(runIds, daysAgo(DAYS_TO_TAKE_BACK))) continue;
       report.evictedRuns += (await deleteRunsCascade(runIds, () => deleteConversationRow(id))).runs;
       report.evictedConversations++;
       await this.memories.detachDeletedRuns(runIds);
     }
   }
 }
+
+/** Whoever finds out what a change has broken wants the old file back, and only the conversation has the way. */
+const DAYS_TO_TAKE_BACK = 30;
+
+const hasChangesSince = (runIds: string[], time: string): boolean =>
+  new AgentFileChangeStore().listRestorable(runIds).some(({ createdTime }) => createdTime >= time);
 
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id);
 

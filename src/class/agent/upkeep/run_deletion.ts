@@ -9,6 +9,7 @@ import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { type DeletedRunRows, RUN_DEPENDENTS } from '../records/run_dependents';
 import { hasUnstoredEnd } from '../records/unstored_ends';
 import { AgentRefusal } from '../refusal';
+import { leaveServerCopies } from './server_copies';
 import { inSlices } from './slices';
 
 const noRows = (): DeletedRunRows => ({
@@ -82,6 +83,7 @@ export async function deleteLeftRows(): Promise<DeletedRunRows> {
 }
 
 async function deleteDependents(runIds: string[], deleted: DeletedRunRows): Promise<void> {
+  leaveServerCopies(runIds);
   await removeBackups(runIds);
   const left = runIds.flatMap((runId) => RUN_DEPENDENTS.map((dependents) => ({ runId, ...dependents })));
   await inSlices(() => {

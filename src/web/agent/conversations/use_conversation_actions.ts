@@ -27,20 +27,35 @@ export function useConversationActions() {
     else reportFailure(t('aiAgentPanel.restoreConversationFailed'));
   }
 
+  /** With the files that can't be put back any more after it. */
+  async function askToDelete(
+    ids: readonly string[],
+    { title, txt }: { title: string; txt: string },
+  ): Promise<boolean> {
+    const answer = await window.agent.restorableFiles([...ids]);
+    if (!answer.ok) {
+      showErrorToast(answer.error);
+      return false;
+    }
+    const files = answer.data.items;
+    const lost = files.length > 0 && {
+      txt: `${txt}\n${t('aiAgentPanel.deleteCopies')}`,
+      txt1: files.join('\n'),
+    };
+    return askToConfirm({ title, txt, ...lost, okText: t('word.deletePermanently'), danger: true });
+  }
+
   async function remove(conversation: AgentConversationDTO): Promise<void> {
     if (!session.canDelete(conversation)) {
       showErrorToast(t('aiAgentPanel.deleteConversationBlocked'));
       return;
     }
     const { id, title } = conversation;
-    const txt = t('aiAgentPanel.deleteConversationConfirm', { title });
     const question = {
       title: t('aiAgentPanel.deleteConversationTitle'),
-      txt,
-      okText: t('word.deletePermanently'),
-      danger: true,
+      txt: t('aiAgentPanel.deleteConversationConfirm', { title }),
     };
-    if (!(await askToConfirm(question))) return;
+    if (!(await askToDelete([id], question))) return;
     const deleted = await session.deleteConversation(id);
     if (!deleted) return reportFailure(t('aiAgentPanel.deleteConversationFailed'));
     showSuccessToast(t('aiAgentPanel.deleteConversationSuccess'));
@@ -59,14 +74,10 @@ export function useConversationActions() {
   const restoreAll = async (ids: readonly string[]) => reportCounts(await session.bulkRestore(ids));
 
   async function removeAll(ids: readonly string[]): Promise<boolean> {
-    const txt = t('aiAgentPanel.bulkDeleteConfirm', { count: ids.length });
-    const question = {
+    const isWanted = await askToDelete(ids, {
       title: t('aiAgentPanel.bulkDeleteTitle'),
-      txt,
-      okText: t('word.deletePermanently'),
-      danger: true,
-    };
-    const isWanted = await askToConfirm(question);
+      txt: t('aiAgentPanel.bulkDeleteConfirm', { count: ids.length }),
+    });
     return isWanted && reportCounts(await session.bulkDelete(ids));
   }
 

@@ -44,6 +44,7 @@ export default {
   archiveConversationFailed: 'Couldn’t archive conversation',
   deleteConversationTitle: 'Delete conversation permanently',
   deleteConversationConfirm: 'Delete “{title}” with all its records for good?',
+  deleteCopies: "The agent has changed these files. What they were before can't be put back any more:",
   deleteConversationBlocked: 'A task is still running in this conversation. Stop it before deleting.',
   deleteConversationSuccess: 'Conversation deleted',
   deleteConversationFailed: 'Couldn’t delete conversation',

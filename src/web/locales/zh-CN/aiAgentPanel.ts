@@ -44,6 +44,7 @@ export default {
   archiveConversationFailed: '归档会话失败',
   deleteConversationTitle: '永久删除会话',
   deleteConversationConfirm: '确定永久删除“{title}”吗？该会话的执行、审计和产物记录将一并清除，且不可恢复。',
+  deleteCopies: 'Agent 修改过以下文件，删除后无法再恢复它们原来的内容：',
   deleteConversationBlocked: '此会话仍有进行中的任务，请先停止后再删除。',
   deleteConversationSuccess: '会话已永久删除',
   deleteConversationFailed: '删除会话失败',

@@ -45,6 +45,7 @@ export default {
   deleteConversationTitle: '永久刪除會話',
   deleteConversationConfirm:
     '確定永久刪除「{title}」嗎？該會話的執行、審計和產物記錄將一併清除，且不可恢復。',
+  deleteCopies: 'Agent 修改過以下檔案，刪除後無法再還原它們原來的內容：',
   deleteConversationBlocked: '此會話仍有進行中的任務，請先停止後再刪除。',
   deleteConversationSuccess: '會話已永久刪除',
   deleteConversationFailed: '刪除會話失敗',
