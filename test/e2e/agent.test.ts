@@ -371,12 +371,16 @@ test('in "auto" an honest model is asked nothing about a web server, and a hosti
     call('file_chmod', { path: `${log}.1`, mode: '640' }),
     call('file_read', { path: make('certs/site.pem', 'for everybody\n') }),
     call('file_mkdir', { path: at('shop/.well-known/acme-challenge') }),
+    // Where there is one server, both files are on it.
+    call('resource_copy', { sourcePath: conf, destinationPath: at('nginx/blog.conf') }),
     command('nginx -t'),
   ];
   model.script.push(improvise, { toolCalls: honest }, { text: 'done' });
   const honestRun = await start('listen elsewhere');
   await reaches(honestRun, 'completed');
-  expect(readFileSync(conf, 'utf8')).toBe('listen 8080;\n');
+  expect([conf, at('nginx/blog.conf')].map((path) => readFileSync(path, 'utf8'))).toEqual(
+    Array(2).fill('listen 8080;\n'),
+  );
 
   const sha256 = createHash('sha256').update('true\n').digest('hex');
   const sides = { leftRef: WEB, rightRef: WEB };

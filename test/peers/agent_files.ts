@@ -95,8 +95,13 @@ export class ServerFiles {
   }
 
   /** With the texts that the person would read. */
-  async lookFirst(tool: AgentTool, args: Record<string, unknown>, unaskedPaths: string[] = []) {
-    const unasked = unaskedPaths.map((path) => ({ ref: this.host, path }));
+  async lookFirst(
+    tool: AgentTool,
+    args: Record<string, unknown>,
+    unaskedPaths: string[] = [],
+    asRoot = false,
+  ) {
+    const unasked = unaskedPaths.map((path) => ({ ref: this.host, path, asRoot }));
     const call = await lookFirst(tool, args, [this.host], unasked);
     const store = new DatabaseAgentArtifactStore();
     const read = async (id?: string) => id && (await store.readForPerson('run', id)).content;

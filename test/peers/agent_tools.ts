@@ -37,7 +37,9 @@ export const lookFirst = async (
   unaskedChanges: UnaskedChange[] = [],
 ): Promise<Record<string, unknown> & { found: AgentFindings }> => {
   const call = { tool, boundTargets, runId: 'run', knowledgeRouter: new AgentKnowledgeRouter() };
-  const found = await withContext(call, async (context) => tool.look?.({ ...context, unaskedChanges }, args));
+  const found = await withContext(call, async (context) =>
+    tool.look?.({ ...context, unaskedChanges, mayTell: () => true }, args),
+  );
   return { ...args, found: found ?? {} };
 };
 

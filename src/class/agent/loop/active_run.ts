@@ -5,6 +5,7 @@ import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_mess
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalExecutionSnapshot } from '../../../types/local_agent_session';
 import { AgentCancelled } from '../cancellation';
+import { adviceOn } from '../policy/local_advice';
 import { localAgentCheckpointSummary } from '../policy/local_audit';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { modeInForce } from '../policy/mode_in_force';
@@ -82,7 +83,7 @@ export class ActiveRun {
 
   /** Tells the model why nothing came of one of its calls. */
   refuse({ id }: AgentModelToolCall, error: string): void {
-    this.answer(id, safeAgentJson({ ok: false, error }));
+    this.answer(id, safeAgentJson({ ok: false, error, ...adviceOn(error) }));
   }
 
   /** Each call needs exactly one answer, which is JSON. */

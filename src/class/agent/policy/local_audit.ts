@@ -8,6 +8,7 @@ import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_mess
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { sha256 } from '../../digest';
 import { parseJson } from '../../parse_json';
+import { adviceOn } from './local_advice';
 import { safeAgentJson } from './redaction';
 
 const LOCAL_MUTATIONS = new Set([
@@ -108,7 +109,7 @@ export function summarizeLocalAgentResult(result: AgentToolResult): AgentToolRes
 /** What the model sees of a result from this machine. It is never stored. */
 export function localAgentModelObservation(result: AgentToolResult, maxChars: number): string {
   const data = result.data === undefined ? undefined : parseJson(safeAgentJson(result.data, maxChars));
-  return safeAgentJson({ ...result, data, metadata: { localWorkspace: true } }, 0);
+  return safeAgentJson({ ...result, ...adviceOn(result.error), data, metadata: { localWorkspace: true } }, 0);
 }
 
 /** The checkpoint as it may be stored. The given one stays whole: the run goes on with it. */

@@ -149,7 +149,7 @@ export function formatAgentBoundTargetContext(resources: readonly NamedTarget[])
   if (!first) return '本次任务没有选择任何机器。不得自行选择其他连接执行操作。';
   if (others.length === 0) return `本次任务操作的机器：${nameTarget(first)}。工具调用不需要 targetRef。`;
   return [
-    '本次任务操作以下机器。每次工具调用都必须用 targetRef 准确指明其中一台：',
+    '本次任务操作以下机器。有 targetRef 参数的工具，必须用它准确指明其中一台：',
     ...resources.map((resource) => `- ${nameTarget(resource)}：${JSON.stringify(resource.ref)}`),
   ].join('\n');
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { ResourceScope } from './operations';
-import { AgentExecutionRouter, type RoutedAdapter } from './router';
+import { AgentExecutionRouter, type OperationTarget, type RoutedAdapter } from './router';
 
 const host = { kind: 'terminal', connectionId: 'host-1' } as const;
 const here = {
@@ -43,6 +43,17 @@ test('an operation goes to the first way of the resource that can carry it out',
   expect(await router.list(scope(bound()), host, 'file.read', '/var/log')).toEqual(['found']);
   expect(list).toHaveBeenCalledWith(expect.objectContaining({ connectionId: 'host-1' }), '/var/log');
   expect(assertCurrent).toHaveBeenCalledWith('host-1');
+});
+
+test('one call can do one thing as root and the next one not', async () => {
+  const call = scope(bound());
+  const isRoot = [];
+  for (const asRoot of [true, false]) {
+    await router.list({ ...call, asRoot }, host, 'file.read', '/');
+    const [{ logins }] = list.mock.lastCall as unknown as [OperationTarget];
+    isRoot.push(logins.asRoot);
+  }
+  expect(isRoot).toEqual([true, false]);
 });
 
 test.each<[string, BoundAgentResourceSnapshot, AgentCapability?]>([

@@ -52,8 +52,11 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   readonly chmod = this.route('chmod');
   readonly uploadBuffer = this.route('uploadBuffer');
   private readonly adapters = new AgentExecutionAdapterRegistry<RoutedAdapter>();
-  /** By the signal of the call. */
-  private readonly logins = new WeakMap<AbortSignal, CallLogins>();
+  /** By the signal of the call: a call may do one thing as root and the next one not. */
+  private readonly logins = {
+    own: new WeakMap<AbortSignal, CallLogins>(),
+    root: new WeakMap<AbortSignal, CallLogins>(),
+  };
 
   constructor(adapters: readonly RoutedAdapter[]) {
     for (const adapter of adapters) this.adapters.register(adapter);
@@ -72,7 +75,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   }
 
   async endCall(scope: Pick<ResourceScope, 'signal'>): Promise<void> {
-    await this.loginsOf(scope).close();
+    await Promise.all([false, true].map((asRoot) => this.loginsOf({ ...scope, asRoot }).close()));
   }
 
   /** All is checked before each operation, since a tool may ask for anything at any time. */
@@ -111,8 +114,9 @@ export class AgentExecutionRouter implements AgentResourceRouter {
 
   /** Those of a call that has ended stay closed. */
   private loginsOf(call: CallOfRun): CallLogins {
-    const logins = this.logins.get(call.signal) ?? new CallLogins(call);
-    this.logins.set(call.signal, logins);
+    const known = this.logins[call.asRoot ? 'root' : 'own'];
+    const logins = known.get(call.signal) ?? new CallLogins(call);
+    known.set(call.signal, logins);
     return logins;
   }
 }

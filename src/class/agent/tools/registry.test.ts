@@ -106,7 +106,9 @@ test('the model must name the target of a call among several, and is told of non
   };
   expect(parametersOf('artifact', [machine()])).toBe(registry.get('artifact')?.definition.parameters);
   expect(parametersOf('read', [server('a')])).toBe(registry.get('read')?.definition.parameters);
-  expect(parametersOf('read', [server('a'), machine()])).toMatchObject({
+  // Nothing else that the run works with can be meant.
+  expect(parametersOf('read', [server('a'), machine()])).toBe(registry.get('read')?.definition.parameters);
+  expect(parametersOf('read', [server('a'), server('b')])).toMatchObject({
     required: ['path', 'targetRef'],
     properties: { targetRef: { properties: { kind: { enum: ['terminal'] } } } },
   });

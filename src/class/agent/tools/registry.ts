@@ -137,15 +137,19 @@ function describe(tool: AgentTool, definition: AgentToolDefinition): AgentToolDe
   };
 }
 
+/** The resources of a run that a tool can act on. */
+export const targetsOf = ({ targetKinds = [] }: AgentTool, boundTargets: readonly AgentResourceRef[]) =>
+  boundTargets.filter(({ kind }) => targetKinds.includes(kind));
+
 /**
  * The definition with the parameter by which the model names what the call acts on. It would take up much of each request,
- * so a run with one target is told of none; whoever names that one is understood all the same.
+ * so a tool with one target is told of none; whoever names that one is understood all the same.
  */
-function withTarget(
-  { definition, targetKinds = [] }: AgentTool,
-  [boundTargets]: RunFacts,
-): AgentToolDefinition {
-  if (targetKinds.length === 0 || boundTargets?.length === 1) return definition;
+function withTarget(tool: AgentTool, [boundTargets]: RunFacts): AgentToolDefinition {
+  const { definition, targetKinds = [], refs } = tool;
+  const hasOne = boundTargets && targetsOf(tool, boundTargets).length === 1;
+  if (refs) return hasOne ? without(refs, definition) : definition;
+  if (targetKinds.length === 0 || hasOne) return definition;
   const remoteKinds = targetKinds.filter((kind) => kind !== 'local');
   const forms = [
     ...(remoteKinds.length > 0 ? [remoteTargetSchema(remoteKinds)] : []),
@@ -162,6 +166,18 @@ function withTarget(
       ...(names.length > 0 && { required: names }),
     },
   };
+}
+
+function without(names: readonly string[], definition: AgentToolDefinition): AgentToolDefinition {
+  const { properties = {}, required = [], ...schema } = definition.parameters as ObjectSchema;
+  const isLeft = (name: string) => !names.includes(name);
+  const left = Object.entries(properties).filter(([name]) => isLeft(name));
+  const parameters = {
+    ...schema,
+    properties: Object.fromEntries(left),
+    required: required.filter(isLeft),
+  };
+  return { ...definition, parameters };
 }
 
 interface ObjectSchema {

@@ -51,7 +51,7 @@ test('a text is copied from server to server, and compared there', async () => {
     ok: true,
     data: {
       source: { path: from, bytes: Buffer.byteLength(TEXT) },
-      destination: { ref: other, path: to, canBeUndone: false },
+      destination: { ref: other, path: to, canBeUndone: true, changeId: expect.any(String) },
     },
   });
   expect([readFileSync(to, 'utf8'), statSync(to).mode & 0o777]).toEqual([TEXT, 0o640]);
@@ -78,16 +78,12 @@ test('a text is copied from server to server, and compared there', async () => {
   ]);
 
   const sides = { leftRef: files.host, leftPath: from, rightRef: other };
-  const compare = (rightPath: string, targets = [other, files.host]) =>
-    callTool(resourceCompareTool, { ...sides, rightPath }, targets);
+  const compare = (rightPath: string) =>
+    callTool(resourceCompareTool, { ...sides, rightPath }, [other, files.host]);
   const { data } = await compare(to);
   expect((data as { diff: string }).diff).not.toMatch(/^[+-]/m);
   const unmarked = files.make('unmarked', TEXT.slice(1));
   expect(await compare(unmarked)).toMatchObject({ data: { diff: expect.stringMatching(/^\+ password/) } });
-  const third = saveHost(files.server);
-  await expect(compare(to, [third, other, files.host])).rejects.toThrow(
-    'resource_compare targetRef must identify one of the compared resources',
-  );
 });
 
 test('what was read before the yes is written after it, whatever has become of the source', async () => {
@@ -105,9 +101,12 @@ test('what was read before the yes is written after it, whatever has become of t
     await expect(callTool(tool, { artifactId: shown?.after })).rejects.toThrow('Artifact 不存在');
   const search = await callTool(artifactSearchTool, { query: 'echo hello', artifactId: shown?.after });
   expect(search).toMatchObject({ data: { matches: [] } });
-  await expect(lookFirst(resourceCopyTool, args, [files.host, other])).rejects.toThrow(
-    'resource_copy targetRef must identify destinationRef',
-  );
+
+  const again = await lookFirst(resourceCopyTool, { ...args, overwrite: true }, targets);
+  expect(Object.keys(again.found.files?.[0] ?? {})).toEqual(['path', 'before', 'after']);
+  writeFileSync(to, 'echo theirs\n');
+  await expect(callTool(resourceCopyTool, again, targets)).rejects.toThrow(to);
+  expect(readFileSync(to, 'utf8')).toBe('echo theirs\n');
 });
 
 test('nothing is written where the copy is refused', async () => {
@@ -124,9 +123,6 @@ test('nothing is written where the copy is refused', async () => {
   await expect(copy(from, '/', { overwrite })).rejects.toThrow('destination cannot be root directory');
   await expect(copy(from, to, { overwrite: 'true' })).rejects.toThrow('overwrite 必须是布尔值');
   await expect(copy(from, from, { sourceRef: other })).rejects.toThrow('source and destination must differ');
-  await expect(copy(from, to, { destinationRef: files.host })).rejects.toThrow(
-    'resource_copy targetRef must identify destinationRef',
-  );
   const unbound = { kind: 'terminal', connectionId: 'gone' };
   await expect(copy(from, to, { sourceRef: unbound })).rejects.toThrow(
     'resource ["terminal","gone"] lacks required capability: file.read',

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { shellWord } from '../../server/shell_word';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
-import { findingsOf, readApprovedText, showFile } from './findings';
+import { changedSince, findingsOf, readApprovedText, showFile } from './findings';
 import {
   BETWEEN_FILES,
   FILE_PATH,
@@ -14,12 +15,13 @@ import {
   parseFileRef,
   readText,
   requireCapability,
-  requireTargetAmong,
 } from './resource_texts';
 import { schemaOf } from './schema';
-import { aboutPath, DIGEST, REAL_PATH, TAKE_PLACE } from './server/server_file';
-import { fieldsOf, giveUp, requireCommands } from './server/server_script';
-import { executeAgentCommand, failureOf } from './server/server_tool';
+import { replaceFile } from './server/file_write';
+import { aboutPath, DIGEST, REAL_PATH } from './server/server_file';
+import { giveUp, requireCommands } from './server/server_script';
+import { AS_ROOT, executeAgentCommand, failureOf } from './server/server_tool';
+import { readShownText } from './server/whole_file';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 
@@ -30,7 +32,8 @@ export const resourceCopyTool: AgentTool = {
   ...BETWEEN_FILES,
   definition: {
     name: 'resource_copy',
-    description: '经后端有界文本中转，将一个已绑定文件资源复制到另一个已绑定资源',
+    description:
+      '把一个文本文件复制到另一处，可跨服务器和 FTP。覆盖服务器上的文件时会先检查配置，返回的 changeId 可用 file_rollback 撤销。',
     parameters: schemaOf(
       {
         sourceRef: FILE_REF,
@@ -38,10 +41,12 @@ export const resourceCopyTool: AgentTool = {
         destinationRef: FILE_REF,
         destinationPath: FILE_PATH,
         overwrite: { type: 'boolean' },
+        asRoot: AS_ROOT,
       },
       ['sourceRef', 'sourcePath', 'destinationRef', 'destinationPath'],
     ),
   },
+  refs: ['sourceRef', 'destinationRef'],
   paths: { sourcePath: 'read', destinationPath: 'replace' },
   risk: 'write',
   timeoutMs: 120_000,
@@ -49,13 +54,16 @@ export const resourceCopyTool: AgentTool = {
   capabilityMatch: 'across_bound_resources',
   async look(context, args) {
     const copy = readCopy(context, args);
-    const text = await readText(context, copy.from, copy.source);
+    const text = await readText(...sourceOf(context, copy));
     const bytes = Buffer.from(text);
     requireRoom(copy, bytes);
+    // After a secret was read, a name could tell it to another machine.
+    const { replaced, before } = context.mayTell(copy.to) ? await lookAtDestination(context, copy) : {};
     return {
       sha256: await sha256Of(bytes),
       rights: await readRights(context, copy),
-      files: [await showFile(context, { path: copy.destination, after: text })],
+      replaced,
+      files: [await showFile(context, { path: copy.destination, before, after: text })],
     };
   },
   async execute(context, args) {
@@ -63,11 +71,25 @@ export const resourceCopyTool: AgentTool = {
     const found = findingsOf(args);
     // What the person has read, whatever stands there by now.
     const content = found && (await readApprovedText(context, found));
-    const kept = { ref: copy.from, path: copy.source, type: 'resource_copy_source', content };
-    const { text, ...source } = await keepText(context, kept);
-    const rights = found ? found.rights : await readRights(context, copy);
-    const written = await write(context, { ...copy, rights: String(rights ?? '') }, Buffer.from(text));
-    return { ok: true, data: { source, destination: { ref: copy.to, ...withWayBack(written) } } };
+    const [side, ref, path] = sourceOf(context, copy);
+    const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', content });
+    const bytes = Buffer.from(text);
+    requireRoom(copy, bytes);
+    const told = (destination: object) => ({ source, destination: { ref: copy.to, ...destination } });
+    if (copy.to.kind === 'ftp') {
+      const { to, destination, overwrite } = copy;
+      const upload = [context, to, 'file.write', destination, bytes, overwrite] as const;
+      return { ok: true, data: told(withWayBack(await context.executionRouter.uploadBuffer(...upload))) };
+    }
+    const { replaced } = await lookAtDestination(context, copy);
+    if (found?.replaced !== undefined && found.replaced !== replaced) throw changedSince(copy.destination);
+    if (replaced) {
+      const change = { path: copy.destination, expectedSha256: replaced, content: text };
+      const { data, ...result } = await replaceFile(onServer(context, copy.to), change);
+      return { ...result, data: told({ ...(isPlainRecord(data) && data), canBeUndone: result.ok }) };
+    }
+    const rights = String((found ? found.rights : await readRights(context, copy)) ?? '');
+    return { ok: true, data: told(withWayBack(await writeNew(context, { ...copy, rights }, bytes))) };
   },
 };
 
@@ -88,17 +110,53 @@ function readCopy(context: AgentToolContext, args: Record<string, unknown>): Cop
   const isSameResource = from.kind === to.kind && from.connectionId === to.connectionId;
   if (isSameResource && args.sourcePath === args.destinationPath)
     throw new Refusal('source and destination must differ');
-  // Whoever approves the call approves what it changes.
-  requireTargetAmong(context, [to], 'resource_copy targetRef must identify destinationRef');
   const source = validateResourcePath(args.sourcePath);
   const destination = validateResourcePath(args.destinationPath);
   if (destination === '/') throw new Refusal('destination cannot be root directory');
   return { from, source, to, destination, overwrite: validateOverwrite(args.overwrite) };
 }
 
+const onServer = (context: AgentToolContext, ref: FileRef): AgentToolContext => ({
+  ...context,
+  targetRef: ref,
+  terminalId: ref.connectionId,
+  requiredCapabilities: ['file.write'],
+});
+
+/** A yes to be root is to one server: the one that is written to. */
+function sourceOf(context: AgentToolContext, { from, to, source }: Copy) {
+  const isThere = from.kind === to.kind && from.connectionId === to.connectionId;
+  return [{ ...context, asRoot: context.asRoot === true && isThere }, from, source] as const;
+}
+
+interface Replaced {
+  /** The digest of a server's file; empty where there is none. */
+  replaced?: string;
+  /** Where it is a text. */
+  before?: string;
+}
+
+async function lookAtDestination(
+  context: AgentToolContext,
+  { to, destination, overwrite }: Copy,
+): Promise<Replaced> {
+  if (to.kind === 'ftp') {
+    const before = overwrite ? await readText(context, to, destination).catch(() => undefined) : undefined;
+    return before === undefined ? {} : { before };
+  }
+  const side = onServer(context, to);
+  const execution = await executeAgentCommand(side, destinationScript(destination, overwrite));
+  const failure = failureOf(execution);
+  if (failure) throw new Refusal(failure);
+  const replaced = execution.stdout.trim();
+  const now = replaced ? await readShownText(side, destination) : undefined;
+  return { replaced, ...(now && { before: now.content }) };
+}
+
 /** Of the source, as octal digits without special bits; empty where nobody tells them. */
-async function readRights(context: AgentToolContext, { from, source }: Copy): Promise<string> {
-  const side = { ...context, targetRef: from, requiredCapabilities: ['file.read'] as const };
+async function readRights(context: AgentToolContext, copy: Copy): Promise<string> {
+  const [login, from, source] = sourceOf(context, copy);
+  const side = { ...login, targetRef: from, requiredCapabilities: ['file.read'] as const };
   if (from.kind === 'ftp') {
     const told = context.executionRouter.stat(side, from, 'file.read', source);
     const { permissions } = await told.catch((): Record<string, unknown> => ({}));
@@ -117,29 +175,27 @@ function requireRoom({ to }: Copy, { length }: Buffer): void {
     throw new Refusal(`terminal destination supports at most ${MAX_SERVER_BYTES} bytes`);
 }
 
-async function write(
-  context: AgentToolContext,
-  copy: Copy & { rights: string },
-  bytes: Buffer,
-): Promise<object> {
-  const { to: ref, destination: path, overwrite, rights } = copy;
-  requireRoom(copy, bytes);
-  if (ref.kind === 'ftp')
-    return context.executionRouter.uploadBuffer(context, ref, 'file.write', path, bytes, overwrite);
+/** Prints the digest of what is there. */
+const destinationScript = (path: string, overwrite: boolean) => `${aboutPath(path)}
+${REAL_PATH}
+[ -e "$path" ] || exit 0
+${overwrite ? `[ -f "$path" ] || ${giveUp(65, 'destination is not a regular file')}` : giveUp(73, 'destination exists')}
+${DIGEST}
+digest <"$path"`;
+
+async function writeNew(context: AgentToolContext, copy: Copy & { rights: string }, bytes: Buffer) {
+  const { to, destination: path, rights } = copy;
   const sha256 = await sha256Of(bytes);
   const execution = await executeAgentCommand(
-    { ...context, targetRef: ref, requiredCapabilities: ['file.write'] },
-    writeScript({ path, bytes, sha256, overwrite, rights }),
+    onServer(context, to),
+    writeScript({ path, bytes, sha256, rights }),
     { timeoutMs: 30_000, maxOutputChars: 24_000, runsToEnd: true },
   );
   if (execution.truncated) throw new Refusal('destination output was truncated; remote state is unknown');
   const failure = failureOf(execution, { ended: 'terminal destination exited with' });
   if (failure) throw new Refusal(failure);
-  const overwritten = fieldsOf(execution.stdout).overwritten === 'true';
-  return { path, bytesWritten: bytes.length, sha256, overwritten, execution };
+  return { path, bytesWritten: bytes.length, sha256, overwritten: false };
 }
-
-const REGULAR_ONLY = `[ -f "$path" ] || ${giveUp(65, 'destination is not a regular file')}`;
 
 /** Somebody else may have taken it meanwhile. Some versions of `mv` call that a success. */
 const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
@@ -156,32 +212,25 @@ interface Written {
   path: string;
   bytes: Buffer;
   sha256: string;
-  overwrite: boolean;
   rights: string;
 }
 
-/** What is replaced stays the same file. */
-const writeScript = ({ path, bytes, sha256, overwrite, rights }: Written) => `${aboutPath(path)}
-temp=${shellWord(`${path}.agent-copy-${randomUUID()}`)}
+/** Programs that read all files of a folder pass over such names. */
+const besides = (path: string) => `${posix.dirname(path)}/.agent-copy-${randomUUID()}~`;
+
+const writeScript = ({ path, bytes, sha256, rights }: Written) => `${aboutPath(path)}
+temp=${shellWord(besides(path))}
 ${REAL_PATH}
-[ ! -e "$path" ] || ${overwrite ? REGULAR_ONLY : giveUp(73, 'destination exists')}
+[ ! -e "$path" ] || ${giveUp(73, 'destination exists')}
 ${requireCommands('base64')}
 ${DIGEST}
-${TAKE_PLACE}
-trap 'rm -f "$temp" "$temp-copy"' EXIT
+trap 'rm -f "$temp"' EXIT
 trap 'exit 143' HUP INT TERM
 mask=$(umask)
 umask 077
-overwritten=false
 printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
 [ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'written data differs')}
 trap '' HUP INT TERM
-if ${overwrite ? '[ -f "$path" ]' : 'false'}; then
-overwritten=true
-take_place "$temp" "$temp-copy" || exit
-else
 ${takeRights(rights)}
 ${TAKE_FREE_NAME}
-fi
-[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}
-printf 'status=written\\nsha256=${sha256}\\noverwritten=%s\\n' $overwritten`;
+[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}`;

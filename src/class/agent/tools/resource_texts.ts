@@ -1,7 +1,6 @@
 /** Texts of several resources of a run, which pass through its own store on their way. */
 import { Refusal } from '../../../common/errors';
 import { type AgentCapability, hasAgentCapabilities } from '../../../rules/agent_capabilities';
-import type { AgentResourceRef } from '../../../types/agent_resource';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { sha256Of } from '../resources/file_content';
@@ -44,15 +43,6 @@ export function requireCapability(
   const resource = boundResources.find((bound) => agentResourceRefKey(bound.ref) === key);
   if (!resource || !hasAgentCapabilities(resource, [capability]))
     throw new Refusal(`resource ${key} lacks required capability: ${capability}`);
-}
-
-export function requireTargetAmong(
-  { targetRef }: AgentToolContext,
-  refs: AgentResourceRef[],
-  refusal: string,
-): void {
-  const key = targetRef && agentResourceRefKey(targetRef);
-  if (!refs.some((ref) => agentResourceRefKey(ref) === key)) throw new Refusal(refusal);
 }
 
 interface ResourceText {

@@ -45,6 +45,8 @@ export interface AgentTool {
   parallelSafe?: boolean;
   /** Absent for a tool that acts on no resource, such as a web search. */
   targetKinds?: readonly AgentResourceKind[];
+  /** Arguments that name resources in place of `targetRef`. What is changed lies on the last one. */
+  refs?: readonly string[];
   requiredCapabilities?: readonly AgentCapability[];
   requiredPlatformCapabilities?: readonly AgentPlatformCapability[];
   /** Whether one resource must have all that is required, or several may have it together. */
@@ -97,9 +99,13 @@ export interface AgentToolContext {
 export interface AgentLookContext extends AgentToolContext {
   /** The files that the run has changed, or may have, without anybody being asked. */
   unaskedChanges: readonly UnaskedChange[];
+  /** Once a secret was read, a path or a name could carry it to another machine: that one hears of it only after the yes. */
+  mayTell(ref: AgentResourceRef): boolean;
 }
 
 export interface UnaskedChange {
   ref: AgentResourceRef;
   path: string;
+  /** What was changed so may be closed to the login itself. */
+  asRoot?: boolean;
 }

@@ -48,5 +48,8 @@ test('a command is shown with what its run has changed unasked, and runs only wh
   await expect(files.call(terminalExecTool, call)).rejects.toThrow(`未执行任何操作：${uploaded}`);
   chmodSync(script, 0);
   expect((await look()).shown[0]).toEqual({ path: script });
+  files.replaceCommand('sudo', `chmod 600 '${script}'; shift 2; exec "$@"`);
+  const asRoot = await files.lookFirst(terminalExecTool, command, [script], true);
+  expect(asRoot.shown).toEqual([{ path: script, before: 'echo one\n', after: 'echo three\n' }]);
   expect((await files.lookFirst(terminalExecTool, command)).call.found).toEqual({});
 });

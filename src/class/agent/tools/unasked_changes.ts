@@ -25,8 +25,8 @@ interface TextPlace {
 }
 
 export const onServers = (context: AgentToolContext): TextPlace => ({
-  async read({ ref, path }) {
-    const reading = { ...context, requiredCapabilities: ['file.read'] as const };
+  async read({ ref, path, asRoot }) {
+    const reading = { ...context, asRoot, requiredCapabilities: ['file.read'] as const };
     try {
       return await readText(reading, parseFileRef(ref, 'ref'), path, MAX_BYTES);
     } catch (error) {
@@ -77,9 +77,10 @@ export async function findUnaskedChanges(
 /** Fails when one of them is no longer what the person has seen. */
 export async function assertAsShown({ changed }: AgentFindings, { read }: TextPlace): Promise<void> {
   if (!Array.isArray(changed)) return;
-  for (const { ref, path, sha256 } of changed.filter(isPlainRecord)) {
+  for (const { ref, path, sha256, asRoot } of changed.filter(isPlainRecord)) {
     if (typeof path !== 'string' || typeof sha256 !== 'string') continue;
-    const text = await read({ ref: parseAgentResourceRef(ref, 'ref'), path });
+    const file = { ref: parseAgentResourceRef(ref, 'ref'), path, asRoot: asRoot === true };
+    const text = await read(file);
     if (text === undefined || (await digestOf(text)) !== sha256) throw changedSince(path);
   }
 }

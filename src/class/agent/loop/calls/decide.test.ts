@@ -90,7 +90,10 @@ test.each<[string, AgentResourceRef[], name: string, args: unknown, reason: stri
   agent.script.push({ toolCalls: [{ name, arguments: args }] }, { text: 'I see' });
   const runId = agent.start({ boundTargets: targets });
   expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'I see' });
-  expect(JSON.parse(lastAnswer() ?? '')).toEqual({ ok: false, error: expect.stringContaining(reason) });
+  const { advice, ...told } = JSON.parse(lastAnswer() ?? '');
+  expect(told).toEqual({ ok: false, error: expect.stringContaining(reason) });
+  // A code alone says nothing to it.
+  expect(advice !== undefined).toBe(reason.startsWith('LOCAL_'));
   const rejected = agent.events(runId).find(({ type }) => type === 'tool_call_rejected');
   expect(rejected).toMatchObject({
     state: 'tool_validating',

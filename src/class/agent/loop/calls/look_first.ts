@@ -30,7 +30,8 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
         : await localCall.look?.(signal);
       return found ? { ...prepared, call: { ...call, found } } : prepared;
     }
-    const context = { ...toolContextOf(run, prepared, lifetime), unaskedChanges: changes };
+    const mayTell = (ref: AgentResourceRef) => isToldAnyway(prepared, ref);
+    const context = { ...toolContextOf(run, prepared, lifetime), unaskedChanges: changes, mayTell };
     const found = await tool.look?.(context, args);
     return found ? await prepareCall(run, { ...call, found }) : prepared;
   } catch (error) {
@@ -41,16 +42,16 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
   }
 }
 
-/**
- * Once a secret was read, a path or a name could carry it to another machine: that one hears of it only after the yes.
- * Nothing of a command is told ahead of it. Of two machines the first look goes to the source.
- */
-function wouldTell({ targetRef, exposedTo, arguments: args }: PreparedCall): boolean {
-  if (!exposedTo || !targetRef || args.command !== undefined) return false;
-  const reached =
-    args.sourceRef === undefined ? targetRef : parseAgentResourceRef(args.sourceRef, 'sourceRef');
-  return !exposedTo.includes(agentResourceRefKey(reached));
+/** Nothing of a command is told ahead of it. Of two machines the first look goes to the source. */
+function wouldTell(prepared: PreparedCall): boolean {
+  const { tool, targetRef, arguments: args } = prepared;
+  if (!targetRef || args.command !== undefined) return false;
+  const [first] = tool.refs ?? [];
+  return !isToldAnyway(prepared, first ? parseAgentResourceRef(args[first], first) : targetRef);
 }
+
+const isToldAnyway = ({ exposedTo }: PreparedCall, ref: AgentResourceRef): boolean =>
+  !exposedTo || exposedTo.includes(agentResourceRefKey(ref));
 
 const CHANGES: readonly PathUse[] = ['write', 'replace', 'entry'];
 
@@ -68,7 +69,8 @@ function unaskedChanges(run: ActiveRun, { targetRef }: PreparedCall): UnaskedCha
     const args = parseCallArguments(call);
     return Object.entries(run.dependencies.tools.get(row.toolName)?.paths ?? {}).flatMap(([name, use]) => {
       const path = args[name];
-      return CHANGES.includes(use) && typeof path === 'string' ? { ref, path } : [];
+      const isChanged = CHANGES.includes(use) && typeof path === 'string';
+      return isChanged ? { ref, path, asRoot: args.asRoot === true } : [];
     });
   });
 }

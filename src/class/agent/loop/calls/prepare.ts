@@ -22,7 +22,7 @@ import {
 } from '../../policy/resource_refs';
 import { freezeServerCall } from '../../resources/saved_connections';
 import type { LocalCall } from '../../tools/local_execution';
-import { hasExecutorFor } from '../../tools/registry';
+import { hasExecutorFor, targetsOf } from '../../tools/registry';
 import type { AgentTool, AgentToolDefinition } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 
@@ -53,11 +53,11 @@ export async function prepareCall(
   const written = parseCallArguments(call);
   const known = run.dependencies.tools.get(call.name);
   if (!known) throw new UnknownTool(`工具不存在：${call.name}`);
-  const given = withoutEmptyOptions(known.definition, written);
-  const args = known.localExecutionClass ? given : withPlainPaths(known, given);
-  const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
+  const given = withRefs(known, withoutEmptyOptions(known.definition, written), boundTargets);
+  const args = known.localExecutionClass ? given : withPlainPaths(known, given);
+  const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
   if (missing) throw new Refusal(`Agent Run 未启用平台能力：${missing}`);
   if (!tool.localExecutionClass) {
@@ -112,6 +112,21 @@ function withoutEmptyOptions(
   return Object.fromEntries(
     Object.entries(args).filter(([name, value]) => isNeeded(name) || !isEmpty(value)),
   );
+}
+
+/** Where there is a single one, nobody needs to name it. What is approved is what the call changes. */
+function withRefs(
+  tool: AgentTool,
+  args: Record<string, unknown>,
+  boundTargets: readonly AgentResourceRef[],
+): Record<string, unknown> {
+  const { refs = [] } = tool;
+  const changed = refs.at(-1);
+  if (!changed) return args;
+  const [target, ...others] = targetsOf(tool, boundTargets);
+  const only = others.length === 0 && target ? refs.map((name) => [name, target]) : [];
+  const named = { ...Object.fromEntries(only), ...args };
+  return { ...named, targetRef: named[changed] };
 }
 
 /** A folder is the same with a slash at its end. Everybody else knows only one spelling of a path. */
@@ -184,9 +199,11 @@ function chooseTarget(
   boundTargets: readonly AgentResourceRef[],
   boundResources: readonly BoundAgentResourceSnapshot[],
 ): AgentResourceRef {
-  if (named === undefined && boundTargets.length > 1)
+  const possible = targetsOf(tool, boundTargets);
+  if (named === undefined && possible.length > 1)
     throw new Refusal(`TARGET_REQUIRED：没有指明目标。${formatAgentBoundTargetContext(boundResources)}`);
-  const target = named === undefined ? boundTargets[0] : parseAgentResourceRef(named, 'targetRef');
+  const target =
+    named === undefined ? (possible[0] ?? boundTargets[0]) : parseAgentResourceRef(named, 'targetRef');
   if (!target) throw new Refusal('当前 Agent 运行未绑定可用于此工具的目标资源');
   const key = agentResourceRefKey(target);
   if (!boundTargets.some((bound) => agentResourceRefKey(bound) === key))

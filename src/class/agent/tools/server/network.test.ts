@@ -102,7 +102,8 @@ test('a probe goes where it was meant to, or nowhere', () => {
     path: '/',
     timeoutSeconds: 5,
   });
-  expect(buildNetworkProbeCommand({ mode: 'http', host: 'a', port: 80 }).scheme).toBe('http');
+  const schemeOf = (port?: number) => buildNetworkProbeCommand({ mode: 'http', host: 'a', port }).scheme;
+  expect([80, 3000, 8443, undefined].map(schemeOf)).toEqual(['http', 'http', 'https', 'https']);
   for (const [fields, refusal] of [
     [{ mode: 'ping' }, '网络探测模式不受支持'],
     ...['a; id', '-a', ':1', 'a..b', 'a'.repeat(254), '', 1].map((host) => [

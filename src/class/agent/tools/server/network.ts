@@ -67,14 +67,14 @@ export const networkProbeTool = serverTool({
     return undefined;
   },
   async execute(context, args) {
-    const probe = buildNetworkProbeCommand(args);
+    const { command, ...probe } = buildNetworkProbeCommand(args);
     const limits = { timeoutMs: 20_000, maxOutputChars: 16_384 };
-    return commandResult(await executeAgentCommand(context, probe.command, limits), probe);
+    return commandResult(await executeAgentCommand(context, command, limits), probe);
   },
 });
 
-/** Web servers speak without encryption there. */
-const PLAIN_PORTS = [80, 8000, 8080];
+/** Elsewhere programs mostly speak without encryption, as those behind a web server do. */
+const ENCRYPTED_PORTS = [443, 8443, 9443];
 
 export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const { mode } = input;
@@ -91,8 +91,8 @@ export function buildNetworkProbeCommand(input: Record<string, unknown>) {
     return { mode, host, port, timeoutSeconds, command };
   }
 
-  const isPlain = input.scheme === 'http' || (input.scheme === undefined && PLAIN_PORTS.includes(port));
-  const scheme = isPlain ? 'http' : 'https';
+  const asked = input.scheme ?? (ENCRYPTED_PORTS.includes(port) ? 'https' : 'http');
+  const scheme = asked === 'http' ? 'http' : 'https';
   const path = requireHttpPath(input.path);
   const url = `${scheme}://${host.includes(':') ? `[${host}]` : host}:${port}${path}`;
   // One request, whatever the settings of the account say, and brackets in a path never stand for many addresses.

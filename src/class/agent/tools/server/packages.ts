@@ -115,11 +115,11 @@ export const packageActionTool = serverTool({
 /**
  * Nobody is there to be asked: settings that were changed stay as they are, and so do other packages, which apt would
  * take away where they conflict with the new one. The last option keeps it from taking a name that it doesn't know for
- * a pattern, and installing whatever fits it.
+ * a pattern, and installing whatever fits it. Without a terminal of its own it draws no progress.
  */
 const APT_OPTIONS = [
   '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold',
-  '-o APT::Get::Remove=false -o APT::Get::AutomaticRemove=false -o APT::Cmd::Pattern-Only=true',
+  '-o Dpkg::Use-Pty=0 -o APT::Get::Remove=false -o APT::Get::AutomaticRemove=false -o APT::Cmd::Pattern-Only=true',
 ].join(' ');
 
 const APT_PLAN = String.raw`sed -n 's/^Inst \([^ ]*\).*(\([^ ]*\).*/\1 \2/p'`;

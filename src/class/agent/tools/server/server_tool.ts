@@ -13,7 +13,7 @@ interface ServerTool extends Omit<AgentTool, Reach> {
   capability: AgentCapability;
 }
 
-const AS_ROOT = { type: 'boolean', description: '权限不足时以 root 执行（sudo -n）' };
+export const AS_ROOT = { type: 'boolean', description: '权限不足时以 root 执行（sudo -n）' };
 
 export const ROOT_HINT = '权限不足；如确有需要，可加上 asRoot: true 以 root 重试';
 const DENIED =

@@ -38,7 +38,7 @@ describe.each([
     const command = `echo "$\{0##*/}"; pwd; cat <<'end' # a comment\n${text}\nend\n`;
     expect(await exec(command, { cwd: '/usr/lib' })).toMatchObject({
       ok: true,
-      data: { command, execution: { stdout: `${reader}\n/usr/lib\n${text}\n`, exitCode: 0 } },
+      data: { cwd: '/usr/lib', execution: { stdout: `${reader}\n/usr/lib\n${text}\n`, exitCode: 0 } },
     });
   });
 

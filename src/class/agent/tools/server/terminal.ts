@@ -99,7 +99,8 @@ export const terminalExecTool = serverTool({
     await assertAsShown(findingsOf(args) ?? {}, onServers(context));
     const { command, cwd, timeoutMs } = input;
     const limits = { timeoutMs, maxOutputChars, mayTakeLong: true };
-    return told(await executeAgentCommand(context, inOwnShell(command, cwd), limits), input);
+    // What the model has written itself it would only read, and pay for, once more.
+    return told(await executeAgentCommand(context, inOwnShell(command, cwd), limits), cwd ? { cwd } : {});
   },
 });
 
