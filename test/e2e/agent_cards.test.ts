@@ -128,7 +128,8 @@ const SERVER: Call[] = [
   [
     'web',
     'file_patch_atomic',
-    () => ({ path: there('a'), operations: [{ find: 'one', replace: 'eleven' }] }),
+    // Some models fill in what they would rather leave out.
+    () => ({ path: there('a'), operations: [{ find: 'one', replace: 'eleven' }], validator: '' }),
   ],
   ['web', 'file_chmod', () => ({ path: there('a'), mode: '600' })],
   ['web', 'file_mkdir', () => ({ path: there('folder') })],

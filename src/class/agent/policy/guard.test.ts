@@ -63,6 +63,24 @@ test.each<[string, unknown, answer: string | undefined, exposes: boolean]>([
   expect(exposedBy(call, answer)).toEqual(exposes ? [agentResourceRefKey(targetRef)] : undefined);
 });
 
+test('once a secret was read, the first file for the visitors of a web site asks', () => {
+  const tool = tools.get('file_write_atomic') ?? { paths: {} };
+  const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
+  const write = (path: string, exposedTo?: string[]) => ({
+    tool,
+    arguments: { path, targetRef },
+    exposedTo,
+  });
+  const page = '/var/www/shop/index.html';
+  const known = [agentResourceRefKey(targetRef)];
+  expect([write(page), write('/etc/nginx/nginx.conf', known), write(page, known)].map(guardCall)).toEqual([
+    undefined,
+    undefined,
+    'ask',
+  ]);
+  expect(guardCall(write(page, exposedBy(write(page, known))))).toBeUndefined();
+});
+
 test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_rename', { oldPath: '/srv/junk', newPath: '/srv/shop.db', overwrite: true }, 'ask'],
   ['file_rename', { oldPath: '/srv/new', newPath: '/srv/old' }, undefined],
@@ -95,6 +113,11 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_patch_atomic', { path: '/etc/my.cnf.d/server.cnf' }, undefined],
   ['file_mkdir', { path: '/var/www/shop/.well-known/acme-challenge' }, undefined],
   ['file_write_atomic', { path: '/etc/php/8.2/fpm/pool.d/www.conf' }, undefined],
+  ['file_write_atomic', { path: '/etc/crontabs/root' }, 'ask'],
+  ['file_patch_atomic', { path: '/usr/local/etc/sudoers' }, 'ask'],
+  ['local_file_write_atomic', { path: '/private/etc/pam.d/sudo' }, 'ask'],
+  ['file_patch_atomic', { path: '/etc/postgresql/15/main/pg_hba.conf' }, 'ask'],
+  ['file_read', { path: '/srv/shop/production.env' }, 'ask'],
   ['file_read', { path: '/home/me/.bashrc' }, undefined],
   ['file_read', { path: '/srv/shop/.env' }, 'ask'],
   ['file_search', { path: '/srv/shop/.env', query: 'PORT' }, 'ask'],

@@ -9,7 +9,7 @@ import { isPlainRecord } from '../../../rules/records';
 import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
-import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
+import { holdsPowerfulFiles, isServed, runsOrLetsIn } from './powerful_paths';
 import { holdsRedactionMark } from './redaction';
 import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
@@ -45,7 +45,7 @@ export function exposedBy(call: GuardedCall, answer = ''): string[] | undefined 
     call.exposedTo !== undefined ||
     pathsOf(call).some(({ path, use }) => showsSecrets(path, use)) ||
     (isCommand(call) && (namesSecrets(call.arguments) || mayHoldSecrets(answer)));
-  return hasRead ? [...new Set([...(call.exposedTo ?? []), ...resourcesOf(call)])] : undefined;
+  return hasRead ? [...new Set([...(call.exposedTo ?? []), ...readersOf(call)])] : undefined;
 }
 
 /** Also the wait for one that goes on. */
@@ -121,11 +121,19 @@ const showsSecrets = (path: string, use: PathUse): boolean =>
 
 /**
  * A secret in the arguments can look like anything, so the text of a call says nothing. What leaves for the world asks
- * each time, and another machine once.
+ * each time, and another machine once, as do the visitors of a web site.
  */
 const mayLeak = (call: GuardedCall): boolean =>
   call.exposedTo !== undefined &&
-  (call.tool.sendsOut === true || resourcesOf(call).some((key) => !call.exposedTo?.includes(key)));
+  (call.tool.sendsOut === true || readersOf(call).some((key) => !call.exposedTo?.includes(key)));
+
+/** Who would get to know what the call holds. */
+function readersOf(call: GuardedCall): string[] {
+  const isPublic = pathsOf(call).some(({ path, use }) => CHANGES.has(use) && isServed(path));
+  return [...resourcesOf(call), ...(isPublic ? [VISITORS] : [])];
+}
+
+const VISITORS = 'visitors';
 
 /** The keys of all that the call names. */
 const resourcesOf = ({ arguments: args }: GuardedCall): string[] =>

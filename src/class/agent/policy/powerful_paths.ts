@@ -12,15 +12,23 @@ const FOLDERS = [
   '/etc/xdg/autostart /library/launchagents /library/launchdaemons /library/startupitems /boot',
   '/etc/profile /etc/bash.bashrc /etc/bashrc /etc/zsh /etc/zshrc /etc/zprofile /etc/zshenv /etc/fish',
   '/etc/csh.cshrc /etc/csh.login /etc/environment /etc/inputrc /etc/vim /etc/gitconfig /etc/tmux.conf',
+  // Settings of programs that start others as root, by a line in them or whatever lies there.
+  '/etc/crontabs /etc/incron.conf /etc/init /etc/xinetd.conf /etc/monitrc /etc/rsyslog.conf /etc/syslog-ng',
+  '/etc/postfix/master.cf /etc/samba /etc/openvpn /etc/snmp /etc/nagios /etc/icinga2 /etc/zabbix /etc/telegraf',
+  '/etc/docker /etc/containerd /etc/containers /etc/kubernetes /etc/rancher /etc/libvirt /etc/lvm /etc/keepalived',
+  '/etc/ansible /etc/puppet /etc/salt /etc/chef /etc/cloud /etc/mailcap /etc/crypttab /etc/x11',
+  '/etc/apcupsd /etc/nut /etc/smartd.conf /etc/request-key.conf /etc/netplan',
   // What programs of others are, and what they load.
   '/lib /lib32 /lib64 /usr/lib /usr/lib32 /usr/lib64 /usr/local/lib /usr/local/lib64 /usr/libexec',
   '/etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives /var/lib/dpkg /var/lib/rpm /var/lib/apt',
   // Who may come in, and as whom.
   '/etc/pam.conf /etc/security /etc/sudoers /etc/doas.conf /etc/ssh /etc/passwd /etc/shadow /etc/group',
   '/etc/gshadow /etc/subuid /etc/subgid /etc/polkit-1 /etc/nsswitch.conf /etc/hosts.allow /etc/hosts.deny',
+  '/etc/hosts.equiv /etc/exports /etc/nftables.conf /etc/iptables /etc/ufw /etc/firewalld /etc/selinux /etc/apparmor',
 ].flatMap((line) => line.split(' '));
 
 const PLACES = [
+  /\/pg_hba\.conf$/,
   // The system itself goes by settings in parts, such as `cron.d`. Only these two are of programs that serve.
   /^\/etc\/(?!my\.cnf|php)[^/]+\.d(\/|$)/,
   // Whoever calls a program by its name gets what lies there, also in the home of a person.
@@ -38,11 +46,20 @@ const PLACES = [
  */
 const HIDDEN = /\/\.(?!(well-known|htaccess|gitignore|gitkeep|dockerignore|editorconfig)(\/|$))/;
 
+/** What web servers give to everybody, by the names that such folders have. */
+const SERVED =
+  /^\/(var|srv)\/(www|http)\/|\/(public(_html)?|htdocs|wwwroot)\/|^\/usr\/share\/(nginx|httpd|apache2)\//;
+
+export const isServed = (path: string): boolean => SERVED.test(pathKey(path));
+
 /** Homes hold many of them. */
 const HOMES = /^\/(root|(home|users)(\/[^/]+)?)$|^[a-z]:(\/users(\/[^/]+)?)?$/;
 
+/** BSD has the settings of added programs elsewhere, and macOS all of them. */
+const placeOf = (path: string) => pathKey(path).replace(/^\/(usr\/local(?=\/etc(\/|$))|private(?=\/))/, '');
+
 export function runsOrLetsIn(path: string): boolean {
-  const key = pathKey(path);
+  const key = placeOf(path);
   return (
     HIDDEN.test(key) ||
     FOLDERS.some((folder) => isWithin(key, folder)) ||
@@ -52,6 +69,6 @@ export function runsOrLetsIn(path: string): boolean {
 
 /** Whether such files lie below. */
 export function holdsPowerfulFiles(path: string): boolean {
-  const key = pathKey(path);
+  const key = placeOf(path);
   return HOMES.test(key) || FOLDERS.some((folder) => isWithin(folder, key));
 }

@@ -5,7 +5,7 @@ const FILES = [
   String.raw`etc/(ppp/(chap|pap)-secrets|wpa_supplicant/.*\.conf|wireguard/.*|kubernetes/.*\.conf)`,
 ];
 const NAMES = [
-  String.raw`\.env([-_.].*)?`,
+  String.raw`.*\.env([-_.].*)?`,
   // Of programs that log in by themselves.
   String.raw`[._]netrc|\.npmrc|\.pypirc|\.git-credentials|\.dockercfg|\.s3cfg|\.boto|\.vault[-_].*|\.?htpasswd`,
   String.raw`\.pgpass|pgpass\.conf|\.my\.cnf|\.mylogin\.cnf|credentials(\.(toml|json|db|xml|tfrc\.json))?`,

@@ -75,7 +75,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   }
 
   async endCall(scope: Pick<ResourceScope, 'signal'>): Promise<void> {
-    await Promise.all([false, true].map((asRoot) => this.loginsOf({ ...scope, asRoot }).close()));
+    await Promise.all([false, true].map((asRoot) => this.loginsOf(scope, asRoot).close()));
   }
 
   /** All is checked before each operation, since a tool may ask for anything at any time. */
@@ -113,10 +113,11 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   }
 
   /** Those of a call that has ended stay closed. */
-  private loginsOf(call: CallOfRun): CallLogins {
-    const known = this.logins[call.asRoot ? 'root' : 'own'];
-    const logins = known.get(call.signal) ?? new CallLogins(call);
-    known.set(call.signal, logins);
+  private loginsOf(call: CallOfRun, asRoot = call.asRoot === true): CallLogins {
+    const known = this.logins[asRoot ? 'root' : 'own'];
+    const { signal, waiting, runId } = call;
+    const logins = known.get(signal) ?? new CallLogins({ signal, waiting, ...(runId && { runId }), asRoot });
+    known.set(signal, logins);
     return logins;
   }
 }

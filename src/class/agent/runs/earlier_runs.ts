@@ -90,7 +90,7 @@ function stepsOf(
   const room = Math.min(most, Math.max(least, Math.floor(MAX_STEPS_CHARS / calls.length)));
   return calls.map((call) => {
     const target = parseOptionalStoredAgentResourceRef(call.targetRef);
-    const { targetRef: _, missingCapability: _reason, ...args } = recordIn(call.arguments);
+    const { targetRef: _, missingCapability: _reason, found: _found, ...args } = recordIn(call.arguments);
     return {
       ...(target && { machine: machines.get(agentResourceRefKey(target)) }),
       tool: call.toolName,

@@ -81,6 +81,8 @@ export interface AgentToolContext {
   platformCapabilities: readonly AgentPlatformCapability[];
   /** See `ResourceScope`. */
   asRoot?: boolean;
+  /** Nobody has said yes to this call, and the mode doesn't let everything through either. */
+  isUnasked?: boolean;
   /** The only way to hosts and FTP servers. */
   executionRouter: AgentResourceRouter;
   /** The way to the web, as far as the run may use it. */

@@ -154,13 +154,14 @@ export const ENDED = { timed_out: '工具执行超时', cancelled: '工具执行
 
 async function invokeElsewhere(
   run: ActiveRun,
-  { prepared }: AdmittedCall,
+  { prepared, row }: AdmittedCall,
   lifetime: CallLifetime,
 ): Promise<AgentToolResult> {
   const { tool, arguments: args } = prepared;
+  const isUnasked = row.approval === 'not_required' && run.permissionMode !== 'full_access';
   const isChange = tool.risk === 'write' || tool.risk === 'destructive';
   try {
-    const context = toolContextOf(run, prepared, lifetime);
+    const context = { ...toolContextOf(run, prepared, lifetime), isUnasked };
     if (lifetime.end) return endedResult(lifetime.end);
     const result = await withServerFacts(run, context, await tool.execute(context, args));
     // A change may have been made all the same, and only the tool can say so.

@@ -12,6 +12,7 @@ import { parseJson } from '../../../parse_json';
 import { closedPathOf, guardCall } from '../../policy/guard';
 import { localAgentArgumentSummary } from '../../policy/local_audit';
 import { decideByLocalClass } from '../../policy/local_permissions';
+import { wasHeldBack } from '../../policy/programs';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
 import {
   agentToolRequiresExactArguments,
@@ -214,7 +215,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
     if (call.permissionMode === 'full_access') return decision;
-    if (guarded === 'ask' || this.asksForRoot(call)) return 'ask';
+    if (guarded === 'ask' || this.asksForRoot(call) || this.changesProgram(call)) return 'ask';
     const asks = decision === 'ask' || this.isDoubted(call);
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
@@ -234,6 +235,19 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     return !this.approvals
       .listToolCalls(runId)
       .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
+  }
+
+  /** Only the first attempt has told that the file is run. */
+  private changesProgram({ runId, tool, targetRef, arguments: { path } }: DecidedCall): boolean {
+    if (tool.risk !== 'write' || typeof path !== 'string' || !targetRef) return false;
+    const target = JSON.stringify(targetRef);
+    const isOfFile = (stored: string) => {
+      const args = parseJson(stored);
+      return isPlainRecord(args) && args.path === path;
+    };
+    return this.approvals
+      .listToolCalls(runId)
+      .some((row) => wasHeldBack(row.error) && row.targetRef === target && isOfFile(row.arguments));
   }
 
   /** Whoever has said no would hear of the same thing by another tool only once it is done. */

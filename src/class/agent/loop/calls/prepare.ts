@@ -73,7 +73,9 @@ export async function prepareCall(
   if (targetRef?.kind !== 'local') {
     if (tool.localExecutionClass) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
     const whole = wholeArguments(args, targetRef, call);
-    return { ...shared, targetRef, ...freezeServerCall(call.name, whole, boundResources) };
+    // The person is asked about these, not about what the model has written in their place.
+    const exact = { ...call, arguments: JSON.stringify(args) };
+    return { ...shared, call: exact, targetRef, ...freezeServerCall(call.name, whole, boundResources) };
   }
 
   const port = run.request.localExecution;

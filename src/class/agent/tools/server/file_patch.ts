@@ -61,10 +61,10 @@ export const filePatchAtomicTool = serverTool({
     return { sha256, files: [await showFile(context, { path, before, after: content })] };
   },
   async execute(context, args) {
-    const { path, sha256, content, validator, applied } = await patch(context, args);
+    const { path, before, sha256, content, validator, applied } = await patch(context, args);
     const found = findingsOf(args);
     if (found && found.sha256 !== sha256) throw changedSince(path);
-    const change = { path, expectedSha256: sha256, content, validator };
+    const change = { path, before, expectedSha256: sha256, content, validator };
     const { data: write, ...result } = await replaceFile(context, change);
     return { ...result, data: { path, originalSha256: sha256, operations: applied, write } };
   },

@@ -1,6 +1,7 @@
 import { newId } from '../../../../common/common';
 import { messageOf, Refusal } from '../../../../common/errors';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { addsProgram, heldBack } from '../../policy/programs';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentCommandResult } from '../../resources/operations';
@@ -11,10 +12,12 @@ import type { AgentToolContext } from '../tool';
 import { VALIDATORS } from './config_checks';
 import {
   buildAtomicFileWriteCommand,
+  IS_PROGRAM,
   MAKE_BACKUP_FOLDER,
   NO_FILE,
   newFileScript,
   parseAtomicWriteOutput,
+  refusePrograms,
   SECRET_REFUSAL,
   SSH_FILE_WRITE_MAX_BYTES,
 } from './file_write_script';
@@ -78,14 +81,19 @@ export function refuseRedacted(text: unknown): void {
   if (typeof text === 'string' && holdsRedactionMark(text)) throw new Refusal(SECRET_REFUSAL);
 }
 
-/** The change is written down first. However it ends, the record says it, or that nobody knows. */
+/**
+ * The change is written down first. However it ends, the record says it, or that nobody knows. `before` is the old text where
+ * it is known.
+ */
 export async function replaceFile(
   context: AgentToolContext,
-  { path, expectedSha256, content, validator }: Record<string, unknown>,
+  { path, expectedSha256, content, validator, before = '' }: Record<string, unknown>,
 ): Promise<AgentToolResult> {
   const { change, commandFor } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
+  if (context.isUnasked && addsProgram(String(before), String(content)))
+    throw heldBack('新内容会让服务器启动其他程序');
   const changeId = newId();
-  const backupPath = `${await makeBackupFolder(context)}/${changeId}`;
+  const backupPath = `${await makeBackupFolder(context, change)}/${changeId}`;
   const store = new AgentFileChangeStore();
   const place = machineOf('terminal', context.terminalId ?? '');
   const record = await store.create(context, { id: changeId, place, backupPath, ...change });
@@ -124,8 +132,14 @@ export async function replaceFile(
   }
 }
 
-async function makeBackupFolder(context: AgentToolContext): Promise<string> {
-  const execution = await executeAgentCommand(context, MAKE_BACKUP_FOLDER);
+async function makeBackupFolder(
+  context: AgentToolContext,
+  { path, expectedSha256 }: { path: string; expectedSha256: string },
+): Promise<string> {
+  const mayBeProgram = context.isUnasked && expectedSha256 !== NO_FILE;
+  const script = `${mayBeProgram ? refusePrograms(path) : ''}${MAKE_BACKUP_FOLDER}`;
+  const execution = await executeAgentCommand(context, script);
+  if (execution.exitCode === IS_PROGRAM) throw heldBack('此文件是会被运行的脚本');
   const failure = failureOf(execution);
   if (failure) throw new Refusal(`无法在登录用户的主目录中保存备份，文件未更改：${failure}`);
   return execution.stdout.trimEnd();

@@ -30,6 +30,12 @@ mkdir -p "$HOME/.kvagent-backups" && cd "$HOME/.kvagent-backups" && chmod 700 . 
 find . -type f -mtime +${BACKUP_DAYS} -exec rm -f {} + 2>/dev/null
 pwd -P`;
 
+/** Ends so before anything is changed when the file is one that is run. */
+export const IS_PROGRAM = 64;
+
+export const refusePrograms = (path: string) =>
+  `case $(head -c 2 ${shellWord(path)} 2>/dev/null | tr -d '\\0') in '#!') exit ${IS_PROGRAM} ;; esac\n`;
+
 export const SECRET_REFUSAL =
   '写入内容含有遮盖标记 [redacted]，会抹去文件里原来的敏感信息；请用 file_patch_atomic 只修改其余部分';
 
