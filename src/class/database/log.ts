@@ -29,4 +29,12 @@ export function pagesInLog(client: Database): number {
   return state.log - state.checkpointed;
 }
 
+/** For what was deleted: it stands there until then. Writers wait for no more than what has come meanwhile. */
+const ERASE_LOG = `
+  database.pragma('wal_checkpoint(PASSIVE)');
+  database.pragma('wal_checkpoint(TRUNCATE)');
+`;
+
+export const eraseLog = (file: string): Promise<void> => inThread(file, ERASE_LOG);
+
 export const emptyLog = (file: string): Promise<void> => inThread(file, EMPTY_LOG);

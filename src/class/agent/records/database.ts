@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Database } from 'better-sqlite3';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { common, requireHandle } from '../../../common/common';
 import { messageOf } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AGENT_ENTITIES } from '../../../entity';
-import { emptyLog, pagesInLog, useWriteAheadLog } from '../../database/log';
+import { emptyLog, eraseLog, pagesInLog, useWriteAheadLog } from '../../database/log';
 import { type AppDatabase, named, openFile, type Transaction } from '../../database/open';
 import { keepSchema } from '../../database/schema';
 import { AgentRefusal } from '../refusal';
@@ -61,7 +62,7 @@ function openAgentDatabase(file: string): AppDatabase {
     const database = drizzle({ client });
     // Before anything is written, the kind of journal included.
     const pending = pendingMigrations(client);
-    useWriteAheadLog(client);
+    useRecords(client);
     keepSchema(client, AGENT_ENTITIES);
     for (const migration of pending) migrate(database, migration);
     return database;
@@ -71,10 +72,21 @@ function openAgentDatabase(file: string): AppDatabase {
   }
 }
 
+/** What was deleted is overwritten in the file. From the log it goes with `eraseDeleted`. */
+function useRecords(client: Database): void {
+  useWriteAheadLog(client);
+  client.pragma('secure_delete = ON');
+}
+
+/** Belongs behind every deletion that somebody has asked for. One that fails keeps nobody from deleting. */
+export async function eraseDeleted(): Promise<void> {
+  await eraseLog(agentDatabase().$client.name).catch((error) => console.error('agent log error:', error));
+}
+
 /** One more connection to a database that `agentDatabase` has opened, for another thread. */
 export function connectAgentDatabase(file: string): AppDatabase {
   const client = openFile(file, LOCK_LIMIT_MS);
-  useWriteAheadLog(client);
+  useRecords(client);
   return drizzle({ client });
 }
 

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { count } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
@@ -85,4 +86,17 @@ test('what a crash has left of deleted runs goes later', async () => {
   expect(rowsLeft()).toEqual([3, 1, 1, 1, 1, 1]);
   expect(agentDatabase().select().from(AgentMemory).all()).toEqual([]);
   expect(store.listEvents(kept)).toHaveLength(3);
+});
+
+test('what was deleted stands in no byte of the disk any more', async () => {
+  const { id } = store.createRun({ conversationId: 'talk', task: 'a'.repeat(10_000) });
+  store.finish(id, 'completed', 'done');
+  const { $client } = agentDatabase();
+  const stored = $client.prepare('SELECT task FROM agent_runs').pluck().get() as string;
+  const isThere = () =>
+    ['', '-wal'].some((end) => readFileSync(`${$client.name}${end}`).includes(stored.slice(100, 200)));
+  expect(isThere()).toBe(true);
+  $client.pragma('wal_checkpoint(PASSIVE)');
+  await deleteRunsCascade([id]);
+  expect(isThere()).toBe(false);
 });

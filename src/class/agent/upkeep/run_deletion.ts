@@ -3,7 +3,7 @@ import { say } from '../../../common/say';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import type { Transaction } from '../../database/open';
 import { removeBackups } from '../machine/files/backups';
-import { agentDatabase, withAgentTransaction } from '../records/database';
+import { agentDatabase, eraseDeleted, withAgentTransaction } from '../records/database';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { type DeletedRunRows, RUN_DEPENDENTS } from '../records/run_dependents';
@@ -96,6 +96,7 @@ async function deleteDependents(runIds: string[], deleted: DeletedRunRows): Prom
     if (changes < atOnce) left.pop();
     return true;
   });
+  await eraseDeleted();
 }
 
 /** A conversation is read back from run to run, and a missing one would end it. */

@@ -1,3 +1,4 @@
+import { Cron } from 'croner';
 import { lazy } from '../../../common/lazy';
 import { AGENT_HISTORY_SETTING } from '../../../rules/agent_history';
 import { onSettingChange } from '../../settings/app_settings';
@@ -10,6 +11,9 @@ import { AgentMaintenanceScheduler } from './maintenance_scheduler';
  * delete nothing.
  */
 const QUIET_MS = 1000;
+/** A computer may sleep through any hour. */
+const EVERY_HOUR = '0 * * * *';
+const DAY_MS = 24 * 60 * 60 * 1000;
 
 export const agentMaintenance = lazy(() => new AgentMaintenanceScheduler(new AgentMaintenance()));
 
@@ -21,10 +25,17 @@ export function startAgentUpkeep(): void {
     clearTimeout(soon);
     soon = setTimeout(() => void attempt(maintain), QUIET_MS).unref();
   });
+  new Cron(EVERY_HOUR, { unref: true }, () => {
+    if (Date.now() - latest >= DAY_MS) void attempt(maintain);
+  });
   void attempt(maintain);
 }
 
+/** When the clean-up ran last. */
+let latest = 0;
+
 async function maintain(): Promise<void> {
+  latest = Date.now();
   const report = await agentMaintenance().request();
   if (Object.values(report).some((count) => count > 0)) console.log('agent maintenance:', report);
 }
