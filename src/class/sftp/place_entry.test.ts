@@ -3,15 +3,20 @@ import {
   appendFileSync,
   chmodSync,
   chownSync,
+  closeSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -129,6 +134,25 @@ test.each([
   expect(readdirSync(join(targetPath, 'objects'))).toEqual(['1']);
   expect(readdirSync(join(sourcePath, 'objects')).toSorted()).toEqual(['1', '2']);
   execFileSync('rm', ['-rf', root]);
+});
+
+test('what is written to all the time stays, too, where it was when its folder moves to another disk', async () => {
+  const [sourcePath] = paths('busy');
+  make(sourcePath, { log: '', page: '' });
+  execFileSync('chown', ['-R', '--reference', server.home, sourcePath]);
+  const disk = mkdtempSync('/dev/shm/kv-move-');
+  chmodSync(disk, 0o777);
+  const log = openSync(join(sourcePath, 'log'), 'a');
+  const writing = setInterval(() => writeSync(log, 'line\n'), 1);
+  try {
+    const moved = place({ operation: 'cut', sourcePath, targetPath: join(disk, 'busy') });
+    await expect(moved).rejects.toMatchObject({ targetCommitted: true, sourceRemoved: false });
+  } finally {
+    clearInterval(writing);
+    closeSync(log);
+    rmSync(disk, { recursive: true });
+  }
+  expect(readdirSync(sourcePath).toSorted()).toEqual(['log', 'page']);
 });
 
 test('what may not be read keeps nothing else from a copy, and is named', async () => {

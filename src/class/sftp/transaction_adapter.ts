@@ -53,7 +53,7 @@ export function transactionAdapter(
     marks.push(mark);
     return mark;
   };
-  /** Of a source that was copied to be moved: a file as old as the copy, and what was newer than that already. */
+  /** Of a source that was copied to be moved: a file as old as the copy, and how what was newer than that already was. */
   let copied: { mark: string; changes: string } | undefined;
   return {
     async createTemporaryPath(targetPath, purpose, name) {
@@ -200,17 +200,20 @@ async function removeEmptied(files: RemoteFiles, path: string): Promise<void> {
 }
 
 /**
- * Prints another text once something in a path has changed since a file was made. Some may have a time that is still to
- * come, and `rsync -a` gives a new file an old one: where the system knows when a file itself was changed, that counts.
+ * Prints another text once something in a path has changed since a file beside it was made. Some may have a time that is
+ * still to come, and `rsync -a` gives a new file an old one: where the system knows when a file itself was changed, that
+ * counts. Of what is newer already the content counts, too: whoever writes all the time has written before, and does again.
  */
 const changesSince = (mark: string, path: string) => `set -- ${[mark, path].map(escapePath).join(' ')}
 newer=-cnewer
 find "$1" -cnewer "$1" >/dev/null 2>&1 || newer=-newer
 ls -di -- "$2" | { read -r inode rest; echo "$inode"; }
 {
-find "$2" -prune -newer "$1"
-[ -L "$2" ] || [ ! -d "$2" ] || find "$2/." ! -name . "$newer" "$1"
-} | wc -l`;
+find "$2" -prune -newer "$1" -exec echo newer \\;
+if [ -d "$2" ] && [ ! -L "$2" ]; then
+cd -- "$2" && find . ! -name . "$newer" "../\${1##*/}" -print -type f -exec cksum {} +
+fi
+} | cksum`;
 
 /** Prints what has changed in a folder since a file was made, as far as `incoming` has something of the same name. */
 const replacedSince = (mark: string, folder: string, incoming: string) =>
