@@ -22,7 +22,7 @@ export interface UnfitRequest {
 }
 
 /** Some disk or other refuses a name that holds one of these, ends with one, or is this long. */
-const ODD_NAME = /["*:<>?\\|]|[ .]$/;
+const ODD_NAME = /[\p{Cc}"*:<>?\\|]|[ .]$/u;
 const LONG_NAME_BYTES = 140;
 /** By this Linux knows the older kind of memory sticks. */
 const FAT = 0x4d44;

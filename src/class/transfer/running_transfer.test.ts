@@ -235,7 +235,7 @@ test.runIf(canHaveMemoryStick())(
     try {
       const folder = join(remote, 'site');
       mkdirSync(join(folder, 'inner'), { recursive: true });
-      for (const name of ['12:30', 'Same', 'same', 'plain', 'inner/file'])
+      for (const name of ['12:30', 'Icon\r', 'Same', 'same', 'plain', 'inner/file'])
         writeFileSync(join(folder, name), name);
       symlinkSync('plain', join(folder, 'link'));
       execFileSync('chown', ['-R', '--reference', server.home, folder]);
@@ -244,6 +244,7 @@ test.runIf(canHaveMemoryStick())(
       expect(endOf(run)).toEqual(DONE);
       expect(run.task.leftOut?.files.map(({ file }) => file.toLowerCase()).toSorted()).toEqual([
         '12:30',
+        'icon\r',
         'link',
         'same',
       ]);
