@@ -103,12 +103,14 @@ test("a browser that starts ahead of the program opens nothing by itself, and is
   // Longer than the path of a socket may be.
   const deep = join(home, 'deep'.repeat(25));
   const copy = join(deep, 'copy');
+  // Outside of the copy, as a Node that belongs to the machine.
+  const node = join(deep, 'node');
   for (const folder of ['bin', 'dist']) mkdirSync(join(copy, folder), { recursive: true });
   copyFileSync(launcher, join(copy, 'bin/kv-term'));
-  writeFileSync(join(copy, 'dist/current'), `${join(copy, 'program')}\n0\n`);
+  writeFileSync(join(copy, 'dist/current'), `${node}\n0\n`);
   /** Starts the browser as the last run has left word, with this script in the program's place. */
   const startWith = (script: string) => {
-    writeFileSync(join(copy, 'program'), `#!/bin/sh\n${script}`, { mode: 0o755 });
+    writeFileSync(node, `#!/bin/sh\n${script}`, { mode: 0o755 });
     const env = { ...process.env, HOME: deep, DISPLAY: display.name };
     const command = [join(copy, 'bin/kv-term'), `--data-dir=${join(deep, 'data')}`] as const;
     return spawnSync(command[0], [command[1]], { env, encoding: 'utf8' }).stdout;
