@@ -119,9 +119,8 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await refresh();
   await row('机房').click();
   await shows('db-1 db-2 机房 db-3 db-4 办公室');
+  // What is open stays so.
   await refresh();
-  await shows('db-1 db-2 机房 办公室');
-  await row('机房').click();
   await shows('db-1 db-2 机房 db-3 db-4 办公室');
 
   const upper = { targetPosition: { x: 60, y: 4 } };
@@ -146,7 +145,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await search.fill('10.0.0.3');
   await shows('机房 db-3');
   // What it has found is one key away.
-  await search.press('Enter');
+  await search.press('ArrowDown');
   const active = await page.locator('[role=tree]:focus').getAttribute('aria-activedescendant');
   expect(await page.locator(`[id="${active}"]`).textContent()).toContain('db-3');
 
@@ -164,7 +163,6 @@ test('servers and groups are dragged into order, found, and deleted together', a
     .click();
   await toast('操作完成');
   await search.fill('');
-  await row('机房').click();
   await shows('机房 db-1 db-2 db-4 办公室');
 
   // A group takes its servers along, and Escape means no.
@@ -208,6 +206,34 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await page.getByRole('tree').and(page.locator(':focus')).waitFor();
   await press('Control+Shift+ArrowUp');
   await shows('办公室 机房');
+});
+
+test('a found server opens by Enter, an open one shows by a click, and one that falls into a folded group is shown there', async () => {
+  await page.evaluate(async (login) => {
+    // Nothing listens there.
+    const away = { ...login, host: '127.0.0.1' };
+    await window.termGroup.add('', '机房', 'room');
+    await window.terminal.add({ ...away, port: 1, name: 'one', groupId: 'room' }, 'one');
+    await window.terminal.add({ ...away, port: 2, name: 'two' }, 'two');
+  }, LOGIN);
+  const selected = () => page.locator('[aria-selected=true], [aria-current=true]').allTextContents();
+  const search = page.getByPlaceholder(label('word.findServer'));
+  await search.fill('one');
+  await row('one').waitFor();
+  await search.press('Enter');
+  await page.locator('header').getByText('one').waitFor();
+  await search.fill('');
+  await row('two').dblclick();
+  await page.locator('header').getByText('two').waitFor();
+  await row('one').click();
+  await until(async () => expect(await selected()).toEqual([expect.stringContaining('one')]));
+
+  await row('机房').click();
+  await row('one').waitFor({ state: 'hidden' });
+  await row('two').dragTo(row('机房'));
+  await row('one').waitFor();
+  const active = await page.locator('[role=tree]:focus').getAttribute('aria-activedescendant');
+  expect(await page.locator(`[id="${active}"]`).textContent()).toContain('two');
 });
 
 test('groups are made and named, and notes written, in their dialogs', async () => {

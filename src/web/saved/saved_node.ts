@@ -6,6 +6,7 @@ import { treeNodes } from '../widgets/lists/tree_walk';
 
 /** A saved server as its list shows it, or a group of them. */
 export interface SavedNode<Node> {
+  id: string;
   key: string;
   title: string;
   /** Missing for a group. */

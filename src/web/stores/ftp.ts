@@ -50,6 +50,13 @@ export const useFtpStore = defineStore('FTP', () => {
     activateFtpConnection(id);
   }
 
+  /** Chosen by a person, who goes on working there. Does nothing for one that isn't open. */
+  function showConnection(id: string): void {
+    if (!findConnection(id)) return;
+    ftpKey.value = id;
+    activateFtpConnection(id);
+  }
+
   /** Takes a connection off the page; the last of the others follows the one that was shown. */
   function removeFtpConnection(id: string): void {
     ftpDataConnect.value = ftpDataConnect.value.filter((connection) => connection.id !== id);
@@ -70,6 +77,7 @@ export const useFtpStore = defineStore('FTP', () => {
     findConnection,
     activateFtpConnection,
     setFtpDataConnect,
+    showConnection,
     removeFtpConnection,
     freeId,
   };

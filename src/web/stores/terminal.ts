@@ -83,6 +83,12 @@ export const useTerminalStore = defineStore('terminal', () => {
     if (key) activeResource.value = 'remote';
   }
 
+  /** Chosen by a person, who goes on working there. */
+  function showServer({ key, id }: ServerConnection): void {
+    setServerKey(key);
+    activateServerConnection(id);
+  }
+
   function activateServerConnection(id: string): void {
     if (!id) return;
     activeResource.value = 'remote';
@@ -147,6 +153,7 @@ export const useTerminalStore = defineStore('terminal', () => {
     activateLocalResource,
     closeLocalResource,
     setServerKey,
+    showServer,
     activateServerConnection,
     setServerList,
     addServerTab,
