@@ -1,13 +1,14 @@
 import { sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import type { AgentFileChangeStatus } from '../types/agent_file_change';
 import { baseColumns } from './base';
+import { encryptedText } from './encrypted';
 
 /** Each file that the agent changed, written down before the change, so that it can be taken back. */
 export const AgentFileChange = sqliteTable('agent_file_changes', {
   ...baseColumns,
   runId: text('run_id').notNull(),
   toolCallId: text('tool_call_id').notNull().default(''),
-  /** The saved host; empty for a file of this machine, which `targetRef` names as JSON. */
+  /** The saved host; empty for a file of this machine or of an FTP server, which `targetRef` names as JSON. */
   terminalId: text('terminal_id').notNull(),
   targetRef: text('target_ref'),
   /** Where that host led then, see `class/place`; empty in records of earlier versions. */
@@ -20,6 +21,8 @@ export const AgentFileChange = sqliteTable('agent_file_changes', {
   originalSha256: text('original_sha256').notNull().default(''),
   appliedSha256: text('applied_sha256').notNull().default(''),
   validator: text('validator').$type<'none' | 'nginx' | 'apache' | 'sshd'>().notNull().default('none'),
+  /** Of a file on an FTP server, beside which anybody could read a copy: its bytes in Base64. */
+  oldContent: encryptedText('old_content').notNull().default(''),
   /** JSON that tells which file it was, never what it held; empty for other machines. */
   localMetadata: text('local_metadata').notNull().default(''),
   status: text('status').$type<AgentFileChangeStatus>().notNull().default('preparing'),

@@ -1,10 +1,15 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
 import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
+import { callTool } from '../../../../test/peers/agent_tools';
 import { until } from '../../../../test/peers/until';
+import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
+import { newId } from '../../../common/common';
 import { sha256 } from '../../digest';
+import { addFtpConnection } from '../../ftp/connections';
 import { AgentFileChangeStore } from '../records/file_changes';
-import { fileListTool } from '../tools/remote_files';
+import { fileListTool, ftpWriteGuardedTool } from '../tools/remote_files';
 import { fileWriteAtomicTool } from '../tools/server/file_write';
 import { deleteLeftRows } from '../upkeep/run_deletion';
 import { takeBackChange } from './taken_back';
@@ -52,3 +57,30 @@ test('the copy of an old text goes from its server with the next login after its
   await until(() => expect(existsSync(copy)).toBe(false));
   expect(readFileSync(path, 'utf8')).toBe('two');
 });
+
+test.runIf(canRunFtpServer)(
+  'a file that is replaced by FTP comes back from the records, and lies nowhere beside',
+  async () => {
+    const server = await startFtpServer();
+    try {
+      const fields = { ...accessToFtp(server), name: 'Site' };
+      const site = { kind: 'ftp', connectionId: addFtpConnection(fields, newId(), true).id } as const;
+      const old = Buffer.from('caf\xe9\n', 'latin1');
+      const path = server.write('page.html', old, 0o640);
+      const args = { path, content: 'new', overwrite: true };
+      const { data } = await callTool(ftpWriteGuardedTool, args, [site]);
+      expect(data).toMatchObject({ overwritten: true, canBeUndone: true });
+      expect(readdirSync(dirname(path))).toEqual(['page.html']);
+      const [change] = new AgentFileChangeStore().list({ limit: 1 });
+      expect(change).toMatchObject({ path, status: 'applied', toolCallId: 'call' });
+      writeFileSync(path, 'theirs');
+      await expect(takeBackChange(change?.id)).rejects.toThrow('已保持现状');
+      writeFileSync(path, 'new');
+      await takeBackChange(change?.id);
+      expect(readFileSync(path)).toEqual(old);
+      expect(statSync(path).mode & 0o777).toBe(0o640);
+    } finally {
+      await server.stop();
+    }
+  },
+);

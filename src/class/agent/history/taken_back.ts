@@ -1,20 +1,24 @@
 /** The person's own way back from what the agent did to a file. It needs no model, and no permission of a run. */
 import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
-import type { AgentResourceRef } from '../../../types/agent_resource';
+import type { AgentRemoteResourceRef, AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { parseJson } from '../../parse_json';
 import { tellLogin } from '../../place';
 import { nativeFileErrorCode } from '../machine/files/error_codes';
 import { takeBackHere } from '../machine/files/person_rollback';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
+import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
 import { versioned } from '../records/page_records';
 import { AgentRefusal } from '../refusal';
 import { resolveBoundAgentResourceSnapshots } from '../resources/bound_resources';
+import { CallLogins } from '../resources/call_logins';
+import { onSite, requireRealPath } from '../resources/ftp_files';
+import { putBack } from '../resources/ftp_way_back';
 import { createCurrentAgentExecutionRouter } from '../resources/router';
-import { savedNameOf } from '../resources/saved_connections';
+import { assertSamePlace, savedNameOf } from '../resources/saved_connections';
 import { rollBackOnServer } from '../tools/server/file_rollback';
 import { listAllConversationRunIds } from '../upkeep/run_deletion';
 
@@ -22,10 +26,11 @@ import { listAllConversationRunIds } from '../upkeep/run_deletion';
 export function listRestorableFiles(conversationIds: unknown) {
   const ids = Array.isArray(conversationIds) ? conversationIds.map(String) : [];
   const changes = new AgentFileChangeStore().listRestorable(ids.flatMap(listAllConversationRunIds));
-  const files = changes.map(({ terminalId, place, path }) => {
-    if (!terminalId) return path;
-    const name = savedNameOf({ kind: 'terminal', connectionId: terminalId });
-    return `${name ?? (place ? tellLogin(place) : terminalId)}: ${path}`;
+  const files = changes.map((change) => {
+    const { terminalId: connectionId, place, path } = change;
+    const ref = connectionId ? ({ kind: 'terminal', connectionId } as const) : siteOf(change);
+    if (!ref) return path;
+    return `${savedNameOf(ref) ?? (place ? tellLogin(place) : ref.connectionId)}: ${path}`;
   });
   return versioned({ items: [...new Set(files)] });
 }
@@ -33,8 +38,29 @@ export function listRestorableFiles(conversationIds: unknown) {
 export async function takeBackChange(id: unknown): Promise<void> {
   const change = new AgentFileChangeStore().requireForPerson(id);
   const { path } = change;
+  const site = siteOf(change);
+  if (site) return takeBackOnSite(change, site.connectionId);
   const result = await (change.terminalId ? takeBackOnServer(change) : takeBackOnThisMachine(change));
   if (!result.ok) throw refusalOf(result, path);
+}
+
+/** Undefined for a change anywhere else. */
+function siteOf({ targetRef }: AgentFileChangeRow): AgentRemoteResourceRef | undefined {
+  const ref = parseOptionalStoredAgentResourceRef(targetRef ?? '');
+  return ref?.kind === 'ftp' ? ref : undefined;
+}
+
+async function takeBackOnSite(change: AgentFileChangeRow, connectionId: string): Promise<void> {
+  assertSamePlace('ftp', connectionId, change.place);
+  const logins = new CallLogins({ signal: new AbortController().signal });
+  try {
+    await onSite({ connectionId, logins }, async (commands) => {
+      await requireRealPath(commands, change.path);
+      await putBack(commands, change);
+    });
+  } finally {
+    await logins.close();
+  }
 }
 
 function takeBackOnThisMachine(change: AgentFileChangeRow): Promise<AgentToolResult> {

@@ -1,9 +1,13 @@
-import { and, asc, desc, eq, sql } from 'drizzle-orm';
+import { and, asc, desc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { messageOf, Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AgentFileChange } from '../../../entity/agent_file_change';
 import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
-import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
+import type {
+  AgentLocalResourceRef,
+  AgentRemoteResourceRef,
+  AgentResourceRef,
+} from '../../../types/agent_resource';
 import { findRow, insertRow, updateRow } from '../../database/rows';
 import { parseJson } from '../../parse_json';
 import { LocalAgentContextError } from '../policy/local_errors';
@@ -14,7 +18,10 @@ import { boundedCount } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
 import { flushAgentDatabase } from './flush';
 
-export type AgentFileChangeRow = typeof AgentFileChange.$inferSelect;
+/** An old content can be long, and is read only to put it back. */
+const { oldContent, ...columns } = getTableColumns(AgentFileChange);
+
+export type AgentFileChangeRow = Omit<typeof AgentFileChange.$inferSelect, 'oldContent'>;
 
 interface NewFileChange
   extends Pick<
@@ -83,6 +90,27 @@ export class AgentFileChangeStore {
       if (findRow(agentDatabase(), AgentFileChange, change.id))
         throw new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');
     });
+  }
+
+  /** Of a file on an FTP server, whose old content is kept with the record. */
+  createOnSite(
+    { runId, toolCallId = '' }: FileChangeCall,
+    ref: AgentRemoteResourceRef,
+    old: Buffer,
+    change: Omit<NewFileChange, 'backupPath' | 'validator'>,
+  ): Promise<AgentFileChangeRow> {
+    const kept = { backupPath: '', validator: 'none', oldContent: old.toString('base64') } as const;
+    const targetRef = JSON.stringify(ref);
+    return this.store({ ...change, ...kept, runId, toolCallId, terminalId: '', targetRef });
+  }
+
+  readOldContent({ id }: AgentFileChangeRow): Buffer {
+    const [row] = agentDatabase()
+      .select({ oldContent })
+      .from(AgentFileChange)
+      .where(eq(AgentFileChange.id, id))
+      .all();
+    return Buffer.from(row?.oldContent ?? '', 'base64');
   }
 
   markApplied(change: AgentFileChangeRow, originalSha256: string): AgentFileChangeRow {
@@ -169,7 +197,7 @@ export class AgentFileChangeStore {
   listRestorable(runIds: readonly string[]): AgentFileChangeRow[] {
     const { runId, createdTime } = AgentFileChange;
     return agentDatabase()
-      .select()
+      .select(columns)
       .from(AgentFileChange)
       .where(sql`${runId} IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))`)
       .orderBy(asc(createdTime), asc(sql`${AgentFileChange}.rowid`))
@@ -181,7 +209,7 @@ export class AgentFileChangeStore {
   list(options: { runId?: string; terminalId?: string; limit?: number } = {}): AgentFileChangeRow[] {
     const { runId, terminalId, limit } = options;
     return agentDatabase()
-      .select()
+      .select(columns)
       .from(AgentFileChange)
       .where(
         and(

@@ -56,7 +56,11 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
     const write = (text: string, overwrite: boolean) =>
       router.writeText(call, site, 'file.write', path, text, overwrite);
     await expect(write('new', false)).rejects.toThrow('目标文件已存在；请明确提供 overwrite=true');
-    expect(await write('new', true)).toEqual({ path, bytesWritten: 3, overwritten: true });
+    expect(await write('new', true)).toMatchObject({
+      bytesWritten: 3,
+      overwritten: true,
+      changeId: expect.any(String),
+    });
     expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['new', 0o640]);
     const upload = join(server.home, 'upload');
     expect(

@@ -11,6 +11,7 @@ import { followOnServer } from '../../storage/server_drafts';
 import { FTP_ADAPTER } from './adapters';
 import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
 import { leadsElsewhere } from './file_input';
+import { replaceKeeping } from './ftp_way_back';
 import type { OperationTarget, RoutedAdapter } from './router';
 
 const TYPES = {
@@ -102,7 +103,7 @@ function requireSite(id: string): typeof FtpConnection.$inferSelect {
   return site;
 }
 
-async function onSite<T>(
+export async function onSite<T>(
   { connectionId, logins }: OperationTarget,
   work: (commands: FtpCommands) => Promise<T>,
 ): Promise<T> {
@@ -118,7 +119,7 @@ async function onSite<T>(
 }
 
 /** What was judged and approved is the text of a path, so it may lead nowhere else. */
-async function requireRealPath(commands: FtpCommands, path: string, isFollowed = true): Promise<void> {
+export async function requireRealPath(commands: FtpCommands, path: string, isFollowed = true): Promise<void> {
   if (path === '/') return;
   // Folders that are missing are made on the way.
   let folder = posix.dirname(path);
@@ -147,7 +148,7 @@ function describe({ name, type, size, modifiedAt, rawModifiedAt, permissions, li
   };
 }
 
-/** What is replaced keeps its rights where the server can give them. */
+/** What is replaced keeps its rights where the server can give them, and its old content in the records. */
 function put(target: OperationTarget, path: string, content: NewContent, overwrite: boolean) {
   return onSite(target, async (commands) => {
     const { bytes, exists, isNoFile } = content;
@@ -159,7 +160,9 @@ function put(target: OperationTarget, path: string, content: NewContent, overwri
       ? ((await commands.find(path)) ?? new FileInfo(posix.basename(path)))
       : undefined;
     if (existing?.isDirectory) throw new Refusal(isNoFile);
-    await storeFile(commands, path, inMemory(bytes), existing);
-    return { path, bytesWritten: bytes.length, overwritten };
+    const kept = existing
+      ? await replaceKeeping(commands, path, bytes, existing, target)
+      : await storeFile(commands, path, inMemory(bytes), undefined);
+    return { path, bytesWritten: bytes.length, overwritten, ...kept };
   });
 }

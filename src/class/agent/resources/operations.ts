@@ -68,6 +68,8 @@ export interface ResourceScope {
   signal: AbortSignal;
   /** Its calls share their logins to hosts. Empty for what the person does. */
   runId?: string;
+  /** By which what it changes is found again. */
+  toolCallId?: string;
   /** On hosts, by `sudo`. */
   asRoot?: boolean;
   /** Told when a person is asked about something before the work can go on, and when it does. */

@@ -20,7 +20,7 @@ import type {
 import { assertSameMachine } from './saved_connections';
 
 /** Where an operation acts, and the logins that it shares with the others of its call. */
-export interface OperationTarget {
+export interface OperationTarget extends Pick<ResourceScope, 'runId' | 'toolCallId'> {
   connectionId: string;
   logins: CallLogins;
 }
@@ -82,7 +82,8 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   private route<Operation extends ResourceOperation>(operation: Operation): RoutedOperation<Operation> {
     return async (scope, ref, capability, ...args) => {
       const carryOut = this.resolve(scope, ref, capability, operation);
-      const target = { connectionId: connectionIdOf(ref), logins: this.loginsOf(scope) };
+      const { runId = '', toolCallId = '' } = scope;
+      const target = { connectionId: connectionIdOf(ref), logins: this.loginsOf(scope), runId, toolCallId };
       return carryOut(target, ...args);
     };
   }

@@ -87,6 +87,13 @@ const ownFieldsOf = ({ host, port, user }: { host: string; port: number; user: s
   user,
 });
 
+/** What was changed on one machine is taken back on no other. */
+export function assertSamePlace(kind: SavedKind, id: string, place: string): void {
+  const now = machineOf(kind, id);
+  if (now && place && now !== place)
+    throw new Refusal(say('AGENT_CHANGE_ELSEWHERE', { changes: tellMoved(place, now) }));
+}
+
 export const movedSince = (changes: string) => new Refusal(say('AGENT_MACHINE_CHANGED', { changes }));
 
 class SavedConnectionProvider implements AgentResourceProvider {

@@ -1,11 +1,9 @@
 import { messageOf, Refusal } from '../../../../common/errors';
-import { say } from '../../../../common/say';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import { tellMoved } from '../../../place';
 import { type AgentFileChangeRow, AgentFileChangeStore, oldDigestOf } from '../../records/file_changes';
-import { machineOf } from '../../resources/saved_connections';
+import { assertSamePlace } from '../../resources/saved_connections';
 import { showFile } from '../findings';
 import { schemaOf } from '../schema';
 import { buildAtomicFileRollbackCommand, copyPathOf, NO_FILE, requireChangeId } from './file_write_script';
@@ -82,8 +80,6 @@ function requireChange({ terminalId }: ServerCall, args: Record<string, unknown>
   const changeId = requireChangeId(args.changeId);
   if (!terminalId) throw new Refusal('当前 Agent 运行未选择终端');
   const change = new AgentFileChangeStore().getForRollback(changeId, terminalId);
-  const now = machineOf('terminal', terminalId);
-  if (now && change.place && now !== change.place)
-    throw new Refusal(say('AGENT_CHANGE_ELSEWHERE', { changes: tellMoved(change.place, now) }));
+  assertSamePlace('terminal', terminalId, change.place);
   return change;
 }
