@@ -103,14 +103,15 @@ test('one container is described without its secrets, and its log holds both out
   const inspected = await server.call(dockerContainerInspectTool, { container: ' web ' });
   expect(inspected).toMatchObject({ ok: true, data: { container: 'web', available: true } });
   const template = outputOf(inspected);
-  expect(Object.keys(JSON.parse(template.replace(/\{\{.*?\}\}/g, '1')))).toHaveLength(13);
+  expect(Object.keys(JSON.parse(template.replace(/\{\{.*?\}\}/g, '1')))).toHaveLength(15);
   expect(template).not.toMatch(/Env|json \.Config\}|json \.\}/);
 
   const log = await server.call(dockerContainerLogsTool, { container: 'web', timestamps: false });
   expect(outputOf(log)).toBe('--tail 200 --since 60m -- web\na warning\n');
-  expect((await server.call(dockerContainerLogsTool, { container: 'none' })).error).toBe(
-    'Error response from daemon: No such container: none\n',
-  );
+  expect(await server.call(dockerContainerLogsTool, { container: 'none' })).toMatchObject({
+    error: 'Error response from daemon: No such container: none\n',
+    data: { available: true },
+  });
   mend();
 });
 

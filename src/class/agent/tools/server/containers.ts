@@ -35,6 +35,9 @@ const INSPECTED = {
   restarting: '.State.Restarting',
   oomKilled: '.State.OOMKilled',
   exitCode: '.State.ExitCode',
+  restartCount: '.RestartCount',
+  /** With what its latest checks have said; null without any. */
+  health: '.State.Health',
   startedAt: '.State.StartedAt',
   finishedAt: '.State.FinishedAt',
   networks: '.NetworkSettings.Networks',
@@ -44,7 +47,8 @@ const INSPECTED = {
 export const dockerContainerInspectTool = serverTool({
   definition: {
     name: 'docker_container_inspect',
-    description: '查看单个 Docker 容器的状态、网络和挂载信息；明确排除 Config.Env 和完整容器配置。',
+    description:
+      '查看单个 Docker 容器的状态、健康检查记录、重启次数、网络和挂载信息；明确排除 Config.Env 和完整容器配置。',
     parameters: schemaOf({ container: CONTAINER }, ['container']),
   },
   paths: {},

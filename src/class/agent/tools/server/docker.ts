@@ -1,6 +1,6 @@
 /** The Docker engine of a server. */
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import type { AgentCommand } from '../../resources/operations';
+import type { AgentCommand, AgentCommandResult } from '../../resources/operations';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import { integerWithin } from './arguments';
@@ -18,10 +18,16 @@ export async function executeDocker(
   const execution = await executeAgentCommand(context, `${DOCKER_REQUIRED}\n${command}`, limits);
   return commandResult(
     execution,
-    { ...asked, available: execution.exitCode === 0 },
+    { ...asked, available: isAvailable(execution) },
     { ended: 'Docker 命令退出码' },
   );
 }
+
+const NO_ENGINE = /docker daemon|error during connect|permission denied|Docker CLI/i;
+
+/** An engine that doesn't know a container is there all the same. */
+const isAvailable = ({ exitCode, stderr }: AgentCommandResult): boolean =>
+  exitCode === 0 || (exitCode !== null && !NO_ENGINE.test(stderr));
 
 /** The client's version is known without the engine, too; so that one is printed also when the other is missing. */
 const DOCKER_CONTEXT_COMMAND = `docker version --format 'client_version={{.Client.Version}}

@@ -91,6 +91,21 @@ test('apt upgrades only what is there, and never takes away or guesses', async (
   await server.stop();
 });
 
+test('a new server gets its lists first, and the lock of another update is waited for', async () => {
+  const server = await ServerFiles.start();
+  const lists = server.makeFolder('lists', 0o777);
+  server.replaceCommand('apt-config', `echo "lists='${lists}/'"`);
+  server.replaceCommand(
+    'apt-get',
+    `case "$*" in *update) : >${lists}/main_Packages; exit ;; esac
+[ -e ${lists}/main_Packages ] || { echo 'E: Unable to locate package web' >&2; exit 100; }
+case "$*" in *Lock::Timeout=600*) echo 'Inst web (1.2 Debian:12 [all])' ;; esac`,
+  );
+  const { call } = await server.lookFirst(packageActionTool, { name: 'web', action: 'install' });
+  expect(call.found).toEqual({ packages: 'web 1.2' });
+  await server.stop();
+});
+
 test('what is installed is what the person has read', async () => {
   const server = await ServerFiles.start();
   const offer = (version: string) =>
@@ -142,7 +157,7 @@ test('every other manager does it in its own way, too', async () => {
   for (const [manager, database, install, upgrade] of [
     ['dnf', 'rpm', 'install -y -- web', 'upgrade -y -- web'],
     ['yum', 'rpm', 'install -y -- web', 'update -y -- web'],
-    ['apk', 'apk', 'add --no-cache -- web', 'upgrade -- web'],
+    ['apk', 'apk', 'add --no-cache -- web', 'upgrade --no-cache -- web'],
     ['pacman', 'pacman', '--noconfirm -S --needed -- web', '--noconfirm -S --needed -- web'],
   ] as const) {
     rmSync(join(server.commands, database), { force: true });

@@ -112,6 +112,18 @@ export const packageActionTool = serverTool({
   },
 });
 
+/** For a server that is updating itself. */
+const LOCK_WAIT_SECONDS = 600;
+
+/** A new server or container knows no package yet, and its manager would say that there is none. */
+const REFRESH_EMPTY_LISTS = `case $manager in
+apt-get)
+lists=/var/lib/apt/lists/
+eval "$(apt-config shell lists Dir::State::lists/d 2>/dev/null)"
+ls "$lists"*_Packages* >/dev/null 2>&1 || apt-get -qq -o DPkg::Lock::Timeout=${LOCK_WAIT_SECONDS} update >&2 ;;
+pacman) ls /var/lib/pacman/sync/*.db >/dev/null 2>&1 || pacman -Sy >&2 ;;
+esac`;
+
 /**
  * Nobody is there to be asked: settings that were changed stay as they are, and so do other packages, which apt would
  * take away where they conflict with the new one. The last option keeps it from taking a name that it doesn't know for
@@ -119,7 +131,7 @@ export const packageActionTool = serverTool({
  */
 const APT_OPTIONS = [
   '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold',
-  '-o Dpkg::Use-Pty=0 -o APT::Get::Remove=false -o APT::Get::AutomaticRemove=false -o APT::Cmd::Pattern-Only=true',
+  `-o Dpkg::Use-Pty=0 -o DPkg::Lock::Timeout=${LOCK_WAIT_SECONDS} -o APT::Get::Remove=false -o APT::Get::AutomaticRemove=false -o APT::Cmd::Pattern-Only=true`,
 ].join(' ');
 
 const APT_PLAN = String.raw`sed -n 's/^Inst \([^ ]*\).*(\([^ ]*\).*/\1 \2/p'`;
@@ -130,8 +142,8 @@ case "$manager:$action" in
 apt-get:install) ${filtered(`apt-get --simulate install ${APT_OPTIONS} -- "$name"`, APT_PLAN)} ;;
 apt-get:upgrade) ${filtered(`apt-get --simulate install --only-upgrade ${APT_OPTIONS} -- "$name"`, APT_PLAN)} ;;
 dnf:* | yum:*) "$manager" -q "$action" --assumeno -- "$name" 2>&1 | sed -n 's/^ \\([^ ]*\\)  *[^ ]*  *\\([0-9][^ ]*\\) .*/\\1 \\2/p' ;;
-apk:install) apk add --simulate -- "$name" | sed -n 's/^([0-9/]*) //p' ;;
-apk:upgrade) apk upgrade --simulate -- "$name" | sed -n 's/^([0-9/]*) //p' ;;
+apk:install) apk add --no-cache --simulate -- "$name" | sed -n 's/^([0-9/]*) //p' ;;
+apk:upgrade) apk upgrade --no-cache --simulate -- "$name" | sed -n 's/^([0-9/]*) //p' ;;
 pacman:*) pacman -S --needed --print --print-format '%n %v' -- "$name" ;;
 esac
 }`;
@@ -166,6 +178,7 @@ pacman) pacman -Q -- "$name" ;;
 esac >/dev/null 2>&1
 }
 [ "$action" = install ] || is_installed || ${giveUp(66, '软件包未安装，无法升级')}
+${REFRESH_EMPTY_LISTS}
 `;
   const command = `${begin}${found ? requirePlan(found, name) : ''}printf 'manager=%s\\naction=%s\\n' "$manager" "$action"
 case "$manager:$action" in
@@ -176,7 +189,7 @@ dnf:upgrade) dnf upgrade -y -- "$name" ;;
 yum:install) yum install -y -- "$name" ;;
 yum:upgrade) yum update -y -- "$name" ;;
 apk:install) apk add --no-cache -- "$name" ;;
-apk:upgrade) apk upgrade -- "$name" ;;
+apk:upgrade) apk upgrade --no-cache -- "$name" ;;
 pacman:*) pacman --noconfirm -S --needed -- "$name" ;;
 esac`;
   return { name, action, command, planned: `${begin}${PLAN}\nplan` };
