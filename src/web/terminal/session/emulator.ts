@@ -4,6 +4,7 @@ import './emulator.css';
 import type { TerminalFont } from '../../../rules/terminal_theme';
 import { READABLE_CONTRAST, terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
+import { boundRepeats } from './bounded_repeats';
 import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
 import { RestingCursor } from './resting_cursor';
@@ -28,6 +29,7 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
     allowProposedApi: true,
   });
   countCellsAsServersDo(emulator);
+  boundRepeats(emulator);
   followLinks(emulator);
   emulator.loadAddon(new RestingCursor());
   emulator.loadAddon(new ScreenReader());

@@ -45,3 +45,16 @@ test('a reset leaves nothing of what came before it', async () => {
   expect(contents(fed)).toEqual(contents(fresh));
   expect(fed.modes).toEqual(fresh.modes);
 });
+
+test('what takes the emulator long leaves the page its turns', async () => {
+  const feed = new OutputFeed(new Terminal(SIZE));
+  let turns = 0;
+  const timer = setInterval(() => {
+    turns++;
+  });
+  await new Promise<void>((taken) =>
+    feed.write('\x1b[2J\x1b[3J\x1b[?1049h\x1b[?1049l'.repeat(30_000), taken),
+  );
+  clearInterval(timer);
+  expect(turns).toBeGreaterThan(3);
+});

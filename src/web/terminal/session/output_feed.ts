@@ -6,6 +6,11 @@ type Emulator = Pick<Terminal, 'rows' | 'write'> & { options: { scrollback?: num
 const GATHER_MS = 8;
 /** In a flood nobody reads along, and drawing costs more than everything else. */
 const FLOOD_GATHER_MS = 33;
+/**
+ * In characters. Between two pieces the emulator lets the page go on, whose keys would otherwise wait for seconds: some
+ * sequences take it a thousand times as long as text.
+ */
+const PIECE = 8 * 1024;
 /** Characters that may wait before it is worth looking for lines that nobody will see. */
 const SKIM_ABOVE = 128 * 1024;
 
@@ -45,7 +50,7 @@ export class OutputFeed {
     const { waiting } = this;
     const callbacks = this.callbacks.splice(0);
     this.waiting = '';
-    this.emulator.write(waiting, () => {
+    writeInPieces(this.emulator, waiting, () => {
       release(callbacks);
       if (this.waiting === '' && this.callbacks.length === 0) this.busy = false;
       else setTimeout(() => this.feed(), isFlood ? FLOOD_GATHER_MS : GATHER_MS);
@@ -62,6 +67,12 @@ export class OutputFeed {
     if (skipped) release(this.callbacks.splice(0));
     return skipped;
   }
+}
+
+export function writeInPieces(emulator: Pick<Terminal, 'write'>, text: string, taken: () => void): void {
+  let at = 0;
+  for (; at + PIECE < text.length; at += PIECE) emulator.write(text.slice(at, at + PIECE));
+  emulator.write(text.slice(at), taken);
 }
 
 function release(callbacks: (() => void)[]): void {

@@ -16,7 +16,7 @@ import { drawOnlyInSight } from './draw_in_sight';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
 import { freshStart } from './fresh_start';
-import { OutputFeed } from './output_feed';
+import { OutputFeed, writeInPieces } from './output_feed';
 import { mayBeTyped } from './paste_question';
 import { TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
@@ -109,7 +109,7 @@ export class ShellTerminal {
     this.input.missKeys();
     this.input.ignoresAnswers = true;
     this.emulator.resize(cols, rows);
-    this.emulator.write(data, () => {
+    writeInPieces(this.emulator, data, () => {
       this.input.ignoresAnswers = false;
       this.input.see(() => this.textBeforeCursor());
       // A program with a screen of its own draws it anew when that changes its size.
