@@ -50,7 +50,11 @@ const rootUsage = () => execFileSync('df', ['-kP', '/'], { encoding: 'utf8' }).m
 const replace = (tool: string, script: string) =>
   writeFileSync(join(tools, tool), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
-test('how a server is doing shows beside its terminal, and is known already when it is asked for again', async () => {
+const logins = () => server.log().split('Accepted publickey for').length;
+
+test('how a server is doing shows beside its terminal once it is asked for, and at once when asked again', async () => {
+  await page.getByText('.bashrc').waitFor();
+  const unwatched = logins();
   await toggle().click();
   await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
   const [, system = ''] = /^NAME="?([^"\n]+)/m.exec(readFileSync('/etc/os-release', 'utf8')) ?? [];
@@ -60,11 +64,9 @@ test('how a server is doing shows beside its terminal, and is known already when
 
   await toggle().click();
   expect(await panel().count()).toBe(0);
-  const logins = () => server.log().split('Accepted').length;
-  const before = logins();
   await toggle().click();
   expect(await panel().getByText('CPU').count()).toBe(1);
-  expect(logins()).toBe(before);
+  expect(logins()).toBe(unwatched + 1);
 });
 
 async function openAnew(): Promise<void> {

@@ -223,7 +223,7 @@ test('a login that servers share is corrected where it was refused, and they go 
   await login.waitFor({ state: 'hidden' });
   await form.getByRole('button', { name: label('word.save') }).click();
   await paneWith('ready>').waitFor();
-  // What watches the server was refused as well. It is let in now, and finds that no command runs there.
+  // What watches the server is let in as well, and finds that no command runs there.
   const monitor = page.getByRole('button', { name: label('terminal.monitor.Monitor') });
   await monitor.click();
   await page

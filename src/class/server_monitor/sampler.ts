@@ -15,9 +15,9 @@ import { ratesBetween } from './rates';
 import { SharedReading } from './shared_reading';
 import { parseStatic, SSH_MONITOR_STATIC_COMMAND, type StaticInfo } from './static_info';
 
-/** However often anybody asks, a server is looked at no more often than this. */
-const SAMPLE_INTERVAL_MS = 10_000;
-/** But soon after a first look, which tells no rates; whoever shows them asks again after a second. */
+/** However often anybody asks, a server is looked at no more often than this; a page asks each ten seconds. */
+const SAMPLE_INTERVAL_MS = 9900;
+/** But soon after a first look, which tells no rates: a page asks again after a second. */
 const SECOND_LOOK_MS = 900;
 const DISKS_INTERVAL_MS = 60_000;
 /** What was read so long before the next look was due tells nothing of now. */

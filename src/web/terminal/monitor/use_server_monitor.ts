@@ -1,5 +1,4 @@
-import { createSharedComposable, useInterval } from '@vueuse/core';
-import { onUnmounted, ref, shallowRef, watch } from 'vue';
+import { computed, onScopeDispose, type Ref, ref, shallowRef, watch } from 'vue';
 import type { MonitorSample } from '../../../types/server_monitor';
 import type { ServiceFailure } from '../../../types/service_result';
 import {
@@ -20,12 +19,12 @@ import {
   waitForReconnect,
 } from '../reconnect_groups';
 
-/** A server's figures change more rarely; the chart gets a point each time. */
-const POLL_MS = 3000;
-/** A first look tells no rates. */
+/** After a first look, which tells no rates. */
 const SECOND_LOOK_MS = 1000;
-/** All panels ask at the same moment: messages that travel together cost hardly more than one. */
-const usePollBeat = createSharedComposable(() => useInterval(POLL_MS));
+/** No sooner does a server tell anything new. */
+const LOOK_MS = 10_000;
+/** Older figures tell nothing of now. */
+const OLD_AFTER_MS = 20_000;
 
 const FAILURE_KINDS = {
   [SSH_AUTH_FAILED_LEVEL]: 'auth',
@@ -41,8 +40,11 @@ export interface MonitorFailure {
   code?: ServiceFailure['code'];
 }
 
-/** Watches an open server over a connection of its own, on screen or not, until its panel goes. */
-export function useServerMonitor(serverKey: string) {
+/**
+ * Watches an open server over a connection of its own while somebody looks. It connects when that happens first, and then
+ * keeps the connection until its panel goes: another login may ask for another code.
+ */
+export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean>>) {
   const store = useTerminalStore();
   const state = ref<'connecting' | 'watching' | 'failed'>('connecting');
   const sample = shallowRef<MonitorSample>();
@@ -50,13 +52,17 @@ export function useServerMonitor(serverKey: string) {
   /** Empty while there is no connection. */
   let id = '';
   let isGone = false;
-  let isPolling = false;
+  /** It connects as soon as somebody looks. */
+  let isDue = true;
+  const isConnected = ref(false);
+  let nextLook: number | undefined;
 
   async function connect(): Promise<void> {
     const server = store.findServer(serverKey);
     state.value = 'connecting';
     sample.value = undefined;
-    if (!server) return;
+    isDue = !isSeen.value;
+    if (!server || isDue) return;
     const answer = await window.monitoring.connection(await currentAccess(server));
     if (!answer.ok) {
       const isKeyLocked = answer.code === SSH_KEY_LOCKED;
@@ -72,8 +78,9 @@ export function useServerMonitor(serverKey: string) {
   function receive({ termId, status, level = '', message }: SshStatusEvent): void {
     if (termId !== id) return;
     if (status === sshStatus.CONNECTED) {
-      isPolling = true;
-      void poll().then(() => setTimeout(() => isPolling && void poll(), SECOND_LOOK_MS));
+      isConnected.value = true;
+      // Also when nobody looks any more: a connection that is never asked closes.
+      if (!isSeen.value) void poll();
     } else if (status === sshStatus.ERROR) {
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
       if (level === SSH_AUTH_FAILED_LEVEL) waitForReconnect(member);
@@ -90,6 +97,13 @@ export function useServerMonitor(serverKey: string) {
     state.value = 'watching';
   }
 
+  async function look(restMs: number): Promise<void> {
+    const asked = id;
+    await poll();
+    clearTimeout(nextLook);
+    if (isWatching.value && asked === id) nextLook = window.setTimeout(look, restMs, LOOK_MS);
+  }
+
   function fail(reason: MonitorFailure): void {
     leave();
     failure.value = reason;
@@ -97,7 +111,7 @@ export function useServerMonitor(serverKey: string) {
   }
 
   function leave(): void {
-    isPolling = false;
+    isConnected.value = false;
     if (id) void window.monitoring.disconnect(id);
     id = '';
   }
@@ -111,14 +125,19 @@ export function useServerMonitor(serverKey: string) {
   }
 
   const member: ReconnectableConnection = { serverKey, tabId: '', reconnect: retry };
-  watch(usePollBeat(), () => {
-    if (isPolling) void poll();
+  const isWatching = computed(() => isConnected.value && isSeen.value);
+  watch(isWatching, (isOn) => {
+    clearTimeout(nextLook);
+    if (!isOn) return;
+    if (Date.now() - (sample.value?.sampledAt ?? 0) > OLD_AFTER_MS) sample.value = undefined;
+    void look(SECOND_LOOK_MS);
   });
   const stopListening = window.monitoring_callbacks.on(receive);
-  void connect();
+  watch(isSeen, () => isDue && void connect(), { immediate: true });
 
-  onUnmounted(() => {
+  onScopeDispose(() => {
     isGone = true;
+    clearTimeout(nextLook);
     stopListening();
     leaveReconnectGroup(member);
     leave();

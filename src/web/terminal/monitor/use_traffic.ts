@@ -1,8 +1,8 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import type { InterfaceFigures, MonitorSample } from '../../../types/server_monitor';
 
-/** A minute, at one sample in three seconds. */
-const POINTS = 20;
+/** A minute, at one sample in ten seconds. */
+const POINTS = 7;
 
 /** What has gone through one network interface of a server lately. */
 export function useTraffic(sample: Readonly<Ref<MonitorSample | undefined>>) {

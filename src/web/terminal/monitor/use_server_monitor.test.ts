@@ -1,0 +1,64 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type EffectScope, effectScope, ref } from 'vue';
+import { type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
+import { useServerMonitor } from './use_server_monitor';
+
+vi.mock('../../stores/terminal', () => ({ useTerminalStore: () => ({ findServer: () => ({}) }) }));
+vi.mock('../../stores/saved/host_access', () => ({ currentAccess: async () => ({}) }));
+vi.mock('../reconnect_groups', () => ({ leaveReconnectGroup: () => {}, noteLost: () => {} }));
+
+const connection = vi.fn(async () => ({ ok: true, data: 'one' }));
+const get = vi.fn(async () => ({ ok: true, data: { sampledAt: Date.now() } }));
+let tell: (event: SshStatusEvent) => void = () => {};
+vi.stubGlobal('window', {
+  setTimeout: (...timer: Parameters<typeof setTimeout>) => setTimeout(...timer),
+  monitoring: { connection, get, disconnect: async () => {} },
+  monitoring_callbacks: {
+    on: (listener: typeof tell) => {
+      tell = listener;
+      return () => {};
+    },
+  },
+});
+
+let scope: EffectScope;
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.clearAllMocks();
+  scope = effectScope();
+});
+afterEach(() => {
+  scope.stop();
+  vi.useRealTimers();
+});
+
+test('a server is left alone until somebody looks, and while nobody does', async () => {
+  const isSeen = ref(false);
+  const monitor = scope.run(() => useServerMonitor('server', isSeen));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(connection).not.toHaveBeenCalled();
+
+  isSeen.value = true;
+  await vi.advanceTimersByTimeAsync(0);
+  tell({ termId: 'one', type: 'status', status: sshStatus.CONNECTED, message: '' });
+  // At once, for the rates after a second, and from then on when there can be something new.
+  for (const [ms, looks] of [
+    [0, 1],
+    [1000, 2],
+    [10_000, 3],
+  ] as const) {
+    await vi.advanceTimersByTimeAsync(ms);
+    expect(get).toHaveBeenCalledTimes(looks);
+  }
+
+  isSeen.value = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(get).toHaveBeenCalledTimes(3);
+
+  // What was shown a minute ago is gone before the answer comes.
+  get.mockReturnValueOnce(new Promise(() => {}));
+  isSeen.value = true;
+  await vi.advanceTimersByTimeAsync(0);
+  expect(monitor?.sample.value).toBeUndefined();
+  expect(connection).toHaveBeenCalledOnce();
+});
