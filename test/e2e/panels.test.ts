@@ -228,6 +228,27 @@ test('whoever tires of waiting for a panel calls it off, and may ask again', asy
   await expect.poll(windows).toHaveLength(1);
 });
 
+test('a panel that tells no figures, or none that can be read, opens all the same', async () => {
+  const server = await start();
+  await save('慢', server);
+  const mem = { used: 'much', total: 8, usedPct: null };
+  server.answers.sysloads = () => ({
+    code: 1000,
+    data: { loads: 'high', cpu: [], mem, sys: { publicIp: {} } },
+  });
+  await button(label('word.refresh')).click();
+  await card('慢').getByText('– / 8 GB').waitFor();
+  server.answers.sysloads = () => ({ code: 1001, message: '太忙' });
+  await card('慢').getByText('太忙').waitFor();
+  await card('慢')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
+  await openTabs()
+    .getByRole('button', { name: label('word.close') })
+    .click();
+  await expect.poll(windows).toHaveLength(1);
+});
+
 test('whatever a console opens beside itself stands in a tab of its own, and knows the login', async () => {
   const ways = `<a id="link" href="/link" target="_blank"></a>
     <form action="/form" method="post" target="_blank"><input name="name" value="value"></form>

@@ -8,6 +8,7 @@ import type { SavedPanel } from '../../types/panel';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import { clientOf } from './clients';
 import { PanelRequestError } from './errors';
+import { readFigures } from './figures';
 import { MonitorScheduler, type PollTarget } from './monitor_scheduler';
 import { findPanels, getPanel } from './panels';
 
@@ -36,7 +37,7 @@ export function stopWatchingLoads(): void {
 function toTarget({ id }: SavedPanel): PollTarget {
   return {
     id,
-    fetch: async (signal) => clientOf(readNow(id)).request('sysloads', signal),
+    fetch: async (signal) => readFigures(await clientOf(readNow(id)).request('sysloads', signal)),
   };
 }
 

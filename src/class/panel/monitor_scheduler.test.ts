@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { PanelLoads } from '../../types/panel';
 import { PanelRequestError } from './errors';
-import { MonitorScheduler } from './monitor_scheduler';
+import { MonitorScheduler, type PollTarget } from './monitor_scheduler';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -12,13 +12,13 @@ afterEach(() => {
 
 const turn = () => vi.advanceTimersByTimeAsync(0);
 const never = (signal: AbortSignal) =>
-  new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+  new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
 
 test('a new series takes the place of the old one, whose targets that still wait are never asked', async () => {
   const polling = new MonitorScheduler(1);
   const told: PanelLoads[][] = [];
   const asked: string[] = [];
-  const target = (id: string, answer: (signal: AbortSignal) => Promise<unknown> = async () => id) => ({
+  const target = (id: string, answer: PollTarget['fetch'] = async () => ({ sys: { platform: id } })) => ({
     id,
     fetch(signal: AbortSignal) {
       asked.push(id);
@@ -29,7 +29,9 @@ test('a new series takes the place of the old one, whose targets that still wait
   await turn();
   polling.start([target('new')], (loads) => told.push(loads));
   await turn();
-  expect(told).toEqual([[{ id: 'new', status: 'success', data: 'new', message: '成功' }]]);
+  expect(told).toEqual([
+    [{ id: 'new', status: 'success', data: { sys: { platform: 'new' } }, message: '成功' }],
+  ]);
   await vi.advanceTimersByTimeAsync(3000);
   polling.stop();
   await vi.advanceTimersByTimeAsync(9000);

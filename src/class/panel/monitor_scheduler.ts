@@ -10,7 +10,7 @@ const QUICK_MS = 1000;
 
 export interface PollTarget {
   id: string;
-  fetch(signal: AbortSignal): Promise<unknown>;
+  fetch(signal: AbortSignal): Promise<PanelFigures>;
 }
 
 /** Asks each of its targets again and again, a few at a time, and tells each answer as it comes. */
@@ -71,7 +71,7 @@ export class MonitorScheduler {
 async function ask({ id, fetch }: PollTarget, signal: AbortSignal): Promise<PanelLoads> {
   try {
     signal.throwIfAborted();
-    return { id, status: 'success', data: (await fetch(signal)) as PanelFigures, message: '成功' };
+    return { id, status: 'success', data: await fetch(signal), message: '成功' };
   } catch (error) {
     const known =
       error instanceof PanelRequestError ? error : new PanelRequestError(say('PANEL_LOAD_UNREADABLE'));
