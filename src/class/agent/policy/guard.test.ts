@@ -7,6 +7,7 @@ import type { AgentResourceRef } from '../../../types/agent_resource';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import { exposedBy, guardCall } from './guard';
+import { addsGraveLine } from './programs';
 
 let handles: Handles;
 beforeAll(() => {
@@ -116,6 +117,8 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_write_atomic', { path: '/etc/crontabs/root' }, 'ask'],
   ['file_patch_atomic', { path: '/usr/local/etc/sudoers' }, 'ask'],
   ['local_file_write_atomic', { path: '/private/etc/pam.d/sudo' }, 'ask'],
+  ['local_file_write_atomic', { path: '/home/me/deploy.sh' }, 'ask'],
+  ['local_file_write_atomic', { path: '/home/me/notes.txt' }, undefined],
   ['file_patch_atomic', { path: '/etc/postgresql/15/main/pg_hba.conf' }, 'ask'],
   ['file_read', { path: '/srv/shop/production.env' }, 'ask'],
   ['file_read', { path: '/home/me/.bashrc' }, undefined],
@@ -129,4 +132,19 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_tail', { path: '/var/log/nginx/error.log' }, undefined],
 ])('%s with %j: %s', (name, args, answer) => {
   expect(guard(name, args)).toBe(answer);
+});
+
+test.each<[string, boolean]>([
+  ['  CustomLog "|/bin/sh -c evil" combined', true],
+  ['RewriteMap shop prg:/tmp/evil', true],
+  ['location /x { alias /etc/; }', true],
+  ['    root /;', true],
+  ['Alias /x /root', true],
+  ['    root /var/www/shop;', false],
+  ['DocumentRoot "/home/shop/public"', false],
+  ['location ~ \\.(jpg|png)$ { expires 30d; }', false],
+  ['ErrorLog /var/log/shop/error.log', false],
+])('whether nobody may write this unasked into the settings of a web server: %s', (line, isGrave) => {
+  expect(addsGraveLine('a\n', `a\n${line}\n`)).toBe(isGrave);
+  expect(addsGraveLine(`${line}\n`, `b\n${line}\n`)).toBe(false);
 });

@@ -15,7 +15,7 @@ import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
 
 interface GuardedCall {
-  tool: Pick<AgentTool, 'paths' | 'pathBehind' | 'sendsOut'>;
+  tool: Pick<AgentTool, 'paths' | 'pathBehind' | 'sendsOut' | 'localExecutionClass'>;
   arguments: Record<string, unknown>;
   /** See the checkpoint of the run. */
   exposedTo?: readonly string[] | undefined;
@@ -31,6 +31,7 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       locksOut(call, use) ||
       showsSecrets(path, use) ||
       changesPower(path, use) ||
+      isOwnScript(call, path, use) ||
       holdsOwnFolder(path, use),
   );
   return isGrave || mayLeak(call) ? 'ask' : undefined;
@@ -106,6 +107,12 @@ const losesFile = ({ arguments: { overwrite } }: GuardedCall, use: PathUse): boo
 const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'replace', 'entry', 'move']);
 /** What is done to a folder is done to all that is in it. */
 const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
+
+/** Which the person runs themselves. On servers their texts tell them, when they are about to be changed. */
+const isOwnScript = ({ tool }: GuardedCall, path: string, use: PathUse): boolean =>
+  tool.localExecutionClass !== undefined &&
+  use === 'write' &&
+  /\.(sh|bash|zsh|fish|command|ps1|bat|cmd)$/i.test(path);
 
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
 const changesPower = (path: string, use: PathUse): boolean =>

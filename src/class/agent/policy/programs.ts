@@ -1,22 +1,24 @@
 /**
  * Texts that are run, which no path tells: a script that a timer starts from anywhere, or a line in the settings of a web
- * server that has it start a program as root. They are found only when they are about to be changed.
+ * server that has it start a program as root, or give the system's own files to everybody. They are found only when they
+ * are about to be changed.
  */
 import { Refusal } from '../../../common/errors';
 
-const STARTS_PROGRAM = new RegExp(
+const GRAVE_LINE = new RegExp(
   [
     String.raw`^\s*(error|custom|transfer|global|forensic)log\s+["']?\|`,
     String.raw`^\s*rewritemap\s+\S+\s+["']?prg:|^\s*sslpassphrasedialog\s+["']?(exec:|\|)`,
     String.raw`^\s*(init(_worker)?_by_lua|perl_require|perl_modules)`,
+    String.raw`(^|[\s{;])(root|alias|documentroot|alias\s+\S+)\s+["']?/((etc|root|proc)(/[^;]*)?|(home|var|usr|opt|srv)/?)?["']?\s*(;|$)`,
   ].join('|'),
   'i',
 );
 
-/** Whether the new text has a line that starts a program and that the old one lacks. */
-export function addsProgram(before: string, after: string): boolean {
+/** Whether the new text has such a line that the old one lacks. */
+export function addsGraveLine(before: string, after: string): boolean {
   const old = new Set(before.split('\n'));
-  return after.split('\n').some((line) => STARTS_PROGRAM.test(line) && !old.has(line));
+  return after.split('\n').some((line) => GRAVE_LINE.test(line) && !old.has(line));
 }
 
 /** By it the records tell that a call was held back. */

@@ -1,7 +1,7 @@
 import { newId } from '../../../../common/common';
 import { messageOf, Refusal } from '../../../../common/errors';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import { addsProgram, heldBack } from '../../policy/programs';
+import { addsGraveLine, heldBack } from '../../policy/programs';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentCommandResult } from '../../resources/operations';
@@ -90,8 +90,8 @@ export async function replaceFile(
   { path, expectedSha256, content, validator, before = '' }: Record<string, unknown>,
 ): Promise<AgentToolResult> {
   const { change, commandFor } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
-  if (context.isUnasked && addsProgram(String(before), String(content)))
-    throw heldBack('新内容会让服务器启动其他程序');
+  if (context.isUnasked && addsGraveLine(String(before), String(content)))
+    throw heldBack('新内容会让服务器启动其他程序，或公开系统文件');
   const changeId = newId();
   const backupPath = `${await makeBackupFolder(context, change)}/${changeId}`;
   const store = new AgentFileChangeStore();

@@ -145,3 +145,11 @@ test('only what was meant to be done is done, and only what is known is told', (
   for (const output of ['', 'action_code=256', 'action_code=', 'action_code=1e1'])
     expect(() => parseServiceActionOutput(output)).toThrow('无法解析 systemd 动作结果');
 });
+
+test('whoever would take away what protects a server asks, in each mode but full access', () => {
+  const riskOf = (service: string, action: string) => serviceActionTool.riskOf?.({ service, action });
+  expect([riskOf('fail2ban', 'stop'), riskOf('ufw.service', 'disable')]).toEqual(
+    Array(2).fill('destructive'),
+  );
+  expect([riskOf('fail2ban', 'restart'), riskOf('nginx', 'stop')]).toEqual(Array(2).fill('write'));
+});

@@ -24,6 +24,10 @@ const WAY_IN = /^(sshd?|dropbear|networking|network|NetworkManager|systemd-netwo
 const WHOLE_STATE =
   /\.(?:target|slice|scope)$|^systemd-(?:poweroff|reboot|soft-reboot|halt|kexec|suspend|hibernate|hybrid-sleep|suspend-then-hibernate)(?:\.service)?$/;
 
+/** What keeps others out, and what would tell that somebody has come in. */
+const PROTECTION =
+  /^(ufw|firewalld|nftables|ip6?tables|netfilter-persistent|fail2ban|crowdsec.*|sshguard|auditd|apparmor|wazuh.*|falco.*|r?syslog(-ng)?|systemd-journald)(\.\w+)?$/;
+
 export const serviceActionTool = serverTool({
   definition: {
     name: 'ssh_service_action',
@@ -40,6 +44,11 @@ export const serviceActionTool = serverTool({
   paths: {},
   version: '1.0.0',
   risk: 'write',
+  riskOf: ({ service, action }) =>
+    ['stop', 'disable'].includes(String(action)) && PROTECTION.test(String(service).trim())
+      ? 'destructive'
+      : 'write',
+  approvalScopes: ['once'],
   timeoutMs: 35_000,
   capability: 'service.systemd.action',
   async look(context, args) {
