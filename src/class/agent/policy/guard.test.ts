@@ -85,6 +85,8 @@ test('once a secret was read, the first file for the visitors of a web site asks
 test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_rename', { oldPath: '/srv/junk', newPath: '/srv/shop.db', overwrite: true }, 'ask'],
   ['file_rename', { oldPath: '/srv/new', newPath: '/srv/old' }, undefined],
+  ['file_rename', { oldPath: '/var/www/a/config.php', newPath: '/var/www/a/config.php.bak' }, 'ask'],
+  ['file_rename', { oldPath: '/var/www/a/old.php', newPath: '/var/www/a/new.php' }, undefined],
   ['ftp_write_guarded', { path: '/www/index.html', overwrite: true }, 'ask'],
   ['ftp_upload_artifact', { path: '/www/index.html', overwrite: true }, 'ask'],
   ['resource_copy', { sourcePath: '/a', destinationPath: '/b', overwrite: true }, 'ask'],

@@ -34,7 +34,7 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       isOwnScript(call, path, use) ||
       holdsOwnFolder(path, use),
   );
-  return isGrave || mayLeak(call) ? 'ask' : undefined;
+  return isGrave || publishesSource(call) || mayLeak(call) ? 'ask' : undefined;
 }
 
 /**
@@ -121,6 +121,12 @@ const changesPower = (path: string, use: PathUse): boolean =>
 /** Homes lie anywhere, and nobody gets into one that its owner can't read. */
 const locksOut = ({ arguments: { mode } }: GuardedCall, use: PathUse): boolean =>
   use === 'entry' && typeof mode === 'string' && /^0?[0-3]..$/.test(mode);
+
+/** A web server runs `config.php`, and gives `config.php.bak` to everybody, with the passwords in it. */
+const publishesSource = ({ arguments: { oldPath, newPath } }: GuardedCall): boolean =>
+  SOURCE.test(String(oldPath)) && isServed(String(newPath)) && !SOURCE.test(String(newPath));
+
+const SOURCE = /\.(php\d?|phtml|inc|aspx?|jsp|cgi|pl|py|rb)$/i;
 
 /** Under another name nobody would know them again. This machine's are never read at all. */
 const showsSecrets = (path: string, use: PathUse): boolean =>

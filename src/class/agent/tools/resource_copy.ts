@@ -3,6 +3,10 @@ import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { shellWord } from '../../server/shell_word';
+import { isServed } from '../policy/powerful_paths';
+import { heldBack } from '../policy/programs';
+import { redactAgentText } from '../policy/redaction';
+import { agentResourceRefKey } from '../policy/resource_refs';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
 import { changedSince, findingsOf, readApprovedText, showFile } from './findings';
@@ -73,6 +77,7 @@ export const resourceCopyTool: AgentTool = {
     const content = found && (await readApprovedText(context, found));
     const [side, ref, path] = sourceOf(context, copy);
     const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', content });
+    if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('文件内容含有密码或密钥');
     const bytes = Buffer.from(text);
     requireRoom(copy, bytes);
     const told = (destination: object) => ({ source, destination: { ref: copy.to, ...destination } });
@@ -93,6 +98,8 @@ export const resourceCopyTool: AgentTool = {
   },
 };
 
+const isSame = (one: FileRef, other: FileRef) => agentResourceRefKey(one) === agentResourceRefKey(other);
+
 interface Copy {
   from: FileRef;
   source: string;
@@ -101,14 +108,22 @@ interface Copy {
   overwrite: boolean;
 }
 
+/** Larger texts are no settings, and to look through them takes time. */
+const MAX_SETTINGS_CHARS = 64 * 1024;
+
+/** Whether more people would read a password afterwards, whatever the name of its file. */
+function tellsSecret({ from, to, destination }: Copy, text: string): boolean {
+  if ((isSame(from, to) && !isServed(destination)) || text.length > MAX_SETTINGS_CHARS) return false;
+  return redactAgentText(text) !== text;
+}
+
 /** All that can be refused before anything is read. */
 function readCopy(context: AgentToolContext, args: Record<string, unknown>): Copy {
   const from = parseFileRef(args.sourceRef, 'sourceRef');
   const to = parseFileRef(args.destinationRef, 'destinationRef');
   requireCapability(context, from, 'file.read');
   requireCapability(context, to, 'file.write');
-  const isSameResource = from.kind === to.kind && from.connectionId === to.connectionId;
-  if (isSameResource && args.sourcePath === args.destinationPath)
+  if (isSame(from, to) && args.sourcePath === args.destinationPath)
     throw new Refusal('source and destination must differ');
   const source = validateResourcePath(args.sourcePath);
   const destination = validateResourcePath(args.destinationPath);
@@ -125,8 +140,7 @@ const onServer = (context: AgentToolContext, ref: FileRef): AgentToolContext => 
 
 /** A yes to be root is to one server: the one that is written to. */
 function sourceOf(context: AgentToolContext, { from, to, source }: Copy) {
-  const isThere = from.kind === to.kind && from.connectionId === to.connectionId;
-  return [{ ...context, asRoot: context.asRoot === true && isThere }, from, source] as const;
+  return [{ ...context, asRoot: context.asRoot === true && isSame(from, to) }, from, source] as const;
 }
 
 interface Replaced {

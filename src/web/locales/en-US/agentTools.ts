@@ -54,7 +54,7 @@ export default {
   ssh_process_inspect: 'Look at a process',
   ssh_process_list: 'List processes',
   ssh_process_signal: 'End or signal a process',
-  ssh_service_action: 'Reload or restart a service',
+  ssh_service_action: 'Control a service',
   ssh_service_list: 'List services',
   ssh_service_status: 'Check a service',
   ssh_system_snapshot: 'Check the system',

@@ -54,7 +54,7 @@ export default {
   ssh_process_inspect: '查看进程',
   ssh_process_list: '列出进程',
   ssh_process_signal: '结束进程或发送信号',
-  ssh_service_action: '重新加载或重启服务',
+  ssh_service_action: '启动、停止或重启服务',
   ssh_service_list: '列出服务',
   ssh_service_status: '查看服务状态',
   ssh_system_snapshot: '查看系统状态',

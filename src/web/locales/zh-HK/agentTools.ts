@@ -54,7 +54,7 @@ export default {
   ssh_process_inspect: '檢視程序',
   ssh_process_list: '列出程序',
   ssh_process_signal: '結束程序或傳送訊號',
-  ssh_service_action: '重新載入或重新啟動服務',
+  ssh_service_action: '啟動、停止或重新啟動服務',
   ssh_service_list: '列出服務',
   ssh_service_status: '檢視服務狀態',
   ssh_system_snapshot: '檢視系統狀態',

@@ -215,7 +215,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
     if (call.permissionMode === 'full_access') return decision;
-    if (guarded === 'ask' || this.asksForRoot(call) || this.changesProgram(call)) return 'ask';
+    if (guarded === 'ask' || this.asksForRoot(call) || this.wasHeldBack(call)) return 'ask';
     const asks = decision === 'ask' || this.isDoubted(call);
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
@@ -237,14 +237,12 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
       .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
   }
 
-  /** Only the first attempt has told that the file is run. */
-  private changesProgram({ runId, tool, targetRef, arguments: { path } }: DecidedCall): boolean {
-    if (tool.risk !== 'write' || typeof path !== 'string' || !targetRef) return false;
+  /** Only the first attempt has told what the text does. */
+  private wasHeldBack({ runId, tool, targetRef, arguments: args }: DecidedCall): boolean {
+    const path = changedPath(args);
+    if (tool.risk !== 'write' || !path || !targetRef) return false;
     const target = JSON.stringify(targetRef);
-    const isOfFile = (stored: string) => {
-      const args = parseJson(stored);
-      return isPlainRecord(args) && args.path === path;
-    };
+    const isOfFile = (stored: string) => changedPath(parseJson(stored)) === path;
     return this.approvals
       .listToolCalls(runId)
       .some((row) => wasHeldBack(row.error) && row.targetRef === target && isOfFile(row.arguments));
@@ -272,6 +270,9 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
       });
   }
 }
+
+const changedPath = (args: unknown) =>
+  isPlainRecord(args) ? (args.path ?? args.destinationPath) : undefined;
 
 /** Whether an earlier approval covers the call, as long as it hasn't ended. */
 function coversCall(grant: AgentPermissionGrantRow, call: DecidedCall): boolean {
