@@ -319,8 +319,9 @@ export class SftpTransferHistory {
     const isOver = (taskId: string) => {
       const task = this.tasks.get(taskId);
       if (!task || task.state === 'completed' || task.state === 'canceled') return true;
-      // The person has sent it anew.
-      return !isActive(task) && completed.some((other) => hasSameTarget(other, task));
+      // The person has sent it anew since.
+      const isLater = ({ endedAt }: Stored) => (endedAt ?? 0) > (task.endedAt ?? 0);
+      return !isActive(task) && completed.some((other) => isLater(other) && hasSameTarget(other, task));
     };
     if (
       completed.length > 0 ||

@@ -311,28 +311,35 @@ test('after a lost line, what had begun is unknown and the rest is free; all is 
   );
 });
 
-test('what a lost line leaves of a large file stays for a retry, and goes with its task', async () => {
+test('what a lost line leaves of a large file stays for a retry, also where one was sent before, and goes with its task', async () => {
   const slow = await startSlowLine(server.port, 20_000_000);
   const far = { ...server, port: slow.port };
   insertRow(requireHandle('dataSource'), Terminal, { ...accessByKey(far), id: '81', name: 'slow' });
+  const first = await open('terminal:81', far);
+  await transfers().batches.upload(first.id, remote, write(local, { file: 'earlier' }), 2);
+  await ended();
+  await sftpSessions().close(first.id);
+  rmSync(join(remote, 'file'));
   const [file = ''] = write(local, { file: 'x'.repeat(30_000_000) });
   const left = () => readdirSync(remote).filter((name) => name.startsWith('.kv-'));
   const lose = async (start: (line: SftpSession) => Promise<unknown>) => {
     const line = await open('terminal:81', far);
     await start(line);
-    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(5_000_000));
+    await until(() => expect(tasks().at(-1)?.completedBytes).toBeGreaterThan(5_000_000));
     line.disconnect();
-    const [task] = await ended();
+    const task = (await ended()).at(-1);
     expect(task).toMatchObject({ state: 'unknown' });
     expect(left()).toHaveLength(1);
     return task as TransferTaskDto;
   };
   const task = await lose(({ id }) => transfers().batches.upload(id, remote, [file], 2));
+  const parts = left();
   const again = await lose(async ({ id: termId }) => {
     const { token } = await transfers().retries.prepareOne({ ...task, termId });
     await transfers().retries.retryOne({ ...task, termId, token, allowOverwrite: false });
   });
   expect(again.attempt).toBe(2);
+  expect(left()).toEqual(parts);
   const next = await open('terminal:81', far);
   await transfers().control.control({ ...again, action: 'stop-tracking' });
   await transfers().control.remove(again);
