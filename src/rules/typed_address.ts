@@ -7,7 +7,7 @@ export interface TypedAddress {
 
 /** Takes `user@host:port` apart. What has several colons is an IPv6 address, whose port stands behind brackets. */
 export function readAddress(text: string): TypedAddress {
-  const [, user, rest = ''] = /^(?:ssh:\/\/)?(?:(.*)@)?(.*?)\/?$/s.exec(text.trim()) ?? [];
+  const [, user, rest = ''] = /^(?:[a-z]+:\/\/)?(?:(.*)@)?(.*?)\/?$/s.exec(text.trim()) ?? [];
   const [, bracketed, plain, port] = /^(?:\[([^\]]+)\]|([^:]+))(?::(\d{1,5}))?$/.exec(rest) ?? [];
   return {
     host: bracketed ?? plain ?? rest,

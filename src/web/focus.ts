@@ -103,14 +103,15 @@ export function returnToText(own: string): boolean {
   return true;
 }
 
-/** Gives the keys to where the dialog begins, or to the dialog itself. */
+/** Gives the keys to where the dialog begins, or to the dialog itself. A mark "select" is for a text to be replaced. */
 export function focusDialog(dialog: HTMLElement): void {
   const marked = dialog.querySelector<HTMLElement>('[data-autofocus]') ?? dialog;
   // The kit's number field puts the mark on its frame, which can't take the focus.
   const start = (marked.matches('.el-input-number') && marked.querySelector('input')) || marked;
   start.focus();
+  if (!(start instanceof HTMLInputElement)) return;
   // Nobody can edit a password that they don't see: what is typed replaces it.
-  if (start instanceof HTMLInputElement && start.type === 'password') start.select();
+  if (start.type === 'password' || start.dataset.autofocus === 'select') start.select();
 }
 
 /** The dialog above all else, if it has opened without taking the keys. */

@@ -64,13 +64,10 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
   await press('Enter');
   await page.getByText(label('word.hostNeeded')).waitFor();
   await press('Tab');
-  await page.keyboard.type(server.host);
-  await press('Tab', 'Control+a');
-  await page.keyboard.type(String(server.port));
+  // Fills the fields for user and port, too.
+  await page.keyboard.type(`${server.user}@${server.host}:${server.port}`);
   // Past the kind of login, whose keys are the arrows.
-  await press('Tab', 'ArrowRight', 'Tab');
-  await page.keyboard.type(server.user);
-  await press('Tab', 'Tab');
+  await press('Tab', 'Tab', 'ArrowRight', 'Tab', 'Tab', 'Tab');
   await page.keyboard.insertText(server.privateKey);
   expect(await findBarriers(page)).toEqual([]);
 
@@ -81,8 +78,8 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
   await page.getByRole('button', { name: label('word.save') }).focus();
   await press('Enter');
 
-  await row('北京 web').waitFor();
-  await page.getByRole('tree').focus();
+  // The next key opens it.
+  await page.getByRole('tree').and(page.locator(':focus')).waitFor();
   await press('Enter');
   await page.getByText('已连接 1 / 1 台').waitFor();
   expect(await findBarriers(page)).toEqual([]);

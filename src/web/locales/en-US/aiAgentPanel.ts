@@ -82,6 +82,7 @@ export default {
   agentPlaceholder: 'Describe a task. Enter sends it, Shift+Enter begins a new line',
   taskLabel: 'Task for the agent',
   noResourceHint: 'No servers selected: the agent can answer, but not act.',
+  unsavedHint: '{name} isn’t saved, so the agent can’t work on it. Add it to the server list first.',
   currentConnection: 'Current connection',
   suggestions: {
     title: 'Common tasks',

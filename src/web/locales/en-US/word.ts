@@ -60,6 +60,7 @@ export default {
   gotIt: 'Got it',
   done: 'Done',
   connect: 'Connect',
+  connectUnsaved: 'Connect without saving',
   disconnect: 'Disconnect',
   moveToTrash: 'Move to trash',
   deletePermanently: 'Delete permanently',

@@ -80,6 +80,7 @@ export default {
   agentPlaceholder: '描述一个需要诊断或处理的任务，Enter 发送，Shift+Enter 换行',
   taskLabel: 'Agent 任务',
   noResourceHint: '未关联资源，AI 只能回答问题，不能执行外部操作',
+  unsavedHint: '“{name}”未保存，AI 无法操作；请先将其添加到服务器列表',
   currentConnection: '当前连接',
   suggestions: {
     title: '常见运维问题',

@@ -61,6 +61,7 @@ export default {
   gotIt: '知道了',
   done: '完成',
   connect: '连接',
+  connectUnsaved: '临时连接',
   disconnect: '断开连接',
   moveToTrash: '移到回收站',
   deletePermanently: '永久删除',

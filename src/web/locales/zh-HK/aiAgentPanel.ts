@@ -81,6 +81,7 @@ export default {
   agentPlaceholder: '描述一個需要診斷或處理的任務，Enter 傳送，Shift+Enter 換行',
   taskLabel: 'Agent 任務',
   noResourceHint: '未關聯資源，AI 只能回答問題，不能執行外部操作',
+  unsavedHint: '「{name}」未儲存，AI 無法操作；請先將其加入伺服器列表',
   currentConnection: '目前連線',
   suggestions: {
     title: '常見運維問題',

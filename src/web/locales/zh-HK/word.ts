@@ -60,6 +60,7 @@ export default {
   gotIt: '知道了',
   done: '完成',
   connect: '連線',
+  connectUnsaved: '臨時連線',
   disconnect: '斷開連線',
   moveToTrash: '移到資源回收筒',
   deletePermanently: '永久刪除',
