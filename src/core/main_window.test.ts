@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RecordingShell, type RecordingWindow } from '../../test/peers/recording_shell';
 import { onLocalIpcInvalidated } from '../class/page_document/caller';
+import { keepWorkspace } from '../class/page_document/workspace';
 import { JsonStore } from '../class/storage/json_store';
 import { common } from '../common/common';
 import { isQuitting, noteQuit } from '../common/quit';
@@ -134,6 +135,41 @@ test('what runs is asked about at every quit, but for the end of the desktop ses
     expect(ends()).toBe(1);
   } finally {
     decideQuit = decide;
+  }
+});
+
+test('a quit ends nothing while the page is on its way, however long, unless somebody insists', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const { shell, window } = await openWindow();
+  const ends = () => shell.calls.filter(([name]) => name === 'end').length;
+  const questions = () =>
+    window.contents.sent.filter(([, event]) => (event as { type: string }).type === 'quit-requested').length;
+  const decide = decideQuit;
+  keepWorkspace('a session');
+  try {
+    decideQuit = () => App.cancelClose();
+    for (const after of [0, 60_000]) {
+      App.setClosePromptReady(false);
+      App.exit();
+      App.exit();
+      vi.advanceTimersByTime(after);
+      await nextTurn();
+      expect(ends()).toBe(0);
+      App.setClosePromptReady(true);
+      await nextTurn();
+    }
+    expect([ends(), questions()]).toEqual([0, 2]);
+    App.setClosePromptReady(false);
+    App.exit();
+    await nextTurn();
+    vi.advanceTimersByTime(60_000);
+    App.exit();
+    await nextTurn();
+    expect(ends()).toBe(1);
+  } finally {
+    decideQuit = decide;
+    keepWorkspace('');
+    vi.useRealTimers();
   }
 });
 

@@ -30,7 +30,7 @@ const REOPENING_PAUSE_MS = 2000;
 const STEADY_MS = 60_000;
 /** A page that is silent for longer has hung, and can't ask. The next one shows all that runs, and can. */
 const HUNG_AFTER_MS = 5000;
-/** A page that has crashed is back within a second or two. */
+/** A page that has crashed is back within a second or two, on a busy machine in ten times as much. */
 const PAGE_LIMIT_MS = 20_000;
 
 const PLATFORMS_WITH_CHOICE: string[] = ['win32', 'darwin', 'linux'];
@@ -48,8 +48,8 @@ export class MainWindow implements WindowControl {
   private mayEndWork = false;
   private decidingQuit = false;
   private hungTimer: NodeJS.Timeout | undefined;
-  /** Runs while a quit waits for a page that can ask. */
-  private pageLimit: NodeJS.Timeout | undefined;
+  /** Since when a quit waits for a page that can ask. */
+  private waitingSince: number | undefined;
   private page: Promise<string> | undefined;
   private lost: ShellWindow | undefined;
   private reopenings = 0;
@@ -113,7 +113,7 @@ export class MainWindow implements WindowControl {
         await wait(REOPENING_PAUSE_MS);
       }
     }
-    this.exit();
+    this.confirmQuit();
   }
 
   /** Brings the window before the user, whatever has become of it. */
@@ -168,7 +168,7 @@ export class MainWindow implements WindowControl {
     // The page shows its frame, and whoever sits before it can work or end the program.
     if (ready) passTrial();
     else this.forgetClose();
-    if (ready && this.pageLimit) this.exit();
+    if (ready && this.waitingSince !== undefined) this.exit();
   }
 
   resumeUnload(): void {
@@ -264,14 +264,18 @@ export class MainWindow implements WindowControl {
     else window.minimize();
   }
 
-  /** One that has crashed comes again, with all that runs. Where none comes, nobody can be asked. */
+  /**
+   * One that has crashed comes again with all that runs, and asks, however late. Where none comes nobody can be asked:
+   * whoever wants the end says so once more.
+   */
   private waitForPage(): void {
-    this.pageLimit ??= setTimeout(() => this.confirmQuit(), PAGE_LIMIT_MS).unref();
+    this.waitingSince ??= performance.now();
+    if (performance.now() - this.waitingSince > PAGE_LIMIT_MS) this.confirmQuit();
+    else console.error('窗口正在恢复，恢复后会询问是否退出。');
   }
 
   private askAboutWork(window: ShellWindow): void {
-    clearTimeout(this.pageLimit);
-    this.pageLimit = undefined;
+    this.waitingSince = undefined;
     this.decidingQuit = true;
     clearTimeout(this.hungTimer);
     this.hungTimer = setTimeout(() => {
