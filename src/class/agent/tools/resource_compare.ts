@@ -32,6 +32,29 @@ export const resourceCompareTool: AgentTool = {
       keepText(context, { ref: refs[0], path: leftPath, type: 'resource_compare_left' }),
       keepText(context, { ref: refs[1], path: rightPath, type: 'resource_compare_right' }),
     ]);
-    return { ok: true, data: { left, right, ...buildBoundedArtifactDiff(old, current) } };
+    const { diff, truncated } = buildBoundedArtifactDiff(old, current);
+    return { ok: true, data: { left, right, diff: withoutCommonLines(diff), truncated } };
   },
 };
+
+/** Lines around a difference that tell where it is. */
+const CONTEXT_LINES = 3;
+
+/** Settings of two servers differ in a few of hundreds of lines. */
+function withoutCommonLines(diff: string): string {
+  const lines = diff.split('\n');
+  const changed = lines.flatMap((line, at) => (line.startsWith('  ') ? [] : [at]));
+  const told: string[] = [];
+  let last = -1;
+  const skipTo = (at: number) => {
+    if (at > last + 1) told.push(`… ${at - last - 1} 行相同`);
+  };
+  lines.forEach((line, at) => {
+    if (!changed.some((place) => Math.abs(place - at) <= CONTEXT_LINES)) return;
+    skipTo(at);
+    told.push(line);
+    last = at;
+  });
+  skipTo(lines.length);
+  return told.join('\n');
+}

@@ -80,8 +80,7 @@ test('a text is copied from server to server, and compared there', async () => {
   const sides = { leftRef: files.host, leftPath: from, rightRef: other };
   const compare = (rightPath: string) =>
     callTool(resourceCompareTool, { ...sides, rightPath }, [other, files.host]);
-  const { data } = await compare(to);
-  expect((data as { diff: string }).diff).not.toMatch(/^[+-]/m);
+  expect(await compare(to)).toMatchObject({ data: { diff: '… 3 行相同' } });
   const unmarked = files.make('unmarked', TEXT.slice(1));
   expect(await compare(unmarked)).toMatchObject({ data: { diff: expect.stringMatching(/^\+ password/) } });
 });

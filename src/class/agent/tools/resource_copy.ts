@@ -32,6 +32,9 @@ import { withWayBack } from './way_back';
 /** The text is a part of the script that writes it. */
 const MAX_SERVER_BYTES = 64 * 1024;
 
+/** What is longer the person reads as it will be, part by part. */
+const MAX_COMPARED_BYTES = 512 * 1024;
+
 export const resourceCopyTool: AgentTool = {
   ...BETWEEN_FILES,
   definition: {
@@ -62,7 +65,8 @@ export const resourceCopyTool: AgentTool = {
     const bytes = Buffer.from(text);
     requireRoom(copy, bytes);
     // After a secret was read, a name could tell it to another machine.
-    const { replaced, before } = context.mayTell(copy.to) ? await lookAtDestination(context, copy) : {};
+    const { replaced, ...old } = context.mayTell(copy.to) ? await lookAtDestination(context, copy) : {};
+    const before = bytes.length <= MAX_COMPARED_BYTES ? old.before : undefined;
     return {
       sha256: await sha256Of(bytes),
       rights: await readRights(context, copy),
@@ -155,7 +159,8 @@ async function lookAtDestination(
   { to, destination, overwrite }: Copy,
 ): Promise<Replaced> {
   if (to.kind === 'ftp') {
-    const before = overwrite ? await readText(context, to, destination).catch(() => undefined) : undefined;
+    if (!overwrite) return {};
+    const before = await readText(context, to, destination, MAX_COMPARED_BYTES).catch(() => undefined);
     return before === undefined ? {} : { before };
   }
   const side = onServer(context, to);

@@ -36,8 +36,10 @@ async function lookUp(approval: AgentApprovalDTO, from: number): Promise<NamedAr
   const { toolName, runId, arguments: args } = approval;
   if (UPLOADS.includes(toolName)) return readUploadedText(approval, from);
   const { files = [] }: AgentFindings = recordOf(args.found);
-  // Nothing else writes texts of any length.
-  if (toolName === 'resource_copy' && files[0]?.after) return readPart(runId, files[0].after, from);
+  const [copied] = files;
+  // Nothing else writes texts of any length. With what it replaces, one is shown whole.
+  if (toolName === 'resource_copy' && copied?.after && !copied.before)
+    return readPart(runId, copied.after, from);
   // The id of a change alone says nothing.
   if (toolName === 'file_rollback' && files.length === 0) return null;
   const texts = await Promise.all(files.map((file) => readTexts(runId, file)));
