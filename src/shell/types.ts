@@ -4,6 +4,7 @@
  */
 import type { EventEmitter } from 'node:events';
 import type { Duplex } from 'node:stream';
+import type { ConsoleDownload } from '../types/panel';
 
 export interface Shell extends EventEmitter<ShellEvents> {
   readonly facts: ShellFacts;
@@ -175,6 +176,8 @@ export interface ViewEvents {
   moved: [address: string];
   /** The site has opened a further window, in its own place. Both share what they store. */
   opened: [view: ShellView];
+  /** The site hands over a file. Told again and again, until it is saved or has ended. */
+  download: [ConsoleDownload];
   /** The person leaves the site by key, for what follows in the window or for what comes before. */
   left: [isBack: boolean];
 }

@@ -86,12 +86,24 @@ export interface ConsoleBounds {
   height: number;
 }
 
+/** A file that a console's page hands over, while it comes and once it has ended. */
+export interface ConsoleDownload {
+  id: string;
+  /** Of the file, as the site calls it. */
+  name: string;
+  state: 'running' | 'saved' | 'ended';
+  received: number;
+  /** Zero when the site doesn't tell. */
+  total: number;
+}
+
 /** What happens to an open console by itself, or by what the person does in it. */
 export type ConsoleEvent =
   | { type: 'closed'; key: string }
   /** The pages of the console `from` have opened a further one. */
   | { type: 'opened'; key: string; from: string }
   | { type: 'moved'; key: string; address: string }
+  | { type: 'download'; key: string; download: ConsoleDownload }
   /** By key, for what follows in the window or for what comes before. */
   | { type: 'left'; key: string; isBack: boolean };
 

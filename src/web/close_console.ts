@@ -13,12 +13,18 @@ export function closeConsole(key: string): Promise<boolean> {
 }
 
 /** A web console among all that is open. `forget` takes its tab away. */
-export function consolePart(key: string, name: string, forget: () => void): OpenPart {
+export function consolePart(
+  key: string,
+  name: string,
+  forget: () => void,
+  findWork: () => string[],
+): OpenPart {
   const { panelWindow } = window;
   return {
     resourceKey: resourceKeyOf(key),
     tabId: key,
     name,
+    findWork,
     // Nobody knows until its pages have been asked, which takes a moment.
     hasUnsaved: () => true,
     async prepareClose() {

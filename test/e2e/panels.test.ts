@@ -344,6 +344,47 @@ test('a console with unsaved work closes only when the person says so, and Contr
   await expect.poll(windows).toHaveLength(1);
 });
 
+test('a download of a console shows how far it is, and is named before its tab or the program ends', async () => {
+  const server = await start({ page: '<title>Files</title><a href="/backup" autofocus>Backup</a>' });
+  let sendRest = () => {};
+  server.answers['/backup'] = (response) => {
+    const half = Buffer.alloc(50_000);
+    response.writeHead(200, {
+      'Content-Type': 'application/x-tar',
+      'Content-Disposition': 'attachment; filename="backup.tar"',
+      'Content-Length': 2 * half.length,
+    });
+    response.write(half);
+    sendRest = () => response.end(half);
+  };
+  await save('北京', server);
+  await button(label('word.refresh')).click();
+  await card('北京')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
+  await expect.poll(focusedTitle).toBe('Files');
+  await program.display.run('xdotool', 'key', 'Return');
+  await expect.poll(focusedTitle).toBe('Save File');
+  await program.display.run('xdotool', 'key', 'alt+s');
+  await page.getByText('50% backup.tar').waitFor();
+
+  const close = () =>
+    openTabs()
+      .getByRole('button', { name: label('word.close') })
+      .click();
+  const question = page.getByRole('dialog', { name: label('extra.ending.title') });
+  for (const end of [close, () => program.process.kill('SIGINT')]) {
+    await end();
+    await question.getByText('北京：正在下载 backup.tar').waitFor();
+    await question.getByRole('button', { name: label('word.cancel') }).click();
+    await question.waitFor({ state: 'hidden' });
+  }
+  sendRest();
+  await page.getByText('backup.tar：已保存').waitFor();
+  await close();
+  await expect.poll(windows).toHaveLength(1);
+});
+
 test('the program ends only when the person gives up what consoles have not saved', async () => {
   const editor = `<title>Editor</title><input autofocus>
     <script>

@@ -37,6 +37,7 @@ class PanelConsoles {
     this.views.set(key, view);
     void view.closed.then(() => this.forget(key));
     view.on('moved', (address) => tell({ type: 'moved', key, address }));
+    view.on('download', (download) => tell({ type: 'download', key, download }));
     view.on('left', (isBack) => {
       requireHandle('mainWindow').focus();
       tell({ type: 'left', key, isBack });

@@ -15,6 +15,13 @@ const HUNG_AFTER_MS = 2000;
 /** Has no content, which leaves the page before it in its place. */
 const NOWHERE = 'https://nowhere.invalid/';
 
+interface DownloadProgress {
+  guid: string;
+  receivedBytes: number;
+  totalBytes: number;
+  state: 'inProgress' | 'completed' | 'canceled';
+}
+
 /** Readies a page that still waits for its first document, and lets it begin. */
 export async function prepareView(page: DevToolsSession, login: ViewLogin): Promise<DevToolsSession> {
   page.on('event', ({ method, params: { requestId, request, authChallenge } }) => {
@@ -56,6 +63,8 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   private isEmptyPageForgotten = false;
   /** A dialog of the site's, or the browser's own question whether to leave it, is open. */
   private isAsking = false;
+  /** The names of files that are on their way, by the browser's ids. */
+  private readonly downloads = new Map<string, string>();
 
   constructor(
     private readonly page: DevToolsSession,
@@ -157,10 +166,22 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     this.isEmptyPageForgotten = (await this.page.attempt('Page.resetNavigationHistory')) !== null;
   }
 
+  private noteDownload({ guid, receivedBytes, totalBytes, state }: DownloadProgress): void {
+    const name = this.downloads.get(guid);
+    if (name === undefined) return;
+    const isRunning = state === 'inProgress';
+    if (!isRunning) this.downloads.delete(guid);
+    const told = isRunning ? 'running' : state === 'completed' ? 'saved' : 'ended';
+    this.emit('download', { id: guid, name, state: told, received: receivedBytes, total: totalBytes });
+  }
+
   private receive({ method, params }: DevToolsEvent): void {
     if (method === 'Page.javascriptDialogOpening') this.isAsking = true;
     else if (method === 'Page.javascriptDialogClosed') this.isAsking = false;
     else if (method === 'Page.loadEventFired') void this.forgetEmptyPage();
+    else if (method === 'Page.downloadWillBegin')
+      this.downloads.set(String(params.guid), String(params.suggestedFilename));
+    else if (method === 'Page.downloadProgress') this.noteDownload(params as unknown as DownloadProgress);
     else if (method === 'Page.frameNavigated') this.noteAddress(params.frame as FrameInfo);
     else if (method === 'Page.navigatedWithinDocument') {
       if (params.frameId === this.page.targetId) this.emit('moved', String(params.url));

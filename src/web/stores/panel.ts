@@ -1,8 +1,9 @@
 import { defineStore } from 'pinia';
 import { ref, shallowRef, watch } from 'vue';
-import type { ConsoleEvent, PanelGroup } from '../../types/panel';
+import type { ConsoleDownload, ConsoleEvent, PanelGroup } from '../../types/panel';
 import { answerOf } from '../calls';
 import { consolePart } from '../close_console';
+import { t } from '../locales';
 import { registerOpenPart } from '../open_parts';
 
 /** An opened web console of a saved panel. */
@@ -13,6 +14,9 @@ interface PanelConsole {
   title: string;
 }
 
+/** So long the end of a download can be read. */
+const ENDED_MS = 10_000;
+
 /** The opened web consoles of panels, and the groups that the panels are saved in. */
 export const usePanelStore = defineStore('PANEL', () => {
   const panelDataConnect = ref<PanelConsole[]>([]);
@@ -20,11 +24,15 @@ export const usePanelStore = defineStore('PANEL', () => {
   const panelKey = ref('');
   /** Where each console is, by its key; some are heard of before they are opened here. */
   const addresses = ref(new Map<string, string>());
+  /** The files that consoles hand over, by their ids; the last one that began comes last. */
+  const downloads = ref(new Map<string, ConsoleDownload & { key: string }>());
   const groups = shallowRef<PanelGroup[]>([]);
 
   /** Leaves its place to its neighbour. */
   function removeConsole(key: string): void {
     addresses.value.delete(key);
+    for (const { id, key: from } of [...downloads.value.values()])
+      if (from === key) downloads.value.delete(id);
     const at = panelDataConnect.value.findIndex((console) => console.key === key);
     if (at < 0) return;
     panelDataConnect.value.splice(at, 1);
@@ -40,6 +48,17 @@ export const usePanelStore = defineStore('PANEL', () => {
     if (panelKey.value === from) panelKey.value = key;
   }
 
+  function noteDownload(key: string, download: ConsoleDownload): void {
+    downloads.value.set(download.id, { ...download, key });
+    if (download.state !== 'running') setTimeout(() => downloads.value.delete(download.id), ENDED_MS);
+  }
+
+  /** As a question names them. */
+  function runningDownloads(key: string, name: string): string[] {
+    const running = [...downloads.value.values()].filter((one) => one.key === key && one.state === 'running');
+    return running.map((one) => t('extra.ending.download', { name, file: one.name }));
+  }
+
   const leave = new Map<string, () => void>();
   // The window asks about them before it closes, whatever screen is open.
   watch(
@@ -52,8 +71,9 @@ export const usePanelStore = defineStore('PANEL', () => {
         leaveParts();
       }
       for (const { key, title } of consoles) {
-        if (!leave.has(key))
-          leave.set(key, registerOpenPart(consolePart(key, title, () => removeConsole(key))));
+        if (leave.has(key)) continue;
+        const findWork = () => runningDownloads(key, title);
+        leave.set(key, registerOpenPart(consolePart(key, title, () => removeConsole(key), findWork)));
       }
     },
     { deep: 1, flush: 'sync' },
@@ -64,11 +84,12 @@ export const usePanelStore = defineStore('PANEL', () => {
     if (event.type === 'closed') removeConsole(event.key);
     else if (event.type === 'opened') addFurther(event.key, event.from);
     else if (event.type === 'moved') addresses.value.set(event.key, event.address);
+    else if (event.type === 'download') noteDownload(event.key, event.download);
   });
 
   async function readGroups(): Promise<void> {
     groups.value = (await answerOf(window.panelGroup.list())) ?? groups.value;
   }
 
-  return { panelDataConnect, panelKey, addresses, removeConsole, groups, readGroups };
+  return { panelDataConnect, panelKey, addresses, downloads, removeConsole, groups, readGroups };
 });

@@ -26,6 +26,7 @@ export default {
     transfers: '{name}: {count} unfinished transfer | {name}: {count} unfinished transfers',
     task: 'AI task: {task}',
     command: '{name}: a running command',
+    download: '{name}: downloading {file}',
   },
   modalTitle: {
     groupSubtitle: 'Manage server group details',

@@ -22,6 +22,8 @@ export default {
     place: 'Panel page',
     closeError: 'The console couldn’t be closed. Try again.',
     unsaved: 'The page of “{name}” has unsaved changes, which would be lost. Close it?',
+    saved: '{file}: saved',
+    notSaved: '{file}: not saved',
   },
   group: {
     placeholder: 'All groups',

@@ -25,6 +25,7 @@ export default {
     transfers: '{name}：{count} 个未完成的传输',
     task: 'AI 任务：{task}',
     command: '{name}：正在运行的命令',
+    download: '{name}：正在下载 {file}',
   },
   modalTitle: {
     groupSubtitle: '管理服务器分组信息',

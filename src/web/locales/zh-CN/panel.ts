@@ -22,6 +22,8 @@ export default {
     place: '面板网页',
     closeError: '面板网页关闭失败，请重试',
     unsaved: '“{name}”的页面中有未保存的内容，关闭后将丢失。确定关闭吗？',
+    saved: '{file}：已保存',
+    notSaved: '{file}：没有保存',
   },
   group: {
     placeholder: '全部分组',

@@ -25,6 +25,7 @@ export default {
     transfers: '{name}：{count} 個未完成的傳輸',
     task: 'AI 任務：{task}',
     command: '{name}：正在執行的命令',
+    download: '{name}：正在下載 {file}',
   },
   modalTitle: {
     groupSubtitle: '管理伺服器分組資訊',

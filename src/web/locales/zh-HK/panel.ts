@@ -22,6 +22,8 @@ export default {
     place: '面板網頁',
     closeError: '面板網頁關閉失敗，請重試',
     unsaved: '「{name}」的頁面中有未儲存的內容，關閉後將會遺失。確定關閉嗎？',
+    saved: '{file}：已儲存',
+    notSaved: '{file}：沒有儲存',
   },
   group: {
     placeholder: '全部分組',
