@@ -307,6 +307,11 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
       .click();
     await expect.poll(() => openTabs().count()).toBe(1);
   }
+  // Where tabs leave no room, they give way to host and port.
+  await page.locator('#kv-header .tabs').evaluate((row) => row.setAttribute('style', 'max-width: 240px'));
+  const site = page.locator('#kv-header').getByText(`${server.url}/`, { exact: true });
+  expect(await site.evaluate((one) => one.scrollWidth - one.clientWidth)).toBe(0);
+  await page.locator('#kv-header .tabs').evaluate((row) => row.removeAttribute('style'));
   await openTabs()
     .getByRole('button', { name: label('word.close') })
     .click();
