@@ -222,6 +222,25 @@ test('the person has a file back as it was, without the agent, but never in plac
   model.script.length = 0;
 });
 
+test('a build may take longer than anybody waits for it, and nothing of it outlives its task', async () => {
+  const sleep = longSleep();
+  await chooseBash();
+  const lasting = (text: string) => {
+    const { name, arguments: asked } = command(text);
+    return { name, arguments: { ...asked, timeoutMs: 1000 } };
+  };
+  const wait = ({ text }: ModelQuestion) => {
+    const [, running] = /"running":\s*(\d+)/.exec(text) ?? [];
+    return [{ name: 'local_command_wait', arguments: { running: Number(running) } }];
+  };
+  await send('build', [lasting('sleep 2; echo it is built')], wait, [lasting(sleep)]);
+  await allow();
+  await until(() => expect(model.questions.at(-1)?.text).toContain('it is built'));
+  await allow();
+  await shows('build: done');
+  await until(() => expect(commandsWith(sleep)).toEqual([]));
+});
+
 test.each(['ended', 'killed'])('nothing is left of a command when the program is %s', async (end) => {
   const sleep = longSleep();
   await chooseBash();

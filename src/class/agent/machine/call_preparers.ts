@@ -3,6 +3,7 @@ import type { LocalNativeCallContext } from './calls/call_context';
 import type { PreparedNativeOperation } from './calls/prepared_operation';
 import { prepareNativeDirectory } from './calls/working_folder';
 import { prepareNativeCommand } from './commands/command';
+import { prepareCommandWait } from './commands/command_wait';
 import { runLocalNativeProcess } from './commands/native_runner';
 import { NATIVE_FILE_TOOL_NAMES, prepareNativeFileOperation } from './files/operation';
 import { readTextToShow } from './files/reading';
@@ -35,6 +36,7 @@ const NATIVE: Preparers = new Map<string, PrepareCall>([
       readText: readTextToShow,
     }),
   ],
+  ['local_command_wait', prepareCommandWait],
   ...NATIVE_SYSTEM_TOOL_NAMES.map((name): [string, PrepareCall] => [
     name,
     (context, request) =>

@@ -47,6 +47,7 @@ export async function prepareLocalNativeCall(
     ...{ toolName, signal },
     ...(operation.look && { look: operation.look }),
     ...(operation.readText && { readText: operation.readText }),
+    ...(operation.left && { left: operation.left }),
     async execute(caller) {
       try {
         await operation.reach(caller);

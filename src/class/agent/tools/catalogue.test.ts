@@ -27,10 +27,10 @@ test('of the tools that act on a resource, a task on this machine has those for 
   const offered = (mode: string) =>
     tools.descriptions([here], [bound], [], mode).filter(({ targetKinds }) => targetKinds);
   const all = tools.descriptions().filter(({ localExecutionClass }) => localExecutionClass);
-  expect(all).toHaveLength(14);
+  expect(all).toHaveLength(15);
   expect(offered('confirm').map(({ name }) => name)).toEqual(all.map(({ name }) => name));
   const changing = offered('read_only').filter(({ risk }) => risk !== 'read');
-  expect([offered('read_only').length, changing]).toEqual([9, []]);
+  expect([offered('read_only').length, changing]).toEqual([10, []]);
   const there = { kind: 'terminal', connectionId: 'web' } as const;
   expect(tools.descriptions([there], [snapshotOf(there)]).some((tool) => tool.localExecutionClass)).toBe(
     false,

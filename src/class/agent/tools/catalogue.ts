@@ -2,7 +2,7 @@ import { versioned } from '../records/page_records';
 import { artifactDiffTool } from './artifact_diff';
 import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
-import { nativeCommandExecTool, nativeResourceContextTool } from './local_command';
+import { nativeCommandExecTool, nativeCommandWaitTool, nativeResourceContextTool } from './local_command';
 import { localNativeFileTools } from './local_files';
 import {
   nativePortListTool,
@@ -59,6 +59,7 @@ import { webFetchTool, webSearchTool, webSourceReadTool } from './web';
 const TOOLS = [
   nativeResourceContextTool,
   nativeCommandExecTool,
+  nativeCommandWaitTool,
   nativeSystemInfoTool,
   nativeToolVersionsTool,
   nativeProcessListTool,

@@ -23,6 +23,7 @@ export const nativeCommandExecTool = localTool({
     'missingCapability说明专用工具缺少的能力，cwd明确指定启动目录，相对目录基于本次会话初始目录解析。',
     '以当前系统账户运行，可访问目录外文件和网络，cwd不是沙箱。',
     '不继承人工终端Profile、别名或激活环境，不支持stdin交互、后台服务或提权；',
+    '超过timeoutMs命令不会被终止（WSL中会），结果给出编号，用local_command_wait继续等待；任务结束时命令随之终止；',
     '命令结束时，它留在后台的进程（包括nohup和&）会被终止，并在endedInBackground中列出；',
     '需要持续运行的程序请交给系统启动：Linux用systemd-run --user，macOS用launchctl，Windows用计划任务。',
     '停止会清理本次受管进程，但不撤回已发生的副作用。',
@@ -43,5 +44,21 @@ export const nativeCommandExecTool = localTool({
   capability: 'command.exec',
   // The command's own limit comes first, with what its end may take.
   timeoutMs: 132_000,
+  refusal: { ok: false, error: DENIED, data: { status: 'failed', code: DENIED } },
+});
+
+export const nativeCommandWaitTool = localTool({
+  name: 'local_command_wait',
+  description: '等待本机仍在运行的命令，返回新的输出；命令结束时返回退出码。等待到时不会终止命令。',
+  properties: {
+    running: { type: 'integer', minimum: 1, description: 'local_command_exec 给出的编号' },
+    timeoutMs: { type: 'integer', minimum: 1000, maximum: 600_000, default: 120_000 },
+  },
+  required: ['running'],
+  paths: {},
+  version: '1.0.0',
+  executionClass: 'read',
+  capability: 'command.exec',
+  timeoutMs: 612_000,
   refusal: { ok: false, error: DENIED, data: { status: 'failed', code: DENIED } },
 });

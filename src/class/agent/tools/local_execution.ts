@@ -17,7 +17,11 @@ export interface LocalCall extends FrozenCall {
   readText?(path: string, signal: AbortSignal): Promise<string | undefined>;
   /** Checks everything once more, then carries the call out: once. */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
+  /** What goes on after that, if anything does. */
+  left?(): LeftOperation | undefined;
 }
+
+export type LeftOperation = Pick<LocalAgentOperation, 'cancel' | 'settled'>;
 
 export interface LocalAgentCallRequest {
   runId: string;

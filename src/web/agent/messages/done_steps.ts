@@ -103,6 +103,8 @@ function stateOf(run: AgentRunDTO, { status, output }: AgentToolCallDTO): string
     return status === 'waiting_approval' ? 'waiting' : 'running';
   }
   const result = textOf(recordOf(recordOf(output).data).status);
+  // Nobody waits for it any more.
+  if (result === 'running') return 'left';
   return status !== 'denied' && RESULT_STATES.has(result) ? result : status;
 }
 

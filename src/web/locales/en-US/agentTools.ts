@@ -58,6 +58,7 @@ export default {
   ssh_service_list: 'List services',
   ssh_service_status: 'Check a service',
   ssh_system_snapshot: 'Check the system',
+  local_command_wait: 'Wait for a command',
   terminal_exec: 'Run a command',
   terminal_get_context: 'Look at the server',
   web_fetch: 'Read a web page',

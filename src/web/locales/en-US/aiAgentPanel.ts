@@ -258,6 +258,7 @@ export default {
       LOCAL_AGENT_COMMAND_FAILED: 'The command failed',
     },
     states: {
+      left: 'Went on',
       denied: 'Denied, not done',
       applied: 'Written',
       rolled_back: 'Rolled back',

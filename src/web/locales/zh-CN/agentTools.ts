@@ -58,6 +58,7 @@ export default {
   ssh_service_list: '列出服务',
   ssh_service_status: '查看服务状态',
   ssh_system_snapshot: '查看系统状态',
+  local_command_wait: '等待命令',
   terminal_exec: '执行命令',
   terminal_get_context: '查看服务器信息',
   web_fetch: '读取网页',

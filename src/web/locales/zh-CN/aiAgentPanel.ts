@@ -249,6 +249,7 @@ export default {
       LOCAL_AGENT_COMMAND_FAILED: '命令执行失败',
     },
     states: {
+      left: '转入后台运行',
       denied: '已拒绝，未执行',
       applied: '已写入',
       rolled_back: '已回滚',

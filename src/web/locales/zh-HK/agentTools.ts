@@ -58,6 +58,7 @@ export default {
   ssh_service_list: '列出服務',
   ssh_service_status: '檢視服務狀態',
   ssh_system_snapshot: '檢視系統狀態',
+  local_command_wait: '等待命令',
   terminal_exec: '執行命令',
   terminal_get_context: '檢視伺服器資訊',
   web_fetch: '讀取網頁',

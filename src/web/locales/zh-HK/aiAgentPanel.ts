@@ -250,6 +250,7 @@ export default {
       LOCAL_AGENT_COMMAND_FAILED: '命令執行失敗',
     },
     states: {
+      left: '轉入背景執行',
       denied: '已拒絕，未執行',
       applied: '已寫入',
       rolled_back: '已回滾',

@@ -24,7 +24,7 @@ import { agentResourceRefKey } from '../../policy/resource_refs';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
 import { AgentRefusal } from '../../refusal';
 import { followLeftCommand } from '../../resources/follow_command';
-import type { LocalAgentOutcome } from '../../tools/local_execution';
+import type { LeftOperation, LocalAgentOutcome } from '../../tools/local_execution';
 import { readServerFacts } from '../../tools/server/server_facts';
 import type { AgentToolContext } from '../../tools/tool';
 import { assertAsShown, onThisMachine } from '../../tools/unasked_changes';
@@ -232,7 +232,10 @@ async function invokeHere(
     const result = localResult(await prepared.tool.execute(context, prepared.arguments));
     // Of a change that was stopped only the tool can tell how far it has come.
     const isRead = prepared.tool.localExecutionClass === 'read';
-    return operation.settle(lifetime.end && isRead ? localFailure(lifetime.end) : result);
+    const left = prepared.localCall?.left?.();
+    // Somebody may have stopped it while it was being left.
+    if (lifetime.end) left?.cancel();
+    return operation.settle(lifetime.end && isRead ? localFailure(lifetime.end) : result, left);
   } catch (error) {
     // Once it has begun, a failure proves neither that nothing was done nor that all of it has ended.
     if (hasBegun) return operation.lose(error);
@@ -252,8 +255,9 @@ async function assertStillShown({ call, localCall }: PreparedCall, signal: Abort
 
 /** What the session of a call knows of it. It hears of the end only when nothing of the call is left. */
 class Operation {
-  private resolve: (outcome: LocalAgentOutcome) => void = () => {};
+  private resolve: (outcome: LocalAgentOutcome | Promise<LocalAgentOutcome>) => void = () => {};
   private reject: (error: Error) => void = () => {};
+  private left: LeftOperation | undefined;
 
   register(run: ActiveRun, { call, targetRef }: PreparedCall, { cancel }: CallLifetime): void {
     if (targetRef?.kind !== 'local') throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
@@ -265,12 +269,17 @@ class Operation {
     settled.catch(() => {});
     run.request.localExecution?.registerOperation({
       ...{ runId: run.id, operationId: call.id, target: targetRef },
-      cancel,
+      cancel: () => {
+        cancel();
+        this.left?.cancel();
+      },
       settled,
     });
   }
 
-  settle(result: AgentToolResult): AgentToolResult {
+  settle(result: AgentToolResult, left?: LeftOperation): AgentToolResult {
+    this.left = left;
+    if (left) this.resolve(left.settled);
     const status = toolResultStatus(result);
     const isTold = status === 'unknown' || status === 'cancelled';
     this.resolve(isTold ? status : result.ok ? 'completed' : 'failed');

@@ -1,5 +1,6 @@
 import type { AgentFindings } from '../../../../types/agent_findings';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import type { LeftOperation } from '../../tools/local_execution';
 
 /** What a tool of this machine is about to do, resolved and bound to the very folder and file that were looked at. */
 export interface PreparedNativeOperation {
@@ -15,4 +16,6 @@ export interface PreparedNativeOperation {
   readText?(path: string, signal: AbortSignal): Promise<string | undefined>;
   /** Once. Fails only when nobody knows what became of it; any other failure is a result. */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
+  /** What goes on after that, if anything does. */
+  left?(): LeftOperation | undefined;
 }

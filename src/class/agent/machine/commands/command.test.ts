@@ -5,6 +5,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { nativeCall } from '../../../../../test/peers/native_call';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { nativeCommandArguments, prepareNativeCommand } from './command';
+import { prepareCommandWait } from './command_wait';
 import { type NativeRunner, UnfinishedNativeRun } from './native_run';
 import { ProcessPlaces } from './process_places';
 
@@ -112,7 +113,6 @@ test('a command runs once, without the keys of this program', async () => {
 
 test.each([
   ['exit 125', {}, 'LOCAL_AGENT_INTERNAL_ERROR', { status: 'failed', exitCode: 125 }],
-  ['sleep 900', { timeoutMs: 1000 }, 'LOCAL_AGENT_TIMED_OUT', { status: 'timed_out', exitCode: null }],
   [
     `printf '🙂%.0s' $(seq 2000)`,
     { maxOutputChars: 1024 },
@@ -122,6 +122,25 @@ test.each([
 ])('the result of %j says how it ended', async (command, fields, error, data) => {
   const result = await (await prepare(command, fields)).execute(signal);
   expect(result).toMatchObject({ ok: false, error, data });
+});
+
+test('the limit ends the wait and not the command, which its task can wait for and end', async () => {
+  const call = nativeCall(folder);
+  const prepared = await prepare('echo one; sleep 1.5; echo two; read line', { timeoutMs: 1000 }, call);
+  const begun = await prepared.execute(signal);
+  expect(begun).toMatchObject({ ok: true, data: { status: 'running', stdout: 'one\n', cwd: folder } });
+  const { running } = begun.data as { running: number };
+  const wait = (runId = call.runId) => prepareCommandWait({ ...call, runId }, { running, timeoutMs: 5000 });
+  await expect(wait('another')).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
+  const ended = await (await wait()).execute(signal);
+  expect(ended).toMatchObject({ data: { status: 'failed', exitCode: 1, stdout: 'two\n' } });
+  await expect(wait()).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
+
+  const endless = await prepare('sleep 900', { timeoutMs: 1000 }, call);
+  await endless.execute(signal);
+  const left = endless.left?.();
+  left?.cancel();
+  expect(await left?.settled).toBe('cancelled');
 });
 
 test('two commands run at once; one of which something is left keeps its place as long', async () => {

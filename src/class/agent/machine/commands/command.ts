@@ -8,6 +8,7 @@ import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields, requireInteger } from '../calls/request';
 import { type NativeDirectory, type PrepareDirectory, prepareNativeDirectory } from '../calls/working_folder';
+import { type CommandAtWork, LastingCommand } from './lasting_command';
 import {
   type NativeProcessResult,
   type NativeRunner,
@@ -46,8 +47,12 @@ export function prepareNativeCommand(
       const { executable, environment: shell } = context;
       const { args, script } = nativeCommandArguments(shell.shellFamily, command);
       const environment = buildNativeProcessEnvironment(context);
-      return (caller) =>
-        run({ ...caller, ...{ executable, args, script, cwd, environment, timeoutMs, maxOutputChars } });
+      const started = { executable, args, script, cwd, environment, maxOutputChars };
+      return ({ signal, assertCurrent }) => {
+        const start = (caller: Pick<NativeRunOptions, 'signal' | 'onOutput'>) =>
+          run({ ...caller, assertCurrent, ...started });
+        return new LastingCommand(context.runId, start).waitFor(timeoutMs, signal);
+      };
     },
     describeFailure: (code) => ({
       status: code === 'LOCAL_AGENT_CANCELLED' ? 'cancelled' : 'failed',
@@ -70,7 +75,7 @@ interface CommandShell {
   places: ProcessPlaces;
   prepareDirectory: PrepareDirectory;
   /** Starts nothing yet. The run itself settles as a `NativeRunner` does. */
-  prepareRun(command: ShellCommand): (caller: CommandCaller) => Promise<NativeProcessResult>;
+  prepareRun(command: ShellCommand): (caller: CommandCaller) => Promise<NativeProcessResult | CommandAtWork>;
   /** Of a command that has told nothing. */
   describeFailure(code: LocalAgentContextCode): Record<string, unknown>;
 }
@@ -94,7 +99,7 @@ export async function prepareCommand(
     arguments: { targetRef: { ...snapshot.target }, ...command },
     assertCurrent,
     reach,
-    execute: executeOnce(command, directory, shell),
+    ...executeOnce(command, directory, shell),
   };
 }
 
@@ -156,9 +161,10 @@ function executeOnce(
   command: ShellCommand,
   directory: NativeDirectory,
   shell: CommandShell,
-): PreparedNativeOperation['execute'] {
+): Pick<PreparedNativeOperation, 'execute' | 'left'> {
   let isUsed = false;
-  return async (signal) => {
+  let left: LastingCommand | undefined;
+  const execute = async (signal: AbortSignal) => {
     let release = () => {};
     let isEntered = false;
     try {
@@ -171,7 +177,10 @@ function executeOnce(
       const run = shell.prepareRun(command);
       isEntered = true;
       const result = await run({ signal, assertCurrent: () => withCode(directory.assertCurrent) });
-      release();
+      if (result.status === 'running') {
+        left = result.left;
+        left.whenGone(release);
+      } else release();
       return resultOfRun(result, command.cwd);
     } catch (error) {
       if (error instanceof UnfinishedNativeRun) {
@@ -186,9 +195,16 @@ function executeOnce(
       return { ok: false, error: code, data: shell.describeFailure(code) };
     }
   };
+  return { execute, left: () => left };
 }
 
-function resultOfRun(result: NativeProcessResult, cwd: string): AgentToolResult {
+export function resultOfRun(result: NativeProcessResult | CommandAtWork, cwd: string): AgentToolResult {
+  if (result.status === 'running') {
+    const { left, ...told } = result;
+    const { number: running } = left;
+    const next = `命令仍在运行，请勿重复执行；用 local_command_wait {"running": ${running}} 等待后续输出和退出码`;
+    return { ok: true, data: { ...told, running, next, cwd } };
+  }
   const error = codeOfRun(result);
   return { ok: !error, ...(error && { error }), data: { ...result, cwd } };
 }

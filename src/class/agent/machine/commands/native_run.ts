@@ -13,7 +13,8 @@ export interface NativeRunOptions {
   signal: AbortSignal;
   /** Called before the program starts: it stays unstarted when this throws. */
   assertCurrent: () => void;
-  timeoutMs: number;
+  /** Without one, only the signal ends it. */
+  timeoutMs?: number;
   /** For both outputs together. The program is ended when it prints more. */
   maxOutputChars: number;
   maxOutputBytes?: number;

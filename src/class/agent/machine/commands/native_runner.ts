@@ -44,7 +44,7 @@ export function nativeRunnerOn(host: RunnerHost): NativeRunner {
   };
 }
 
-function requireLimits({ timeoutMs, maxOutputChars, maxOutputBytes = 1 }: NativeRunOptions): void {
+function requireLimits({ timeoutMs = 1, maxOutputChars, maxOutputBytes = 1 }: NativeRunOptions): void {
   const isWithin = (value: number, most: number) =>
     Number.isSafeInteger(value) && value >= 1 && value <= most;
   const isSound =
@@ -81,13 +81,13 @@ class NativeRun {
     const cancel = () => this.stop('cancelled');
     signal.addEventListener('abort', cancel);
     if (signal.aborted) cancel();
-    const limit = setTimeout(() => this.stop('timed_out'), timeoutMs);
+    const limit = timeoutMs && setTimeout(() => this.stop('timed_out'), timeoutMs);
     try {
       return this.resultOf(await this.run());
     } catch (error) {
       throw error instanceof UnfinishedCommand ? new UnfinishedNativeRun(error.gone) : error;
     } finally {
-      clearTimeout(limit);
+      if (limit) clearTimeout(limit);
       signal.removeEventListener('abort', cancel);
     }
   }

@@ -1,0 +1,93 @@
+import { contextError } from '../../policy/local_errors';
+import type { LeftOperation } from '../../tools/local_execution';
+import { type NativeProcessResult, type NativeRunOptions, UnfinishedNativeRun } from './native_run';
+
+type Run = (caller: Pick<NativeRunOptions, 'signal' | 'onOutput'>) => Promise<NativeProcessResult>;
+
+/** What is told of a command while it goes on. */
+export interface CommandAtWork {
+  status: 'running';
+  stdout: string;
+  stderr: string;
+  left: LastingCommand;
+}
+
+/** So long its task can ask for the last words of a command that is over. */
+const LAST_WORDS_MS = 60 * 60_000;
+
+/** Those that nobody waits for. No two have the same number. */
+const commands = new Map<number, LastingCommand>();
+let lastNumber = 0;
+
+/** A command that goes on when its time limit has ended the wait for it, until it is over or its task is. */
+export class LastingCommand implements LeftOperation {
+  readonly number = ++lastNumber;
+  private readonly stopping = new AbortController();
+  /** What it has printed since that was told last. */
+  private readonly printed = { stdout: '', stderr: '' };
+  private readonly result: Promise<NativeProcessResult>;
+
+  constructor(
+    readonly runId: string,
+    run: Run,
+  ) {
+    const onOutput: NativeRunOptions['onOutput'] = (stream, text) => {
+      this.printed[stream] += text;
+    };
+    this.result = run({ signal: this.stopping.signal, onOutput });
+    // Whoever waits for it hears of a failure.
+    this.result.catch(() => {});
+  }
+
+  readonly cancel = (): void => this.stopping.abort();
+
+  get settled(): LeftOperation['settled'] {
+    return this.result.then(({ status }) =>
+      status === 'completed' || status === 'cancelled' ? status : 'failed',
+    );
+  }
+
+  /** The signal stops it as long as somebody waits. */
+  async waitFor(limitMs: number, signal: AbortSignal): Promise<NativeProcessResult | CommandAtWork> {
+    signal.addEventListener('abort', this.cancel);
+    if (signal.aborted) this.cancel();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const late = new Promise<undefined>((resolve) => {
+      timer = setTimeout(() => resolve(undefined), limitMs);
+    });
+    commands.delete(this.number);
+    try {
+      const result = await Promise.race([this.result, late]);
+      if (!result) commands.set(this.number, this);
+      const { stdout, stderr } = this.printed;
+      this.printed.stdout = '';
+      this.printed.stderr = '';
+      // What is no text is told by none of it.
+      if (result) return result.outputInvalid ? result : { ...result, stdout, stderr };
+      return { status: 'running', stdout, stderr, left: this };
+    } finally {
+      clearTimeout(timer);
+      signal.removeEventListener('abort', this.cancel);
+    }
+  }
+
+  /** Calls back once nothing of it is left. When nobody can say that, it never does. */
+  whenGone(callback: () => void): void {
+    this.result.then(
+      () => this.forget(callback),
+      (error) => error instanceof UnfinishedNativeRun && void error.gone.then(() => this.forget(callback)),
+    );
+  }
+
+  private forget(callback: () => void): void {
+    callback();
+    setTimeout(() => commands.delete(this.number), LAST_WORDS_MS).unref();
+  }
+}
+
+/** Only its own task may wait for it. */
+export function requireLasting(runId: string, number: number): LastingCommand {
+  const command = commands.get(number);
+  if (command?.runId !== runId) throw contextError('LOCAL_AGENT_INVALID_INPUT');
+  return command;
+}
