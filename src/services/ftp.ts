@@ -22,8 +22,10 @@ import {
 import { ftpSessions, openSavedFtp } from '../class/ftp/sessions';
 import { checkUpload, chooseUpload } from '../class/ftp/uploads';
 import { stoppable, stopWork } from '../class/page_document/stoppable';
+import { parseEncoding } from '../class/storage/encoded_text';
 import type { FtpRemoteItem } from '../types/ftp_session';
 import type { FtpAccess, FtpFields } from '../types/saved_ftp';
+import type { TextEncoding } from '../types/text_encoding';
 import { answer, ServiceBase } from './base';
 
 /** The saved FTP connections. `restore` marks a change that came from the cloud, so that it isn't sent back. */
@@ -103,13 +105,20 @@ export class FtpOperator extends ServiceBase {
     return answer(() => listFtp(ftpId, path));
   }
 
-  static readFileText(ftpId: string, remotePath: string) {
-    return answer(() => readFtpText(ftpId, remotePath));
+  /** In the encoding that the person has chosen, where that is given. */
+  static readFileText(ftpId: string, remotePath: string, encoding?: TextEncoding) {
+    return answer(() => readFtpText(ftpId, remotePath, parseEncoding(encoding)));
   }
 
   /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
-  static writeFileText(ftpId: string, remotePath: string, content: string, loaded?: string[]) {
-    return answer(() => writeFtpText(ftpId, remotePath, content, loaded));
+  static writeFileText(
+    ftpId: string,
+    remotePath: string,
+    content: string,
+    loaded?: string[],
+    encoding?: TextEncoding,
+  ) {
+    return answer(() => writeFtpText(ftpId, remotePath, content, loaded, parseEncoding(encoding)));
   }
 
   /** The same text for every session of one login on one server. */
@@ -123,8 +132,8 @@ export class FtpOperator extends ServiceBase {
   }
 
   /** A name that is taken is refused. */
-  static createFile(ftpId: string, remotePath: string, content = '') {
-    return answer(() => createFtpFile(ftpId, remotePath, content));
+  static createFile(ftpId: string, remotePath: string, content = '', encoding?: TextEncoding) {
+    return answer(() => createFtpFile(ftpId, remotePath, content, parseEncoding(encoding)));
   }
 
   /** Can be stopped by the `workId` that the page gives it. */

@@ -23,6 +23,7 @@ import type {
   LocalFileOpenRequest,
   LocalFileRenameRequest,
   LocalTextDraftRequest,
+  LocalTextOpenRequest,
   LocalTextSaveRequest,
 } from '../types/local_file_editing';
 import type { LocalFileSearchParams } from '../types/local_file_search';
@@ -113,7 +114,7 @@ export class LocalFile extends ServiceBase {
     return run(context, surplus, () => localFilePrograms().show(context, path));
   }
 
-  static readText(context: LocalIpcContext, params: LocalFileOpenRequest, ...surplus: Surplus) {
+  static readText(context: LocalIpcContext, params: LocalTextOpenRequest, ...surplus: Surplus) {
     return run(context, surplus, () => localFileTexts().readText(context, params));
   }
 

@@ -12,6 +12,7 @@ import {
 import { listDirectory } from '../class/sftp/listing';
 import { checkPaste, type PasteItem, paste } from '../class/sftp/paste';
 import { inSession, sftpSessions } from '../class/sftp/sessions';
+import { parseEncoding } from '../class/storage/encoded_text';
 import { transferText } from '../class/transfer/requests';
 import { transfers } from '../class/transfer/transfers';
 import type {
@@ -23,6 +24,7 @@ import type {
 } from '../class/transfer/types';
 import type { HostAccess } from '../types/saved_host';
 import type { ServiceResult } from '../types/service_result';
+import type { TextEncoding } from '../types/text_encoding';
 import { answerTransfer } from './answer_transfer';
 import { answer, ServiceBase } from './base';
 
@@ -78,24 +80,38 @@ export class Sftp extends ServiceBase {
     return answer(() => copyEntries(inSession(termId), srcs, dest));
   }
 
-  /** `readOnly` marks a file that can't be saved as text without damage. */
+  /**
+   * `readOnly` marks a file that can't be saved as text without damage, and `encoding` one that isn't UTF-8. The
+   * person may have chosen another one to read it in.
+   */
   static async readFile(
     termId: string,
     filename: string,
-  ): Promise<ServiceResult<string> & { readOnly?: true }> {
-    const result = await answer(() => readText(inSession(termId), filename));
+    chosen?: TextEncoding,
+  ): Promise<ServiceResult<string> & { readOnly?: true; encoding?: TextEncoding }> {
+    const result = await answer(() => readText(inSession(termId), filename, parseEncoding(chosen)));
     if (!result.ok) return result;
-    const { text, readOnly } = result.data;
-    return readOnly ? { ...Sftp.ok(text), readOnly } : Sftp.ok(text);
+    const { text, encoding, readOnly } = result.data;
+    return {
+      ...Sftp.ok(text),
+      ...(encoding !== 'utf-8' && { encoding }),
+      ...(readOnly && { readOnly }),
+    };
   }
 
   /** Refuses with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
-  static writeFile(termId: string, filename: string, content: string, loaded?: string[]) {
-    return answer(() => writeText(inSession(termId), filename, content, loaded));
+  static writeFile(
+    termId: string,
+    filename: string,
+    content: string,
+    loaded?: string[],
+    encoding?: TextEncoding,
+  ) {
+    return answer(() => writeText(inSession(termId), filename, content, loaded, parseEncoding(encoding)));
   }
 
-  static writeNewFile(termId: string, filename: string, content: string) {
-    return answer(() => writeNewText(inSession(termId), filename, content));
+  static writeNewFile(termId: string, filename: string, content: string, encoding?: TextEncoding) {
+    return answer(() => writeNewText(inSession(termId), filename, content, parseEncoding(encoding)));
   }
 
   /** The same text for every session of one login on one server. */

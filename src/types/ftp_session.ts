@@ -1,4 +1,5 @@
 /** What travels between the page and the open FTP sessions. A session is known by its `ftpId`. */
+import type { TextEncoding } from './text_encoding';
 
 export const FtpFileType = { unknown: 0, file: 1, directory: 2, symbolicLink: 3 } as const;
 
@@ -23,6 +24,8 @@ export interface FtpEntry {
 
 export interface FtpText {
   content: string;
+  /** Missing for UTF-8. */
+  encoding?: TextEncoding;
   /** Marks a file that can't be saved as text without damage. */
   readOnly?: true;
 }

@@ -33,6 +33,7 @@ export type LocalErrorCode =
   | 'LOCAL_SYSTEM_OPEN_FAILED'
   | 'LOCAL_TEXT_TOO_LARGE'
   | 'LOCAL_TEXT_ENCODING_UNSUPPORTED'
+  | 'LOCAL_TEXT_CHARACTER_MISSING'
   | 'LOCAL_TEXT_SESSION_EXPIRED'
   | 'LOCAL_DRAFT_WRITE_FAILED'
   // Shell profiles and terminal sessions

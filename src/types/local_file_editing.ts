@@ -1,6 +1,7 @@
 /** What the page and the main process tell each other about looking into files and changing them. */
 import type { LocalErrorCode } from './local_error_code';
 import type { LocalFileKind } from './local_file';
+import type { TextEncoding } from './text_encoding';
 
 export interface LocalFileOpenRequest {
   path: string;
@@ -8,7 +9,10 @@ export interface LocalFileOpenRequest {
   requestId: string;
 }
 
-export type LocalTextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be';
+export interface LocalTextOpenRequest extends LocalFileOpenRequest {
+  /** The person has chosen it; otherwise it is found out. */
+  encoding?: TextEncoding;
+}
 
 interface LocalFilePreviewFacts {
   requestId: string;
@@ -20,7 +24,7 @@ interface LocalFilePreviewFacts {
 }
 
 export type LocalFilePreviewContent =
-  | { kind: 'text'; text: string; encoding: LocalTextEncoding }
+  | { kind: 'text'; text: string; encoding: TextEncoding }
   | {
       kind: 'image';
       /** To let go of the picture. */
@@ -54,9 +58,11 @@ export interface LocalTextDocument {
   name: string;
   text: string;
   version: string;
-  encoding: LocalTextEncoding;
+  encoding: TextEncoding;
   bom: boolean;
   lineEnding: LocalTextLineEnding;
+  /** Some bytes of the file are no text in this encoding: it can be read, and not saved. */
+  isDamaged: boolean;
   readOnly: boolean;
   revision: number;
   recovery: LocalTextRecovery | null;

@@ -359,6 +359,34 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   const notice = () => page.locator('.notice-bar:visible');
   const readText = (name: string) => readFileSync(join(server.home, name), 'utf8');
 
+  test('a text in an older encoding is read at a click, and changes in the edited line alone', async () => {
+    // "許功蓋" and "中文" in Big5, which as GB18030 is other Chinese.
+    const [first, second] = ['b35ca55cbb5c0a', 'a4a4a4e5'].map((hex) => Buffer.from(hex, 'hex'));
+    const old = Buffer.concat([first ?? Buffer.alloc(0), second ?? Buffer.alloc(0)]);
+    server.write('older/big5.txt', old);
+    const read = () => readFileSync(join(server.home, 'older/big5.txt')).toString('hex');
+    await goTo(join(server.home, 'older'));
+    await row('big5.txt').dblclick();
+    await page.getByTitle(label('editor.readIn')).filter({ hasText: 'GB18030' }).click();
+    await page.getByRole('menuitem', { name: 'BIG5' }).click();
+    await page.locator('.ace_line:visible', { hasText: '許功蓋' }).waitFor();
+    await press('Control+End');
+    await page.keyboard.insertText('許');
+    await press('Control+s');
+    await until(() => expect(read()).toBe(`${old.toString('hex')}b35c`));
+    await page.keyboard.insertText('这');
+    await press('Control+s');
+    await page.getByText('BIG5 编码中没有“这”').waitFor();
+    expect(read()).toBe(`${old.toString('hex')}b35c`);
+    await press('Backspace', 'Control+s');
+    await page
+      .locator('.editor-tabs:visible')
+      .getByRole('img', { name: label('word.unsaved') })
+      .waitFor({ state: 'hidden' });
+    await press('Control+w');
+    await page.locator('.editor-tabs:visible').waitFor({ state: 'hidden' });
+  });
+
   test('a text that has changed meanwhile is written over only when somebody asks for it', async () => {
     server.write('shared/notes.txt', 'old');
     symlinkSync('shared', join(server.home, 'link'));

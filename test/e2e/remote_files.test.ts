@@ -227,7 +227,12 @@ test('texts come and go byte for byte, in the same file', async () => {
     expect(readFileSync(at('same'), 'utf8')).toBe(text);
   }
   expect(await told('readFile', session, at('long'))).toBe(long);
-  expect(await call('readFile', session, at('bytes'))).toEqual({ ok: true, data: 'a\ufffd', readOnly: true });
+  expect(await call('readFile', session, at('bytes'))).toEqual({
+    ok: true,
+    data: 'a\ufffd',
+    encoding: 'gb18030',
+    readOnly: true,
+  });
   expect(await told('readFile', session, at('large'))).toBe('文件过大，请使用下载功能');
   expect(await told('readFile', session, '/proc/self/status')).toMatch(/^Name:/);
   expect(await told('previewImage', session, at('picture.PNG'))).toBe('data:image/png;base64,AQID');

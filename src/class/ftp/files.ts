@@ -4,8 +4,9 @@ import { FTPError } from 'basic-ftp';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FtpEntry, FtpText } from '../../types/ftp_session';
+import type { TextEncoding } from '../../types/text_encoding';
 import { requirePath } from '../sftp/remote_path';
-import { decodeText } from '../storage/decode_text';
+import { decodeText, encodeText } from '../storage/encoded_text';
 import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
@@ -39,9 +40,13 @@ export async function listFtp(ftpId: string, path: string): Promise<FtpEntry[]> 
   return copies.length > 0 ? entries.filter(({ name }) => !copies.includes(name)) : entries;
 }
 
-export async function readFtpText(ftpId: string, path: string): Promise<FtpText> {
-  const { text, readOnly } = decodeText(await readWhole(ftpId, path));
-  return readOnly ? { content: text, readOnly } : { content: text };
+export async function readFtpText(ftpId: string, path: string, chosen?: TextEncoding): Promise<FtpText> {
+  const { text, encoding, readOnly } = await decodeText(await readWhole(ftpId, path), chosen);
+  return {
+    content: text,
+    ...(encoding !== 'utf-8' && { encoding }),
+    ...(readOnly && { readOnly }),
+  };
 }
 
 export async function previewFtpImage(ftpId: string, path: string): Promise<{ base64: string }> {
@@ -62,29 +67,36 @@ export async function writeFtpText(
   path: string,
   text: string,
   loaded?: string[],
+  encoding?: TextEncoding,
 ): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(path, say('SAVE_PATH_MISSING'));
   const target = fromRoot(path);
-  const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
+    const content = await encodeText(text, encoding);
     const existing = (await findListed(commands, target)) ?? (await commands.findUnlisted(target));
     if (loaded && !existing) throw goneText();
     const beforeChange = async () => {
       if (!loaded) return;
       if ((await commands.size(target)) > MAX_BYTES) throw changedText();
-      requireLoaded(await commands.read(target, MAX_BYTES, say('TOO_LARGE_TO_OPEN')), loaded);
+      const current = await commands.read(target, MAX_BYTES, say('TOO_LARGE_TO_OPEN'));
+      await requireLoaded(current, loaded, encoding);
     };
     await storeFile(commands, target, inMemory(content), existing, { beforeChange });
   });
 }
 
-export async function createFtpFile(ftpId: string, path: string, text: string): Promise<void> {
+export async function createFtpFile(
+  ftpId: string,
+  path: string,
+  text: string,
+  encoding?: TextEncoding,
+): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(path, say('PATH_MISSING'));
   const target = fromRoot(path);
-  const content = Buffer.from(text);
   await session.inTurn(async (commands) => {
+    const content = await encodeText(text, encoding);
     if (await commands.exists(target)) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(target) }));
     await storeFile(commands, target, inMemory(content), undefined);
   });

@@ -776,6 +776,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     server.write('binary', Buffer.from([0xff, 0x41]));
     expect(await told(FtpOperator.readFileText(id, at('binary')))).toEqual({
       content: '\ufffdA',
+      encoding: 'gb18030',
       readOnly: true,
     });
     server.write('photo.JPEG', 'x');

@@ -1,6 +1,8 @@
+import { isPlainRecord } from '../../rules/records';
+import { TEXT_ENCODINGS } from '../../types/text_encoding';
 import { requireUuid } from '../local/checks';
 import { normalizeLocalFilePath } from '../local/path';
-import { requireFields } from '../local/requests';
+import { requireFields, requireOneOf } from '../local/requests';
 
 /** What a page names to look into a file. */
 export function parseOpenRequest(value: unknown): { path: string; requestId: string } {
@@ -9,4 +11,11 @@ export function parseOpenRequest(value: unknown): { path: string; requestId: str
     path: normalizeLocalFilePath(path, process.platform),
     requestId: requireUuid(requestId),
   };
+}
+
+/** The same for a text, which the person may want to read in another encoding. */
+export function parseTextRequest(value: unknown) {
+  const { encoding, ...request } = isPlainRecord(value) ? value : {};
+  const chosen = encoding === undefined ? undefined : requireOneOf(encoding, TEXT_ENCODINGS);
+  return { ...parseOpenRequest(request), chosen };
 }

@@ -1,10 +1,10 @@
 import { setImmediate } from 'node:timers/promises';
-import type { LocalTextEncoding } from '../../types/local_file_editing';
+import type { TextEncoding } from '../../types/text_encoding';
 
 export interface LocalPreviewText {
   /** Without a byte-order mark. */
   text: string;
-  encoding: LocalTextEncoding;
+  encoding: TextEncoding;
 }
 
 /** What no text holds: all control characters but tab, line breaks and the form feed. */
@@ -25,32 +25,23 @@ export function decodeLocalPreviewText(bytes: Uint8Array, partial = false): Loca
   }
 }
 
-/** Takes a few milliseconds, even where each character is of several bytes. */
-const PIECE_BYTES = 256 * 1024;
-
-/** The same for a whole file of some size: in pieces, so that other work gets its turns. */
-export async function decodeLongText(bytes: Uint8Array): Promise<LocalPreviewText | null> {
-  const encoding = encodingOf(bytes);
-  const decoder = new TextDecoder(encoding, { fatal: true });
-  let text = '';
-  try {
-    for (let position = 0; position < bytes.length; position += PIECE_BYTES) {
-      const piece = decoder.decode(bytes.subarray(position, position + PIECE_BYTES), { stream: true });
-      if (!isPlainText(piece)) return null;
-      text += piece;
-      await setImmediate();
-    }
-    return { text: text + decoder.decode(), encoding };
-  } catch {
-    return null;
-  }
-}
-
 /** Whether the text comes back as it is when it has been written to a file. */
 export const isPlainText = (text: string) => text.isWellFormed() && !BINARY.test(text);
 
+/** Takes a few milliseconds. */
+const PIECE = 1024 * 1024;
+
+/** The same for a text of some length: in pieces, so that other work gets its turns. */
+export async function isLongTextPlain(text: string): Promise<boolean> {
+  for (let at = 0; at < text.length; at += PIECE) {
+    if (BINARY.test(text.slice(at, at + PIECE))) return false;
+    await setImmediate();
+  }
+  return text.isWellFormed();
+}
+
 /** Only a byte-order mark tells UTF-16. */
-function encodingOf([first, second]: Uint8Array): LocalTextEncoding {
+function encodingOf([first, second]: Uint8Array): TextEncoding {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
   if (first === 0xfe && second === 0xff) return 'utf-16be';
   return 'utf-8';

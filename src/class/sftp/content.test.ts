@@ -136,7 +136,7 @@ test.each([undefined, 2 ** 63, 3])('a file whose size a server gives as %s is re
   knownHosts().add(server, server.hostKey);
   const { id } = await sftpSessions().open(accessTo({ ...server, user: 'me', password: PASSWORD }));
   await until(() => expect(sftpSessions().get(id)).toBeDefined());
-  expect(await readText(inSession(id), '/file')).toEqual({ text: 'the text', readOnly: false });
+  expect(await readText(inSession(id), '/file')).toMatchObject({ text: 'the text', readOnly: false });
   await sftpSessions().close(id);
   await server.close();
 });

@@ -2,9 +2,10 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import type { TextEncoding } from '../../types/text_encoding';
 import type { OnServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
-import { type DecodedText, decodeText } from '../storage/decode_text';
+import { type DecodedText, decodeText, encodeText } from '../storage/encoded_text';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { contentOf, putFile } from './put_file';
 import { requirePath } from './remote_path';
@@ -24,13 +25,17 @@ const PICTURES: Record<string, string> = {
   svg: 'image/svg+xml',
 };
 
-export async function readText(onServer: OnServer, path: string): Promise<DecodedText> {
+export async function readText(
+  onServer: OnServer,
+  path: string,
+  encoding?: TextEncoding,
+): Promise<DecodedText> {
   requirePath(path, say('PATH_MISSING'));
   return onServer(async (files) => {
     const found = await files.find(path);
     if (!found) throw new Refusal(say('FILE_OR_FOLDER_GONE'));
     if (!found.isFile()) throw new Refusal(say('CHOOSE_FILE_NOT_FOLDER'));
-    return decodeText(await readWhole(files, path, found.size));
+    return decodeText(await readWhole(files, path, found.size), encoding);
   });
 }
 
@@ -40,22 +45,24 @@ export async function writeText(
   path: string,
   text: string,
   loaded?: string[],
+  encoding?: TextEncoding,
 ): Promise<void> {
   requirePath(path, say('FILE_PATH_MISSING'));
   await onServer(async (files, server) => {
+    const bytes = await encodeText(text, encoding);
     const found = await files.find(path);
     if (!found) throw goneText();
     if (!found.isFile()) throw new Refusal(say('NOT_A_FILE'));
     if (loaded) {
       if (found.size > MAX_BYTES) throw changedText();
-      requireLoaded(await readWhole(files, path, found.size), loaded);
+      await requireLoaded(await readWhole(files, path, found.size), loaded, encoding);
     }
     const beforeChange = async () => {
       if (!loaded) return;
       const { size, mtime } = await files.stat(path);
       if (size !== found.size || mtime !== found.mtime) throw changedText();
     };
-    await putFile(files, server, path, contentOf(files, Buffer.from(text)), {
+    await putFile(files, server, path, contentOf(files, bytes), {
       overwrite: true,
       beforeChange,
     });
@@ -63,9 +70,16 @@ export async function writeText(
 }
 
 /** A name that is taken is refused. */
-export async function writeNewText(onServer: OnServer, path: string, text: string): Promise<void> {
+export async function writeNewText(
+  onServer: OnServer,
+  path: string,
+  text: string,
+  encoding?: TextEncoding,
+): Promise<void> {
   requirePath(path, say('FILE_PATH_MISSING'));
-  await onServer((files, server) => putFile(files, server, path, contentOf(files, Buffer.from(text))));
+  await onServer(async (files, server) =>
+    putFile(files, server, path, contentOf(files, await encodeText(text, encoding))),
+  );
 }
 
 /** As a data URL. */

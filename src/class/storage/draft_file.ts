@@ -1,5 +1,6 @@
 import { open, readFile } from 'node:fs/promises';
 import { isPlainRecord } from '../../rules/records';
+import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
 import { isSha256 } from '../digest';
 import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
@@ -15,6 +16,8 @@ export interface DraftFacts {
   place: string;
   /** Of the file that the text belongs to. */
   path: string;
+  /** What the file was read in; missing for UTF-8, and where it wasn't known. */
+  encoding?: TextEncoding | undefined;
   /** The version of that file that it was based on. */
   baseVersion: string;
   /** Milliseconds since 1970. */
@@ -32,10 +35,14 @@ const AHEAD_OF_TEXT = ',"text":"';
 const BEHIND_TEXT = '","baseVersion":';
 
 /** The order counts: see `readDraftFacts`. A text may hold passwords, as many a configuration does. */
-export function encodeDraft({ draftId, place, path, text, baseVersion, updatedAt }: TextDraft): Buffer {
+export function encodeDraft({ text, baseVersion, updatedAt, ...file }: TextDraft): Buffer {
+  const { draftId, place, path } = file;
+  // UTF-8 is found out anew: somebody may have brought the file to another one meanwhile.
+  const encoding = file.encoding === 'utf-8' ? undefined : file.encoding;
   // As JSON no half of a character is lost.
   const encrypted = encryptSecret(JSON.stringify(text));
-  const draft = { schemaVersion: 2, draftId, place, path, text: encrypted, baseVersion, updatedAt };
+  const head = { schemaVersion: 2, draftId, place, path, encoding };
+  const draft = { ...head, text: encrypted, baseVersion, updatedAt };
   return Buffer.from(JSON.stringify(draft));
 }
 
@@ -81,5 +88,6 @@ function parseFacts(record: Record<string, unknown> | null, id: string): DraftFa
   if (typeof place !== 'string' || typeof path !== 'string') return null;
   if (!isSha256(baseVersion)) return null;
   if (typeof updatedAt !== 'number' || !Number.isFinite(updatedAt)) return null;
-  return { draftId: id, place: placeNow(place), path, baseVersion, updatedAt };
+  const encoding = TEXT_ENCODINGS.find((name) => name === record.encoding);
+  return { draftId: id, place: placeNow(place), path, encoding, baseVersion, updatedAt };
 }

@@ -5,6 +5,7 @@ import { onQuit } from '../../common/quit';
 import type { ServerTextDraft, ServerTextDraftInfo } from '../../types/server_text';
 import { requireUuid } from '../local/checks';
 import { hostOf } from '../place';
+import { parseEncoding } from './encoded_text';
 import { TextDrafts } from './text_drafts';
 
 const drafts = lazy(() => {
@@ -16,8 +17,8 @@ const drafts = lazy(() => {
 export async function readServerDraft(id: string): Promise<ServerTextDraft | null> {
   const draft = await drafts().read(requireUuid(id));
   if (!draft) return null;
-  const { draftId, place: server, path, text, baseVersion } = draft;
-  return { draftId, server, path, text, baseVersion };
+  const { draftId, place: server, path, text, encoding, baseVersion } = draft;
+  return { draftId, server, path, text, encoding, baseVersion };
 }
 
 export const renewServerDrafts = (): Promise<void> => drafts().renewSecrets();
@@ -35,8 +36,9 @@ export async function listServerDrafts(): Promise<ServerTextDraftInfo[]> {
 
 export function saveServerDraft(draft: ServerTextDraft): Promise<void> {
   const { server: place, path, text, baseVersion } = draft;
+  const encoding = parseEncoding(draft.encoding);
   const draftId = requireUuid(draft.draftId);
-  return drafts().save({ draftId, place, path, text, baseVersion, updatedAt: Date.now() });
+  return drafts().save({ draftId, place, path, text, encoding, baseVersion, updatedAt: Date.now() });
 }
 
 export const discardServerDraft = (draftId: string): Promise<void> => drafts().discard(requireUuid(draftId));

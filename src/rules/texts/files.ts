@@ -67,6 +67,11 @@ export const FILES_TEXTS = {
     'The file no longer exists on the server, so nothing was saved',
     '寫入的檔案不存在',
   ],
+  ENCODING_LACKS_CHARACTER: [
+    '{encoding} 编码中没有“{character}”，未保存',
+    '{encoding} has no “{character}”, so nothing was saved',
+    '{encoding} 編碼中沒有「{character}」，未儲存',
+  ],
   NOT_A_FILE: ['路径不是文件', 'This path isn’t a file', '路徑不是檔案'],
   ONLY_FILES_PREVIEWED: ['只能预览文件', 'Only files can be previewed', '只能預覽檔案'],
   FOLDER_MISSING: ['目录不能为空', 'Enter a folder', '目錄不能為空'],

@@ -1,8 +1,9 @@
 import type { LocalFilePreviewContent } from '../../../types/local_file_editing';
+import { decodeText } from '../../storage/encoded_text';
 import { validateLocalPreviewImage } from '../image_structure';
 import type { OpenFile } from '../open_file';
 import { inspectLocalPreviewFormat, type LocalPreviewImage } from '../preview_format';
-import { decodeLocalPreviewText } from '../text_decoding';
+import { decodeLocalPreviewText, isPlainText } from '../text_decoding';
 
 /** Tells all formats, and holds the size of nearly every photo. */
 const HEAD_BYTES = 256 * 1024;
@@ -47,10 +48,12 @@ async function readText(
 ): Promise<PreviewContent> {
   const isWhole = head.length === size;
   const start = decodeLocalPreviewText(head, !isWhole);
-  if (!start) return NO_TEXT;
+  // Control characters are the same in all encodings but UTF-16.
+  if (!start && !isPlainText(head.toString('latin1'))) return NO_TEXT;
   if (size > MAX_TEXT_BYTES) return { kind: 'too-large', reason: 'bytes', limit: MAX_TEXT_BYTES };
-  const whole = isWhole ? start : decodeLocalPreviewText(await file.read(0, size, signal));
-  return whole ? { kind: 'text', ...whole } : NO_TEXT;
+  if (start && isWhole) return { kind: 'text', ...start };
+  const { text, encoding } = await decodeText(await file.read(0, size, signal));
+  return isPlainText(text) ? { kind: 'text', text: text.replace(/^\ufeff/, ''), encoding } : NO_TEXT;
 }
 
 async function checkImage(

@@ -1,6 +1,8 @@
-import type { LocalTextEncoding, LocalTextLineEnding } from '../../../types/local_file_editing';
+import type { LocalTextLineEnding } from '../../../types/local_file_editing';
+import type { TextEncoding } from '../../../types/text_encoding';
 import { LocalError } from '../../local/local_error';
 import { invalidRequest } from '../../local/requests';
+import { encodeText, MissingCharacter } from '../../storage/encoded_text';
 import { isPlainText } from '../text_decoding';
 
 /** Of a file that can be edited, and of a text that is to be saved. */
@@ -8,9 +10,11 @@ export const MAX_TEXT_BYTES = 4 * 1024 * 1024;
 
 /** How a text stands in its file, which an edit leaves as it is. */
 export interface TextForm {
-  encoding: LocalTextEncoding;
+  encoding: TextEncoding;
   /** Whether a byte-order mark stands ahead of it. */
   bom: boolean;
+  /** Some of its bytes are no text in that encoding. */
+  isDamaged: boolean;
   lineEnding: LocalTextLineEnding;
 }
 
@@ -23,21 +27,21 @@ export function lineEndingOf(text: string): LocalTextLineEnding {
   return found.length > 1 ? 'mixed' : (found[0] ?? 'none');
 }
 
-export interface EncodedText {
-  /** With the line breaks of the file. */
-  text: string;
-  bytes: Buffer;
-}
-
-/** Refuses a text that would not come back from the file as it is. */
-export function encodeText(value: unknown, { encoding, bom, lineEnding }: TextForm): EncodedText {
+/** With the line breaks of the file. Refuses a text that would not come back from there as it is. */
+export function textForFile(value: unknown, { lineEnding }: TextForm): string {
   if (typeof value !== 'string') throw invalidRequest();
   if (value.length > MAX_TEXT_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
   if (!isPlainText(value)) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
-  const text = withLineEnding(value, lineEnding);
-  const bytes = Buffer.from(bom ? `\ufeff${text}` : text, encoding === 'utf-8' ? 'utf8' : 'utf16le');
+  return withLineEnding(value, lineEnding);
+}
+
+export async function bytesForFile(text: string, { encoding, bom, isDamaged }: TextForm): Promise<Buffer> {
+  if (isDamaged) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  const bytes = await encodeText(bom ? `\ufeff${text}` : text, encoding).catch((error) => {
+    throw error instanceof MissingCharacter ? new LocalError('LOCAL_TEXT_CHARACTER_MISSING') : error;
+  });
   if (bytes.length > MAX_TEXT_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');
-  return { text, bytes: encoding === 'utf-16be' ? bytes.swap16() : bytes };
+  return bytes;
 }
 
 function withLineEnding(text: string, lineEnding: LocalTextLineEnding): string {

@@ -4,12 +4,14 @@ import { dirname } from 'node:path';
 import { systemPath } from '../../../common/byte_names';
 import { isWriteProtected } from '../../../common/file_rights';
 import type { LocalPlatform } from '../../../types/local_profile';
+import type { TextEncoding } from '../../../types/text_encoding';
 import { sha256 } from '../../digest';
 import { LocalError } from '../../local/local_error';
+import { decodeText } from '../../storage/encoded_text';
 import { supportsLocalFileRename } from '../native_changes';
 import { OpenFile } from '../open_file';
 import { inspectLocalPreviewFormat } from '../preview_format';
-import { decodeLongText } from '../text_decoding';
+import { isLongTextPlain } from '../text_decoding';
 import { lineEndingOf, MAX_TEXT_BYTES, type TextForm } from './text_form';
 
 /** Enough to tell a picture or a document from a text. */
@@ -37,16 +39,20 @@ export interface ReadText {
 }
 
 /** A file that can be edited without a loss; every other one is refused. */
-export async function readTextFile(path: string, signal: AbortSignal): Promise<ReadText> {
+export async function readTextFile(
+  path: string,
+  signal: AbortSignal,
+  chosen?: TextEncoding,
+): Promise<ReadText> {
   // Its first start takes longer than most files.
   const canReplace = supportsLocalFileRename(process.platform as LocalPlatform);
   const { version, bytes } = await readVersion(path, signal);
   if (!isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
-  const decoded = await decodeLongText(bytes);
-  if (!decoded) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
-  const { text, encoding } = decoded;
-  const bom = encoding !== 'utf-8' || bytes.toString('latin1', 0, 3) === '\xef\xbb\xbf';
-  const form = { encoding, bom, lineEnding: lineEndingOf(text) };
+  const { text: content, encoding, readOnly: isDamaged } = await decodeText(bytes, chosen);
+  if (!(await isLongTextPlain(content))) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  const bom = content.startsWith('\ufeff');
+  const text = bom ? content.slice(1) : content;
+  const form = { encoding, bom, isDamaged, lineEnding: lineEndingOf(text) };
   const readOnly = !(await canReplace) || !(await isWritable(version, form));
   return { version, text, form, readOnly };
 }
@@ -79,10 +85,10 @@ export async function readVersion(
 /** Whether a save could put a new file in its place that is the same in all but the text. */
 export async function isWritable(
   { realPath, info }: TextVersion,
-  { lineEnding }: TextForm,
+  { lineEnding, isDamaged }: TextForm,
 ): Promise<boolean> {
   // The other names of the file would keep the old text.
-  if (info.nlink !== 1n || isWriteProtected(info) || lineEnding === 'mixed') return false;
+  if (info.nlink !== 1n || isWriteProtected(info) || lineEnding === 'mixed' || isDamaged) return false;
   try {
     await access(systemPath(realPath), constants.W_OK);
     await access(systemPath(dirname(realPath)), constants.W_OK);

@@ -86,6 +86,7 @@ test.each<[form: string, before: Buffer, after: Buffer]>([
     Buffer.from('\ufeff中\n文\n', 'utf16le').swap16(),
   ],
   ['utf-8 none', Buffer.from(''), Buffer.from('中\n文\n')],
+  ['gb18030 lf', Buffer.from([0xce, 0xc4, 0x0a]), Buffer.from([0xd6, 0xd0, 0x0a, 0xce, 0xc4, 0x0a])],
 ])('%s: an edit changes the text alone', async (form, before, after) => {
   writeFileSync(at(NOTES), before);
   chmodSync(at(NOTES), 0o640);
@@ -102,6 +103,20 @@ test.each<[form: string, before: Buffer, after: Buffer]>([
   expect(readdirSync(at('files'))).toEqual(['notes.txt']);
   expect(readdirSync(at('drafts'))).toEqual([]);
   expect((await open()).version).toBe(saved.version);
+});
+
+test('what was typed into a text in a chosen encoding goes on in that one, and has only its characters', async () => {
+  // "中" in Big5; as GB18030 it is another character.
+  writeFileSync(at(NOTES), Buffer.from([0xa4, 0xa4]));
+  const file = { path: at(NOTES), encoding: 'big5' };
+  const document = await texts.readText(page.owner, { ...file, requestId: randomUUID() });
+  expect(document).toMatchObject({ text: '中', encoding: 'big5', isDamaged: false });
+  await expect(save(document, '中这')).rejects.toMatchObject(refused('TEXT_CHARACTER_MISSING'));
+  texts.closeText(page.owner, document.documentId);
+  const next = await open();
+  expect(next).toMatchObject({ text: '中', encoding: 'big5', recovery: { text: '中这' } });
+  await save(next, '中文');
+  expect(readFileSync(at(NOTES)).toString('hex')).toBe('a4a4a4e5');
 });
 
 test.each<[what: string, code: string, name: string, bytes: Buffer | string]>([

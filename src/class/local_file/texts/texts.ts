@@ -22,10 +22,10 @@ import { TextDrafts } from '../../storage/text_drafts';
 import { AnsweredRequests } from '../answered_requests';
 import { CancelableRequests } from '../cancelable_requests';
 import { type FileTask, FileWork } from '../file_work';
-import { parseOpenRequest } from '../open_request';
+import { parseTextRequest } from '../open_request';
 import { Places } from '../places';
 import { commitText, destinationOf } from './text_commit';
-import { type EncodedText, encodeText, lineEndingOf, type TextForm } from './text_form';
+import { bytesForFile, lineEndingOf, type TextForm, textForFile } from './text_form';
 import { isTextFile, isWritable, readTextFile, readVersion, type TextVersion } from './text_version';
 
 const LIMIT_MS = 15_000;
@@ -73,14 +73,15 @@ export class LocalFileTexts {
   }
 
   async readText(owner: LocalIpcContext, value: unknown): Promise<LocalTextDocument> {
-    const { path, requestId } = parseOpenRequest(value);
+    const { path, requestId, chosen } = parseTextRequest(value);
     // An id is free when nothing is done for it any more.
     const request = this.#reads.open(owner, requestId);
     const read = async (task: FileTask): Promise<LocalTextDocument> => {
       using _reading = this.#reading.take(owner, path);
       this.#requireRoom();
-      const { text, ...file } = await readTextFile(path, task.signal);
       const draft = await this.#drafts.latest(THIS_MACHINE, path, (id) => this.#isWritten(id));
+      // What was typed goes on in the encoding that it was typed in.
+      const { text, ...file } = await readTextFile(path, task.signal, chosen ?? draft?.encoding);
       task.check();
       this.#requireRoom();
       const session = this.#open(owner, file);
@@ -107,7 +108,7 @@ export class LocalFileTexts {
     const request = requireFields(value, DRAFT_FIELDS);
     const session = this.#find(owner, request.documentId);
     const baseVersion = requireVersion(request.version);
-    const { text } = encodeText(request.text, session.form);
+    const text = textForFile(request.text, session.form);
     const { signal, revision } = begin(session, request.revision);
     return this.#work.run(
       signal,
@@ -129,7 +130,7 @@ export class LocalFileTexts {
   /** Null when the person has chosen no name. The document is that new file from then on. */
   saveTextAs(owner: LocalIpcContext, value: unknown): Promise<LocalTextSaveResult | null> {
     return this.#saveOnce(owner, value, 'save as', async (session, signal, save) => {
-      const path = await choosePath(session, save.text, signal).catch((error) => {
+      const path = await choosePath(session, signal).catch((error) => {
         this.#end(session);
         throw error;
       });
@@ -252,8 +253,8 @@ export class LocalFileTexts {
     const request = requireFields(value, [...DRAFT_FIELDS, 'requestId']);
     const session = this.#find(owner, request.documentId);
     const requestId = requireUuid(request.requestId);
-    const text = encodeText(request.text, session.form);
-    const signature = JSON.stringify([kind, request.version, request.revision, sha256(text.bytes)]);
+    const text = textForFile(request.text, session.form);
+    const signature = JSON.stringify([kind, request.version, request.revision, sha256(text)]);
     return session.saves.once(requestId, signature, () => {
       const baseVersion = requireVersion(request.version);
       const { signal, revision } = begin(session, request.revision);
@@ -270,16 +271,19 @@ export class LocalFileTexts {
     return this.#work.run(
       signal,
       async (task) => {
-        await this.#saveDraft(session, text.text, baseVersion);
+        await this.#saveDraft(session, text, baseVersion);
         task.check();
         if (!isNew && session.readOnly) throw new LocalError('LOCAL_FILE_READ_ONLY');
         if (!isNew && baseVersion !== base.digest) throw new LocalError('LOCAL_FILE_CHANGED');
-        const commit = { base, bytes: text.bytes, path, isNew };
+        const bytes = await bytesForFile(text, session.form);
+        // It would never open as text again.
+        if (isNew && !isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
+        const commit = { base, bytes, path, isNew };
         const destination = await destinationOf(commit);
         if (isNew && this.#isOpen(destination, session)) throw conflict();
         using _written = this.#lock(destination);
         session.version = await commitText(commit, destination, task);
-        session.form = { ...session.form, lineEnding: lineEndingOf(text.text) };
+        session.form = { ...session.form, lineEnding: lineEndingOf(text) };
         session.readOnly = !(await isWritable(session.version, session.form));
         await this.#drafts.discard(session.draftId).catch(() => {
           console.error('本机文件已保存，旧恢复草稿清理未完成。');
@@ -295,12 +299,13 @@ export class LocalFileTexts {
 
   async #saveDraft(session: Session, text: string, baseVersion: string): Promise<number> {
     const updatedAt = Date.now();
-    const { draftId, version } = session;
+    const { draftId, version, form } = session;
     await this.#drafts.save({
       draftId,
       place: THIS_MACHINE,
       path: version.path,
       text,
+      encoding: form.encoding,
       baseVersion,
       updatedAt,
     });
@@ -332,7 +337,7 @@ export class LocalFileTexts {
 }
 
 interface Save {
-  text: EncodedText;
+  text: string;
   baseVersion: string;
   revision: number;
 }
@@ -368,18 +373,10 @@ async function followFile(session: Session, from: string, to: string): Promise<v
 }
 
 /** Outside of all time limits: a person decides. */
-async function choosePath(
-  session: Session,
-  { bytes }: EncodedText,
-  signal: AbortSignal,
-): Promise<string | null> {
+async function choosePath(session: Session, signal: AbortSignal): Promise<string | null> {
   const chosen = await requireHandle('shell').saveFile({ defaultPath: session.version.path });
   signal.throwIfAborted();
-  if (chosen === null) return null;
-  const path = normalizeLocalFilePath(chosen, process.platform);
-  // It would never open as text again.
-  if (!isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
-  return path;
+  return chosen === null ? null : normalizeLocalFilePath(chosen, process.platform);
 }
 
 function requireVersion(value: unknown): string {

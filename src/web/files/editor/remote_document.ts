@@ -1,4 +1,5 @@
 import type { ServerTextDraft } from '../../../types/server_text';
+import type { TextEncoding } from '../../../types/text_encoding';
 import { EditorDocument } from './editor_document';
 
 /** Every line ends with an LF in the editor. */
@@ -8,6 +9,7 @@ export const withPlainLines = (text: string) => text.replaceAll('\r\n', '\n');
 export class RemoteDocument extends EditorDocument {
   /** What the server has; null from the beginning of a save until it has worked. */
   saved: string | null = '';
+  encoding: TextEncoding = 'utf-8';
   /** Every line of the file ends with CR and LF. */
   hasCrLf = false;
   loading = false;

@@ -82,10 +82,11 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
   function keep(): Promise<void> {
     clearTimeout(timer);
     return inTurn(async () => {
-      const { dirty, text, place: server, path, recovery } = document;
+      const { dirty, text, encoding, place: server, path, recovery } = document;
       if (!dirty) return forget();
       if (recovery || !server || text === stored) return;
-      const answer = await window.serverText.saveDraft({ draftId, server, path, text, baseVersion });
+      const draft = { draftId, server, path, text, encoding, baseVersion };
+      const answer = await window.serverText.saveDraft(draft);
       if (answer.ok) stored = text;
       document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
     });

@@ -2,6 +2,7 @@ import { reactive } from 'vue';
 import type { MovedFile } from '../../../types/moved_file';
 import { TEXT_CHANGED, TEXT_GONE } from '../../../types/remote_text';
 import type { ServiceResult } from '../../../types/service_result';
+import type { TextEncoding } from '../../../types/text_encoding';
 import { whileServerWorks } from '../../calls';
 import { t } from '../../locales';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -9,6 +10,8 @@ import { askToReload } from './ask_to_close';
 import { RemoteDocument } from './remote_document';
 import { keepRemoteDraft } from './remote_draft';
 import type { RemoteTexts } from './remote_texts';
+
+const NOTHING = { text: '', encoding: 'utf-8', readOnly: false } as const;
 
 export type RemoteText = ReturnType<typeof openRemoteText>;
 
@@ -22,6 +25,8 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
   let isClosed = false;
   /** Every read that began before is void. */
   let reading: symbol | undefined;
+  /** The encoding that the person has read the file in, or that a draft was typed in. */
+  let chosen: TextEncoding | undefined;
 
   async function load(): Promise<void> {
     const read = Symbol();
@@ -32,13 +37,16 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
     const server = await texts.serverOf(session);
     // From now on it follows its file.
     if (server.ok) document.place ||= server.data;
-    const result = await texts.read(session, document.path);
+    const result = await texts.read(session, document.path, chosen);
     if (reading !== read) return;
     const refusal = [result, server].find((answer) => !answer.ok);
-    const { text, readOnly } = result.ok ? result.data : { text: '', readOnly: false };
-    const isOffered = server.ok && !readOnly;
-    const recovery = isOffered ? await draft.find(server.data, result.ok ? text : null) : null;
+    const { text, encoding, readOnly } = result.ok ? result.data : NOTHING;
+    const recovery = server.ok ? await draft.find(server.data, result.ok ? text : null) : null;
     if (reading !== read) return;
+    if (recovery?.encoding && !chosen) {
+      chosen = recovery.encoding;
+      if (chosen !== encoding) return load();
+    }
     // Of a file that has gone, what was typed is all there is.
     document.failed = refusal !== undefined && !recovery;
     document.failure = refusal?.ok === false ? refusal.error : '';
@@ -46,8 +54,9 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
       document.place = server.data;
       document.take(text);
       if (!result.ok) document.loaded = [];
+      document.encoding = encoding;
       document.isProtected = readOnly;
-      document.recovery = recovery;
+      document.recovery = readOnly ? null : recovery;
       await draft.startFrom(text);
       if (reading !== read) return;
     }
@@ -57,7 +66,7 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
   /** `isSure` when the person wants it there, whatever the file holds and wherever it is. */
   async function write(isSure: boolean): Promise<void> {
     const session = sessionId();
-    const { content, loaded, text } = document;
+    const { content, loaded, text, encoding } = document;
     const isGone = document.conflict === 'gone';
     document.saved = null;
     document.conflict = '';
@@ -69,8 +78,8 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
         return { ok: false, error: t('editor.otherServer') };
       }
       const result = await (isSure && isGone
-        ? texts.writeNew(session, document.path, text)
-        : texts.write(session, document.path, text, isSure ? undefined : loaded));
+        ? texts.writeNew(session, document.path, text, encoding)
+        : texts.write(session, document.path, text, encoding, isSure ? undefined : loaded));
       if (result.ok) document.place = server.data;
       return result;
     };
@@ -121,6 +130,11 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
     async reload(): Promise<void> {
       if (await askToReload(document)) void load();
     },
+    async readIn(encoding: TextEncoding): Promise<void> {
+      if (!(await askToReload(document))) return;
+      chosen = encoding;
+      void load();
+    },
     follow(moved: MovedFile): void {
       if (document.follow(moved) && document.loading) void load();
     },
@@ -129,7 +143,7 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
     async copyTo(newPath: string): Promise<boolean> {
       if (document.saving) return false;
       document.saving = true;
-      const result = await texts.writeNew(sessionId(), newPath, document.text);
+      const result = await texts.writeNew(sessionId(), newPath, document.text, document.encoding);
       document.saving = false;
       if (result.ok) showSuccessToast(t('localWorkspace.files.editor.saved'));
       else showErrorToast(result.error || t('editor.saveFailed'));

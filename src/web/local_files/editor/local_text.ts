@@ -2,6 +2,7 @@ import { reactive, shallowReactive } from 'vue';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
 import type { MovedFile } from '../../../types/moved_file';
 import { NO_ANSWER, type ServiceResult } from '../../../types/service_result';
+import type { TextEncoding } from '../../../types/text_encoding';
 import { codeOf } from '../../failure';
 import { askToReload } from '../../files/editor/ask_to_close';
 import { EditorDocument } from '../../files/editor/editor_document';
@@ -113,11 +114,18 @@ export function openLocalText(path: string, saved: () => unknown) {
     return working;
   }
 
-  async function read(): Promise<void> {
+  /** The encoding that the person has read the file in. */
+  let chosen: TextEncoding | undefined;
+
+  async function read(encoding = chosen): Promise<void> {
     const requestId = crypto.randomUUID();
     document.reading = requestId;
     document.error = '';
-    const answer = await window.localFile.readText({ path: document.path, requestId });
+    const answer = await window.localFile.readText({
+      path: document.path,
+      requestId,
+      ...(encoding && { encoding }),
+    });
     if (document.reading !== requestId) {
       if (answer.ok) void release(window.localFile.closeText(answer.data.documentId));
       return;
@@ -127,6 +135,7 @@ export function openLocalText(path: string, saved: () => unknown) {
       document.error = codeOf(answer, NO_ANSWER);
       return;
     }
+    chosen = encoding;
     const before = document.session;
     const { text, ...session } = answer.data;
     document.session = session;
@@ -229,6 +238,7 @@ export function openLocalText(path: string, saved: () => unknown) {
       if (!recovery || !document.isFree || session.readOnly) return;
       await whileBusy(async () => {
         session.recovery = null;
+        chosen = session.encoding;
         document.content = withPlainLines(recovery.text);
         // The file may have changed since then, which a save has to notice.
         if (document.dirty) session.version = recovery.baseVersion;
@@ -251,11 +261,11 @@ export function openLocalText(path: string, saved: () => unknown) {
       if (document.isFree) await whileBusy(discardDrafts);
     },
 
-    /** As it is in the file now. */
-    async reload(): Promise<void> {
+    /** As it is in the file now, in another encoding if the person wants that. */
+    async reload(encoding?: TextEncoding): Promise<void> {
       if (!document.isFree) return;
       const isGivenUp = await whileBusy(async () => (await askToReload(document)) && discardDrafts());
-      if (isGivenUp) await read();
+      if (isGivenUp) await read(encoding);
     },
 
     /** A stored text that nobody has decided on stays for the next time. */

@@ -1,7 +1,9 @@
 export default {
   loadFailed: 'The file couldn’t be loaded. Try again.',
   saveFailed: 'Save failed. Your changes have been retained.',
-  notUtf8: 'This file isn’t valid UTF-8. Saving it would damage it, so it can only be viewed.',
+  damaged:
+    'Part of this file isn’t {encoding}, and saving would damage it, so it can only be viewed. If it has another encoding, choose that below.',
+  readIn: 'Read the file in another encoding',
   changed: 'Somebody has changed the file since it was opened. Nothing was saved.',
   otherServer: 'This text comes from another server or login. Nothing was saved here.',
   gone: 'The file is no longer on the server. Nothing was saved.',

@@ -253,6 +253,8 @@ export default {
       LOCAL_TEXT_TOO_LARGE: 'The text exceeds the 4 MiB editing limit. Open it with a system app.',
       LOCAL_TEXT_ENCODING_UNSUPPORTED:
         'This text encoding or content isn’t supported. Open it with a system app.',
+      LOCAL_TEXT_CHARACTER_MISSING:
+        'The file’s encoding has no place for one of the characters, so nothing was saved.',
       LOCAL_TEXT_SESSION_EXPIRED:
         'This text was open for too long. Copy what you have typed, and open the file again.',
       LOCAL_DRAFT_WRITE_FAILED: 'What you typed couldn’t be kept for recovery. It is still here.',

@@ -238,6 +238,7 @@ export default {
     errors: {
       LOCAL_TEXT_TOO_LARGE: '文本超过 4 MiB 的编辑上限，请使用系统应用打开。',
       LOCAL_TEXT_ENCODING_UNSUPPORTED: '不支持此文本编码或内容，请使用系统应用打开。',
+      LOCAL_TEXT_CHARACTER_MISSING: '此编码中没有文中的某个字符，因此未保存。',
       LOCAL_TEXT_SESSION_EXPIRED: '编辑会话已失效，请保留当前内容并重新打开文件。',
       LOCAL_DRAFT_WRITE_FAILED: '本机恢复草稿保存失败，编辑内容仍保留。',
       LOCAL_PREVIEW_EXPIRED: '预览资源已过期或释放，请重新打开预览。',

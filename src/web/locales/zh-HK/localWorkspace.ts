@@ -239,6 +239,7 @@ export default {
     errors: {
       LOCAL_TEXT_TOO_LARGE: '文字超過 4 MiB 的編輯上限，請使用系統應用程式開啟。',
       LOCAL_TEXT_ENCODING_UNSUPPORTED: '不支援此文字編碼或內容，請使用系統應用程式開啟。',
+      LOCAL_TEXT_CHARACTER_MISSING: '此編碼中沒有文中的某個字元，因此未儲存。',
       LOCAL_TEXT_SESSION_EXPIRED: '編輯會話已失效，請保留目前內容並重新開啟檔案。',
       LOCAL_DRAFT_WRITE_FAILED: '本機恢復草稿儲存失敗，編輯內容仍保留。',
       LOCAL_PREVIEW_EXPIRED: '預覽資源已過期或釋放，請重新開啟預覽。',

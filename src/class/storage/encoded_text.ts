@@ -1,0 +1,104 @@
+/** Texts as they stand in files, in all encodings that an editor offers. */
+import { setImmediate } from 'node:timers/promises';
+import iconv from 'iconv-lite';
+import { Refusal } from '../../common/errors';
+import { languageInForce, say } from '../../common/say';
+import type { Locale } from '../../rules/settings';
+import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
+
+export interface DecodedText {
+  /** With its byte-order mark. */
+  text: string;
+  encoding: TextEncoding;
+  /** Some bytes are no text in that encoding, so that saving it would change more than was edited. */
+  readOnly: boolean;
+}
+
+/**
+ * What isn't UTF-8 is read in the encoding that the person's older files are most likely in. The bytes can't tell:
+ * nearly every text in one of these is one in the others as well.
+ */
+const OLDER: Record<Locale, TextEncoding> = {
+  'zh-CN': 'gb18030',
+  'zh-HK': 'big5',
+  'en-US': 'windows-1252',
+};
+
+/** Takes a few milliseconds, in whatever encoding. */
+const PIECE = 128 * 1024;
+
+/** In the encoding that the person has chosen, where that is given. */
+export async function decodeText(bytes: Buffer, chosen?: TextEncoding): Promise<DecodedText> {
+  const encoding = chosen ?? markedEncoding(bytes) ?? 'utf-8';
+  const decoded = await decodeAs(bytes, encoding);
+  if (!decoded.readOnly || chosen || encoding !== 'utf-8') return decoded;
+  return decodeAs(bytes, OLDER[languageInForce()]);
+}
+
+/** Only a byte-order mark tells UTF-16. */
+export function markedEncoding([first, second]: Uint8Array): TextEncoding | undefined {
+  if (first === 0xff && second === 0xfe) return 'utf-16le';
+  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
+}
+
+async function decodeAs(bytes: Buffer, encoding: TextEncoding): Promise<DecodedText> {
+  const decoder = iconv.getDecoder(encoding, { stripBOM: false });
+  const encoder = iconv.getEncoder(encoding);
+  let text = '';
+  /** So many bytes come back as they are. */
+  let same = 0;
+  let readOnly = false;
+  const take = (piece = '', again = encoder.write(piece)) => {
+    text += piece;
+    readOnly ||= !bytes.subarray(same, same + again.length).equals(again);
+    same += again.length;
+  };
+  for (let at = 0; at < bytes.length; at += PIECE) {
+    take(decoder.write(bytes.subarray(at, at + PIECE)));
+    await setImmediate();
+  }
+  take(decoder.end());
+  take('', encoder.end() ?? Buffer.alloc(0));
+  return { text, encoding, readOnly: readOnly || same !== bytes.length };
+}
+
+/** Refuses what the encoding has no character for: in the file it would be a question mark. */
+export async function encodeText(text: string, encoding: TextEncoding = 'utf-8'): Promise<Buffer> {
+  const encoder = iconv.getEncoder(encoding);
+  const decoder = iconv.getDecoder(encoding, { stripBOM: false });
+  const pieces: Buffer[] = [];
+  /** So many characters come back as they are. */
+  let same = 0;
+  const take = (piece: Buffer = Buffer.alloc(0), again = decoder.write(piece)) => {
+    pieces.push(piece);
+    if (!text.startsWith(again, same)) throw new MissingCharacter(encoding, firstOther(text, same, again));
+    same += again.length;
+  };
+  for (let at = 0; at < text.length; at += PIECE) {
+    take(encoder.write(text.slice(at, at + PIECE)));
+    await setImmediate();
+  }
+  take(encoder.end());
+  take(undefined, decoder.end() ?? '');
+  return Buffer.concat(pieces);
+}
+
+function firstOther(text: string, start: number, again: string): string {
+  let at = 0;
+  while (text[start + at] === again[at]) at++;
+  return String.fromCodePoint(text.codePointAt(start + at) ?? 0);
+}
+
+export class MissingCharacter extends Refusal {
+  constructor(encoding: TextEncoding, character: string) {
+    super(say('ENCODING_LACKS_CHARACTER', { encoding: encoding.toUpperCase(), character }));
+  }
+}
+
+/** As the page names it; nothing where it leaves that open. */
+export function parseEncoding(value: unknown): TextEncoding | undefined {
+  if (value === undefined || value === null) return undefined;
+  const encoding = TEXT_ENCODINGS.find((name) => name === value);
+  if (!encoding) throw new TypeError('No such encoding');
+  return encoding;
+}
