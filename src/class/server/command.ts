@@ -167,10 +167,15 @@ const COMPLAINTS: [ending: RegExp, text: PlainTextCode][] = [
   [/No such file or directory/, 'NO_SUCH_FILE'],
 ];
 
+/** On a full disk there is one for each file of a folder. */
+const TOLD_COMPLAINTS = 3;
+
 /** The complaint itself stays beside what it means: it names the file. */
-function explained(complaint: string): string {
-  const [, text] = COMPLAINTS.find(([ending]) => ending.test(complaint)) ?? [];
-  return text ? say('REASON_ABOUT', { reason: say(text), subject: complaint.trim() }) : complaint;
+function explained(complaints: string): string {
+  const [, text] = COMPLAINTS.find(([ending]) => ending.test(complaints)) ?? [];
+  const lines = complaints.trim().split('\n');
+  const subject = lines.slice(0, TOLD_COMPLAINTS).join('\n') + (lines.length > TOLD_COMPLAINTS ? '\n…' : '');
+  return text ? say('REASON_ABOUT', { reason: say(text), subject }) : subject;
 }
 
 /** For a command that does one thing: gives what it printed, and fails with what it complains about. */
