@@ -21,7 +21,8 @@ interface Step extends NewNode {
 
 /**
  * Gives a folder that has arrived on a server its name. Where one stands already, what is in the new one takes the place
- * of what is in that, name by name, each whole or not at all; owners, rights, second names and access lists stay.
+ * of what is in that, name by name, each whole or not at all; owners, rights, second names and access lists stay. Tells
+ * how many things have got a place.
  */
 export async function mergeFolder(
   files: RemoteFiles,
@@ -32,7 +33,7 @@ export async function mergeFolder(
   assertCurrent: () => void,
   /** Hears of what can't take its name, by its path in the folder; without it, the first such thing ends the work. */
   leaveOut?: (path: string, error: PutError) => void,
-): Promise<void> {
+): Promise<number> {
   const refuse = (path: string, code: PutErrorCode) => {
     const error = new PutError(code, {}, `${posix.basename(target)}/${path}`);
     if (!leaveOut) throw error;
@@ -48,6 +49,7 @@ export async function mergeFolder(
     closed.has(attrs.isFile() && old?.isFile() ? to : posix.dirname(to));
   const steps = found.filter((step) => !isClosed(step));
   for (const { to } of found.filter(isClosed)) refuse(posix.relative(target, to), 'FILE_REFUSED');
+  let placed = steps.length;
   const take = async (step: Step) => {
     assertCurrent();
     const { from, to, attrs, old } = step;
@@ -63,9 +65,12 @@ export async function mergeFolder(
     if (mayRename && (await rename())) return;
     const content = { path: from, size: attrs.size };
     const copied = areFiles && (await copyInto(files, server, content, to, old, target));
-    if (copied !== 'done') refuse(posix.relative(target, to), 'FILE_REFUSED');
+    if (copied === 'done') return;
+    refuse(posix.relative(target, to), 'FILE_REFUSED');
+    placed -= 1;
   };
   await eachAtOnce(steps, AT_ONCE, take);
+  return placed;
 }
 
 /** A folder that is new moves whole. */

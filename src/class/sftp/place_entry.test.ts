@@ -118,18 +118,17 @@ test('a move into a folder that ends in the middle leaves each file in one of th
 });
 
 test.each([
-  ['copy', 'a file that is protected in the target', 'to/site/objects/1', 0o444, 'site/objects/1：没有权限'],
-  ['cut', 'a file that is protected in the target', 'to/site/objects/1', 0o444, 'site/objects/1：没有权限'],
-  ['cut', 'a folder that is protected in the target', 'to/site/objects', 0o500, 'site/objects/2：没有权限'],
-  ['cut', 'a folder that is protected in the source', 'site/objects', 0o500, '/site/objects'],
-] as const)('%s into a folder: nothing changes because of %s', async (operation, _, name, mode, reason) => {
+  ['a file that is protected in the target', 'to/site/objects/1', 0o444, 'site/objects/1：没有权限'],
+  ['a folder that is protected in the target', 'to/site/objects', 0o500, 'site/objects/2：没有权限'],
+  ['a folder that is protected in the source', 'site/objects', 0o500, '/site/objects'],
+] as const)('a move into a folder changes nothing because of %s', async (_, name, mode, reason) => {
   const root = join(server.home, 'locked');
   const [sourcePath, targetPath] = paths('locked/site', 'locked/to/site');
   make(sourcePath, { index: 'new', 'objects/1': 'new', 'objects/2': 'new' });
   make(targetPath, { index: 'old', 'objects/1': 'old' });
   execFileSync('chown', ['-R', '--reference', server.home, root]);
   chmodSync(join(root, name), mode);
-  await expect(place({ operation, sourcePath, targetPath })).rejects.toThrow(reason);
+  await expect(place({ operation: 'cut', sourcePath, targetPath })).rejects.toThrow(reason);
   expect(readFileSync(join(targetPath, 'index'), 'utf8')).toBe('old');
   expect(readdirSync(join(targetPath, 'objects'))).toEqual(['1']);
   expect(readdirSync(join(sourcePath, 'objects')).toSorted()).toEqual(['1', '2']);
@@ -153,6 +152,19 @@ test('what is written to all the time stays, too, where it was when its folder m
     rmSync(disk, { recursive: true });
   }
   expect(readdirSync(sourcePath).toSorted()).toEqual(['log', 'page']);
+});
+
+test('what is protected in a folder keeps nothing else from being copied there, and is named', async () => {
+  const [sourcePath, targetPath] = paths('kept/site', 'kept/to/site');
+  make(sourcePath, { index: 'new', 'objects/1': 'new', 'objects/2': 'new' });
+  make(targetPath, { index: 'old', 'objects/1': 'old' });
+  execFileSync('chown', ['-R', '--reference', server.home, join(server.home, 'kept')]);
+  chmodSync(join(targetPath, 'objects/1'), 0o444);
+  const told = await place({ operation: 'copy', sourcePath, targetPath });
+  expect(told).toBe(`其余已复制，以下没有写入权限，保持原样：${join(targetPath, 'objects/1')}`);
+  const textOf = (name: string) => readFileSync(join(targetPath, name), 'utf8');
+  expect(['index', 'objects/1', 'objects/2'].map(textOf)).toEqual(['new', 'old', 'new']);
+  expect(readdirSync(join(targetPath, '..'))).toEqual(['site']);
 });
 
 test('what may not be read keeps nothing else from a copy, and is named', async () => {

@@ -27,11 +27,16 @@ export async function placeEntry(
   try {
     const { unread } = await executeSftpClipboardTransaction(item, adapter);
     await follow();
-    if (unread.length === 0) return '';
-    const more = unread.length > NAMED_PATHS ? ' …' : '';
-    return say('PASTED_BUT_UNREAD', { paths: unread.slice(0, NAMED_PATHS).join('；') + more });
+    const told = [
+      unread.length > 0 && say('PASTED_BUT_UNREAD', { paths: firstOf(unread) }),
+      adapter.kept.length > 0 && say('PASTED_BUT_PROTECTED', { paths: firstOf(adapter.kept) }),
+    ];
+    return told.filter(Boolean).join('；');
   } catch (error) {
     if ((error as SftpClipboardTransactionError).targetCommitted) await follow();
     throw error;
   }
 }
+
+const firstOf = (paths: string[]) =>
+  paths.slice(0, NAMED_PATHS).join('；') + (paths.length > NAMED_PATHS ? ' …' : '');

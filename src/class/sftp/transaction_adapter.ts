@@ -11,6 +11,7 @@ import { type NotedFile, noteBeside, withCopyBeside } from '../storage/files_bes
 import type { ClipboardOperation } from './clipboard_payload';
 import type { TransactionAdapter } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
+import type { PutError } from './put_error';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
 import { copyReadable, eachInTree, refuseLasting, refuseMounts, removeCopy, removeTree } from './trees';
@@ -24,7 +25,9 @@ export function transactionAdapter(
   server: OpenServer,
   operation: ClipboardOperation,
   signal?: AbortSignal,
-): TransactionAdapter & AsyncDisposable {
+): TransactionAdapter & AsyncDisposable & { kept: string[] } {
+  /** What a copy may not replace in a folder that it merges into. */
+  const kept: string[] = [];
   const noted = new Map<string, NotedFile>();
   /** What was stopped says why, and not that some command was. */
   const run = async (command: string) => {
@@ -56,6 +59,7 @@ export function transactionAdapter(
   /** Of a source that was copied to be moved: a file as old as the copy, and how what was newer than that already was. */
   let copied: { mark: string; changes: string } | undefined;
   return {
+    kept,
     async createTemporaryPath(targetPath, purpose, name) {
       for (let attempt = 0; attempt < TEMPORARY_NAMES; attempt++) {
         const path = posix.join(posix.dirname(targetPath), newBesideName(`clipboard-${purpose}-`));
@@ -133,7 +137,19 @@ export function transactionAdapter(
     async mergeFolder(path, targetPath) {
       const [folder, target] = await Promise.all([files.lstat(path), files.findItself(targetPath)]);
       if (!folder.isDirectory() || !target?.isDirectory()) return false;
-      await mergeFolder(files, server, path, targetPath, () => signal?.throwIfAborted());
+      const assertCurrent = () => signal?.throwIfAborted();
+      if (operation === 'cut') {
+        await mergeFolder(files, server, path, targetPath, assertCurrent);
+        return true;
+      }
+      let refusal: PutError | undefined;
+      const keep = (file: string, error: PutError) => {
+        if (error.code !== 'FILE_REFUSED') throw error;
+        refusal ??= error;
+        kept.push(posix.join(targetPath, file));
+      };
+      const placed = await mergeFolder(files, server, path, targetPath, assertCurrent, keep);
+      if (refusal && placed === 0) throw refusal;
       return true;
     },
     async watchTarget(targetPath) {

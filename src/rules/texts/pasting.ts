@@ -117,6 +117,11 @@ export const PASTING_TEXTS = {
     'All the rest was copied. You don’t have permission to read {paths}',
     '其餘已複製，以下沒有讀取權限：{paths}',
   ],
+  PASTED_BUT_PROTECTED: [
+    '其余已复制，以下没有写入权限，保持原样：{paths}',
+    'All the rest was copied. You don’t have permission to change these, and they stay as they were: {paths}',
+    '其餘已複製，以下沒有寫入權限，保持原樣：{paths}',
+  ],
   SOME_NOT_PASTED: [
     '{failed}/{total} 个路径粘贴失败：{reason}',
     '{failed} of {total} couldn’t be pasted: {reason}',
