@@ -88,3 +88,9 @@ test('a login without a person is cut off at the question, and leaves the turn t
   answerQuestions((await nextNotice()).id, ['1']);
   (await login).destroy();
 });
+
+test('a server that asks without end gets no answer, and nobody hears of it', async () => {
+  const questions = Array.from({ length: 1000 }, (_, at) => hidden(`${at}: `));
+  await expect(logIn(await serve({ questions }))).rejects.toThrow();
+  expect(openNotices()).toEqual([]);
+});

@@ -14,6 +14,9 @@ export type AskPerson = (questions: LoginQuestions, answer: (answers: string[]) 
 /** A code is mistyped or runs out more easily than a password, and a server allows some attempts. */
 const ATTEMPTS_OF_PERSON = 3;
 
+/** Of one form. Real servers ask two or three; the window would stand still over thousands of fields. */
+const MOST_QUESTIONS = 30;
+
 /**
  * Tries each way in that the login holds and the server takes, once. The password goes by one way only,
  * or a wrong one would count as two failed attempts. Questions come first: a server that wants a code beside the
@@ -35,6 +38,7 @@ export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMid
       type: 'keyboard-interactive',
       username,
       prompt(name, instructions, _language, prompts, finish) {
+        if (prompts.length > MOST_QUESTIONS) return finish([]);
         const answers = prompts.map(({ prompt, echo }) => {
           if (!saved || echo || !asksForPassword(prompt)) return undefined;
           const answer = saved;

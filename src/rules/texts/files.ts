@@ -110,6 +110,11 @@ export const FILES_TEXTS = {
     'This can’t be done with the server’s root folder',
     '不支援操作遠端根目錄',
   ],
+  FOLDER_ENDLESS: [
+    '这个目录里的文件多得无法显示：{path}',
+    'This folder holds more files than can be shown: {path}',
+    '這個目錄裡的檔案多得無法顯示：{path}',
+  ],
   PATH_NOT_SPECIFIC: [
     '远程路径必须指向具体文件或目录',
     'Name a file or folder on the server',

@@ -1,10 +1,20 @@
 import { posix } from 'node:path';
+import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { RemoteEntry } from '../../../types/remote_file';
 import type { RemoteFiles } from '../remote_files';
 import { type RemoteFileEntry, timeText } from '../remote_stats';
 
 /** Servers give a hundred entries at a time, which would make a large directory of a far one slow. */
 const REQUESTS_AT_ONCE = 8;
+
+/**
+ * Of memory, in bytes: a million files. A server that goes on and on would otherwise take all there is, and end the
+ * program with every session.
+ */
+const MOST_MEMORY = 700 * 1024 * 1024;
+/** What an entry takes beside its names. */
+const ENTRY_SIZE = 600;
 
 const names = new Intl.Collator(undefined, { sensitivity: 'base' });
 
@@ -32,8 +42,11 @@ export async function readListing(
 export async function* readEntries(files: RemoteFiles, path: string): AsyncGenerator<RemoteFileEntry[]> {
   const directory = await files.openDirectory(path);
   const asked = [files.readDirectory(directory)];
+  let memory = 0;
   try {
     for (let found = await asked.shift(); found; found = await asked.shift()) {
+      for (const { filename, longname } of found) memory += ENTRY_SIZE + filename.length + longname.length;
+      if (memory > MOST_MEMORY) throw new Refusal(say('FOLDER_ENDLESS', { path }));
       while (asked.length < REQUESTS_AT_ONCE) asked.push(files.readDirectory(directory));
       yield found;
     }
