@@ -31,7 +31,7 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       locksOut(call, use) ||
       showsSecrets(path, use) ||
       changesPower(path, use) ||
-      isOwnScript(call, path, use) ||
+      isOwnScript(call, path) ||
       holdsOwnFolder(path, use),
   );
   return isGrave || publishesSource(call) || mayLeak(call) ? 'ask' : undefined;
@@ -109,10 +109,10 @@ const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'replace', 'entry', 'mov
 const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 
 /** Which the person runs themselves. On servers their texts tell them, when they are about to be changed. */
-const isOwnScript = ({ tool }: GuardedCall, path: string, use: PathUse): boolean =>
-  tool.localExecutionClass !== undefined &&
-  use === 'write' &&
-  /\.(sh|bash|zsh|fish|command|ps1|bat|cmd)$/i.test(path);
+const isOwnScript = ({ tool, arguments: { content } }: GuardedCall, path: string): boolean =>
+  tool.localExecutionClass !== undefined && content !== undefined && SCRIPT.test(path);
+
+const SCRIPT = /\.(sh|bash|zsh|fish|command|ps1|bat|cmd)$/i;
 
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
 const changesPower = (path: string, use: PathUse): boolean =>
