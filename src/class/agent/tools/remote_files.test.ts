@@ -39,9 +39,9 @@ describe('on a host', () => {
     const folder = join(server.home, 'many');
     expect(await call(fileMkdirTool, { path: folder })).toEqual({ ok: true });
     for (let number = 0; number <= 500; number++) writeFileSync(join(folder, `${number}`), '');
-    expect(await call(fileListTool, { path: folder })).toMatchObject({
-      data: { entries: { length: 500 }, total: 501, truncated: true },
-    });
+    const listed = await call(fileListTool, { path: folder });
+    const entry = expect.stringMatching(/^-rw-r--r-- 1 \S+ \S+ 0 \w+ \d+ \S+ \d+$/);
+    expect(listed).toMatchObject({ data: { entries: Array(500).fill(entry), total: 501, truncated: true } });
     const oldPath = join(folder, '0');
     const newPath = join(folder, '1');
     const { uid, gid } = statSync(folder);

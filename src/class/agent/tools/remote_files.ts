@@ -1,6 +1,7 @@
 /** Files of hosts and FTP servers, where no command is needed: each call is one request of the server's protocol. */
 import { Refusal } from '../../../common/errors';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
+import { isPlainRecord } from '../../../rules/records';
 import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { sha256Of } from '../resources/file_content';
@@ -96,8 +97,17 @@ const list: Call = async (context, ref, args) => {
   const path = validateResourcePath(args.path);
   const entries = await context.executionRouter.list(context, ref(), 'file.list', path);
   const total = entries.length;
-  return { path, entries: entries.slice(0, MAX_ENTRIES), total, truncated: total > MAX_ENTRIES };
+  const told = entries.slice(0, MAX_ENTRIES).map(asLine);
+  return { path, entries: told, total, truncated: total > MAX_ENTRIES };
 };
+
+/** As `ls -l` has it, where the server says so: all fields one by one are four times as long, too long for many a folder. */
+function asLine(entry: unknown): unknown {
+  const { name, longname } = isPlainRecord(entry) ? entry : {};
+  if (typeof name !== 'string' || typeof longname !== 'string' || !longname.endsWith(` ${name}`))
+    return entry;
+  return longname.slice(0, -name.length).replace(/ +/g, ' ') + name;
+}
 
 const mkdir: Call = async (context, ref, args) => {
   const path = writablePath(args.path);
