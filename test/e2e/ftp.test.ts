@@ -216,12 +216,13 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await tab('已连接 FTP').first().click();
     await page.keyboard.type(' new');
     line.cut();
-    await pane().getByText(label('ftp.content.connectErr')).waitFor();
+    await pane().getByText('服务器结束了连接').waitFor();
     await page.keyboard.type('er');
     await pane()
       .getByRole('button', { name: label('word.reconnect') })
       .click();
-    await tab('已连接').waitFor();
+    // One key brings back every tab that was lost.
+    await until(async () => expect(await tab('已连接').count()).toBe(2));
     await text().click();
     await press('Control+s');
     await until(() =>

@@ -89,21 +89,13 @@ function openStream(
 ): Promise<Socket> {
   return new Promise((resolve, reject) => {
     const socket = connectTcp({ host, port, family, noDelay: true });
-    const fail = (message: string) => {
+    const fail = (reason: string) => {
       clearTimeout(limit);
       socket.destroy();
-      reject(new Refusal(message));
+      reject(new Refusal(purpose === 'data' ? say('FTP_NO_DATA_CONNECTION', { port, reason }) : reason));
     };
-    const refuse = (error: Error) =>
-      fail(
-        purpose === 'data'
-          ? `Can't open data connection in passive mode: ${reasonOf(error)}`
-          : reasonOf(error),
-      );
-    const limit = setTimeout(
-      () => fail(`Timeout when trying to open ${purpose} connection to ${host}:${port}`),
-      limitMs,
-    );
+    const refuse = (error: Error) => fail(reasonOf(error));
+    const limit = setTimeout(() => fail(say('HOST_SILENT')), limitMs);
     // Stays for later errors too, which must not end the program before the owner listens.
     socket.on('error', refuse).once('connect', () => {
       clearTimeout(limit);

@@ -49,19 +49,22 @@ export function startClient(
 ): Client {
   const client = new ssh2.Client();
   let loggingIn = false;
+  let isIn = false;
+  const close = () => events.ended(isIn ? null : new Error(say('SSH_CLOSED_EARLY')));
   let banner = '';
   // These listeners stay for good: a socket can still fail while it winds down.
   client
     .on('ready', () => {
       loggingIn = false;
+      isIn = true;
       events.ready();
     })
     .on('banner', (text) => {
       banner = (banner + text).slice(0, MAX_BANNER_CHARS);
     })
     .on('error', (error) => events.ended(loggingIn ? asRefusal(error) : asUnreached(error)))
-    .on('end', () => events.ended(null))
-    .on('close', () => events.ended(null));
+    .on('end', close)
+    .on('close', close);
   try {
     const offerLogin = loginMethods(login, (asked, answer) => {
       const texts = [banner, ...asked.texts].map((text) => text.trim()).filter(Boolean);
@@ -105,8 +108,15 @@ function asUnreached(error: ConnectionError & { syscall?: unknown }): Connection
   // A host with several addresses fails with one error for each, and an empty message for all.
   if (error instanceof AggregateError && !error.message) {
     error.message = error.errors.map(reasonOf).join('；');
-  } else error.message = error.level === 'client-timeout' ? say('HOST_SILENT') : reasonOf(error);
+  } else error.message = error.level === 'client-timeout' ? say('HOST_SILENT') : plainReason(error);
   return error;
+}
+
+/** The library's own words, where they name what often happens. */
+function plainReason(error: ConnectionError): string {
+  if (error.message === 'Connection lost before handshake') return say('SSH_CLOSED_EARLY');
+  const [, missing] = /^Handshake failed: no matching (.+)/.exec(error.message) ?? [];
+  return missing ? say('SSH_NOTHING_COMMON', { missing }) : reasonOf(error);
 }
 
 /** Servers that allow few attempts hang up on a wrong login instead of refusing it. */

@@ -84,7 +84,13 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
     'no common algorithm',
     { algorithms: { cipher: ['aes128-ctr'], hmac: ['hmac-md5'] } },
     {},
-    { status: 4, level: 'handshake' },
+    { status: 4, level: 'handshake', message: expect.stringContaining('没有共同支持的加密方式') },
+  ],
+  [
+    'a server that hangs up before the login',
+    { connected: (connection) => connection.end() },
+    {},
+    { status: 4, message: '服务器在登录前关闭了连接\r\n' },
   ],
   [
     'a server that stays silent',

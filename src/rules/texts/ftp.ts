@@ -35,6 +35,11 @@ export const FTP_TEXTS = {
   FTP_CONNECTION_GONE: ['此连接已不存在', 'This connection no longer exists', '此連線已不存在'],
   FTP_TIMEOUT: ['连接超时', 'The server didn’t answer in time', '連線逾時'],
   FTP_CLOSED_BY_SERVER: ['服务器结束了连接', 'The server ended the connection', '伺服器結束了連線'],
+  FTP_NO_DATA_CONNECTION: [
+    '无法连接服务器传输数据的端口 {port}：{reason}',
+    'The server’s port for data, {port}, can’t be reached: {reason}',
+    '無法連線伺服器傳輸資料的連接埠 {port}：{reason}',
+  ],
   FTP_CLOSED: ['连接已关闭', 'The connection was closed', '連線已關閉'],
   FTP_LINE_BREAK_IN_NAME: [
     '名称中不能包含换行符',

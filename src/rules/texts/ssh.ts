@@ -81,6 +81,16 @@ export const SSH_TEXTS = {
     'Login canceled: the server’s questions weren’t answered',
     '登入已取消：沒有回答伺服器的問題',
   ],
+  SSH_CLOSED_EARLY: [
+    '服务器在登录前关闭了连接',
+    'The server closed the connection before login',
+    '伺服器在登入前關閉了連線',
+  ],
+  SSH_NOTHING_COMMON: [
+    '服务器与本程序没有共同支持的加密方式（{missing}）',
+    'The server and this program know no common way to encrypt ({missing})',
+    '伺服器與本程式沒有共同支援的加密方式（{missing}）',
+  ],
   SFTP_MISSING: [
     '服务器未提供文件访问（SFTP）',
     'The server gives no access to its files (SFTP)',

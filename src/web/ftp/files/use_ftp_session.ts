@@ -1,13 +1,20 @@
 import { computed, onMounted, onUnmounted, ref } from 'vue';
 import { t } from '../../locales';
 import { type FtpTab, useFtpStore } from '../../stores/ftp';
-import { showErrorToast } from '../../widgets/toasts';
+import {
+  bringBackOthers,
+  leaveReconnectGroup,
+  noteLost,
+  type ReconnectableConnection,
+} from '../../terminal/reconnect_groups';
+import { resourceKeyOf } from '../close_connection';
 
 /** A tab's connection to its server, one session after the other. */
 export function useFtpSession(connectionId: string, tabKey: number) {
   const store = useFtpStore();
   const id = ref('');
   const isLost = ref(false);
+  const reason = ref('');
   let isGone = false;
 
   function showStatus(status: FtpTab['status']): void {
@@ -15,10 +22,12 @@ export function useFtpSession(connectionId: string, tabKey: number) {
     if (tab) Object.assign(tab, { status, taskId: id.value });
   }
 
-  function lose(): void {
+  function lose(why: string): void {
     id.value = '';
+    reason.value = why.trim();
     isLost.value = true;
     showStatus(2);
+    noteLost(member);
   }
 
   async function connect(): Promise<void> {
@@ -34,18 +43,24 @@ export function useFtpSession(connectionId: string, tabKey: number) {
       id.value = answer.data;
       showStatus(1);
     } else {
-      lose();
-      showErrorToast(answer.error);
+      lose(answer.error);
     }
   }
 
+  const member: ReconnectableConnection = {
+    serverKey: resourceKeyOf(connectionId),
+    tabId: String(tabKey),
+    reconnect: connect,
+  };
+
   onMounted(connect);
-  const stopListening = window.ftp_callbacks.on(({ ftpId }) => {
-    if (ftpId === id.value) lose();
+  const stopListening = window.ftp_callbacks.on(({ ftpId, message }) => {
+    if (ftpId === id.value) lose(message);
   });
   onUnmounted(() => {
     isGone = true;
     stopListening();
+    leaveReconnectGroup(member);
     if (id.value) void window.ftpOperator.disconnect(id.value);
   });
 
@@ -53,12 +68,15 @@ export function useFtpSession(connectionId: string, tabKey: number) {
     /** Empty while no session stands. */
     id,
     loss: computed(() =>
-      isLost.value ? { reason: t('ftp.content.connectErr'), retry: t('word.reconnect') } : undefined,
+      isLost.value
+        ? { reason: reason.value || t('ftp.content.connectErr'), retry: t('word.reconnect') }
+        : undefined,
     ),
     isUsable: computed(() => id.value !== ''),
     isConnecting: computed(() => !id.value && !isLost.value),
     async reconnect(): Promise<void> {
       store.activateFtpConnection(connectionId);
+      bringBackOthers(member);
       await connect();
     },
   };
