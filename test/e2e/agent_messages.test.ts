@@ -337,11 +337,14 @@ test('whoever reads further up is left there, and a line leads back to what wait
   await list.evaluate((element) => element.scrollTo(0, 0));
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.click('#answer');
-  // It writes itself out, and stays in sight.
+  // It writes itself out, and its reader begins with the first line.
   await messages().locator('[aria-busy=true]').waitFor();
   await expect.poll(async () => (await list.innerText()).length).toBeGreaterThan(20_000);
   await messages().locator('[aria-busy=true]').waitFor({ state: 'detached' });
-  await expect.poll(fromEnd).toBe(0);
+  const answer = messages().locator('[data-answer]').last();
+  const fromTop = async () =>
+    Math.round(((await answer.boundingBox())?.y ?? 0) - ((await list.boundingBox())?.y ?? 0));
+  await expect.poll(fromTop).toBe(8);
   await page.emulateMedia({ reducedMotion: 'reduce' });
 });
 

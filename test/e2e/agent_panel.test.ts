@@ -49,16 +49,16 @@ test('what is missing for a first task is said, with the way there', async () =>
     .waitFor();
   await button(label('word.cancel')).click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
-  await button(label('aiAgentPanel.configure')).press('Enter');
-  await page.getByText(label('setting.aiAgent.actions.addProvider')).first().waitFor();
-  expect(await panel().count()).toBe(0);
-  // The keys go on there, too.
-  await page.keyboard.press('Tab');
-  await expect
-    .poll(() => page.evaluate(() => document.activeElement?.closest('#open-tool') !== null))
-    .toBe(true);
-
   const baseUrl = `http://127.0.0.1:${await model.listen()}`;
+  await button(label('aiAgentPanel.configure')).press('Enter');
+  const dialog = page.getByRole('dialog', { name: label('setting.aiAgent.actions.addProvider') });
+  await dialog.getByLabel(label('setting.aiAgent.fields.baseUrl')).fill(baseUrl);
+  await dialog.getByPlaceholder(label('setting.aiAgent.placeholders.apiKey')).fill('key');
+  await page.keyboard.press('Enter');
+  // The first task can be written where its lack was said.
+  await dialog.waitFor({ state: 'detached' });
+  await expect.poll(focused).toBe(label('aiAgentPanel.taskLabel'));
+
   await page.evaluate(saveAgentWork, { baseUrl, host: accessByKey(server) });
   await page.reload();
   await button(label('aiAgentPanel.open')).click();
@@ -181,6 +181,8 @@ test('whatever is open, what waits for the person is told of, and runs once afte
 
 test('where the panel covers the screen, the keys stay in it and go on where the person does', async () => {
   await page.setViewportSize({ width: 800, height: 600 });
+  // While the list still moves to the new task, its question comes.
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
   const { keyboard } = page;
   /** Fails when the keys come by whatever is covered. */
   const goTo = async (place: Locator, key = 'Tab') => {
@@ -190,9 +192,10 @@ test('where the panel covers the screen, the keys stay in it and go on where the
     } while (!(await place.evaluate((element) => element === document.activeElement)));
   };
   const decide = async () => {
-    await button(label('aiAgentPanel.approval.allowOnce')).waitFor();
-    await goTo(button(label('aiAgentPanel.approval.allowOnce')), 'Shift+Tab');
-    await expect.poll(() => button(label('aiAgentPanel.approval.allowOnce')).isEnabled()).toBe(true);
+    const allow = button(label('aiAgentPanel.approval.allowOnce'));
+    // Whoever has seen it goes there.
+    await expect.poll(() => allow.isEnabled()).toBe(true);
+    await goTo(allow, 'Shift+Tab');
     await keyboard.press('Enter');
   };
   await button(label('aiAgentPanel.send')).waitFor();
@@ -207,6 +210,7 @@ test('where the panel covers the screen, the keys stay in it and go on where the
   await keyboard.press('Enter');
   await expect.poll(focused).toBe('Agent 任务');
   await panel().getByText('任务已停止，').waitFor();
+  await page.emulateMedia({ reducedMotion: 'reduce' });
 
   await goTo(button(label('aiAgentPanel.taskHistory')), 'Shift+Tab');
   await keyboard.press('Enter');

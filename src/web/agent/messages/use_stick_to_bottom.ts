@@ -3,6 +3,8 @@ import { type Ref, watch } from 'vue';
 
 /** In pixels. Whoever is as near to the end as that still looks at it. */
 const NEAR = 24;
+/** In pixels, over the first line of what is read from its beginning. */
+const GAP = 8;
 
 /** Keeps the end of what is scrolled in sight while it grows, until the person scrolls up. */
 export function useStickToBottom(
@@ -11,29 +13,40 @@ export function useStickToBottom(
 ) {
   let isPinned = true;
   let lastTop = 0;
+  /** On its way to what is revealed; what grows meanwhile is followed afterwards. */
+  let isMoving = false;
+  let findText: (() => Element | null | undefined) | undefined;
 
   useEventListener(
     scroller,
     'scroll',
     () => {
-      if (!scroller.value) return;
+      // What was scrolled from here says nothing of the person.
+      if (!scroller.value || scroller.value.scrollTop === lastTop) return;
       const { scrollTop } = scroller.value;
-      if (isAtEnd()) isPinned = true;
+      if (isAtEnd()) {
+        // Whoever has come back to the end wants to see just that.
+        if (!isPinned) findText = undefined;
+        isPinned = true;
+      }
       // What has grown meanwhile takes the end away without anybody scrolling.
       else if (scrollTop < lastTop) isPinned = false;
       lastTop = scrollTop;
     },
     { passive: true },
   );
+  useEventListener(scroller, 'scrollend', () => {
+    if (!isMoving) return;
+    isMoving = false;
+    follow();
+  });
   useEventListener(scroller, 'keydown', (event: KeyboardEvent) => {
     if (event.key !== 'End' || event.target !== scroller.value) return;
     // On its way there the browser would come by parts that are longer than guessed, and so end too early.
     event.preventDefault();
     stick();
   });
-  useResizeObserver([scroller, content], () => {
-    if (isPinned) toEnd();
-  });
+  useResizeObserver([scroller, content], follow);
   // Another content begins at its end.
   watch(content, stick);
 
@@ -43,14 +56,43 @@ export function useStickToBottom(
     return scrollHeight - scrollTop - clientHeight <= NEAR;
   }
 
-  function toEnd(): void {
+  function follow(): void {
+    if (!isPinned || isMoving || !scroller.value) return;
+    const text = findText?.();
+    if (!text) {
+      toEnd();
+      return;
+    }
+    const { scrollTop, scrollHeight, clientHeight } = scroller.value;
+    const start = scrollTop + topOf(text) - GAP;
+    if (start > scrollHeight - clientHeight) {
+      toEnd();
+      return;
+    }
+    scrollTo(start);
+    isPinned = false;
+    findText = undefined;
+  }
+
+  /** In pixels below the upper edge of what is seen. */
+  function topOf(part: Element): number {
+    return part.getBoundingClientRect().top - (scroller.value?.getBoundingClientRect().top ?? 0);
+  }
+
+  function scrollTo(top: number): void {
     if (!scroller.value) return;
-    scroller.value.scrollTop = scroller.value.scrollHeight;
+    scroller.value.scrollTop = top;
     lastTop = scroller.value.scrollTop;
+  }
+
+  function toEnd(): void {
+    scrollTo(scroller.value?.scrollHeight ?? 0);
   }
 
   function stick(): void {
     isPinned = true;
+    isMoving = false;
+    findText = undefined;
     toEnd();
   }
 
@@ -60,10 +102,15 @@ export function useStickToBottom(
     release: () => {
       isPinned = false;
     },
-    /** Brings the top of a part of the content into sight. */
+    /** Brings the top of a part of the content into sight, and then what comes below it. */
     reveal(part: Element, behavior: ScrollBehavior): void {
+      isPinned = true;
+      isMoving = behavior === 'smooth' && Math.abs(topOf(part)) >= 1;
       part.scrollIntoView({ behavior });
-      isPinned = isAtEnd();
+    },
+    /** A text grows at the end, which is followed no further than to its first line. */
+    readFrom(find: () => Element | null | undefined): void {
+      if (isPinned) findText = find;
     },
   };
 }

@@ -5,6 +5,7 @@ export default {
   collapseToPanel: '收起到侧边面板',
   conversationActions: '会话操作',
   newConversation: '新对话',
+  newConversationBlocked: '当前任务仍在进行，请先停止后再开始新对话。',
   notConfigured: '尚未配置',
   renameConversation: '重命名会话',
   conversationTitle: '请输入会话标题',

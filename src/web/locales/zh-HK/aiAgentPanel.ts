@@ -5,6 +5,7 @@ export default {
   collapseToPanel: '收起到側邊面板',
   conversationActions: '會話操作',
   newConversation: '新對話',
+  newConversationBlocked: '目前任務仍在進行，請先停止後再開始新對話。',
   notConfigured: '尚未配置',
   renameConversation: '重新命名會話',
   conversationTitle: '請輸入會話標題',
