@@ -28,7 +28,10 @@ const MAX_DIRECTORY_BYTES = 32_768;
 const procFileSystem: ProcessSystem = {
   readProcessStat: async (pid) => readFileSync(`/proc/${pid}/stat`, 'utf8'),
   readDirectory: async (pid) => readlinkSync(`/proc/${pid}/cwd`),
-  hasChildProcesses: async (pid) => readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim() !== '',
+  hasChildProcesses: async (pid) =>
+    readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8')
+      .split(' ')
+      .some((child) => child !== '' && !outlastsTerminal(child)),
   async sameDirectory(pid, directory) {
     const [inside, named] = await Promise.all(
       [`/proc/${pid}/cwd`, directory].map((path) => stat(path, { bigint: true })),
@@ -37,6 +40,12 @@ const procFileSystem: ProcessSystem = {
     return inside.dev === named.dev && inside.ino === named.ino;
   },
 };
+
+/** One that ignores the hang-up, as under `nohup`, goes on by itself: the last of its signals' bits is set. */
+function outlastsTerminal(pid: string): boolean {
+  const ignored = /^SigIgn:\s*([\da-f]+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? '0';
+  return Number.parseInt(ignored.slice(-1), 16) % 2 === 1;
+}
 
 /**
  * Remembers who the process is as soon as it is made. When that fails it answers null for good: the
