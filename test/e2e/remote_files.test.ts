@@ -345,9 +345,9 @@ describe('the clipboard', () => {
       .filter((name) => name !== 'other')
       .map((name) => at(name));
     await given('writeClipboard', session, 'copy', paths);
-    for (const target of [path, path, at('other')]) {
-      expect(await paste(session, target)).toMatchObject({ ok: true });
-    }
+    // The second one doesn't wait for the first.
+    const pasted = await Promise.all([path, path, at('other')].map((target) => paste(session, target)));
+    expect(pasted).toMatchObject([{ ok: true }, { ok: true }, { ok: true }]);
     const names = ['.env', 'a.txt', 'link', 'site.old'];
     const copies = ['.env (1)', '.env (2)', 'a (1).txt', 'a (2).txt'];
     const folders = ['link (1)', 'link (2)', 'other', 'site.old (1)', 'site.old (2)'];

@@ -4,7 +4,6 @@ import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import { failureAt, type RemoteFiles } from '../server/remote_files';
-import type { RemoteStats } from '../server/remote_stats';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
 import { SftpClipboardTransactionError } from './clipboard_transaction';
@@ -148,7 +147,14 @@ async function runInTurn(
   for (const step of steps) {
     try {
       stop.throwIfAborted();
-      missing.set(step.sourcePath, await placeEntry(files, session, { ...step, operation }, stop));
+      const place = (targetPath: string) =>
+        placeEntry(files, session, { ...step, targetPath, operation }, stop);
+      const { sourcePath, targetPath } = step;
+      const isBeside = targetPath === sourcePath;
+      missing.set(
+        sourcePath,
+        await (isBeside ? withFreePath(files, session, sourcePath, place) : place(targetPath)),
+      );
     } catch (error) {
       failures.set(step.sourcePath, error as SftpClipboardTransactionError);
     }
@@ -234,21 +240,35 @@ async function lookAt(
   if (!source?.isFile() && !source?.isDirectory() && !source?.isSymbolicLink()) {
     throw new Refusal(say('SPECIAL_FILE_NOT_PASTED', { sourcePath }));
   }
-  if (files && targetPath === sourcePath)
-    return { sourcePath, targetPath: await freePath(files, sourcePath, source), conflict: false };
+  if (targetPath === sourcePath) return { sourcePath, targetPath, conflict: false };
   if (target && target.isDirectory() !== source.isDirectory()) {
     throw new Refusal(say('REASON_AT', { path: targetPath, reason: say('OTHER_KIND_THERE') }));
   }
   return { sourcePath, targetPath, conflict: Boolean(target) };
 }
 
-/** For a copy beside its source. */
-async function freePath(files: RemoteFiles, path: string, found: RemoteStats): Promise<string> {
+/** Copies beside their sources are about to get them. */
+const promisedNames = new Set<string>();
+
+/** For a copy beside its source: who pastes once more before the first one has its name gets the next. */
+async function withFreePath<T>(
+  files: RemoteFiles,
+  { place }: SftpSession,
+  path: string,
+  use: (free: string) => Promise<T>,
+): Promise<T> {
   const { dir, name, ext } = posix.parse(path);
-  const [stem, extension] = found.isDirectory() ? [`${name}${ext}`, ''] : [name, ext];
+  const [stem, extension] = (await files.lstat(path)).isDirectory() ? [`${name}${ext}`, ''] : [name, ext];
   for (let count = 1; ; count++) {
     const free = posix.join(dir, `${stem} (${count})${extension}`);
-    if (!(await files.findItself(free))) return free;
+    const promised = JSON.stringify([place, free]);
+    if (promisedNames.has(promised)) continue;
+    promisedNames.add(promised);
+    try {
+      if (!(await files.findItself(free))) return await use(free);
+    } finally {
+      promisedNames.delete(promised);
+    }
   }
 }
 
