@@ -366,7 +366,16 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     const old = Buffer.concat([first ?? Buffer.alloc(0), second ?? Buffer.alloc(0)]);
     server.write('older/big5.txt', old);
     const read = () => readFileSync(join(server.home, 'older/big5.txt')).toString('hex');
+    // "中文.txt" in GBK. It is drawn so, and keeps its bytes when its name is left as it stands.
+    const name = Buffer.from('d6d0cec42e747874', 'hex');
+    writeFileSync(Buffer.concat([Buffer.from(`${server.home}/older/`), name]), '');
     await goTo(join(server.home, 'older'));
+    await row('中文.txt').click();
+    await press('F2');
+    await expect.poll(() => page.locator('.file-name-field').inputValue()).toBe('中文.txt');
+    await press('Enter');
+    await page.locator('.file-name-field').waitFor({ state: 'hidden' });
+    expect(readdirSync(join(server.home, 'older'), 'latin1')).toContain(name.toString('latin1'));
     await row('big5.txt').dblclick();
     await page.getByTitle(label('editor.readIn')).filter({ hasText: 'GB18030' }).click();
     await page.getByRole('menuitem', { name: 'BIG5' }).click();

@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import iconv from 'iconv-lite';
 import { Refusal } from '../../common/errors';
 import { languageInForce, say } from '../../common/say';
-import type { Locale } from '../../rules/settings';
+import { OLDER_ENCODINGS } from '../../rules/older_encodings';
 import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
 
 export interface DecodedText {
@@ -14,16 +14,6 @@ export interface DecodedText {
   readOnly: boolean;
 }
 
-/**
- * What isn't UTF-8 is read in the encoding that the person's older files are most likely in. The bytes can't tell:
- * nearly every text in one of these is one in the others as well.
- */
-const OLDER: Record<Locale, TextEncoding> = {
-  'zh-CN': 'gb18030',
-  'zh-HK': 'big5',
-  'en-US': 'windows-1252',
-};
-
 /** Takes a few milliseconds, in whatever encoding. */
 const PIECE = 128 * 1024;
 
@@ -32,7 +22,7 @@ export async function decodeText(bytes: Buffer, chosen?: TextEncoding): Promise<
   const encoding = chosen ?? markedEncoding(bytes) ?? 'utf-8';
   const decoded = await decodeAs(bytes, encoding);
   if (!decoded.readOnly || chosen || encoding !== 'utf-8') return decoded;
-  return decodeAs(bytes, OLDER[languageInForce()]);
+  return decodeAs(bytes, OLDER_ENCODINGS[languageInForce()]);
 }
 
 /** Only a byte-order mark tells UTF-16. */

@@ -1,5 +1,6 @@
 /** What the main process tells a person, by code. A text joins with one line in the table of its domain. */
 import { LOCALES, type Locale } from '../settings';
+import { shownName } from '../shown_name';
 import { AGENT_TEXTS } from './agent';
 import { AI_TEXTS } from './ai';
 import { FILES_TEXTS } from './files';
@@ -55,5 +56,5 @@ export function textOf<Code extends TextCode>(
 ): string {
   const text: string = TEXTS[code][LOCALES.indexOf(locale)] ?? TEXTS[code][0];
   const given: Record<string, string | number> = values ?? {};
-  return text.replace(/\{(\w+)\}/g, (_, name: string) => String(given[name]));
+  return text.replace(/\{(\w+)\}/g, (_, name: string) => shownName(String(given[name]), locale));
 }

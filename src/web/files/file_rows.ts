@@ -1,3 +1,4 @@
+import { readableName } from '../locales';
 import { assetImageUrl, fileIconByExtension } from '../widgets/asset_images';
 import type { TableColumn } from '../widgets/lists/table_columns';
 
@@ -48,4 +49,5 @@ export function filePicture({ kind, name, link }: Pick<FileRow, 'kind' | 'name' 
   return kind === 'file' ? fileIconByExtension(name) : assetImageUrl(pictures[kind]);
 }
 
-export const labelOf = ({ name, label = name, link }: FileRow) => (link ? `${label} -> ${link}` : label);
+export const labelOf = ({ name, label = name, link }: FileRow) =>
+  [label, ...(link ? [link] : [])].map(readableName).join(' -> ');

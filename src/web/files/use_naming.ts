@@ -1,4 +1,5 @@
 import { computed, type Ref, ref, watch } from 'vue';
+import { readableName } from '../locales';
 import type { FileRow, NameEdit, NameRefusal } from './file_rows';
 
 interface Naming<Row extends FileRow> {
@@ -35,7 +36,9 @@ export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: N
   async function submit(): Promise<void> {
     const current = edit.value;
     if (!current || isSaving.value || refusal.value?.isFinal) return;
-    if (current.key !== undefined && rows().find(({ key }) => key === current.key)?.name === current.name) {
+    const { name } = rows().find(({ key }) => key === current.key) ?? {};
+    // What the field showed is the same name, also where the file has it in other bytes.
+    if (name !== undefined && [name, readableName(name)].includes(current.name)) {
       end();
       return;
     }

@@ -1,5 +1,6 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import { answerOf } from '../calls';
+import { readableName } from '../locales';
 import { useSettingsStore } from '../stores/settings';
 import type { FileRow, NameEdit } from './file_rows';
 import { joinRemotePath } from './remote_path';
@@ -23,7 +24,7 @@ export function useShownFiles(
   const rows = computed(() => {
     const part = filter.value.toLocaleLowerCase();
     const all = listed.value.rows.filter(({ name }) => hidden.isShown.value || !isHiddenName(name));
-    return part ? all.filter(({ name }) => name.toLocaleLowerCase().includes(part)) : all;
+    return part ? all.filter(({ name }) => readableName(name).toLocaleLowerCase().includes(part)) : all;
   });
   const selected = computed(() => rows.value.filter(({ key }) => selectedKeys.value.has(key)));
   const pathOf = ({ name }: FileRow) => joinRemotePath(listed.value.path, name);

@@ -4,6 +4,7 @@ import type { Language } from 'element-plus/es/locale';
 import { type App, computed, shallowRef } from 'vue';
 import { createI18n } from 'vue-i18n';
 import { LOCALES, type Locale } from '../../rules/settings';
+import { shownName } from '../../rules/shown_name';
 import type { TextArguments, TextPath } from './paths';
 import * as chinese from './zh-CN';
 
@@ -36,8 +37,15 @@ export const locale = computed(() => i18n.locale.value as Locale);
 
 /** The text at a path, in the language in force; a path without a text gives the path itself. */
 export function t<Path extends TextPath>(path: Path, ...values: TextArguments<Path>): string {
-  return i18n.t(path, values[0] ?? {});
+  const shown = Object.entries(values[0] ?? {}).map(([name, value]) => [
+    name,
+    typeof value === 'string' ? readableName(value) : value,
+  ]);
+  return i18n.t(path, Object.fromEntries(shown));
 }
+
+/** A file's name or path as it is drawn; whatever is done to the file takes the other one. */
+export const readableName = (name: string): string => shownName(name, locale.value);
 
 /** Whether the language in force has a text at a path that was put together from a value. */
 export function hasText(path: string): path is TextPath {
