@@ -1,4 +1,5 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+import { ADDRESS_LIMIT_MS } from './common/address_limit';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
 import { saveCompiledCode } from './core/compiled_code';
@@ -21,9 +22,7 @@ process.on('unhandledRejection', (error) => console.error(error));
 // Who started it may have gone. Telling of that would fail in its turn, for ever.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 
-// Of a server with several addresses, each gets so long before the next one's turn: enough for another
-// continent and one lost packet. Node's quarter of a second is not.
-setDefaultAutoSelectFamilyAttemptTimeout(1500);
+setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_LIMIT_MS);
 
 // Whoever ends the program has not found it wanting.
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.once(signal, leaveTrial);

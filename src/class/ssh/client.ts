@@ -1,6 +1,7 @@
 import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
+import { ADDRESS_LIMIT_MS } from '../../common/address_limit';
 import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
@@ -99,7 +100,8 @@ export function openSocket(host: string, port: number): Socket {
   if (!host || !(port > 0 && port < 65_536)) {
     return new Socket().destroy(new Error(say('HOST_ADDRESS_INVALID', { host, port })));
   }
-  return connect({ host, port, noDelay: true });
+  // Each thread has a default of its own.
+  return connect({ host, port, noDelay: true, autoSelectFamilyAttemptTimeout: ADDRESS_LIMIT_MS });
 }
 
 function asUnreached(error: ConnectionError & { syscall?: unknown }): ConnectionError {
