@@ -236,6 +236,10 @@ Host letters
   Port abc
 Host far
   ProxyJump db1
+Host tunnel
+  ProxyCommand cloud-tunnel --to %h
+Host old
+  ProxyCommand ssh -q -W %h:%p bastion
 Host through
   ProxyJump ops@10.9.9.9:2200
 Host bastion
@@ -265,6 +269,10 @@ test('the servers of an OpenSSH configuration, each as ssh would reach it', asyn
     }),
     expect.objectContaining({ name: 'letters', message: '请输入服务器端口' }),
     expect.objectContaining({ name: 'far', message: '需要经过多个跳板机，目前只支持一个' }),
+    expect.objectContaining({
+      name: 'tunnel',
+      message: '只能通过命令连接，本程序不支持：cloud-tunnel --to %h',
+    }),
   ]);
 
   const saved = await Terminal.flatList();
@@ -282,6 +290,7 @@ test('the servers of an OpenSSH configuration, each as ssh would reach it', asyn
     'db3 everybody@db3.example.com:22',
     'two words with blank@10.0.0.2:22',
     'bare everybody@bare:22',
+    'old everybody@old:22 bastion',
     '10.9.9.9 ops@10.9.9.9:2200',
     'through everybody@through:22 10.9.9.9',
   ]);

@@ -22,6 +22,8 @@ export interface ConfiguredServer {
   identityFiles: string[];
   /** The servers that lead there, the nearest to this machine first. Each may have such a way itself. */
   jumps: ConfiguredServer[];
+  /** The command that leads there, where it is none that only passes a jump host. */
+  proxyCommand: string;
 }
 
 type Fits = (name: string) => boolean;
@@ -68,7 +70,8 @@ class SshConfigBlocks {
           block = { fits, settings: [] };
           this.blocks.push(block);
         }
-        block.settings.push({ keyword, value: firstWord(line) });
+        const value = keyword === 'proxycommand' ? wordsOf(line).join(' ') : firstWord(line);
+        block.settings.push({ keyword, value });
         continue;
       }
       // What comes after an included file counts after it.
@@ -108,7 +111,10 @@ class SshConfigBlocks {
       .filter(({ keyword, value }) => keyword === 'identityfile' && value.toLowerCase() !== 'none')
       .map(({ value }) => resolve(fromHome(fill(value, tokens))));
 
-    const way = setting('proxyjump') ?? 'none';
+    // Either of them, whichever comes first.
+    const proxy = settings.find(({ keyword }) => keyword === 'proxyjump' || keyword === 'proxycommand');
+    const isCommand = proxy?.keyword === 'proxycommand' && proxy.value.toLowerCase() !== 'none';
+    const way = (isCommand ? jumpOf(proxy.value) : proxy?.value) ?? 'none';
     const hops = way.toLowerCase() === 'none' ? [] : way.split(',').map(readAddress);
     // `Host *` may name a server for all others, which is reached directly itself.
     const isItself = hops.length === 1 && hops[0]?.host === name;
@@ -117,7 +123,8 @@ class SshConfigBlocks {
     const jumps = isKnownFar
       ? []
       : hops.map(({ host: next, ...login }) => this.serverOf(next, login, hop + 1));
-    return { name, host, port, user, identityFiles, jumps };
+    const proxyCommand = isCommand && way === 'none' ? proxy.value : '';
+    return { name, host, port, user, identityFiles, jumps, proxyCommand };
   }
 }
 
@@ -127,6 +134,13 @@ function parse(text: string): SSHConfig {
   } catch (error) {
     throw new Refusal(say('SSH_CONFIG_INVALID', { reason: reasonOf(error) }));
   }
+}
+
+/** The host in `ssh -W %h:%p host`, as people wrote it before there was a keyword for jump hosts. */
+function jumpOf(command: string): string | undefined {
+  const [program, ...words] = command.replace(/\s-W\s*\[?%h\]?:%p/, ' -W').split(/\s+/);
+  const others = words.filter((word) => word !== '-W' && word !== '-q');
+  return program === 'ssh' && words.includes('-W') && others.length === 1 ? others[0] : undefined;
 }
 
 const wordsOf = ({ value }: Directive): string[] =>

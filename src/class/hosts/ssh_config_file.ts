@@ -47,6 +47,8 @@ async function readHost({ name, host, port, user, ...more }: ConfiguredServer): 
   const isFar = another ?? jump?.jumps[0];
   const found = { name, host, port, user, osType: HostSystem.linux, auType: HostAuth.privateKey };
   const way = jump && { jump: await readHost(jump) };
+  if (more.proxyCommand)
+    return { ...found, problem: say('SSH_CONFIG_COMMAND', { command: more.proxyCommand }) };
   if (isFar) return { ...found, ...way, problem: say('SSH_CONFIG_LONG_WAY') };
   try {
     const privateKey = await readKey(more.identityFiles);

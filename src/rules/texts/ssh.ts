@@ -61,6 +61,11 @@ export const SSH_TEXTS = {
     'It is reached through several jump hosts, and only one is possible',
     '需要經過多個跳板機，目前只支援一個',
   ],
+  SSH_CONFIG_COMMAND: [
+    '只能通过命令连接，本程序不支持：{command}',
+    'It is only reached through a command, which isn’t possible here: {command}',
+    '只能透過命令連線，本程式不支援：{command}',
+  ],
   SSH_CONFIG_INVALID: [
     '无法读取 SSH Config：{reason}',
     'The SSH config can’t be read: {reason}',
