@@ -219,6 +219,7 @@ async function removeEmptied(files: RemoteFiles, path: string): Promise<void> {
  * Prints another text once something in a path has changed since a file beside it was made. Some may have a time that is
  * still to come, and `rsync -a` gives a new file an old one: where the system knows when a file itself was changed, that
  * counts. Of what is newer already the content counts, too: whoever writes all the time has written before, and does again.
+ * The smallest systems can only count.
  */
 const changesSince = (mark: string, path: string) => `set -- ${[mark, path].map(escapePath).join(' ')}
 newer=-cnewer
@@ -229,7 +230,7 @@ find "$2" -prune -newer "$1" -exec echo newer \\;
 if [ -d "$2" ] && [ ! -L "$2" ]; then
 cd -- "$2" && find . ! -name . "$newer" "../\${1##*/}" -print -type f -exec cksum {} +
 fi
-} | cksum`;
+} 2>/dev/null | { cksum 2>/dev/null || wc -l; }`;
 
 /** Prints what has changed in a folder since a file was made, as far as `incoming` has something of the same name. */
 const replacedSince = (mark: string, folder: string, incoming: string) =>
