@@ -50,7 +50,7 @@ test('a copy that waits for an answer gets it by keyboard alone, and the keys st
   writeFileSync(join(target, 'notes.txt'), 'old');
   await page.getByText(label('word.localTerminal')).first().click();
   await copy(source, target);
-  const toggle = page.getByRole('button', { name: '传输任务（进行中 1）' });
+  const toggle = page.getByRole('button', { name: '传输任务（待处理 1）' });
   await toggle.focus();
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: label('localWorkspace.transfer.conflict.title') }).waitFor();

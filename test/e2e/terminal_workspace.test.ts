@@ -311,3 +311,20 @@ test('with every server closed, the last ones are a click away', async () => {
   await page.getByRole('button', { name: /^工作机/ }).click();
   await paneWith('tester$').waitFor();
 });
+
+test('ten lines of a terminal stay in a small window, whatever is opened below it', async () => {
+  await openHost('工作机');
+  await page.setViewportSize({ width: 800, height: 600 });
+  const texts = ['word.files', 'terminal.commandPane.quickCommand', 'transferTaskPanel.title'] as const;
+  for (const text of [...texts, ...texts]) {
+    const button = page.locator('.quick-command-bar:visible').getByRole('button', { name: label(text) });
+    const isOn = () =>
+      button.evaluate((element) => element.matches('[aria-pressed=true], [aria-expanded=true]'));
+    if (await isOn()) continue;
+    await button.click();
+    await expect.poll(async () => (await panes().first().boundingBox())?.height).toBeGreaterThanOrEqual(178);
+    // What was asked for is there, and its button too.
+    expect([await isOn(), await button.isVisible()]).toEqual([true, true]);
+  }
+  await page.setViewportSize({ width: 1600, height: 900 });
+});

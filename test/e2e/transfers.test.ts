@@ -143,6 +143,7 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   const retry = () => program.page.getByRole('button', { name: label('sftpTransfer.retryAll') }).click();
   await until(() => expect(arrived()).toBeGreaterThan(10));
   line.cut();
+  await program.page.getByRole('button', { name: '传输任务（未完成' }).click();
   await retry();
   await until(() => expect(arrived()).toBeGreaterThan(30));
 

@@ -1,5 +1,7 @@
 export default {
   title: 'Transfer tasks',
+  undecided: 'Transfer tasks ({count} waiting for you)',
+  runningAndUnfinished: 'Transfer tasks ({running} running, {unfinished} unfinished)',
   resize: 'Drag to resize the task panel, or use the up and down arrow keys',
   resizeValue: 'Task panel height: {size} pixels',
   empty: 'No transfer tasks',

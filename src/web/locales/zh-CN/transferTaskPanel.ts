@@ -1,5 +1,7 @@
 export default {
   title: '传输任务',
+  undecided: '传输任务（待处理 {count}）',
+  runningAndUnfinished: '传输任务（进行中 {running}，未完成 {unfinished}）',
   resize: '拖动调整任务面板高度，或使用上下方向键',
   resizeValue: '任务面板高度 {size} 像素',
   empty: '暂无传输任务',

@@ -1,5 +1,7 @@
 export default {
   title: '傳輸任務',
+  undecided: '傳輸任務（待處理 {count}）',
+  runningAndUnfinished: '傳輸任務（進行中 {running}，未完成 {unfinished}）',
   resize: '拖曳調整任務面板高度，或使用上下方向鍵',
   resizeValue: '任務面板高度 {size} 像素',
   empty: '暫無傳輸任務',

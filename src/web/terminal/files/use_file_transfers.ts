@@ -27,8 +27,6 @@ interface FilePane {
   /** The one that the person is in, or on the way to. */
   directory(): string;
   work: RemoteWork;
-  /** Something was queued: its progress may be shown. */
-  queued(): void;
 }
 
 /** What something is prepared for. */
@@ -110,8 +108,7 @@ export function useFileTransfers(pane: FilePane) {
       chosen.map(({ path }) => path),
       { token: check.data.token, allowOverwrite: chosen.some(({ replace }) => replace) },
     );
-    if (answer.ok) pane.queued();
-    else showTransferError(answer);
+    if (!answer.ok) showTransferError(answer);
   }
 
   type UploadCheck = ReturnType<typeof window.sftp.checkUploadConflict>;
