@@ -29,6 +29,8 @@ test('what is no text in an encoding can be read in another one, and is never sa
   expect(await decodeText(bytes)).toMatchObject({ encoding: 'gb18030', readOnly: true });
   expect(await decodeText(bytes, 'windows-1252')).toMatchObject({ text: 'café ', readOnly: false });
   expect(await decodeText(bytes, 'utf-8')).toMatchObject({ text: 'caf\ufffd ', readOnly: true });
+  const log = Buffer.concat([Buffer.from('启动失败'), hex('e4b8')]);
+  expect(await decodeText(log)).toMatchObject({ text: '启动失败\ufffd', encoding: 'utf-8', readOnly: true });
 });
 
 test.each<[encoding: TextEncoding, text: string, character: string]>([

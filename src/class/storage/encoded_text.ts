@@ -21,8 +21,19 @@ const PIECE = 128 * 1024;
 export async function decodeText(bytes: Buffer, chosen?: TextEncoding): Promise<DecodedText> {
   const encoding = chosen ?? markedEncoding(bytes) ?? 'utf-8';
   const decoded = await decodeAs(bytes, encoding);
-  if (!decoded.readOnly || chosen || encoding !== 'utf-8') return decoded;
+  if (!decoded.readOnly || chosen || encoding !== 'utf-8' || isUtf8Mostly(decoded.text)) return decoded;
   return decodeAs(bytes, OLDER_ENCODINGS[languageInForce()]);
+}
+
+/** So many characters tell. */
+const SAMPLE = 64 * 1024;
+
+/** A log with a few broken characters is still no text in an older encoding, which would break all others, too. */
+function isUtf8Mostly(text: string): boolean {
+  const start = text.search(/\P{ASCII}/u);
+  const sample = text.slice(start, start + SAMPLE);
+  const count = (kind: RegExp) => sample.match(kind)?.length ?? 0;
+  return count(/[^\p{ASCII}\ufffd]/gu) > 2 * count(/\ufffd/g);
 }
 
 /** Only a byte-order mark tells UTF-16. */
