@@ -173,6 +173,7 @@ export class Core {
       this.tray?.destroy();
       this.tray = null;
       common.trayAvailable = false;
+      closeDatabases();
       return;
     }
     event.preventDefault();
@@ -182,6 +183,15 @@ export class Core {
       setImmediate(() => this.shell.quit());
     });
   }
+}
+
+/**
+ * Takes over into each file what stands in the log beside it: whoever copies a database by hand takes the file alone.
+ * Where a thread still has it open, that is done as the thread ends.
+ */
+function closeDatabases(): void {
+  for (const name of ['agentDataSource', 'transferDataSource', 'dataSource'] as const)
+    common[name]?.$client.close();
 }
 
 /** The window is there: whatever fails now costs only itself. */

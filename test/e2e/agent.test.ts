@@ -255,6 +255,8 @@ test('work on a server outlives its page; the end of the program interrupts it, 
   await program.page.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await exiting;
   await program.ended;
+  // Whoever copies a database must get all of it.
+  expect(readdirSync(join(program.dataDir, 'db')).filter((name) => name.endsWith('-wal'))).toEqual([]);
   await until(() => expect([endOf(left).status, ...commandsWith(sleep)]).toEqual(['interrupted']));
   await program.stop();
 
