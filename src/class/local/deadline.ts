@@ -1,3 +1,4 @@
+import { anySignal } from '../../common/any_signal';
 import { untilAborted } from '../../common/until_aborted';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import { LocalError } from './local_error';
@@ -15,7 +16,7 @@ export async function withDeadline<T>(
   caller.throwIfAborted();
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(new LocalError(code)), milliseconds).unref();
-  const signal = AbortSignal.any([caller, limit.signal]);
+  using signal = anySignal(caller, limit.signal);
   try {
     return await untilAborted(
       signal,

@@ -1,3 +1,4 @@
+import { anySignal } from '../../common/any_signal';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { LocalError } from '../local/local_error';
@@ -17,9 +18,13 @@ export class CancelableRequests {
     if (this.#open.has(key)) throw new LocalError(this.repeated);
     const cancel = new AbortController();
     this.#open.set(key, cancel);
+    const signal = anySignal(caller, cancel.signal);
     return {
-      signal: AbortSignal.any([caller, cancel.signal]),
-      [Symbol.dispose]: () => void this.#open.delete(key),
+      signal,
+      [Symbol.dispose]: () => {
+        signal[Symbol.dispose]();
+        this.#open.delete(key);
+      },
     };
   }
 

@@ -1,3 +1,4 @@
+import { anySignal } from '../../common/any_signal';
 import { withDeadline } from '../local/deadline';
 import { LocalError } from '../local/local_error';
 
@@ -37,15 +38,12 @@ export class FileWork {
   /** `onEnd` is called when the work can do nothing any more, also when it has not begun. */
   async run<T>(caller: AbortSignal, work: (task: FileTask) => Promise<T>, onEnd = () => {}): Promise<T> {
     let task: FileTask | undefined;
+    using stop = anySignal(caller, this.#end.signal);
     try {
-      return await withDeadline(
-        AbortSignal.any([caller, this.#end.signal]),
-        this.limitMs,
-        (signal, putOff) => {
-          task = new FileTask(signal, putOff);
-          return this.#track(task, work, onEnd);
-        },
-      );
+      return await withDeadline(stop, this.limitMs, (signal, putOff) => {
+        task = new FileTask(signal, putOff);
+        return this.#track(task, work, onEnd);
+      });
     } catch (error) {
       if (!task) onEnd();
       if (task?.isSubmitted && task.signal.aborted) throw new LocalError('LOCAL_OPERATION_OUTCOME_UNKNOWN');

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { dirname } from 'node:path';
+import { anySignal } from '../../common/any_signal';
 import { lazy } from '../../common/lazy';
 import type { ListingPart } from '../../native/operations';
 import { isPlainRecord } from '../../rules/records';
@@ -194,10 +195,10 @@ class Listing {
   async next(): Promise<ListingPart> {
     clearTimeout(this.#idle);
     this.cursor = null;
-    const signal = AbortSignal.any([this.document, this.#end.signal]);
-    if (this.#isOpen) return this.#reader.ask('readListing', undefined, signal);
+    using signal = anySignal(this.document, this.#end.signal);
+    if (this.#isOpen) return await this.#reader.ask('readListing', undefined, signal);
     this.#isOpen = true;
-    return this.#reader.ask('openListing', this.request, signal);
+    return await this.#reader.ask('openListing', this.request, signal);
   }
 
   /** Gives the cursor for the next part. */

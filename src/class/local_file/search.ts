@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { anySignal } from '../../common/any_signal';
 import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { isPlainRecord } from '../../rules/records';
@@ -128,9 +129,10 @@ export class LocalFileSearches {
       if (!page.aborted) this.dependencies.emit({ requestId, taskId, sequence, type, errorCode, ...last });
       last = { ...last, results: [] };
     };
+    using signal = anySignal(page, cancel.signal);
     try {
       last = await nativeHelper.read('search', request, {
-        signal: AbortSignal.any([page, cancel.signal]),
+        signal,
         silenceMs: SILENCE_LIMIT_MS,
         onNews(progress) {
           last = progress;

@@ -1,3 +1,4 @@
+import { anySignal } from '../../common/any_signal';
 import { untilAborted } from '../../common/until_aborted';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import { LocalError } from '../local/local_error';
@@ -21,7 +22,7 @@ export class DirectoryChange {
   ): Promise<void> {
     if (this.running) throw new LocalError('LOCAL_REQUEST_CONFLICT');
     this.running = new AbortController();
-    const signal = AbortSignal.any([caller, this.running.signal]);
+    using signal = anySignal(caller, this.running.signal);
     const cancelTimer = this.clock.schedule(() => this.cancel('LOCAL_OPERATION_TIMEOUT'), TIMEOUT_MS);
     let command: string;
     try {

@@ -171,7 +171,7 @@ export class LocalTerminalSessions {
     fromHostDirectory: boolean,
   ): Promise<void> {
     const { profiles, prepare = prepareLocalTerminalLaunch } = this.dependencies;
-    const { signal } = intent;
+    using signal = intent.signal;
     try {
       const lease = await profiles.captureForSession(params.profileId, signal);
       intent.lease = lease;

@@ -1,3 +1,4 @@
+import { anySignal } from '../../common/any_signal';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalTerminalSnapshot } from '../../types/local_terminal';
 import { annotateLocalTerminalError } from '../local/diagnostics';
@@ -14,7 +15,7 @@ const START_TIMEOUT_MS = 10_000;
 export class StartIntent {
   readonly result: Promise<LocalTerminalSnapshot>;
   /** Ends every step of the start when it is cancelled, takes too long, or its document has gone. */
-  readonly signal: AbortSignal;
+  readonly signal: AbortSignal & Disposable;
   /** What the start is doing, for the error log. */
   stage = 'profile-capture';
   lease: LocalTerminalProfileLease | undefined;
@@ -33,7 +34,7 @@ export class StartIntent {
     caller: AbortSignal,
     private readonly clock: TerminalClock,
   ) {
-    this.signal = AbortSignal.any([caller, this.controller.signal]);
+    this.signal = anySignal(caller, this.controller.signal);
     this.result = new Promise((resolve, reject) => {
       this.outcome = { resolve, reject };
     });

@@ -1,3 +1,4 @@
+import { anySignal } from '../../common/any_signal';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
@@ -97,9 +98,9 @@ export class PanelClient {
     }
   }
 
-  private post(endpoint: Endpoint, signal?: AbortSignal): Promise<unknown> {
-    const canceled = signal ? AbortSignal.any([signal, this.lifetime.signal]) : this.lifetime.signal;
-    return askPanel(this.credentials, endpoint, this.certificates, canceled);
+  private async post(endpoint: Endpoint, signal?: AbortSignal): Promise<unknown> {
+    using canceled = anySignal(signal, this.lifetime.signal);
+    return await askPanel(this.credentials, endpoint, this.certificates, canceled);
   }
 
   private throwIfCanceled(signal?: AbortSignal): void {

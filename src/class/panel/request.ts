@@ -1,6 +1,7 @@
 import { createCipheriv, createHash, randomBytes } from 'node:crypto';
 import { request as httpRequest } from 'node:http';
 import type { Socket } from 'node:net';
+import { anySignal } from '../../common/any_signal';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
 import { messageOf } from '../../common/errors';
@@ -162,7 +163,7 @@ async function exchangeTrusted(
 
 async function exchange(way: Way, body: string, canceled: AbortSignal): Promise<Answer> {
   const limit = AbortSignal.timeout(LIMIT_MS);
-  const signal = AbortSignal.any([canceled, limit]);
+  using signal = anySignal(canceled, limit);
   try {
     const { socket, certificate } = await open(way, signal);
     const answer = await post(way.address, body, socket, signal);

@@ -1,4 +1,5 @@
 /** A program that runs under a process of the helper, which leaves nothing of it behind. */
+import { anySignal } from '../../common/any_signal';
 import type { CommandRequest } from '../../native/command/messages';
 import { afterSilence } from './after_silence';
 import { CommandSession } from './command_session';
@@ -90,8 +91,9 @@ class SupervisedCommand {
     const following = setInterval(async () => {
       if (!(await canSee(session))) lost.abort();
     }, FOLLOW_MS);
+    using either = anySignal(signal, lost.signal);
     try {
-      const exitCode = await this.run({ signal: AbortSignal.any([signal, lost.signal]), ...caller });
+      const exitCode = await this.run({ signal: either, ...caller });
       await session.end().catch(() => {
         throw new UnfinishedCommand(this.endFromOutside());
       });

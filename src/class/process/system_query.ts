@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { anySignal } from '../../common/any_signal';
 
 export interface QueryLimits {
   timeoutMs: number;
@@ -10,7 +11,7 @@ export interface QueryLimits {
  * What a program of the system prints, whole, or a failure. It gets no shell and nothing of our
  * environment, and writes in the one language that can be read.
  */
-export function querySystem(
+export async function querySystem(
   program: string,
   args: string[],
   { timeoutMs, maxBytes, cancelled }: QueryLimits,
@@ -19,9 +20,9 @@ export function querySystem(
   // still to be read and reports a success.
   const limit = new AbortController();
   const timer = setTimeout(() => limit.abort(), timeoutMs).unref();
-  const signal = cancelled ? AbortSignal.any([cancelled, limit.signal]) : limit.signal;
+  using signal = anySignal(cancelled, limit.signal);
   const env = { PATH: '/usr/bin:/bin', LC_ALL: 'C' };
-  return new Promise((resolve, reject) => {
+  return await new Promise((resolve, reject) => {
     execFile(program, args, { env, signal, maxBuffer: maxBytes }, (error, output) => {
       clearTimeout(timer);
       if (error) reject(error);

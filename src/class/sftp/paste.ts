@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { anySignal } from '../../common/any_signal';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
@@ -120,7 +121,7 @@ async function pasteItems(
 /** A page that goes away meanwhile leaves no half copies behind. */
 async function runSteps(context: PasteContext, steps: Step[], signal?: AbortSignal): Promise<Outcome> {
   const closing = new AbortController();
-  const stop = signal ? AbortSignal.any([signal, closing.signal]) : closing.signal;
+  using stop = anySignal(signal, closing.signal);
   const running = runInTurn(context, steps, stop);
   const done = context.session.startWork(() => {
     closing.abort(changed());

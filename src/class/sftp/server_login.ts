@@ -1,3 +1,4 @@
+import { anySignal } from '../../common/any_signal';
 import {
   beginCommand,
   type CommandLimits,
@@ -51,32 +52,30 @@ export class ServerLogin {
   }
 
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<CommandResult> {
-    const stop = this.stopOr(signal);
-    return this.untilEnd(stop, (client) =>
+    using stop = anySignal(this.closing.signal, signal);
+    return await this.untilEnd(stop, (client) =>
       runCommand(client, command, { asRoot: this.asRoot, ...limits, signal: stop }),
     );
   }
 
   /** See `beginCommand` in `server/command`. */
   async begin(id: string, command: string, { signal, ...limits }: CommandLimits): Promise<CommandNews> {
-    const stop = this.stopOr(signal);
+    using stop = anySignal(this.closing.signal, signal);
     this.hasLongCommands = true;
-    return this.untilEnd(stop, (client) => beginCommand(client, id, command, { ...limits, signal: stop }));
+    return await this.untilEnd(stop, (client) =>
+      beginCommand(client, id, command, { ...limits, signal: stop }),
+    );
   }
 
   async waitFor(id: string, limitMs: number, signal: AbortSignal): Promise<CommandNews> {
-    const stop = this.stopOr(signal);
-    return this.untilEnd(stop, (client) => waitForCommand(client, id, limitMs, stop));
+    using stop = anySignal(this.closing.signal, signal);
+    return await this.untilEnd(stop, (client) => waitForCommand(client, id, limitMs, stop));
   }
 
   /** See `runToEnd` in `server/command`. */
   async runToEnd(script: string, signal?: AbortSignal): Promise<number> {
-    const stop = this.stopOr(signal);
-    return this.untilEnd(stop, (client) => runToEnd(client, script, stop));
-  }
-
-  private stopOr(signal: AbortSignal | undefined): AbortSignal {
-    return signal ? AbortSignal.any([this.closing.signal, signal]) : this.closing.signal;
+    using stop = anySignal(this.closing.signal, signal);
+    return await this.untilEnd(stop, (client) => runToEnd(client, script, stop));
   }
 
   private async untilEnd<T>(stop: AbortSignal, run: (client: FileClient) => Promise<T>): Promise<T> {

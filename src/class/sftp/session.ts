@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import pLimit from 'p-limit';
+import { anySignal } from '../../common/any_signal';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
@@ -72,9 +73,9 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
 
   /** Gives what a command prints, and fails with what it complains about. It ends with the session. */
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<string> {
-    const run = (client: FileClient, closing: AbortSignal) => {
-      const stop = signal ? AbortSignal.any([signal, closing]) : closing;
-      return this.inTurn(() => runCommand(client, command, { ...limits, signal: stop }));
+    const run = async (client: FileClient, closing: AbortSignal) => {
+      using stop = anySignal(signal, closing);
+      return await this.inTurn(() => runCommand(client, command, { ...limits, signal: stop }));
     };
     return outputOf(await this.runUntilClosed(run));
   }

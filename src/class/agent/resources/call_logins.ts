@@ -1,4 +1,5 @@
 import { setMaxListeners } from 'node:events';
+import { anySignal } from '../../../common/any_signal';
 import type { FtpAccess } from '../../../types/saved_ftp';
 import type { HostAccess } from '../../../types/saved_host';
 import { type FtpClient, logInToFtp } from '../../ftp/client';
@@ -35,7 +36,7 @@ export class CallLogins {
 
   constructor({ signal, waiting, runId, asRoot = false }: CallOfRun) {
     this.asRoot = asRoot;
-    this.signal = AbortSignal.any([signal, this.closing.signal]);
+    this.signal = anySignal(signal, this.closing.signal);
     // One for each request that is under way.
     setMaxListeners(0, this.signal);
     this.waiting = waiting;

@@ -1,6 +1,7 @@
 import { type LookupAddress, type LookupOptions, lookup as systemLookup } from 'node:dns';
 import type { LookupFunction } from 'node:net';
 import { Agent, buildConnector, fetch, type Response } from 'undici';
+import { anySignal } from '../../../common/any_signal';
 import { buildSettings } from '../../../common/build_settings';
 import { CodedError, Refusal } from '../../../common/errors';
 import { isPublicWebAddress, normalizePublicWebUrl } from './public_address';
@@ -68,7 +69,8 @@ export class PublicPages {
       const timer = setTimeout(() => limit.abort(new Refusal('网页响应超时')), this.limitMs).unref();
       let location: string | null;
       try {
-        const answer = await this.ask(url, AbortSignal.any([signal, limit.signal]));
+        using either = anySignal(signal, limit.signal);
+        const answer = await this.ask(url, either);
         if (answer.status < 300 || answer.status >= 400)
           return { url, ...(await readPage(answer, maxBytes)) };
         await answer.body?.cancel();

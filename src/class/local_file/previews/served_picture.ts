@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { anySignal } from '../../../common/any_signal';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { LocalError } from '../../local/local_error';
 import { localFileErrorCode } from '../../local/path';
@@ -32,7 +33,7 @@ export class ServedPicture {
     onClosed: () => void,
   ) {
     this.size = Number(file.info.size);
-    this.#signal = AbortSignal.any([callerSignal(owner), this.#closed.signal]);
+    this.#signal = anySignal(callerSignal(owner), this.#closed.signal);
     const end = setTimeout(() => this.close(), LIFE_MS).unref();
     this.#closed.signal.addEventListener('abort', () => {
       clearTimeout(end);
@@ -60,7 +61,7 @@ export class ServedPicture {
     if (this.#bodies >= MAX_BODIES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     const left = new AbortController();
     const limit = new AbortController();
-    const signal = AbortSignal.any([this.#signal, request, left.signal, limit.signal]);
+    const signal = anySignal(this.#signal, request, left.signal, limit.signal);
     signal.throwIfAborted();
     const timer = setTimeout(() => limit.abort(), BODY_LIMIT_MS).unref();
     this.#bodies++;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join, relative, sep } from 'node:path';
+import { anySignal } from '../../../common/any_signal';
 import { requireHandle, sendToPage } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
@@ -50,7 +51,7 @@ interface Session {
   /** Drafts and saves count up together, so that an old draft never comes after a new save. */
   revision: number;
   /** Of the draft or save that is being written. */
-  running: AbortController | null;
+  running: { signal: AbortSignal & Disposable; abort(reason: LocalError): void } | null;
   isClosed: boolean;
 }
 
@@ -236,6 +237,7 @@ export class LocalFileTexts {
 
   /** Nothing can be written for the session any more that was begun before. */
   #end(session: Session): void {
+    session.running?.signal[Symbol.dispose]();
     session.running = null;
     if (session.isClosed) this.#sessions.delete(session.id);
   }
@@ -357,8 +359,10 @@ function begin(session: Session, revision: unknown): { signal: AbortSignal; revi
   if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 1) throw invalidRequest();
   if (revision <= session.revision) throw conflict();
   session.revision = revision;
-  session.running = new AbortController();
-  return { signal: AbortSignal.any([callerSignal(session.owner), session.running.signal]), revision };
+  const stop = new AbortController();
+  const signal = anySignal(callerSignal(session.owner), stop.signal);
+  session.running = { signal, abort: (reason) => stop.abort(reason) };
+  return { signal, revision };
 }
 
 /** From now on a save expects the file at its new path, unless somebody has changed it meanwhile. */

@@ -1,3 +1,4 @@
+import { anySignal } from '../../../../common/any_signal';
 import { untilAborted } from '../../../../common/until_aborted';
 import { LocalAgentEnvironmentError } from './environment_errors';
 
@@ -71,8 +72,9 @@ export class EnvironmentJobs<Result> {
   private async waitBehind({ ended }: Job<Result>, caller: AbortSignal): Promise<void> {
     const limit = new AbortController();
     const timer = this.limit(limit);
+    using stop = anySignal(caller, this.end, limit.signal);
     try {
-      await untilAborted(AbortSignal.any([caller, this.end, limit.signal]), ended);
+      await untilAborted(stop, ended);
     } finally {
       clearTimeout(timer);
     }

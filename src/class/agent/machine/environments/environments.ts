@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { anySignal } from '../../../../common/any_signal';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalAgentEnvironmentCatalog } from '../../../../types/local_agent_environment';
@@ -105,7 +106,7 @@ export class LocalAgentEnvironmentRegistry {
     target: AgentLocalResourceRef,
     caller: AbortSignal,
   ): Promise<LocalAgentEnvironmentDto> {
-    const signal = AbortSignal.any([caller, this.jobs.end]);
+    using signal = anySignal(caller, this.jobs.end);
     if (findRecord(this.read(signal), target).environmentKind === 'wsl')
       return this.refreshEnvironment(target, caller);
     this.assertNativeExecutionIdentity(target, signal);

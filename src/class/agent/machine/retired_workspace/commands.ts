@@ -1,4 +1,5 @@
 import { win32 } from 'node:path';
+import { anySignal } from '../../../../common/any_signal';
 import type { LocalPlatform } from '../../../../types/local_profile';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { redactAgentText } from '../../policy/redaction';
@@ -51,7 +52,7 @@ export class LocalAgentCommands {
     const request = validateLocalAgentCommand({ ...input });
     const root = this.workspaces.requireRoot(id);
     const { cwd } = request;
-    const until = AbortSignal.any([signal, this.workspaces.signal(id)]);
+    using until = anySignal(signal, this.workspaces.signal(id));
     try {
       await this.workspaces.requireWithin(root, cwd, until);
       await this.workspaces.lookAtRoot(root, until);

@@ -1,4 +1,5 @@
 /** The authorised folder as a resource of runs, and what can be done in it. */
+import { anySignal } from '../../../../common/any_signal';
 import { common } from '../../../../common/common';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../../types/agent_resource';
 import type { LocalPlatform } from '../../../../types/local_profile';
@@ -146,7 +147,7 @@ async function trackLocalOperation<T>(
   operation: (signal: AbortSignal) => Promise<T>,
 ): Promise<T> {
   if (closing.signal.aborted) throw new LocalAgentError('LOCAL_OPERATION_CANCELED');
-  const signal = AbortSignal.any([caller, closing.signal]);
+  using signal = anySignal(caller, closing.signal);
   const work = Promise.resolve(signal).then(operation);
   running.add(work);
   try {

@@ -2,9 +2,11 @@
  * The agent's work in one folder that the person has authorised, as earlier versions did it. It stands as a library:
  * runs of today work in the environments of this machine, and reach none of it.
  */
+
 import { randomUUID } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
+import { anySignal } from '../../../../common/any_signal';
 import { systemPath } from '../../../../common/byte_names';
 import { common } from '../../../../common/common';
 import { untilAborted } from '../../../../common/until_aborted';
@@ -139,7 +141,7 @@ export class LocalAgentWorkspaces {
     work: (signal: AbortSignal) => Promise<T>,
   ): Promise<T> {
     const limit = new AbortController();
-    const signal = AbortSignal.any([caller, this.signal(connectionId), limit.signal]);
+    using signal = anySignal(caller, this.signal(connectionId), limit.signal);
     const end = () => limit.abort(new LocalAgentError('LOCAL_OPERATION_TIMEOUT'));
     const timer = setTimeout(end, milliseconds).unref();
     try {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { anySignal } from '../../../../common/any_signal';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type {
   LocalContextChoice,
@@ -148,7 +149,7 @@ export class LocalAgentContextManager extends LocalRunSessions {
         taken.push(preparation);
         return context;
       });
-      const caller = AbortSignal.any([owner.signal, ...taken.map(({ signal }) => signal)]);
+      using caller = anySignal(owner.signal, ...taken.map(({ signal }) => signal));
       await withDeadline(caller, START_MS, async (signal) => {
         const environments: LocalAgentEnvironmentDto[] = [];
         for (const context of contexts) environments.push(await this.tryAgain(context, signal));

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { anySignal } from '../../../../common/any_signal';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
@@ -114,7 +115,7 @@ export class LocalContextPreparation {
 
   private async prepare(): Promise<PreparedLocalContext> {
     try {
-      const caller = AbortSignal.any([this.owner.signal, this.signal]);
+      using caller = anySignal(this.owner.signal, this.signal);
       this.ready = await withDeadline(caller, PREPARATION_MS, (signal) => this.tryEnvironment(signal));
       return this.ready.context;
     } catch (error) {
