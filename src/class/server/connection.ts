@@ -41,6 +41,8 @@ export class FileClient {
   private onFilesClosed = () => {};
   /** Is there while the server's disk stores a file: until then it answers nothing that was asked later. */
   storing: Promise<unknown> | undefined;
+  /** The shortest time in which the server has answered something small: how far away it is. */
+  wayMs = Number.POSITIVE_INFINITY;
 
   constructor(start: ThreadClientStart, events: ClientEvents) {
     this.id = this.thread.connect(start, (event) => {
@@ -58,8 +60,18 @@ export class FileClient {
 
   call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {
     const asked = this.thread.call(this.id, method, args, limits);
+    if (method === 'ask') this.measureWay(asked);
     if (method === 'ask' && args[0] === 'ext_openssh_fsync') this.waitForDisk(asked);
     return asked;
+  }
+
+  private measureWay(asked: Promise<unknown>): void {
+    const start = performance.now();
+    const measure = () => {
+      this.wayMs = Math.min(this.wayMs, performance.now() - start);
+    };
+    // Some are refused here, which takes no time at all.
+    asked.then(measure, () => {});
   }
 
   private waitForDisk(asked: Promise<unknown>): void {

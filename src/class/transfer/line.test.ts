@@ -29,3 +29,39 @@ test('half a minute without an answer ends a piece, an hour of sleep does not', 
   await vi.advanceTimersByTimeAsync(3 * SECOND);
   expect(ended).toHaveBeenCalledWith('SFTP_TRANSFER_TIMEOUT');
 });
+
+test.each([
+  { name: 'a satellite', wayMs: 600, bytesPerMs: 125, least: 0.9 },
+  { name: 'two satellites', wayMs: 1200, bytesPerMs: 125, least: 0.9 },
+  { name: 'a fast line across the world', wayMs: 300, bytesPerMs: 5000, least: 0.9 },
+  { name: 'a slow line nearby', wayMs: 20, bytesPerMs: 100, least: 0.9 },
+])('$name is filled, and nothing waits on it for long', async ({ wayMs, bytesPerMs, least }) => {
+  const line = new Line(undefined, () => wayMs);
+  let freeAt = 0;
+  let arrived = 0;
+  let longestWait = 0;
+  let isOver = false;
+  const carryOn = async () => {
+    while (!isOver) {
+      const bytes = await line.take(100 * 1024 * 1024);
+      const now = performance.now();
+      freeAt = Math.max(freeAt, now) + bytes / bytesPerMs;
+      longestWait = Math.max(longestWait, freeAt - now);
+      const ms = freeAt - now + wayMs;
+      void line
+        .carry(bytes, () => new Promise((answer) => setTimeout(answer, ms)))
+        .then(() => {
+          arrived += bytes;
+        });
+    }
+  };
+  void carryOn();
+  // It needs some answers until it knows the line.
+  await vi.advanceTimersByTimeAsync(30 * SECOND);
+  arrived = 0;
+  longestWait = 0;
+  await vi.advanceTimersByTimeAsync(30 * SECOND);
+  isOver = true;
+  expect(arrived / (30 * SECOND * bytesPerMs)).toBeGreaterThan(least);
+  expect(longestWait).toBeLessThan(1.5 * SECOND);
+});

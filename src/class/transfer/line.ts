@@ -3,10 +3,10 @@ import type { SftpSession } from '../sftp/session';
 import { SftpTransferError } from './errors';
 
 /**
- * What the line carries in this time may be on its way, so that a pause, or a folder that a person opens
- * meanwhile, waits no longer than that.
+ * What the line carries in this time may wait on it, so that a pause, or a folder that a person opens
+ * meanwhile, waits no longer than that. The way itself comes on top: a satellite's takes most of a second.
  */
-const LONGEST_WAY_MS = 1000;
+const LONGEST_WAIT_MS = 1000;
 /** Beyond this the fastest lines gain nothing; it bounds the memory of all transfers of a session. */
 const MOST_BYTES = 16 * 1024 * 1024;
 /** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
@@ -28,7 +28,11 @@ export class Line {
   private readonly waiting: (() => void)[] = [];
 
   /** Whether the server's disk is busy with what it was told to store, and answers nothing else. */
-  constructor(private readonly isStoring = () => false) {}
+  constructor(
+    private readonly isStoring = () => false,
+    /** How long an answer takes that waits for nothing. */
+    private readonly wayMs = () => 0,
+  ) {}
 
   /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
   async take(wanted: number): Promise<number> {
@@ -69,9 +73,11 @@ export class Line {
   }
 
   private learn(bytes: number, together: number, tookMs: number): void {
-    if (tookMs > LONGEST_WAY_MS) {
-      this.room = Math.max(SMALLEST_PIECE, Math.min(this.room, (together * LONGEST_WAY_MS) / tookMs));
-    } else if (tookMs < LONGEST_WAY_MS / 2 && together > this.room / 2) {
+    const wayMs = Math.min(this.wayMs(), tookMs);
+    const longestMs = wayMs + LONGEST_WAIT_MS;
+    if (tookMs > longestMs) {
+      this.room = Math.max(SMALLEST_PIECE, Math.min(this.room, (together * longestMs) / tookMs));
+    } else if (tookMs < wayMs + LONGEST_WAIT_MS / 2 && together > this.room / 2) {
       this.room = Math.min(MOST_BYTES, this.room + bytes);
     }
   }
@@ -96,7 +102,10 @@ const lines = new WeakMap<SftpSession, Line>();
 export function lineOf(session: SftpSession): Line {
   let line = lines.get(session);
   if (!line) {
-    line = new Line(() => session.client?.storing !== undefined);
+    line = new Line(
+      () => session.client?.storing !== undefined,
+      () => session.client?.wayMs ?? 0,
+    );
     lines.set(session, line);
   }
   return line;
