@@ -51,7 +51,13 @@ export function startClient(
   const client = new ssh2.Client();
   let loggingIn = false;
   let isIn = false;
-  const close = () => events.ended(isIn ? null : new Error(say('SSH_CLOSED_EARLY')));
+  let isOther = false;
+  // A network that wants a login of its own answers with a web page, whoever was called.
+  socket.once('data', (block: Buffer) => {
+    isOther = !/^SSH-/m.test(block.toString('latin1'));
+  });
+  const early = () => new Error(say(isOther ? 'SSH_OTHER_ANSWERED' : 'SSH_CLOSED_EARLY'));
+  const close = () => events.ended(isIn ? null : early());
   let banner = '';
   // These listeners stay for good: a socket can still fail while it winds down.
   client
@@ -63,7 +69,10 @@ export function startClient(
     .on('banner', (text) => {
       banner = (banner + text).slice(0, MAX_BANNER_CHARS);
     })
-    .on('error', (error) => events.ended(loggingIn ? asRefusal(error) : asUnreached(error)))
+    .on('error', (error) => {
+      if (isOther) events.ended(early());
+      else events.ended(loggingIn ? asRefusal(error) : asUnreached(error));
+    })
     .on('end', close)
     .on('close', close);
   try {

@@ -1,4 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto';
+import { type AddressInfo, createServer } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import {
@@ -106,6 +107,18 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
   expect(finals).toEqual([expect.objectContaining(last)]);
   // The page would tell of a lost connection before it tells the reason.
   expect(JSON.stringify(eventsOf('debug'))).not.toContain('Sending DISCONNECT');
+});
+
+test('a web page in place of a server is called so', async () => {
+  const portal = createServer((socket) => {
+    socket.once('data', () => socket.end('HTTP/1.1 400 Bad Request\r\nConnection: close\r\n\r\nSign in'));
+  });
+  await new Promise<void>((listening) => portal.listen(0, '127.0.0.1', listening));
+  const { port } = portal.address() as AddressInfo;
+  session.begin({ ...baseOptions('127.0.0.1', port), username: 'me', password: PASSWORD });
+  const told = expect.objectContaining({ message: '应答的不是 SSH 服务器\r\n' });
+  await until(() => expect(eventsOf('status')).toContainEqual(told));
+  portal.close();
 });
 
 test('a session given up during its handshake sends nothing more and leaves no shell behind', async () => {

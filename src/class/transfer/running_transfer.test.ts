@@ -752,6 +752,10 @@ test('on a line of 100 KB/s everything arrives, a pause takes effect, and a cut 
   expect(readdirSync(remote).join()).toContain('.kv-');
   expect(Buffer.concat(pieces).toString()).not.toContain('.kv-');
   run.resume();
+  await until(() => expect(run.task.bytesPerSecond).toBeGreaterThan(0));
+  line.rest(true);
+  await until(() => expect(run.task).toMatchObject({ state: 'running', bytesPerSecond: 0 }));
+  line.rest(false);
   await far.files?.list(remote);
   await ended;
   expect(endOf(run)).toEqual(DONE);

@@ -11,6 +11,8 @@ import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState 
 const STOP_LIMIT_MS = 2000;
 /** Each report is stored and drawn. */
 const REPORT_EVERY_MS = 400;
+/** On the slowest lines pieces arrive more than a second apart. */
+const STANDSTILL_MS = 3000;
 
 /** Every other code means "failed". */
 const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
@@ -43,6 +45,8 @@ export abstract class RunningTransfer implements TransferExecution {
   private moving = 0;
   private completedBytes = 0;
   private lastReport = { at: 0, bytes: 0 };
+  /** Begins anew with all that arrives. */
+  private standstill: NodeJS.Timeout | undefined;
 
   constructor(protected readonly order: TransferOrder) {
     this.task = { ...order.task };
@@ -167,6 +171,8 @@ export abstract class RunningTransfer implements TransferExecution {
       this.completedBytes + bytes,
       this.task.totalBytes ?? Number.POSITIVE_INFINITY,
     );
+    this.standstill ??= setTimeout(() => this.showStandstill(), STANDSTILL_MS).unref();
+    this.standstill.refresh();
     const now = performance.now();
     const elapsed = now - this.lastReport.at;
     if (elapsed < REPORT_EVERY_MS) return;
@@ -174,6 +180,17 @@ export abstract class RunningTransfer implements TransferExecution {
     const bytesPerSecond = Math.round(((completedBytes - this.lastReport.bytes) * 1000) / elapsed);
     this.update({ completedBytes, bytesPerSecond });
     this.lastReport = { at: now, bytes: completedBytes };
+  }
+
+  private showStandstill(): void {
+    const { completedBytes } = this;
+    this.lastReport = { at: performance.now(), bytes: completedBytes };
+    try {
+      if (this.task.bytesPerSecond > 0) this.update({ completedBytes, bytesPerSecond: 0 });
+    } catch (error) {
+      // What can't be stored ends the transfer with the next piece.
+      console.error(error);
+    }
   }
 
   private async execute(): Promise<void> {
@@ -194,6 +211,7 @@ export abstract class RunningTransfer implements TransferExecution {
       }
     }
     this.isOver = true;
+    clearTimeout(this.standstill);
     const isLate = this.isFinal;
     try {
       if (!isLate) this.finish(code, 'finished', failedFile);

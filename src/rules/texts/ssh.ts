@@ -91,6 +91,11 @@ export const SSH_TEXTS = {
     'The server closed the connection before login',
     '伺服器在登入前關閉了連線',
   ],
+  SSH_OTHER_ANSWERED: [
+    '应答的不是 SSH 服务器',
+    'Something other than an SSH server answered',
+    '回應的不是 SSH 伺服器',
+  ],
   SSH_NOTHING_COMMON: [
     '服务器与本程序没有共同支持的加密方式（{missing}）',
     'The server and this program know no common way to encrypt ({missing})',
