@@ -36,6 +36,30 @@ function isUtf8Mostly(text: string): boolean {
   return count(/[^\p{ASCII}\ufffd]/gu) > 2 * count(/\ufffd/g);
 }
 
+/**
+ * A piece of a file that isn't UTF-8, without the character that its end has cut. Undefined for what is no text, and for
+ * a piece of UTF-8 that begins within a character.
+ */
+export function decodePiece(
+  bytes: Buffer,
+): { text: string; encoding: TextEncoding; length: number } | undefined {
+  if (isUtf8Mostly(bytes.toString())) return undefined;
+  for (const encoding of [OLDER_ENCODINGS[languageInForce()], 'windows-1252'] as const) {
+    const text = iconv.getDecoder(encoding, { stripBOM: false }).write(bytes);
+    const again = iconv.encode(text, encoding);
+    const isWhole = bytes.subarray(0, again.length).equals(again) && bytes.length - again.length < 4;
+    if (isWhole && text) return { text, encoding, length: again.length };
+  }
+  return undefined;
+}
+
+/** What a text is in older files, for whoever looks for it there. Undefined where it is the same, or can't be there. */
+export function olderBytes(text: string): Buffer | undefined {
+  const encoding = OLDER_ENCODINGS[languageInForce()];
+  const bytes = iconv.encode(text, encoding);
+  return bytes.equals(Buffer.from(text)) || iconv.decode(bytes, encoding) !== text ? undefined : bytes;
+}
+
 /** Only a byte-order mark tells UTF-16. */
 export function markedEncoding([first, second]: Uint8Array): TextEncoding | undefined {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
@@ -82,6 +106,14 @@ export async function encodeText(text: string, encoding: TextEncoding = 'utf-8')
   take(encoder.end());
   take(undefined, decoder.end() ?? '');
   return Buffer.concat(pieces);
+}
+
+/** The same for a short text. */
+export function encodeAtOnce(text: string, encoding: TextEncoding = 'utf-8'): Buffer {
+  const bytes = iconv.encode(text, encoding);
+  const again = iconv.decode(bytes, encoding, { stripBOM: false });
+  if (again !== text) throw new MissingCharacter(encoding, firstOther(text, 0, again));
+  return bytes;
 }
 
 function firstOther(text: string, start: number, again: string): string {

@@ -45,9 +45,7 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
       ...{ path, offset: 1, limit: 4, bytesRead: 4, sizeBytes: 5, content: '界b', eof: true },
     });
     expect(await read(5, 9)).toMatchObject({ bytesRead: 0, content: '', eof: true });
-    await expect(read(0, 4)).rejects.toThrow(
-      'FTP 服务器不支持安全的分段读取；剩余文件大小超过单次上限 4 字节',
-    );
+    expect(await read(0, 4)).toMatchObject({ bytesRead: 4, content: 'a界', eof: false });
     expect(await router.stat(call, site, 'file.stat', path)).toEqual({
       ...{ path, name: 'file', type: 'file', sizeBytes: 5, permissions: { user: 6, group: 4, world: 0 } },
       rawModifiedAt: expect.stringMatching(/^\w{3} +\d/),

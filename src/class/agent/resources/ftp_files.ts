@@ -27,6 +27,9 @@ const SECURITY: Record<number, string> = {
   [FtpSecurity.implicitTls]: 'implicit_tls',
 };
 
+/** FTP sends a file up to its end: a page is cut here, from as much as an editor would open. */
+const MAX_FETCHED_BYTES = 4 * 1024 * 1024;
+
 /** Files of saved FTP connections. */
 export const ftpFiles: RoutedAdapter = {
   ...FTP_ADAPTER,
@@ -55,8 +58,10 @@ export const ftpFiles: RoutedAdapter = {
       onSite(target, async (commands) => {
         await requireRealPath(commands, path);
         const size = await commands.size(path);
-        const refusal = `FTP 服务器不支持安全的分段读取；剩余文件大小超过单次上限 ${limit} 字节`;
-        const bytes = offset < size ? await commands.read(path, limit, refusal, offset) : Buffer.alloc(0);
+        const most = Math.max(limit, MAX_FETCHED_BYTES);
+        const refusal = `FTP 文件从该处起超过 ${most} 字节，无法读取`;
+        const rest = offset < size ? await commands.read(path, most, refusal, offset) : Buffer.alloc(0);
+        const bytes = rest.subarray(0, limit);
         return filePage({ path, offset, limit }, size, bytes, 'FTP 文件包含二进制内容');
       }),
 

@@ -1,4 +1,6 @@
 import { Refusal } from '../../../common/errors';
+import type { TextEncoding } from '../../../types/text_encoding';
+import { decodePiece, decodeText } from '../../storage/encoded_text';
 
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf];
 
@@ -19,6 +21,55 @@ export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
   // Whoever goes on from here would never get further.
   if (bytesConsumed === 0 && bytes.length > 0) throw notUtf8();
   return { content, bytesConsumed };
+}
+
+interface TextPage extends Utf8Page {
+  encoding: 'utf8' | TextEncoding;
+}
+
+/** The same for a file in any encoding. */
+export function decodeTextPage(bytes: Buffer): TextPage {
+  try {
+    return { ...decodeUtf8Page(bytes), encoding: 'utf8' };
+  } catch (error) {
+    const older = isCutCharacter(bytes) ? undefined : decodePiece(bytes);
+    if (!older) throw error;
+    return { content: older.text, bytesConsumed: older.length, encoding: older.encoding };
+  }
+}
+
+/** So short a page ends within the first character. */
+function isCutCharacter(bytes: Buffer): boolean {
+  try {
+    return decode(bytes) === '';
+  } catch {
+    return false;
+  }
+}
+
+/** A whole file, where saving its text again would leave every byte as it is; undefined for any other. */
+export async function decodeWhole(
+  bytes: Buffer,
+): Promise<{ text: string; encoding: TextEncoding } | undefined> {
+  if (bytes.includes(0)) return undefined;
+  let read = await decodeText(bytes);
+  if (read.readOnly && read.encoding !== 'utf-8') read = await decodeText(bytes, 'windows-1252');
+  return read.readOnly ? undefined : read;
+}
+
+/** Lines of one file or of several, each in the encoding of its own. */
+export function decodeLines(bytes: Buffer): string {
+  try {
+    return decodeUtf8Page(bytes).content;
+  } catch {
+    let text = '';
+    for (let start = 0; start < bytes.length; ) {
+      const end = bytes.indexOf('\n', start) + 1 || bytes.length;
+      text += decodeTextPage(bytes.subarray(start, end)).content;
+      start = end;
+    }
+    return text;
+  }
 }
 
 function decode(bytes: Uint8Array): string {

@@ -245,7 +245,7 @@ export const ftpStatTool = ftpTool({
 export const ftpReadTool = ftpTool({
   name: 'ftp_read',
   paths: { path: 'read' },
-  description: '读取 FTP 小型 UTF-8 文本文件；为防止无界下载，文件剩余大小不得超过单次上限',
+  description: '读取 FTP 上的 UTF-8 文本文件，每次最多 16000 字节；用 offset 加 bytesRead 继续读取',
   properties: {
     path: PATH,
     offset: { type: 'integer', minimum: 0 },

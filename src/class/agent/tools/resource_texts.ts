@@ -79,7 +79,8 @@ export async function readText(
   }
   const { executionRouter } = context;
   const page = await executionRouter.read(context, ref, 'file.read', path, 0, maxBytes);
-  // Larger files are refused, so that only a character without its end can be missing.
+  if (page.sizeBytes > maxBytes) throw new Refusal(`file exceeds ${maxBytes} bytes`);
+  // Only a character without its end can be missing.
   if (!page.eof) throw notUtf8();
   // A page counts the byte order mark without giving it.
   const hasMark = page.bytesRead > Buffer.byteLength(page.content);

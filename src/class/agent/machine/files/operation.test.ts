@@ -4,6 +4,7 @@ import {
   linkSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   statSync,
   symlinkSync,
@@ -58,6 +59,23 @@ describe('looking', () => {
       ({ truncated, nextOffset: offset } = data);
     }
     expect(seen.size).toBe(300);
+  });
+
+  test('a text in an older encoding is found, read and written in it', async () => {
+    // "说明=中文" in GBK.
+    const old = Buffer.from('cbb5c3f73dd6d0cec4', 'hex');
+    mkdirSync(at('gbk'));
+    writeFileSync(at('gbk/app.ini'), old);
+    const found = { path: 'gbk', query: '中文', mode: 'content' };
+    expect(await carryOut('native_file_search', found)).toMatchObject({
+      data: { matches: [{ line: 1, preview: '说明=中文' }] },
+    });
+    expect(await carryOut('native_file_read', { path: 'gbk/app.ini' })).toMatchObject({
+      data: { content: '说明=中文', encoding: 'gb18030', sha256: sha256(old), eof: true },
+    });
+    const write = { path: 'gbk/app.ini', content: '中文', expectedSha256: sha256(old) };
+    expect(await carryOut('local_file_write_atomic', write)).toMatchObject({ ok: true });
+    expect(readFileSync(at('gbk/app.ini'), 'hex')).toBe('d6d0cec4');
   });
 
   test('a long file is read page by page, without half characters and without its secrets', async () => {
@@ -165,7 +183,7 @@ describe('refused before anybody is asked', () => {
     [
       'CAPABILITY_UNAVAILABLE',
       'local_file_write_atomic',
-      { ...writeOf('new', Buffer.from([0xff])), path: 'latin' },
+      { ...writeOf('new', Buffer.from([0xff, 0x81])), path: 'latin' },
     ],
     ['FILE_CONFLICT', 'native_file_read', { path: 'linked/file' }],
     ['FILE_CONFLICT', 'native_file_create', { path: 'notes' }],
@@ -177,7 +195,7 @@ describe('refused before anybody is asked', () => {
     ['LIMIT_EXCEEDED', 'local_file_write_atomic', { ...writeOf('new'), path: 'large' }],
   ])('%s: %s %o', async (code, tool, request) => {
     writeFileSync(at('.env'), '');
-    writeFileSync(at('latin'), Buffer.from([0xff]));
+    writeFileSync(at('latin'), Buffer.from([0xff, 0x81]));
     writeFileSync(at('large'), 'x'.repeat(65_537));
     writeFileSync(at('protected'), 'old', { mode: 0o400 });
     writeFileSync(at('two names'), 'old');

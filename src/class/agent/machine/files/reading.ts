@@ -9,6 +9,7 @@ import { LocalError } from '../../../local/local_error';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import { decodeWhole } from '../../resources/utf8_page';
 import { BoundNode, changed, isSameState, type NodeState } from './bound_node';
 import { MAX_WHOLE_BYTES } from './requests';
 
@@ -93,7 +94,8 @@ async function readBytes(file: LocalSearchFileHandle, offset: number, length: nu
 /** For the person who is asked about something else: undefined for what is gone, closed, no text or too long. */
 export async function readTextToShow(path: string, signal: AbortSignal): Promise<string | undefined> {
   try {
-    return textOf((await readWhole(await BoundNode.look(path, signal), signal)).bytes);
+    const { bytes } = await readWhole(await BoundNode.look(path, signal), signal);
+    return (await decodeWhole(bytes))?.text;
   } catch (error) {
     if (signal.aborted) throw error;
     return undefined;
@@ -101,17 +103,13 @@ export async function readTextToShow(path: string, signal: AbortSignal): Promise
 }
 
 /** Without those that are no text. */
-export function textsOf<Side extends string>(files: Record<Side, WholeFile>): { [side in Side]?: string } {
-  const texts = Object.entries<WholeFile>(files).map(([side, { bytes }]) => [side, textOf(bytes)]);
-  return Object.fromEntries(texts.filter(([, text]) => text !== undefined));
-}
-
-/** Undefined for what is no text. */
-export function textOf(bytes: Buffer): string | undefined {
-  if (bytes.includes(0)) return undefined;
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
-  } catch {
-    return undefined;
+export async function textsOf<Side extends string>(
+  files: Record<Side, WholeFile>,
+): Promise<{ [side in Side]?: string }> {
+  const texts: { [side in Side]?: string } = {};
+  for (const [side, { bytes }] of Object.entries<WholeFile>(files)) {
+    const read = await decodeWhole(bytes);
+    if (read) texts[side as Side] = read.text;
   }
+  return texts;
 }

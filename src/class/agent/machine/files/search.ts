@@ -10,10 +10,11 @@ import { LocalError } from '../../../local/local_error';
 import { localFileErrorCode } from '../../../local/path';
 import { isOwnPath, ownFolders } from '../../policy/own_folders';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import { decodeWhole } from '../../resources/utf8_page';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';
-import { readUnchanged, textOf } from './reading';
+import { readUnchanged } from './reading';
 import { type SearchRequest, searchRequest } from './requests';
 import { previewOf } from './shown_text';
 
@@ -153,9 +154,9 @@ export class FolderSearch {
     }
     this.bytesRead += size;
     const bytes = await readUnchanged(access, name, info, { offset: 0, length: size });
-    const text = textOf(bytes);
-    if (text === undefined) this.skipped++;
-    else if (text.includes(this.request.query)) await this.searchLines(path, text);
+    const read = await decodeWhole(bytes);
+    if (!read) this.skipped++;
+    else if (read.text.includes(this.request.query)) await this.searchLines(path, read.text);
   }
 
   private async searchLines(path: string, text: string): Promise<void> {

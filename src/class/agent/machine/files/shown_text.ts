@@ -2,7 +2,7 @@
 import { sha256 } from '../../../digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
-import { decodeUtf8Page } from '../../resources/utf8_page';
+import { decodeTextPage } from '../../resources/utf8_page';
 
 interface TextPart {
   bytes: Buffer;
@@ -37,10 +37,10 @@ function describePage({ path, version, ...part }: ReadPart) {
 }
 
 export function pageOf({ bytes, offset, limit, sizeBytes }: TextPart) {
-  const { content, bytesConsumed: bytesRead } = decodeText(bytes);
+  const { content, bytesConsumed: bytesRead, encoding } = decodeText(bytes);
   const nextOffset = offset + bytesRead;
   return {
-    ...{ content: redactAgentText(content), encoding: 'utf8' },
+    ...{ content: redactAgentText(content), encoding },
     ...{ offset, limit, nextOffset, bytesRead, sizeBytes, eof: nextOffset >= sizeBytes },
   };
 }
@@ -49,7 +49,7 @@ export function pageOf({ bytes, offset, limit, sizeBytes }: TextPart) {
 export function decodeText(bytes: Buffer) {
   if (bytes.includes(0)) throw noText();
   try {
-    return decodeUtf8Page(bytes);
+    return decodeTextPage(bytes);
   } catch {
     throw noText();
   }

@@ -4,11 +4,13 @@ import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { sha256 } from '../../../digest';
 import { LocalError } from '../../../local/local_error';
+import { encodeText, MissingCharacter } from '../../../storage/encoded_text';
+import { decodeWhole } from '../../resources/utf8_page';
 import { type BoundNode, changed } from './bound_node';
 import { backupNameOf, type ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';
 import { carryOut } from './installation';
-import { readWhole, textOf, textsOf, type WholeFile } from './reading';
+import { readWhole, textsOf, type WholeFile } from './reading';
 import { recordChange, replayChange } from './recorded_change';
 import { createRequest, writeRequest } from './requests';
 
@@ -52,7 +54,10 @@ export const writeTool: FileTool = {
       },
       async run(running) {
         const old = await readExpected(call, expected.expectedSha256, running.signal);
-        return change(call, running, { operation: 'write', content: Buffer.from(content), old });
+        const bytes = await encodeText(content, old.encoding).catch((error) => {
+          throw error instanceof MissingCharacter ? new LocalError('LOCAL_TEXT_CHARACTER_MISSING') : error;
+        });
+        return change(call, running, { operation: 'write', content: bytes, old });
       },
     };
   },
@@ -67,10 +72,11 @@ export function requireExpected(
   return { expectedVersion, expectedSha256 };
 }
 
-async function readExpected({ node }: FileCall, digest: string, signal: AbortSignal): Promise<WholeFile> {
+async function readExpected({ node }: FileCall, digest: string, signal: AbortSignal) {
   const file = await readChangeable(node, digest, signal);
-  if (textOf(file.bytes) === undefined) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
-  return file;
+  const read = await decodeWhole(file.bytes);
+  if (!read) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  return { ...file, encoding: read.encoding };
 }
 
 /** Refuses what can't be replaced without a loss. */

@@ -6,9 +6,9 @@ import { isSha256, sha256 } from '../../../digest';
 import { localFilePathKey } from '../../../local/path';
 import { parseJson } from '../../../parse_json';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
+import { decodeWhole } from '../../resources/utf8_page';
 import type { BoundNode } from '../files/bound_node';
 import { carryOut, type Installation, type Installed } from '../files/installation';
-import { textOf } from '../files/reading';
 import { unlessLost } from '../files/recorded_change';
 import { rollbackRequest, writeRequest } from '../files/requests';
 import { CallPlaces, type LocalAgentCall, requireCall } from './calls';
@@ -90,7 +90,8 @@ export class LocalAgentChanges {
 
       const { node, bytes, sha256: found } = await this.files.snapshot(id, path, until);
       if (found !== expectedSha256) throw new LocalAgentError('LOCAL_FILE_CHANGED');
-      if (textOf(bytes) === undefined) throw new LocalAgentError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+      if ((await decodeWhole(bytes))?.encoding !== 'utf-8')
+        throw new LocalAgentError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
       const backup = join(node.parentPath, `.kv-agent-${changeId}.backup`);
       const facts: Facts = { schemaVersion: 1, intent };
       const row = await this.store.create(

@@ -1,10 +1,12 @@
 /** The lines of a server's file that matter: those with a word in them, the first, the last. */
+import { textOfBytes } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
 import { shellWord } from '../../../server/shell_word';
+import { olderBytes } from '../../../storage/encoded_text';
 import { isOwnPath } from '../../policy/own_folders';
 import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';
-import { decodeUtf8Page } from '../../resources/utf8_page';
+import { decodeLines } from '../../resources/utf8_page';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
@@ -54,7 +56,7 @@ export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches
     throw new Refusal('搜索文本不合法');
   const count = convertedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
   // It ends with 1 when it has found nothing.
-  const search = `grep -a -n -F -m ${count} -- ${shellWord(query)}
+  const search = `grep -a -n -F -m ${count} ${wanted(query)}
 code=$?
 [ $code = 1 ] || exit $code`;
   const command = `${aboutPath(file)}
@@ -69,12 +71,18 @@ ${printed('matches_base64', search, keepFirst)}`;
   return { path: file, query, maxMatches: count, command };
 }
 
+/** In older files the same words stand in other bytes. */
+function wanted(query: string): string {
+  const older = olderBytes(query);
+  return [query, ...(older ? [textOfBytes(older)] : [])].map((text) => `-e ${shellWord(text)}`).join(' ');
+}
+
 const FOLDER_MARK = 'folder ';
 
 /** Larger files are hardly settings or programs. What can't be read is passed over, as in every search. */
 const searchBelow = (query: string) => `text=
 grep -qI x </dev/null 2>/dev/null; [ $? = 2 ] || text=-I
-find "$path" -xdev -type f -size -2048k -exec grep $text -H -n -F -- ${shellWord(query)} {} + 2>/dev/null
+find "$path" -xdev -type f -size -2048k -exec grep $text -H -n -F ${wanted(query)} {} + 2>/dev/null
 true`;
 
 /** Of files that hold secrets, or are this program's own, each is asked about by its own path. */
@@ -148,8 +156,7 @@ export function parseBase64Payload(stdout: string, label: string, isEnd = false)
   if (!bytes || bytes.length > SSH_FILE_READ_MAX_BYTES + 1)
     throw new Refusal('远程文件返回内容超过限制或编码不合法');
   const truncated = bytes.length > SSH_FILE_READ_MAX_BYTES;
-  if (!isEnd)
-    return { content: decodeUtf8Page(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES)).content, truncated };
+  if (!isEnd) return { content: decodeLines(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES)), truncated };
   const start = truncated ? bytes.findIndex((byte, at) => at > 0 && (byte & 0xc0) !== 0x80) : 0;
-  return { content: decodeUtf8Page(bytes.subarray(start)).content, truncated };
+  return { content: decodeLines(bytes.subarray(start)), truncated };
 }

@@ -1,10 +1,15 @@
 import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { posix } from 'node:path';
 import { expect, test } from 'vitest';
 import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { sha256 } from '../../../digest';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { fileDeleteTool } from './file_delete';
+import { fileSearchTool } from './file_excerpts';
 import { applyTextPatch, filePatchAtomicTool, normalizePatchOperations } from './file_patch';
+import { fileReadTool } from './file_read';
 import { fileRollbackTool } from './file_rollback';
+import { fileWriteAtomicTool } from './file_write';
 
 let files: ServerFiles;
 shareServer((started) => {
@@ -25,6 +30,26 @@ test('a text is changed where it was asked for, with a way back', async () => {
   const { changeId } = data.write as { changeId: string };
   expect((await files.call(fileRollbackTool, { changeId })).ok).toBe(true);
   expect(readFileSync(path, 'utf8')).toBe(old);
+});
+
+test('a text in an older encoding is found, read and changed in it', async () => {
+  // "端口=80", "说明=中文" in GBK.
+  const old = 'b6cbbfda3d38300acbb5c3f73dd6d0cec40a';
+  files.makeFolder('gbk');
+  const path = files.make('gbk/app.ini', Buffer.from(old, 'hex'));
+  for (const place of [path, posix.dirname(path)]) {
+    const { data } = await files.call(fileSearchTool, { path: place, query: '中文' });
+    expect(data.content).toContain('2:说明=中文\n');
+  }
+  const { data } = await files.call(fileReadTool, { path });
+  expect(data).toMatchObject({ content: '端口=80\n说明=中文\n', encoding: 'gb18030', eof: true });
+  const patch = (replace: string) =>
+    files.call(filePatchAtomicTool, { path, operations: [{ find: '80', replace }] });
+  expect((await patch('81')).ok).toBe(true);
+  expect(readFileSync(path).toString('hex')).toBe(old.replace('3830', '3831'));
+  const expectedSha256 = sha256(readFileSync(path));
+  expect((await files.call(fileWriteAtomicTool, { path, expectedSha256, content: '中文\n' })).ok).toBe(true);
+  expect(readFileSync(path).toString('hex')).toBe('d6d0cec40a');
 });
 
 test('a yes to a change is to the difference that was shown, on the file that was shown', async () => {
@@ -54,7 +79,7 @@ test('a file is left alone where the change is doubtful', async () => {
   const before = new AgentFileChangeStore().list().length;
   await expect(patch('x', 'y')).rejects.toThrow('"x" 出现 2 次（第 1 行）');
   await expect(patch('x x', 'key=[redacted]')).rejects.toThrow('写入内容含有遮盖标记');
-  writeFileSync(path, Buffer.from('x\xff', 'latin1'));
+  writeFileSync(path, Buffer.from('x\xff\x81', 'latin1'));
   await expect(patch('x', 'y')).rejects.toThrow('远程文件不是合法的 UTF-8 文本');
   writeFileSync(path, `x${'a'.repeat(1024 * 1024)}`);
   await expect(patch('x', 'y')).rejects.toThrow('file exceeds 1048576 bytes');

@@ -11,7 +11,7 @@ import {
   validateCanonicalPath,
 } from './file_write_script';
 import { serverTool } from './server_tool';
-import { readRemoteFile } from './whole_file';
+import { readInItsEncoding } from './whole_file';
 
 const SSH_PATCH_MAX_OPERATIONS = 20;
 const SSH_PATCH_MAX_FILE_BYTES = SSH_FILE_WRITE_MAX_BYTES;
@@ -56,16 +56,16 @@ export const filePatchAtomicTool = serverTool({
   timeoutMs: 90_000,
   capability: 'file.write.atomic',
   async look(context, args) {
-    const { path, before, sha256, content, validator } = await patch(context, args);
-    buildAtomicFileWriteCommand(path, sha256, content, validator);
+    const { path, before, sha256, encoding, content, validator } = await patch(context, args);
+    buildAtomicFileWriteCommand(path, sha256, content, validator, encoding);
     return { sha256, files: [await showFile(context, { path, before, after: content })] };
   },
   async execute(context, args) {
-    const { path, before, sha256, content, validator, applied } = await patch(context, args);
+    const { path, before, sha256, encoding, content, validator, applied } = await patch(context, args);
     const found = findingsOf(args);
     if (found && found.sha256 !== sha256) throw changedSince(path);
     const change = { path, before, expectedSha256: sha256, content, validator };
-    const { data: write, ...result } = await replaceFile(context, change);
+    const { data: write, ...result } = await replaceFile(context, change, encoding);
     return { ...result, data: { path, originalSha256: sha256, operations: applied, write } };
   },
 });
@@ -76,8 +76,10 @@ async function patch(context: AgentToolContext, args: Record<string, unknown>) {
   // The rest of the file is its own, whatever stands there.
   for (const { replace } of operations) refuseRedacted(replace);
   const path = validateCanonicalPath(args.path);
-  const { content: before, sha256 } = await readRemoteFile(context, path, SSH_PATCH_MAX_FILE_BYTES);
-  return { path, before, sha256, validator: args.validator, ...applyTextPatch(before, operations) };
+  const text = await readInItsEncoding(context, path, SSH_PATCH_MAX_FILE_BYTES);
+  const { content: before, sha256, encoding } = text;
+  const patched = applyTextPatch(before, operations);
+  return { path, before, sha256, encoding, validator: args.validator, ...patched };
 }
 
 export function normalizePatchOperations(value: unknown): PatchOperation[] {

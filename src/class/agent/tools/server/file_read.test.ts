@@ -72,7 +72,7 @@ test('only a regular file is read, under its own name', async () => {
 
 const printed = (size: number, offset: number, limit: number, base64: string) =>
   `size=${size}\noffset=${offset}\nlimit=${limit}\ncontent_base64=${base64}\n`;
-const base64 = (text: string | number[]) => Buffer.from(text as string).toString('base64');
+const base64 = (text: string | number[] | Buffer) => Buffer.from(text as string).toString('base64');
 
 test.each<[string, string, object]>([
   [
@@ -101,7 +101,11 @@ test.each([
   ['a cut output', printed(1, 0, 9, 'YQ='), '远程文件 Base64 内容不合法'],
   ['too much', printed(3, 0, 2, 'YWJj'), '远程文件返回内容超过限制'],
   ['no text', printed(3, 0, 9, base64('a\0b')), '远程文件包含二进制内容'],
-  ['another encoding', printed(3, 0, 9, 'wyg='), '远程文件不是合法的 UTF-8 文本'],
+  [
+    'the end of a character',
+    printed(99, 0, 99, base64(Buffer.from('中文文件文字').subarray(1))),
+    '远程文件不是合法的 UTF-8 文本',
+  ],
 ])('%s is refused', (_, output, refusal) => {
   expect(() => parseReadOutput(output)).toThrow(refusal);
 });

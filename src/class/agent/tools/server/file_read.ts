@@ -1,5 +1,5 @@
 import { Refusal } from '../../../../common/errors';
-import { decodeUtf8Page, NoTextFile } from '../../resources/utf8_page';
+import { decodeTextPage, NoTextFile } from '../../resources/utf8_page';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
 import { aboutPath, fromBase64, OPEN_FILE, printed } from './server_file';
@@ -86,11 +86,11 @@ export function parseReadOutput(stdout: string) {
   if (!bytes) throw new Refusal('远程文件 Base64 内容不合法');
   if (bytes.length > Math.min(limit, SSH_FILE_READ_MAX_BYTES)) throw new Refusal('远程文件返回内容超过限制');
   refuseBinary(bytes);
-  const { content, bytesConsumed: bytesRead } = decodeUtf8Page(bytes);
+  const { content, bytesConsumed: bytesRead, encoding } = decodeTextPage(bytes);
   const nextOffset = offset + bytesRead;
   // The files of /proc say that they are empty, and a log grows while it is read.
   const eof = nextOffset === sizeBytes || (nextOffset > sizeBytes && bytes.length < limit);
-  return { content, encoding: 'utf8', offset, limit, bytesRead, sizeBytes, nextOffset, eof };
+  return { content, encoding, offset, limit, bytesRead, sizeBytes, nextOffset, eof };
 }
 
 export function refuseBinary(bytes: Buffer): void {

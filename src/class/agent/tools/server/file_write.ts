@@ -1,6 +1,8 @@
 import { newId } from '../../../../common/common';
 import { messageOf, Refusal } from '../../../../common/errors';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import type { TextEncoding } from '../../../../types/text_encoding';
+import { encodeAtOnce } from '../../../storage/encoded_text';
 import { addsGraveLine, heldBack } from '../../policy/programs';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
@@ -68,11 +70,17 @@ export const fileWriteAtomicTool = serverTool({
     // Then all that will be there is shown.
     if (!now) return undefined;
     if (now.sha256 !== change.expectedSha256) throw new Refusal('原文件摘要与预期不一致');
+    encodeAtOnce(String(content), now.encoding);
     return { files: [await showFile(context, { path: change.path, before: now.content })] };
   },
   async execute(context, { path, expectedSha256, content, validator }) {
     refuseRedacted(content);
-    return replaceFile(context, { path, expectedSha256, content, validator });
+    const { change } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
+    const old =
+      change.expectedSha256 === NO_FILE
+        ? undefined
+        : await readShownText(context, change.path, SSH_FILE_WRITE_MAX_BYTES);
+    return replaceFile(context, { path, expectedSha256, content, validator }, old?.encoding);
   },
 });
 
@@ -88,8 +96,15 @@ export function refuseRedacted(text: unknown): void {
 export async function replaceFile(
   context: AgentToolContext,
   { path, expectedSha256, content, validator, before = '' }: Record<string, unknown>,
+  encoding?: TextEncoding,
 ): Promise<AgentToolResult> {
-  const { change, commandFor } = buildAtomicFileWriteCommand(path, expectedSha256, content, validator);
+  const { change, commandFor } = buildAtomicFileWriteCommand(
+    path,
+    expectedSha256,
+    content,
+    validator,
+    encoding,
+  );
   if (context.isUnasked && addsGraveLine(String(before), String(content)))
     throw heldBack('新内容会让服务器启动其他程序，或公开系统文件');
   const changeId = newId();

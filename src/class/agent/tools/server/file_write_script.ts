@@ -5,8 +5,10 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../../../common/errors';
 import { longestCopyMs } from '../../../../common/longest_copy';
+import type { TextEncoding } from '../../../../types/text_encoding';
 import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
+import { encodeAtOnce } from '../../../storage/encoded_text';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, fromBase64, REAL_PATH, TAKE_PLACE } from './server_file';
@@ -42,16 +44,17 @@ export const SECRET_REFUSAL =
 export const validateCanonicalPath = (value: unknown, label?: string) =>
   validateFilePath(value, label, MAX_PATH_CHARS);
 
-/** Without `expectedSha256` it makes a new file, and only where there is none. */
+/** Without `expectedSha256` it makes a new file, and only where there is none. An old one keeps its `encoding`. */
 export function buildAtomicFileWriteCommand(
   path: unknown,
   expectedSha256: unknown,
   content: unknown,
   validator: unknown,
+  encoding?: TextEncoding,
 ) {
   const target = validateCanonicalPath(path);
   const original = expectedSha256 === undefined ? NO_FILE : requireSha256(expectedSha256, 'expectedSha256');
-  const bytes = requireContent(content);
+  const bytes = requireContent(content, encoding);
   const check = VALIDATORS.find((known) => known === (validator ?? 'none'));
   if (!check) throw new Refusal('文件验证器不受支持');
   const applied = sha256(bytes);
@@ -70,10 +73,10 @@ export function buildAtomicFileWriteCommand(
   };
 }
 
-function requireContent(content: unknown): Buffer {
+function requireContent(content: unknown, encoding?: TextEncoding): Buffer {
   if (typeof content !== 'string' || !content.isWellFormed()) throw new Refusal('写入内容必须是 UTF-8 文本');
   if (content.includes('\0')) throw new Refusal('写入内容不能包含二进制 NUL 字节');
-  const bytes = Buffer.from(content);
+  const bytes = encodeAtOnce(content, encoding);
   if (bytes.length > SSH_FILE_WRITE_MAX_BYTES)
     throw new Refusal(`写入内容不能超过 ${SSH_FILE_WRITE_MAX_BYTES} 字节`);
   return bytes;

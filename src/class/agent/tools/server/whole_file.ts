@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { Refusal } from '../../../../common/errors';
-import { NoTextFile, notUtf8 } from '../../resources/utf8_page';
+import type { TextEncoding } from '../../../../types/text_encoding';
+import { decodeWhole, NoTextFile, notUtf8 } from '../../resources/utf8_page';
 import type { AgentToolContext } from '../tool';
 import { validateFilePath } from './arguments';
 import { openText, refuseBinary } from './file_read';
@@ -13,10 +14,23 @@ export interface RemoteText {
   content: string;
   /** Of the file's bytes. */
   sha256: string;
+  encoding: TextEncoding;
+}
+
+/** Reads a text in UTF-8, such as one that goes on to another place. */
+export async function readRemoteFile(
+  context: AgentToolContext,
+  path: unknown,
+  maxBytes: number,
+  timeoutMs = 15_000,
+): Promise<RemoteText> {
+  const text = await readInItsEncoding(context, path, maxBytes, timeoutMs);
+  if (text.encoding !== 'utf-8') throw notUtf8();
+  return text;
 }
 
 /** Reads a text of the call's server at once: in pages, a large one would take longer than a tool may. */
-export async function readRemoteFile(
+export async function readInItsEncoding(
   context: AgentToolContext,
   path: unknown,
   maxBytes: number,
@@ -42,9 +56,10 @@ const MAX_SHOWN_BYTES = 512 * 1024;
 export async function readShownText(
   context: AgentToolContext,
   path: string,
+  maxBytes = MAX_SHOWN_BYTES,
 ): Promise<RemoteText | undefined> {
   try {
-    return await readRemoteFile(context, path, MAX_SHOWN_BYTES);
+    return await readInItsEncoding(context, path, maxBytes);
   } catch (error) {
     if (error instanceof NoTextFile) return undefined;
     throw error;
@@ -55,9 +70,8 @@ export async function readShownText(
 const PIECE_CHARS = 256 * 1024;
 
 async function decodeInTurns(base64: string, maxBytes: number): Promise<RemoteText> {
-  const decoder = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
   const hash = createHash('sha256');
-  let content = '';
+  const pieces: Buffer[] = [];
   let size = 0;
   for (let position = 0; position < base64.length; position += PIECE_CHARS) {
     const bytes = fromBase64(base64.slice(position, position + PIECE_CHARS));
@@ -66,16 +80,10 @@ async function decodeInTurns(base64: string, maxBytes: number): Promise<RemoteTe
     if (size > maxBytes) throw new NoTextFile(`file exceeds ${maxBytes} bytes`);
     refuseBinary(bytes);
     hash.update(bytes);
-    content += decode(decoder, bytes);
+    pieces.push(bytes);
     await setImmediate();
   }
-  return { content: content + decode(decoder), sha256: hash.digest('hex') };
-}
-
-function decode(decoder: TextDecoder, bytes?: Uint8Array): string {
-  try {
-    return decoder.decode(bytes, { stream: bytes !== undefined });
-  } catch {
-    throw notUtf8();
-  }
+  const read = await decodeWhole(Buffer.concat(pieces));
+  if (!read) throw notUtf8();
+  return { content: read.text, sha256: hash.digest('hex'), encoding: read.encoding };
 }
