@@ -55,12 +55,7 @@ const newTransfer = (direction: Direction): FtpTransfer => ({
 });
 
 /** What a session sends and receives: one thing at a time. */
-export function useFtpTransfers(
-  sessionId: Readonly<Ref<string>>,
-  directory: () => string,
-  /** Something stays to be tried again. */
-  onFailed: () => void,
-) {
+export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () => string) {
   const transfer = reactive(newTransfer('download'));
   const isShown = ref(false);
   const isPreparing = ref(false);
@@ -115,7 +110,6 @@ export function useFtpTransfers(
       const isCanceled = answer.error === FTP_CANCELED;
       const reason = findCodeText('sftpTransfer.errors', String(answer.code)) ?? answer.error;
       showErrorToast(isCanceled ? t('state.canceled') : reason);
-      if (!isCanceled) onFailed();
     } else if (!transfer.error)
       showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
     // Some may have arrived although others could not.
