@@ -33,14 +33,16 @@ interface Subject {
   path?: unknown;
   address?: unknown;
   port?: unknown;
+  /** Of one without an address. */
+  hostname?: unknown;
 }
 
 /** Why something has failed, in the person's language where the cause is a known one. */
 export function reasonOf(error: unknown): string {
-  const { code, path, address, port } = (error instanceof Error ? error : {}) as Subject;
+  const { code, path, address, port, hostname } = (error instanceof Error ? error : {}) as Subject;
   const text = typeof code === 'string' && Object.hasOwn(REASONS, code) ? REASONS[code] : undefined;
   if (!text) return messageOf(error);
-  const subject = path ?? (address && port ? `${address}:${port}` : address);
+  const subject = path ?? (address && port ? `${address}:${port}` : address) ?? hostname;
   return subject ? say('REASON_ABOUT', { reason: say(text), subject: String(subject) }) : say(text);
 }
 
