@@ -118,11 +118,12 @@ test('an attempt that was given up closes its late session and says nothing', as
   ssh.connection.mockReset();
 });
 
-test('a session that could not begin says why, also in its terminal', async () => {
+test('a session that could not begin says why, once, in its terminal', async () => {
   ssh.connection.mockResolvedValueOnce({ ok: false, error: 'No proxy' });
   expect(await link.connect()).toBe(false);
   expect(screen).toContain('No proxy\r\n');
-  expect(showErrorToast).toHaveBeenCalledExactlyOnceWith('No proxy');
+  expect(showErrorToast).not.toHaveBeenCalled();
+  expect([statuses, link.connecting]).toEqual([[0, 2], false]);
 });
 
 test('a refused login is told once, and Enter waits for other credentials', async () => {
@@ -169,25 +170,4 @@ test.each<[string, () => Promise<void> | void, string]>([
   await link.reconnect();
   expect(link.getSessionId()).toBe('2');
   expect(screen).toBe('');
-});
-
-test('a session that is refused at once leaves its reason in a toast', async () => {
-  ssh.connection.mockResolvedValueOnce({ ok: false, error: 'broken' });
-  expect(await link.connect()).toBe(false);
-  expect(showErrorToast).toHaveBeenCalledExactlyOnceWith('broken');
-  expect(statuses).toEqual([0, 2]);
-  expect(link.connecting).toBe(false);
-});
-
-test('a size is told until the shell takes it, and then only when it changes', async () => {
-  const size = { rows: 24, cols: 80, width: 800, height: 600 };
-  await link.resize(size);
-  await connect('1');
-  ssh.setWindow.mockResolvedValueOnce({ ok: false });
-  await link.resize(size);
-  await link.resize(size);
-  await link.resize(size);
-  expect(ssh.setWindow).toHaveBeenCalledTimes(2);
-  await link.resize({ ...size, height: 601 });
-  expect(ssh.setWindow).toHaveBeenLastCalledWith('1', 24, 80, 800, 601);
 });

@@ -111,7 +111,6 @@ export class SshLink implements TerminalTransport {
     if (!answer.id) {
       this.authFailed = answer.isKeyLocked;
       this.end(`${answer.error}\r\n`);
-      showErrorToast(answer.error);
       if (this.authFailed) this.onAuthFailed?.();
       else this.onLost?.();
       return false;
