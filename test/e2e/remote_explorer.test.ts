@@ -157,6 +157,11 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   await page.keyboard.type(' too');
   await press('Control+s');
   await until(() => expect(readFileSync(file, 'utf8')).toBe('theirs too'));
+  await page
+    .locator('.editor-tabs:visible')
+    .getByRole('button', { name: label('word.closeTab') })
+    .click();
+  await row("it's $HOME.conf").getByText('10.0 B').waitFor();
   const tabs = page.locator('.workspace-tab-bar:visible .headers');
   await tabs.getByText(label('word.files'), { exact: true }).click();
   await page.locator('.ace_content:visible', { hasText: 'theirs' }).click();

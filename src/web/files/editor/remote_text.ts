@@ -19,7 +19,14 @@ export type RemoteText = ReturnType<typeof openRemoteText>;
  * A text file of a server that is being edited. It belongs to no session: what was typed stays when the connection
  * goes, and is saved through the next one. Where it is opened for a draft that was left, that is offered.
  */
-export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () => string, draftId?: string) {
+export function openRemoteText(
+  path: string,
+  texts: RemoteTexts,
+  sessionId: () => string,
+  /** Its file has been written. */
+  written: () => unknown,
+  draftId?: string,
+) {
   const document = reactive(new RemoteDocument(path));
   const draft = keepRemoteDraft(document, draftId);
   let isClosed = false;
@@ -91,6 +98,7 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
       document.saved = content;
       document.loaded = [text];
       void draft.startFrom(text);
+      void written();
     } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
     else if (result.code === TEXT_GONE) document.conflict = 'gone';
     // Whoever got no answer may have saved it all the same.
@@ -145,8 +153,10 @@ export function openRemoteText(path: string, texts: RemoteTexts, sessionId: () =
       document.saving = true;
       const result = await texts.writeNew(sessionId(), newPath, document.text, document.encoding);
       document.saving = false;
-      if (result.ok) showSuccessToast(t('localWorkspace.files.editor.saved'));
-      else showErrorToast(result.error || t('editor.saveFailed'));
+      if (result.ok) {
+        showSuccessToast(t('localWorkspace.files.editor.saved'));
+        void written();
+      } else showErrorToast(result.error || t('editor.saveFailed'));
       return result.ok;
     },
 

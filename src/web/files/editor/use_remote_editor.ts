@@ -11,13 +11,13 @@ export function useRemoteEditor(
   type: keyof typeof REMOTE_TEXTS,
   sessionId: () => string,
   serverName: () => string,
-  /** There is a new file on the server. */
-  made: () => unknown = () => {},
+  /** A file on the server is new, or has another size and time. */
+  written: () => unknown = () => {},
 ) {
   const server = REMOTE_TEXTS[type];
 
   function openText(path: string, draftId?: string): RemoteText {
-    const text = openRemoteText(path, server, sessionId, draftId);
+    const text = openRemoteText(path, server, sessionId, written, draftId);
     void text.load();
     return text;
   }
@@ -67,7 +67,6 @@ export function useRemoteEditor(
       const { document } = text;
       const { content } = document;
       if (!(await text.copyTo(newPath))) return;
-      void made();
       // What was typed meanwhile is in no file yet.
       if (document.content === content) {
         if (document.conflict === 'gone') void remove([text]);
