@@ -6,6 +6,7 @@ export async function unlessSilent<T>(
   work: Promise<T>,
   answers: () => number,
   late: () => Error,
+  limit = SILENCE_LIMIT,
 ): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
   const silence = new Promise<never>((_, reject) => {
@@ -15,7 +16,7 @@ export async function unlessSilent<T>(
     const check = () => {
       silentFor = last === answers() ? silentFor + 1 : 0;
       last = answers();
-      if (silentFor > SILENCE_LIMIT) reject(late());
+      if (silentFor > limit) reject(late());
     };
     timer = setInterval(check, 1000).unref();
   });

@@ -39,8 +39,8 @@ export class FileClient {
   private readonly thread = fileThread();
   private readonly id: number;
   private onFilesClosed = () => {};
-  /** Is there while the server's disk stores a file: until then it answers nothing that was asked later. */
-  storing: Promise<unknown> | undefined;
+  /** Grows while the server answers, whatever it was asked. */
+  answers = 0;
   /** The shortest time in which the server has answered something small: how far away it is. */
   wayMs = Number.POSITIVE_INFINITY;
 
@@ -48,6 +48,7 @@ export class FileClient {
     this.id = this.thread.connect(start, (event) => {
       if ('ready' in event) events.ready();
       else if ('ended' in event) events.ended(event.ended && received(event.ended));
+      else if ('heard' in event) this.answers += 1;
       else if ('filesClosed' in event) this.onFilesClosed();
       else if ('questions' in event) {
         events.askPerson(event.questions, (answers) => this.tell('answerQuestions', [answers]));
@@ -61,7 +62,6 @@ export class FileClient {
   call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {
     const asked = this.thread.call(this.id, method, args, limits);
     if (method === 'ask') this.measureWay(asked);
-    if (method === 'ask' && args[0] === 'ext_openssh_fsync') this.waitForDisk(asked);
     return asked;
   }
 
@@ -72,13 +72,6 @@ export class FileClient {
     };
     // Some are refused here, which takes no time at all.
     asked.then(measure, () => {});
-  }
-
-  private waitForDisk(asked: Promise<unknown>): void {
-    const storing = Promise.allSettled([this.storing, asked]).then(() => {
-      if (this.storing === storing) this.storing = undefined;
-    });
-    this.storing = storing;
   }
 
   async openFiles(onClosed: () => void, asRoot = false): Promise<void> {

@@ -14,8 +14,6 @@ import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
 export interface CallLimits {
   /** Asks the call to stop; it still answers. */
   signal?: AbortSignal;
-  /** The call is getting on. */
-  onHeard?: (() => void) | undefined;
 }
 
 export type Method = Exclude<keyof ThreadClient, 'isOver'>;
@@ -26,7 +24,6 @@ export type Result<M extends Method> = Awaited<ReturnType<ThreadClient[M]>>;
 interface OpenCall {
   resolve(value: unknown): void;
   reject(error: Error): void;
-  onHeard?: (() => void) | undefined;
 }
 
 /** The program's side of the thread for remote files, which serves all connections. */
@@ -65,14 +62,14 @@ class FileThread {
     client: number,
     method: M,
     args: Arguments<M>,
-    { signal, onHeard }: CallLimits = {},
+    { signal }: CallLimits = {},
   ): Promise<Result<M>> {
     this.lastId += 1;
     const call = this.lastId;
     const cancel = () => this.post({ cancel: call });
     return new Promise<unknown>((resolve, reject) => {
       if (this.end) throw this.end;
-      this.calls.set(call, { resolve, reject, onHeard });
+      this.calls.set(call, { resolve, reject });
       this.post({ client, call, method, args: args.map(packed) });
       if (signal?.aborted) cancel();
       signal?.addEventListener('abort', cancel);
@@ -90,7 +87,6 @@ class FileThread {
 
   private take(reply: Reply): void {
     if ('event' in reply) this.clients.get(reply.client)?.(reply.event);
-    else if ('heardOf' in reply) this.calls.get(reply.heardOf)?.onHeard?.();
     else {
       const open = this.calls.get(reply.call);
       this.calls.delete(reply.call);

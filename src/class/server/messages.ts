@@ -11,8 +11,6 @@ export type Request =
 export type Reply =
   | { call: number; value: unknown }
   | { call: number; error: SentError }
-  /** A long call is getting on. */
-  | { heardOf: number }
   | { client: number; event: ThreadClientEvent };
 
 export type ThreadClientEvent =
@@ -22,13 +20,13 @@ export type ThreadClientEvent =
   | { hostKey: Uint8Array }
   /** Wants `answerQuestions`. */
   | { questions: LoginQuestions }
+  /** The server answers what it is asked, whoever asked. */
+  | { heard: true }
   | { filesClosed: true };
 
 /** What the thread's methods get beside their arguments. */
 export interface Call {
   signal: AbortSignal;
-  /** Says that a long call is getting on. */
-  heard(): void;
 }
 
 /** Errors lose everything but their message on the way. */

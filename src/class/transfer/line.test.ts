@@ -17,13 +17,14 @@ async function carryWithoutAnswer(line: Line) {
 }
 
 test('half a minute without an answer ends a piece, an hour of sleep does not', async () => {
-  const line = new Line();
+  const client = { answers: 0, wayMs: 0 };
+  const line = new Line(client);
   const ended = await carryWithoutAnswer(line);
   await vi.advanceTimersByTimeAsync(20 * SECOND);
   // Every clock goes on while the machine sleeps, and timers that are due run once at its end.
   vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 3600 * SECOND);
   await vi.advanceTimersByTimeAsync(5 * SECOND);
-  line.heard();
+  client.answers += 1;
   await vi.advanceTimersByTimeAsync(30 * SECOND);
   expect(ended).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(3 * SECOND);
@@ -36,7 +37,7 @@ test.each([
   { name: 'a fast line across the world', wayMs: 300, bytesPerMs: 5000, least: 0.9 },
   { name: 'a slow line nearby', wayMs: 20, bytesPerMs: 100, least: 0.9 },
 ])('$name is filled, and nothing waits on it for long', async ({ wayMs, bytesPerMs, least }) => {
-  const line = new Line(undefined, () => wayMs);
+  const line = new Line({ answers: 0, wayMs });
   let freeAt = 0;
   let arrived = 0;
   let longestWait = 0;

@@ -1,5 +1,5 @@
 import { unlessSilent } from '../../common/unless_silent';
-import type { SftpSession } from '../sftp/session';
+import type { FileClient } from '../server/connection';
 import { SftpTransferError } from './errors';
 
 /**
@@ -24,15 +24,9 @@ const PIECES_AT_ONCE = 4;
 export class Line {
   private room = FIRST_BYTES;
   private taken = 0;
-  private answers = 0;
   private readonly waiting: (() => void)[] = [];
 
-  /** Whether the server's disk is busy with what it was told to store, and answers nothing else. */
-  constructor(
-    private readonly isStoring = () => false,
-    /** How long an answer takes that waits for nothing. */
-    private readonly wayMs = () => 0,
-  ) {}
+  constructor(private readonly client: Pick<FileClient, 'answers' | 'wayMs'>) {}
 
   /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
   async take(wanted: number): Promise<number> {
@@ -55,10 +49,7 @@ export class Line {
     try {
       await unlessSilent(
         move(),
-        () => {
-          if (this.isStoring()) this.heard();
-          return this.answers;
-        },
+        () => this.client.answers,
         () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT'),
       );
       this.learn(bytes, together, performance.now() - start);
@@ -67,13 +58,8 @@ export class Line {
     }
   }
 
-  /** The server has answered something. */
-  heard(): void {
-    this.answers += 1;
-  }
-
   private learn(bytes: number, together: number, tookMs: number): void {
-    const wayMs = Math.min(this.wayMs(), tookMs);
+    const wayMs = Math.min(this.client.wayMs, tookMs);
     const longestMs = wayMs + LONGEST_WAIT_MS;
     if (tookMs > longestMs) {
       this.room = Math.max(SMALLEST_PIECE, Math.min(this.room, (together * longestMs) / tookMs));
@@ -97,16 +83,10 @@ export class Line {
   }
 }
 
-const lines = new WeakMap<SftpSession, Line>();
+const lines = new WeakMap<FileClient, Line>();
 
-export function lineOf(session: SftpSession): Line {
-  let line = lines.get(session);
-  if (!line) {
-    line = new Line(
-      () => session.client?.storing !== undefined,
-      () => session.client?.wayMs ?? 0,
-    );
-    lines.set(session, line);
-  }
+export function lineOf(client: FileClient): Line {
+  const line = lines.get(client) ?? new Line(client);
+  lines.set(client, line);
   return line;
 }

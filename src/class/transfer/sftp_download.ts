@@ -305,8 +305,7 @@ export class SftpDownload extends SftpTransfer {
       watching.catch(() => {});
       const done = counting.part?.done ?? 0;
       const fill = async ({ id }: OpenLocalFile) => {
-        const move: MovePiece = (offset, length, limits) =>
-          this.client.call('download', [from, id, offset, length], limits);
+        const move: MovePiece = (offset, length) => this.client.call('download', [from, id, offset, length]);
         await this.moveFile({ size, start: done, end: size }, move, counting);
         await this.client.call('syncLocalFile', [id]);
       };

@@ -4,7 +4,6 @@ import { OWNER_FILLS } from '../../common/file_rights';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
-import type { CallLimits } from '../server/file_thread';
 import type { RemoteFiles } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import { escapePath } from '../sftp/remote_path';
@@ -65,7 +64,7 @@ export interface MovedFile {
   worth?: number;
 }
 
-export type MovePiece = (offset: number, length: number, limits: CallLimits) => Promise<void>;
+export type MovePiece = (offset: number, length: number) => Promise<void>;
 
 /** What uploads and downloads over SSH share: the server's files and commands, and how bytes move. */
 export abstract class SftpTransfer extends RunningTransfer {
@@ -233,12 +232,11 @@ export abstract class SftpTransfer extends RunningTransfer {
     /** How much each byte counts for. */
     worth: number,
   ): Promise<void> {
-    const line = lineOf(this.session);
+    const line = lineOf(this.client);
     const moving = new Set<Promise<void>>();
     /** Where pieces begin that aren't there yet: later ones may overtake them. */
     const missing = new Set<number>();
     const failures: unknown[] = [];
-    const limits = { onHeard: () => line.heard() };
     try {
       for (let offset = start; offset < end && failures.length === 0; ) {
         await this.checkpoint();
@@ -249,7 +247,7 @@ export abstract class SftpTransfer extends RunningTransfer {
         }
         const from = offset;
         missing.add(from);
-        const moved = line.carry(length, () => move(from, length, limits));
+        const moved = line.carry(length, () => move(from, length));
         const piece = this.count(moved, Math.round(length * worth))
           .then(() => {
             missing.delete(from);

@@ -101,8 +101,7 @@ export class SftpUpload extends SftpTransfer {
     return {
       ...{ size, part: counting.part, modified },
       send: async (to, start, end) => {
-        const move: MovePiece = (offset, length, limits) =>
-          this.client.call('upload', [id, to, offset, length], limits);
+        const move: MovePiece = (offset, length) => this.client.call('upload', [id, to, offset, length]);
         await this.moveFile({ size, start, end }, move, counting);
       },
     };

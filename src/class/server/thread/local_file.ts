@@ -45,9 +45,9 @@ export class LocalFile {
   }
 
   /** Writes a piece that the server gives. */
-  async fill(offset: number, length: number, heard: () => void, read: AskServer): Promise<void> {
+  async fill(offset: number, length: number, read: AskServer): Promise<void> {
     const block = this.takeBlock(length);
-    await inRequests(block, offset, heard, read);
+    await inRequests(block, offset, read);
     for (let done = 0; done < length; ) {
       const { bytesWritten } = await this.file.write(block, done, length - done, offset + done);
       if (bytesWritten === 0) throw new PieceError('PIECE_NOT_WRITTEN');
@@ -57,14 +57,14 @@ export class LocalFile {
   }
 
   /** Reads a piece that the server takes. */
-  async empty(offset: number, length: number, heard: () => void, write: AskServer): Promise<void> {
+  async empty(offset: number, length: number, write: AskServer): Promise<void> {
     const block = this.takeBlock(length);
     for (let done = 0; done < length; ) {
       const { bytesRead } = await this.file.read(block, done, length - done, offset + done);
       if (bytesRead === 0) throw new PieceError('PIECE_MISSING');
       done += bytesRead;
     }
-    await inRequests(block, offset, heard, write);
+    await inRequests(block, offset, write);
     this.blocks.push(block);
   }
 
@@ -75,10 +75,10 @@ export class LocalFile {
   }
 }
 
-async function inRequests(block: Buffer, offset: number, heard: () => void, ask: AskServer): Promise<void> {
+async function inRequests(block: Buffer, offset: number, ask: AskServer): Promise<void> {
   const requests: Promise<void>[] = [];
   for (let start = 0; start < block.length; start += REQUEST_BYTES) {
-    requests.push(ask(block.subarray(start, start + REQUEST_BYTES), offset + start).then(heard));
+    requests.push(ask(block.subarray(start, start + REQUEST_BYTES), offset + start));
   }
   await Promise.all(requests);
 }

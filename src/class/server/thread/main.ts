@@ -7,9 +7,6 @@ import { keepBytesOfNames } from '../../../common/library_names';
 import { type Call, memoryOf, packed, type Reply, type Request, sendable, unpacked } from '../messages';
 import { ThreadClient } from './thread_client';
 
-/** Whoever waits for signs of life looks every second. */
-const HEARD_EVERY_MS = 500;
-
 type Method = (...args: unknown[]) => unknown;
 
 keepBytesOfNames();
@@ -42,7 +39,7 @@ async function answer({ client, call, method, args }: Extract<Request, { call: n
   try {
     const target = clients.get(client);
     if (!target) throw new Error('Not connected');
-    const about: Call = { signal: stop.signal, heard: signOfLife(call) };
+    const about: Call = { signal: stop.signal };
     const value = packed(await (target[method] as Method).call(target, about, ...args.map(unpacked)));
     post({ call, value }, memoryOf(value));
   } catch (error) {
@@ -51,13 +48,4 @@ async function answer({ client, call, method, args }: Extract<Request, { call: n
     running.delete(call);
     if (clients.get(client)?.isOver) clients.delete(client);
   }
-}
-
-function signOfLife(call: number): () => void {
-  let toldAt = performance.now();
-  return () => {
-    if (performance.now() - toldAt < HEARD_EVERY_MS) return;
-    toldAt = performance.now();
-    post({ heardOf: call });
-  };
 }

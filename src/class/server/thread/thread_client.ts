@@ -67,6 +67,11 @@ const ROOT_FILES =
 [ ! -x $one/sftp-server ] || exec sudo -n -H $one/sftp-server;
 done; exit 127'`.replaceAll('\n', ' ');
 
+/** Whoever waits for signs of life looks every second. */
+const HEARD_EVERY_MS = 500;
+/** Within the time of every such look. */
+const STORING_EVERY_MS = 900;
+
 type Answer<T> = (error?: Error | null, value?: T) => void;
 
 /** One connection with a server, and the local files that are moved over it. The program calls its methods. */
@@ -82,6 +87,8 @@ export class ThreadClient {
   private shell: LastingShell | undefined;
   private asRoot = false;
   private isDestroyed = false;
+  private answers = 0;
+  private heardAt = 0;
   private acceptKey: ((valid: boolean) => void) | undefined;
   private takeAnswers: ((answers: string[]) => void) | undefined;
 
@@ -149,25 +156,27 @@ export class ThreadClient {
     protocol.subsystem = (channel, _name, wantsReply) => protocol.exec(channel, ROOT_FILES, wantsReply);
   }
 
-  ask(_call: Call, request: PlainRequest, ...args: unknown[]): Promise<unknown> {
-    return this.answered((files, answer) => {
-      (files[request] as (...all: unknown[]) => void).call(files, ...args, answer);
-    });
+  async ask(_call: Call, request: PlainRequest, ...args: unknown[]): Promise<unknown> {
+    // Until its disk has stored a file, a server answers nothing else, and that is no silence.
+    const storing =
+      request === 'ext_openssh_fsync' ? setInterval(() => this.heard(), STORING_EVERY_MS) : undefined;
+    try {
+      return await this.answered((files, answer) => {
+        (files[request] as (...all: unknown[]) => void).call(files, ...args, answer);
+      });
+    } finally {
+      clearInterval(storing);
+    }
   }
 
   /** The pieces of a `PackedList`, since the program only passes them on to the page. */
   async listDirectory(call: Call, path: string, without: string[]): Promise<Uint8Array<ArrayBuffer>[]> {
-    let answers = 0;
     const files = new RemoteFiles({
-      call: async (method, args) => {
-        const asked = (this[method] as (...all: unknown[]) => Promise<never>).call(this, call, ...args);
-        return asked.finally(() => {
-          answers += 1;
-        });
-      },
+      call: async (method, args) =>
+        (this[method] as (...all: unknown[]) => Promise<never>).call(this, call, ...args),
     });
     const late = () => new CodedError(say('SERVER_SILENT'), NO_ANSWER);
-    return piecesOf(await unlessSilent(readListing(files, path, without), () => answers, late));
+    return piecesOf(await unlessSilent(readListing(files, path, without), () => this.answers, late));
   }
 
   /** May give less than was asked for; nothing at the file's end. */
@@ -235,8 +244,8 @@ export class ThreadClient {
   }
 
   /** Writes so many bytes of the server's file to the same place in a local one. */
-  async download({ heard }: Call, from: Buffer, to: number, offset: number, length: number): Promise<void> {
-    await this.localFile(to).fill(offset, length, heard, async (part, position) => {
+  async download(_call: Call, from: Buffer, to: number, offset: number, length: number): Promise<void> {
+    await this.localFile(to).fill(offset, length, async (part, position) => {
       for (let done = 0; done < part.length; ) {
         const read = await this.readInto(part.subarray(done), from, position + done);
         if (read === 0) throw new PieceError('PIECE_MISSING');
@@ -247,7 +256,7 @@ export class ThreadClient {
 
   /** Writes so many bytes of a local file to the same place in the server's. */
   async upload(call: Call, from: number, to: Buffer, offset: number, length: number): Promise<void> {
-    await this.localFile(from).empty(offset, length, call.heard, (part, position) =>
+    await this.localFile(from).empty(offset, length, (part, position) =>
       this.write(call, to, position, part),
     );
   }
@@ -273,7 +282,18 @@ export class ThreadClient {
   private answered<T>(request: (files: SFTPWrapper, answer: Answer<T>) => void): Promise<T> {
     return new Promise((resolve, reject) => {
       if (!this.files) throw new Error('Not connected');
-      request(this.files, (error, value) => (error ? reject(error) : resolve(value as T)));
+      request(this.files, (error, value) => {
+        this.heard();
+        if (error) reject(error);
+        else resolve(value as T);
+      });
     });
+  }
+
+  private heard(): void {
+    this.answers += 1;
+    if (performance.now() - this.heardAt < HEARD_EVERY_MS) return;
+    this.heardAt = performance.now();
+    this.tell({ heard: true });
   }
 }
