@@ -1,7 +1,9 @@
+import { once } from 'node:events';
 import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
 import tls from 'node:tls';
 import { SocksClient } from 'socks';
-import { Refusal } from '../../common/errors';
+import { messageOf, Refusal } from '../../common/errors';
+import { LONGEST_LOGIN_MS, SilenceLimit } from '../../common/silence_limit';
 import { proofOf } from '../../common/tls_host';
 
 export interface ProxyServer {
@@ -12,8 +14,8 @@ export interface ProxyServer {
   password: string;
 }
 
-/** Connecting to the proxy, its login and its way to the target together. */
-const HANDSHAKE_LIMIT_MS = 5000;
+/** The proxy may say nothing for so long, until its way to the target is open. */
+const HANDSHAKE_LIMIT_MS = 10_000;
 /** How most proxies say that the way is open. */
 const CONNECTION_ESTABLISHED = /\b200\s+connection established/i;
 /** Whatever words follow. */
@@ -57,16 +59,31 @@ async function openSocksTunnel(
   limitMs: number,
 ): Promise<Socket> {
   const { username, password } = proxy;
-  const { socket } = await SocksClient.createConnection({
-    proxy: { host: proxy.host, port: proxy.port, type: 5, userId: username, password },
-    command: 'connect',
-    destination: { host, port },
-    timeout: limitMs,
-  }).catch((error: Error) => {
+  const stream = connectTcp({ host: proxy.host, port: proxy.port });
+  const limit = limitOf(stream, limitMs, (error) => stream.destroy(error));
+  try {
+    await once(stream, 'connect');
+    const { socket } = await SocksClient.createConnection({
+      proxy: { host: proxy.host, port: proxy.port, type: 5, userId: username, password },
+      command: 'connect',
+      destination: { host, port },
+      existing_socket: stream,
+      timeout: LONGEST_LOGIN_MS,
+    });
+    return await holdStill(socket as Socket);
+  } catch (error) {
+    stream.destroy();
     // The library's error carries the whole configuration, password included.
-    throw new Refusal(error.message);
-  });
-  return holdStill(socket);
+    throw new Refusal(messageOf(error));
+  } finally {
+    limit.stop();
+  }
+}
+
+function limitOf(socket: Socket, limitMs: number, end: (error: Error) => void): SilenceLimit {
+  // Being reached is an answer, too.
+  const answers = () => socket.bytesRead + (socket.connecting ? 0 : 1);
+  return new SilenceLimit(limitMs, answers, () => end(new Refusal('Proxy connection timed out')));
 }
 
 /** The library lets the stream flow one turn later, whether or not anybody listens by then. */
@@ -93,7 +110,7 @@ function openHttpTunnel(
       proxy.type === 'https'
         ? tls.connect({ ...address, ...proofOf(proxy.host) }, () => socket.write(request))
         : connectTcp(address, () => socket.write(request));
-    const limit = setTimeout(() => fail(new Refusal('Proxy connection timed out')), limitMs);
+    const limit = limitOf(socket, limitMs, (error) => fail(error));
     let answer = '';
 
     const read = (block: Buffer) => {
@@ -101,7 +118,7 @@ function openHttpTunnel(
       const end = answer.indexOf('\r\n\r\n');
       if (end < 0 && answer.length < LONGEST_ANSWER) return;
       if (end < 0 || !success.test(answer.slice(0, end))) return refuse();
-      clearTimeout(limit);
+      limit.stop();
       socket.off('data', read).off('end', refuse).off('error', fail).pause();
       const rest = answer.slice(end + 4);
       if (rest) socket.unshift(Buffer.from(rest, 'latin1'));
@@ -109,7 +126,7 @@ function openHttpTunnel(
     };
     const refuse = () => fail(new Refusal(`${proxy.type.toUpperCase()} proxy CONNECT failed: ${answer}`));
     const fail = (error: Error) => {
-      clearTimeout(limit);
+      limit.stop();
       socket.destroy();
       reject(error);
     };

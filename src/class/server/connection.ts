@@ -48,8 +48,10 @@ export class FileClient {
     this.id = this.thread.connect(start, (event) => {
       if ('ready' in event) events.ready();
       else if ('ended' in event) events.ended(event.ended && received(event.ended));
-      else if ('heard' in event) this.answers += 1;
-      else if ('filesClosed' in event) this.onFilesClosed();
+      else if ('heard' in event) {
+        this.answers += 1;
+        events.heard();
+      } else if ('filesClosed' in event) this.onFilesClosed();
       else if ('questions' in event) {
         events.askPerson(event.questions, (answers) => this.tell('answerQuestions', [answers]));
       } else {

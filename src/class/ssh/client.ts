@@ -38,6 +38,8 @@ export interface ClientEvents {
   checkHostKey(key: Buffer, accept: (valid: boolean) => void): void;
   /** The login waits for the answers. */
   askPerson: AskPerson;
+  /** The server says something, and hasn't accepted the login yet. */
+  heard(): void;
   trace?: ((line: string) => void) | undefined;
 }
 
@@ -51,11 +53,12 @@ export function startClient(
   const client = new ssh2.Client();
   let loggingIn = false;
   let isIn = false;
-  let isOther = false;
-  // A network that wants a login of its own answers with a web page, whoever was called.
-  socket.once('data', (block: Buffer) => {
-    isOther = !/^SSH-/m.test(block.toString('latin1'));
-  });
+  /** A network that wants a login of its own answers with a web page, whoever was called. */
+  let isOther: boolean | undefined;
+  const listen = (block: Buffer) => {
+    isOther ??= !/^SSH-/m.test(block.toString('latin1'));
+    events.heard();
+  };
   const early = () => new Error(say(isOther ? 'SSH_OTHER_ANSWERED' : 'SSH_CLOSED_EARLY'));
   const close = () => events.ended(isIn ? null : early());
   let banner = '';
@@ -64,6 +67,7 @@ export function startClient(
     .on('ready', () => {
       loggingIn = false;
       isIn = true;
+      socket.off('data', listen);
       events.ready();
     })
     .on('banner', (text) => {
@@ -100,6 +104,8 @@ export function startClient(
     socket.destroy();
     throw error;
   }
+  // The library holds the socket until it listens itself, so nothing is lost to this listener.
+  socket.on('data', listen).on('connect', events.heard);
   return client;
 }
 

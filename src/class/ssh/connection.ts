@@ -2,6 +2,7 @@ import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { SilenceLimit } from '../../common/silence_limit';
 import {
   ChangedHostKeyError,
   hostKeyAlgorithms,
@@ -19,7 +20,6 @@ import {
   openSocket,
   startClient,
 } from './client';
-import { Countdown } from './countdown';
 import type { AskPerson } from './login_methods';
 import { LoginTurn } from './login_turn';
 import { placeOf, type SshConnectOptions } from './options';
@@ -67,7 +67,8 @@ export abstract class Connection<C extends { end(): void }> {
   private started: StartedClient<C>;
   /** The end of an earlier one is no news. */
   private attempt = 0;
-  private readonly limit: Countdown | undefined;
+  private readonly limit: SilenceLimit | undefined;
+  private answers = 0;
   private readonly over = new AbortController();
   /** Aborted when the connection ends, whoever ends it; the reason says why it ended by itself. */
   readonly ended = this.over.signal;
@@ -96,10 +97,11 @@ export abstract class Connection<C extends { end(): void }> {
     this.started = this.connect(options.transport);
     this.turn = new LoginTurn(options);
     if (options.handshakeLimitMs > 0) {
-      this.limit = new Countdown(options.handshakeLimitMs, () => {
+      const fail = () => {
         const error = new Error(say('HOST_SILENT'));
         this.fail(Object.assign(error, { level: 'client-timeout' }));
-      });
+      };
+      this.limit = new SilenceLimit(options.handshakeLimitMs, () => this.answers, fail);
     }
   }
 
@@ -156,6 +158,9 @@ export abstract class Connection<C extends { end(): void }> {
         },
         checkHostKey: (key, accept) => void this.checkHostKey(key, accept),
         askPerson: (questions, answer) => void this.askPerson(questions, answer),
+        heard: () => {
+          this.answers += 1;
+        },
         trace: options.trace,
       });
     } catch (error) {
@@ -236,7 +241,7 @@ export abstract class Connection<C extends { end(): void }> {
 
   private async comeToTurn(): Promise<void> {
     if (this.turn.take()) return;
-    this.limit?.pause();
+    this.limit?.stop();
     this.tellWaiting(true);
     await this.turn.wait();
     if (this.ended.aborted) return;
@@ -264,7 +269,7 @@ export abstract class Connection<C extends { end(): void }> {
     }
     const asking = new AbortController();
     this.withdraw = () => asking.abort();
-    this.limit?.pause();
+    this.limit?.stop();
     this.tellWaiting(true);
     const answers = await askLoginQuestions(options, asksFor, questions, asking.signal);
     if (this.ended.aborted) return;
@@ -277,7 +282,7 @@ export abstract class Connection<C extends { end(): void }> {
 
   private async askToTrust(key: Buffer): Promise<void> {
     this.question = 'open';
-    this.limit?.pause();
+    this.limit?.stop();
     this.tellWaiting(true);
     const trusted = await askToTrust(this.options, hostKeyProof(key), this.ended);
     this.question = trusted ? 'trusted' : 'none';

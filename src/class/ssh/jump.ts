@@ -1,11 +1,11 @@
 import type { Duplex } from 'node:stream';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { SilenceLimit } from '../../common/silence_limit';
 import { SshConnection } from './connection';
-import { Countdown } from './countdown';
 import type { SshConnectOptions } from './options';
 
-/** Connecting to the jump host, its login and its way to the target together. */
+/** The jump host may say nothing for so long, until its way to the target is open. */
 const JUMP_LIMIT_MS = 10_000;
 
 /**
@@ -20,8 +20,12 @@ export function createJumpStream(
 ): Promise<Duplex> {
   return new Promise((resolve, reject) => {
     const cancel = () => settle(new Refusal(say('JUMP_CANCELED')));
+    let answers = 0;
+    const heard = () => {
+      answers += 1;
+    };
     const jump = connectTo(
-      { ...jumpHost, handshakeLimitMs: 0 },
+      { ...jumpHost, handshakeLimitMs: 0, heard },
       {
         ready: () =>
           jump.client.forwardOut('127.0.0.1', 0, targetHost, targetPort, (error, channel) => {
@@ -29,10 +33,11 @@ export function createJumpStream(
             if (!settled) settle(error && failure(error), channel);
           }),
         ended: (error) => settle(error ? failure(error) : new Refusal(say('JUMP_CLOSED'))),
-        waiting: (begun) => (begun ? limit.pause() : limit.resume()),
+        waiting: (begun) => (begun ? limit.stop() : limit.resume()),
       },
     );
-    const limit = new Countdown(JUMP_LIMIT_MS, () => settle(new Refusal(say('JUMP_TIMEOUT'))));
+    const fail = () => settle(new Refusal(say('JUMP_TIMEOUT')));
+    const limit = new SilenceLimit(JUMP_LIMIT_MS, () => answers, fail);
     signal?.addEventListener('abort', cancel);
 
     let settled = false;

@@ -9,7 +9,7 @@ import type { Login } from './client';
 export interface SshConnectOptions extends Login {
   /** The proxy or jump host that the transport goes through, as "host:port". */
   road?: string | undefined;
-  /** From the start until the server has accepted the login. */
+  /** The server may say nothing for so long, until it has accepted the login. */
   handshakeLimitMs: number;
   /** Like the event of that name, also of the jump host's connection: whoever waits for both stops the clock by it. */
   waiting?: ((begun: boolean) => void) | undefined;

@@ -108,6 +108,7 @@ export class ThreadClient {
         this.takeAnswers = answer;
         tell({ questions });
       },
+      heard: () => this.heard(),
     });
   }
 

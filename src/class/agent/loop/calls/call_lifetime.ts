@@ -1,4 +1,4 @@
-import { Countdown } from '../../../ssh/countdown';
+import { Countdown } from './countdown';
 
 /** How long one call may go on. Whatever belongs to it ends with its signal, at the latest when the call is over. */
 export class CallLifetime {
