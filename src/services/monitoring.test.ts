@@ -189,9 +189,8 @@ test('what went wrong before the login is told apart, and a server that hangs up
   await new Promise<void>((listening) => mute.listen(0, '127.0.0.1', listening));
   const { port } = mute.address() as AddressInfo;
   await Monitoring.connection({ ...host, port });
-  await until(() =>
-    expect(last()).toMatchObject({ status: 4, message: expect.stringMatching(/closed|lost/) }),
-  );
+  const message = expect.stringContaining('服务器在登录前关闭了连接');
+  await until(() => expect(last()).toMatchObject({ status: 4, message }));
   mute.close();
 });
 
