@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { saveCopies } from '../class/database/copy_in_memory';
 import { openDatabase } from '../class/database/open';
 import { watchRecords } from '../class/database/record_changes';
 import { IdGenerator } from '../class/id_generator';
@@ -177,7 +178,8 @@ export class Core {
       return;
     }
     event.preventDefault();
-    this.quitCleanup ??= releaseForQuit().then(() => {
+    this.quitCleanup ??= releaseForQuit().then(async () => {
+      await saveCopies();
       this.quitCleanupDone = true;
       // Never from inside the event that is being handled.
       setImmediate(() => this.shell.quit());

@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -14,9 +15,11 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import Sqlite from 'better-sqlite3';
+import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { BrowserShell } from '../../src/shell/browser/shell';
-import { canMount, hungFolder } from '../peers/bad_disks';
+import { canMount, hungFolder, smallDisk } from '../peers/bad_disks';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
@@ -302,6 +305,43 @@ test.skipIf(!hasOwnDisks)('a full disk stops no start, and is named', async () =
   await ended;
   expect(output).not.toContain('应用初始化失败');
 });
+
+test.runIf(canMount())(
+  'what is saved while a new version has no room for its tables outlasts the run',
+  async () => {
+    const disk = smallDisk('2m');
+    mkdirSync(join(home, 'data'));
+    symlinkSync(disk.path, join(home, 'data/db'));
+    const filler = join(disk.path, 'filler');
+    const save = (page: Page, name: string) => page.evaluate((text) => window.command.add(text, 'ls'), name);
+    const quit = async (program: Program) => {
+      program.process.kill('SIGTERM');
+      await program.ended;
+    };
+    try {
+      const before = await startProgram({ home, display });
+      await save(before.page, 'before');
+      await quit(before);
+      const database = new Sqlite(join(disk.path, 'app.db'));
+      database.exec('DROP TABLE proxies; VACUUM');
+      database.close();
+
+      expect(() => writeFileSync(filler, Buffer.alloc(2 ** 22))).toThrow('ENOSPC');
+      const program = await startProgram({ home, display });
+      await save(program.page, 'full');
+      rmSync(filler);
+      await save(program.page, 'room');
+      await quit(program);
+
+      const after = new Sqlite(join(disk.path, 'app.db'));
+      const names = after.prepare('SELECT name FROM commands ORDER BY id').pluck().all();
+      after.close();
+      expect(names).toEqual(['before', 'full', 'room']);
+    } finally {
+      disk.end();
+    }
+  },
+);
 
 test('what stops the start is said in words', async () => {
   const file = join(home, 'file');

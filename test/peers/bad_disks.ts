@@ -78,7 +78,8 @@ export function smallDisk(size = '32k'): { path: string; end(): void } {
   return {
     path,
     end() {
-      execFileSync('umount', [path]);
+      // A test that has failed may still have something open there.
+      execFileSync('umount', ['-l', path]);
       rmdirSync(path);
     },
   };

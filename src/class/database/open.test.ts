@@ -1,9 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { until } from '../../../test/peers/until';
+import { APP_ENTITIES } from '../../entity';
+import { saveCopies } from './copy_in_memory';
 import { inThread } from './in_thread';
 import { openDatabase } from './open';
 
@@ -31,3 +34,52 @@ test('what is read and then saved waits for a thread that writes', async () => {
   $client.close();
   rmSync(folder, { recursive: true });
 });
+
+test.runIf(canMount()).each(['rollback journal', 'write-ahead log'] as const)(
+  'what is saved while the disk has no room for new tables is in the file as soon as there is some: %s',
+  async (journal) => {
+    const disk = smallDisk('1m');
+    const file = join(disk.path, 'app.db');
+    const filler = join(disk.path, 'filler');
+    const log = vi.spyOn(console, 'error').mockReturnValue();
+    const read = () => {
+      const saved = new Sqlite(file, { readonly: true });
+      const values = saved.prepare('SELECT value FROM notes').pluck().all();
+      saved.close();
+      return values;
+    };
+    try {
+      const before = openDatabase(file, [], journal).$client;
+      before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
+      before.close();
+      expect(() => writeFileSync(filler, Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
+      // A log can be opened, but holds next to nothing.
+      truncateSync(filler, statSync(filler).size - 64 * 1024);
+      const { $client } = openDatabase(file, APP_ENTITIES, journal);
+      const save = $client.prepare('INSERT INTO notes VALUES (?)');
+      save.run('x'.repeat(100_000));
+      await saveCopies();
+      expect(log).toHaveBeenCalledWith(expect.any(String), 'database or disk is full');
+      expect(read()).toEqual(['old']);
+
+      rmSync(filler);
+      $client.exec("UPDATE notes SET value = 'on a full disk' WHERE value <> 'old'");
+      await until(() => expect(read()).toEqual(['old', 'on a full disk']));
+      save.run('later');
+      const other = new Sqlite(file);
+      other.exec('BEGIN IMMEDIATE');
+      setTimeout(() => other.close(), 300);
+      await saveCopies();
+      expect(read()).toEqual(['old', 'on a full disk', 'later']);
+      expect(readFileSync(file).includes('xxxx')).toBe(false);
+      $client.close();
+      const { $client: next } = openDatabase(file, APP_ENTITIES, journal);
+      expect(next.memory).toBe(false);
+      expect(next.pragma('integrity_check', { simple: true })).toBe('ok');
+      next.close();
+    } finally {
+      log.mockRestore();
+      disk.end();
+    }
+  },
+);

@@ -2,6 +2,7 @@ import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { isDiskFull } from '../../common/errors';
+import { openCopy } from './copy_in_memory';
 import { requireKnownVersion } from './data_version';
 import { useWriteAheadLog } from './log';
 import { keepSchema } from './schema';
@@ -33,7 +34,9 @@ export function openDatabase(
     const copy = isDiskFull(error) ? client.serialize() : undefined;
     client.close();
     if (!copy) throw named(error, file);
-    return drizzle({ client: openInMemory(copy, entities) });
+    const inMemory = openCopy(copy, file);
+    keepSchema(inMemory, entities);
+    return drizzle({ client: inMemory });
   }
   return withPatience(drizzle({ client }));
 }
@@ -46,13 +49,6 @@ function withPatience(database: AppDatabase): AppDatabase {
   const begin: AppDatabase['transaction'] = database.transaction.bind(database);
   database.transaction = (work, config) => begin(work, { behavior: 'immediate', ...config });
   return database;
-}
-
-/** Where a full disk has no room for new tables and columns, this run works on a copy. */
-function openInMemory(content: Buffer, entities: SQLiteTable[]): Sqlite.Database {
-  const client = new Sqlite(content);
-  keepSchema(client, entities);
-  return client;
 }
 
 export function openFile(file: string, timeout = BUSY_TIMEOUT_MS): Sqlite.Database {
