@@ -57,7 +57,8 @@ test.each<[string, AgentTool['execute'], Partial<AgentTool>, AgentToolResult]>([
   const runId = agent.start({ permissionMode: 'full_access' });
   await agent.launch(runId);
   expect(JSON.parse(agent.questions[1]?.text ?? '')).toEqual(expected);
-  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'failed', error: expected.error }]);
+  const status = 'data' in expected ? 'unknown' : 'failed';
+  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status, error: expected.error }]);
 });
 
 test('what a person needs for an answer is not taken from the time of a call', async () => {
@@ -92,7 +93,7 @@ test('a stop ends the call that is under way, and nothing begins after it', asyn
   expect(begun).toEqual(['work']);
   expect(agent.questions).toHaveLength(1);
   expect(agent.store.requireRun(runId)).toMatchObject({ status: 'cancelled', error: '' });
-  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'failed', error: '工具执行已取消' }]);
+  expect(agent.store.listToolCalls(runId)).toMatchObject([{ status: 'cancelled', error: '工具执行已取消' }]);
 });
 
 test.each<[string, AgentTool['execute'], AgentToolResult]>([

@@ -326,9 +326,11 @@ const LOCAL_CODES = {
 };
 type UncertainStatus = keyof typeof LOCAL_CODES;
 
-/** A call on this machine whose end is uncertain never counts as one that has merely failed. */
+/** A call whose end is uncertain never counts as one that has merely failed. */
 function toolResultStatus(result: AgentToolResult): AgentToolCallStatus {
-  const status = isLocalResult(result) && isPlainRecord(result.data) ? result.data.status : undefined;
+  // What has been read on a server can have a status of its own.
+  const isItsEnd = isLocalResult(result) || !result.ok;
+  const status = isItsEnd && isPlainRecord(result.data) ? result.data.status : undefined;
   if (isUncertain(status)) return status;
   return result.ok ? 'completed' : 'failed';
 }
