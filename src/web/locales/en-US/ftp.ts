@@ -3,7 +3,7 @@ export default {
     title: 'Start managing remote files',
     description: 'Add an FTP server to browse, transfer, and organize remote files in one place.',
     choose: 'Open one of your servers from the list to browse, upload and download files.',
-    feature1: 'Manage multiple FTP sites together',
+    feature1: 'Manage multiple FTP servers together',
     feature2: 'Import existing connection settings',
     feature3: 'Reconnect to frequently used servers',
   },
