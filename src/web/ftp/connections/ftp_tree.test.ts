@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { FtpNode } from '../../../types/saved_ftp';
 import { buildFtpTree, filterFtpTree } from './ftp_tree';
 
-test('FTP connections are found by name or host, with the groups above them', () => {
+test('FTP connections are found by name, host or group, with the groups above them', () => {
   const group = (id: string, name: string, children: FtpNode[]): FtpNode => ({
     ...{ type: 'group', sort: 1, parentId: '' },
     ...{ id, name, children },
@@ -10,11 +10,11 @@ test('FTP connections are found by name or host, with the groups above them', ()
   const connection = (id: string, name: string) =>
     ({ type: 'ftp', id, name, host: `${id}.example.org`, port: 0 }) as FtpNode;
   const nodes = buildFtpTree([
-    group('1', 'site', [group('2', 'old', [connection('3', 'old site')])]),
+    group('1', 'site', [group('2', 'old', [connection('3', 'third')])]),
     connection('4', 'site'),
   ]);
   expect(filterFtpTree(nodes, '  ')).toEqual({ nodes, keys: [] });
-  expect(filterFtpTree(nodes, 'old ')).toMatchObject({ nodes: [{ id: '1' }], keys: ['1', '2'] });
+  expect(filterFtpTree(nodes, 'old')).toMatchObject({ nodes: [{ id: '1' }], keys: ['1', '2'] });
   expect(filterFtpTree(nodes, '3.example')).toMatchObject({ nodes: [{ id: '1' }], keys: ['1', '2'] });
   expect(filterFtpTree(nodes, 'site').nodes.map((node) => node.id)).toEqual(['1', '4']);
 });

@@ -35,17 +35,21 @@ export function buildFtpTree(nodes: FtpNode[]): FtpTreeNode[] {
 }
 
 /** The connections whose name or host holds the query, and the keys of the groups to unfold, outer before inner. */
-export function filterFtpTree(nodes: FtpTreeNode[], query: string): { nodes: FtpTreeNode[]; keys: string[] } {
+export function filterFtpTree(
+  nodes: FtpTreeNode[],
+  query: string,
+  isFound = false,
+): { nodes: FtpTreeNode[]; keys: string[] } {
   if (!query.trim()) return { nodes, keys: [] };
   const found: FtpTreeNode[] = [];
   const keys: string[] = [];
   for (const node of nodes) {
     if (node.children) {
-      const below = filterFtpTree(node.children, query);
+      const below = filterFtpTree(node.children, query, isFound || node.title.includes(query));
       if (below.nodes.length === 0) continue;
       found.push({ ...node, children: below.nodes });
       keys.push(node.key, ...below.keys);
-    } else if (node.title.includes(query) || node.host.includes(query.trim())) found.push(node);
+    } else if (isFound || node.title.includes(query) || node.host.includes(query.trim())) found.push(node);
   }
   return { nodes: found, keys };
 }

@@ -57,6 +57,7 @@ export default {
   rename: 'Rename',
   reload: 'Reload',
   search: 'Search',
+  noMatches: 'Nothing matches',
   gotIt: 'Got it',
   done: 'Done',
   connect: 'Connect',

@@ -58,6 +58,7 @@ export default {
   rename: '重命名',
   reload: '重新读取',
   search: '搜索',
+  noMatches: '没有匹配的内容',
   gotIt: '知道了',
   done: '完成',
   connect: '连接',

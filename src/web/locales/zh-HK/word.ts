@@ -57,6 +57,7 @@ export default {
   rename: '重新命名',
   reload: '重新讀取',
   search: '搜尋',
+  noMatches: '沒有符合的內容',
   gotIt: '知道了',
   done: '完成',
   connect: '連線',

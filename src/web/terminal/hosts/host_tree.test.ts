@@ -35,7 +35,9 @@ test.each([
   ['10.0.9', ['group-1', 'group-2'], ['group-1']],
   ['front', ['group-1'], ['group-1']],
   ['FRONT', [], []],
-  ['web', [], []],
+  ['web', ['group-1', 'group-2'], ['group-1']],
+  ['inner', ['group-1', 'group-2'], ['group-1']],
+  ['empty', [], []],
   ['', [], ['terminal-12', 'group-1', 'group-3']],
 ])('a search for "%s" unfolds %j', (query, keys, shown) => {
   const found = filterHostTree(tree, query);

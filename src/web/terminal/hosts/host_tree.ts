@@ -72,7 +72,7 @@ function hostNode(host: ListedHost, parentId: string): HostNode {
 }
 
 /**
- * The hosts whose name or address holds the query, with the groups above them and those groups' keys,
+ * The hosts whose name, address or group holds the query, with the groups above them and those groups' keys,
  * outermost first. Without a query it is a copy of everything, and no key.
  */
 export function filterHostTree(
@@ -81,17 +81,17 @@ export function filterHostTree(
 ): { filteredTree: HostTreeNode[]; keys: string[] } {
   const keys = new Set<string>();
 
-  function keep(nodes: HostTreeNode[], above: string[]): HostTreeNode[] {
+  function keep(nodes: HostTreeNode[], above: string[], isFound: boolean): HostTreeNode[] {
     return nodes.flatMap((node): HostTreeNode[] => {
       if (node.children) {
-        const children = keep(node.children, [...above, node.key]);
+        const children = keep(node.children, [...above, node.key], isFound || node.title.includes(query));
         return children.length > 0 || !query ? [{ ...node, children }] : [];
       }
-      if (!node.title.includes(query) && !node.host.includes(query)) return [];
+      if (!isFound && !node.title.includes(query) && !node.host.includes(query)) return [];
       if (query) for (const key of above) keys.add(key);
       return [{ ...node }];
     });
   }
 
-  return { filteredTree: keep(tree, []), keys: [...keys] };
+  return { filteredTree: keep(tree, [], false), keys: [...keys] };
 }
