@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findBrowser } from '../src/shell/browser/find_browser';
+import { label } from '../test/e2e/label';
 import { startPanel, type TestPanel } from '../test/peers/panel';
 import { startMeasuredProgram } from './measured_program';
 import { compare } from './report';
@@ -24,6 +25,13 @@ const PAGE = `<!doctype html>${Array.from({ length: FILES }, (_, number) => `<sc
 });</script>`;
 
 const program = await startMeasuredProgram();
+// Nobody vouches for the certificates of these panels, so the program asks about each.
+await program.run((trust) => {
+  setInterval(() => {
+    for (const button of document.querySelectorAll<HTMLElement>('[role=dialog] button'))
+      if (button.textContent?.trim() === trust) button.click();
+  }, 200);
+}, label('trust.unknown.trust'));
 
 for (const secure of [false, true]) {
   const panel = await startPanel({ secure, page: PAGE });
