@@ -14,7 +14,7 @@ const LISTS = [
 /** The conversations in use, and those put away, as far as they are read. */
 export function useConversationLists(state: AgentState, { attempt }: AgentCalls) {
   const { agent } = window;
-  let isReadingOn = false;
+  let readingOn: Promise<unknown> | undefined;
 
   async function readList(archived: 0 | 1, known: readonly AgentConversationDTO[]): Promise<void> {
     const { items, hasMore } = LISTS[archived];
@@ -28,10 +28,11 @@ export function useConversationLists(state: AgentState, { attempt }: AgentCalls)
   async function readMoreConversations(isArchive: boolean): Promise<void> {
     const archived = isArchive ? 1 : 0;
     const { items, hasMore } = LISTS[archived];
-    if (!state[hasMore] || isReadingOn) return;
-    isReadingOn = true;
-    await attempt(() => readList(archived, state[items]));
-    isReadingOn = false;
+    if (!state[hasMore]) return;
+    readingOn ??= attempt(() => readList(archived, state[items])).finally(() => {
+      readingOn = undefined;
+    });
+    await readingOn;
   }
 
   /** Both lists anew, from their beginning. */
