@@ -1,7 +1,12 @@
 /** A session bus of a test's own, and the desktop services on it that our program talks to. */
 import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import dbus, { type MessageBus } from 'dbus-next';
+import { type EventEmitter, once } from 'node:events';
+import type { MessageBus } from '@jellybrick/dbus-next';
+import * as dbus from '@jellybrick/dbus-next';
+import { BusObject } from '../../src/shell/system/session_bus';
+
+/** Its number, and what it shows. */
+type MenuEntry = dbus.Variant<[number, Record<string, dbus.Variant>]>;
 
 export interface SessionBus {
   /** For the environment of the program under test. */
@@ -22,7 +27,7 @@ export async function startSessionBus(): Promise<SessionBus> {
     address,
     async connect() {
       const bus = dbus.sessionBus({ busAddress: address.replace('abstract=', 'socket=\0') });
-      bus.on('error', () => {});
+      (bus as EventEmitter).on('error', () => {});
       connections.push(bus);
       await once(bus, 'connect');
       return bus;
@@ -42,7 +47,7 @@ export async function startPanel(session: SessionBus) {
     if (message.member === 'RegisterStatusNotifierItem') owners.push(message.sender);
     return false;
   });
-  class Watcher extends dbus.interface.Interface {
+  class Watcher extends BusObject {
     readonly IsStatusNotifierHostRegistered = true;
     RegisterStatusNotifierItem(): void {}
   }
@@ -57,7 +62,8 @@ export async function startPanel(session: SessionBus) {
     const destination = owners.at(-1);
     if (!destination) throw new Error('No tray icon has registered.');
     const message = new dbus.Message({ destination, path, interface: iface, member, signature, body });
-    return (await bus.call(message))?.body ?? [];
+    // biome-ignore lint/suspicious/noExplicitAny: what a service answers with is looked at by each test.
+    return ((await bus.call(message))?.body ?? []) as any[];
   };
   const item = '/StatusNotifierItem';
   return {
@@ -70,7 +76,7 @@ export async function startPanel(session: SessionBus) {
     async choose(label: string) {
       const path = await this.property('Menu');
       const [, [, , children]] = await call(path, 'com.canonical.dbusmenu', 'GetLayout', 'iias', [0, -1, []]);
-      const found = children.find((child: dbus.Variant) => child.value[1].label.value === label);
+      const found = children.find(({ value }: MenuEntry) => value[1].label?.value === label);
       const event = [found.value[0], 'clicked', new dbus.Variant('s', ''), 0];
       await call(path, 'com.canonical.dbusmenu', 'Event', 'isvu', event);
     },

@@ -1,4 +1,4 @@
-import dbus from 'dbus-next';
+import * as dbus from '@jellybrick/dbus-next';
 import { callBus, onBusSignal, openSessionBus } from '../system/session_bus';
 import type { DevToolsSession } from './pipe';
 

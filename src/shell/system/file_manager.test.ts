@@ -1,4 +1,4 @@
-import dbus from 'dbus-next';
+import * as dbus from '@jellybrick/dbus-next';
 import { afterEach, expect, test, vi } from 'vitest';
 import { startSessionBus } from '../../../test/peers/session_bus';
 import { showInFileManager } from './file_manager';
@@ -18,7 +18,7 @@ test('the file manager of the desktop shows the item; without one its folder is 
   const shown: unknown[] = [];
   manager.addMethodHandler((message: dbus.Message) => {
     if (message.member !== 'ShowItems') return false;
-    shown.push(...message.body[0]);
+    shown.push(...(message.body[0] as string[]));
     manager.send(dbus.Message.newMethodReturn(message));
     return true;
   });

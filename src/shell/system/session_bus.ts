@@ -1,16 +1,27 @@
 /** The desktop's session bus. Importing this takes 60 ms, so the shell does it when it first needs to. */
-import dbus, { type Message, type MessageBus } from 'dbus-next';
+import type { EventEmitter } from 'node:events';
+import type { Message, MessageBus } from '@jellybrick/dbus-next';
+import * as dbus from '@jellybrick/dbus-next';
 
 export async function openSessionBus(): Promise<MessageBus> {
   // The package opens abstract addresses only with a native part that we don't build; Node does it by itself.
   const busAddress = process.env.DBUS_SESSION_BUS_ADDRESS?.replace('abstract=', 'socket=\0');
   const bus = dbus.sessionBus({ busAddress });
   await new Promise<void>((resolve, reject) => {
-    bus.on('connect', resolve);
-    // Stays on: a bus that ends before us must not end the program.
-    bus.on('error', reject);
+    bus.on('connect', () => resolve());
+    // Stays on: a bus that ends before us must not end the program. The package's types know nothing of it.
+    (bus as EventEmitter).on('error', reject);
   });
   return bus;
+}
+
+/** What others on the bus may read and call, as `configureMembers` says. */
+export class BusObject extends dbus.interface.Interface {
+  constructor(name: string) {
+    super(name);
+    // The package covers what it has configured for the class with empty fields of each object.
+    for (const field of ['$properties', '$methods', '$signals']) Reflect.deleteProperty(this, field);
+  }
 }
 
 export interface BusCall {

@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import { basename, dirname, extname } from 'node:path';
-import dbus, { type MessageBus } from 'dbus-next';
+import type { MessageBus } from '@jellybrick/dbus-next';
 import type { ShellTray, TrayOptions } from '../types';
-import { callBus, onBusSignal, openSessionBus } from './session_bus';
+import { BusObject, callBus, onBusSignal, openSessionBus } from './session_bus';
 import { StatusMenu } from './status_menu';
 
 const WATCHER = 'org.kde.StatusNotifierWatcher';
@@ -76,7 +76,7 @@ class StatusTray extends EventEmitter<{ click: []; 'double-click': [] }> impleme
 }
 
 /** What a panel reads of the item, and what it tells it. */
-class StatusItem extends dbus.interface.Interface {
+class StatusItem extends BusObject {
   readonly Category = 'ApplicationStatus';
   readonly Id = 'kv-term';
   readonly Status = 'Active';

@@ -1,5 +1,6 @@
-import dbus from 'dbus-next';
+import * as dbus from '@jellybrick/dbus-next';
 import type { MenuItem } from '../types';
+import { BusObject } from './session_bus';
 
 /** The root of the layout; the items below it count from 1. */
 const ROOT = 0;
@@ -8,7 +9,7 @@ type Properties = Record<string, dbus.Variant>;
 type Layout = [id: number, properties: Properties, children: dbus.Variant[]];
 
 /** The menu of a tray icon, which the panel draws and reports the clicks of. */
-export class StatusMenu extends dbus.interface.Interface {
+export class StatusMenu extends BusObject {
   readonly Version = 3;
   readonly Status = 'normal';
 

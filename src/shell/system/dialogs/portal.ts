@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, isAbsolute } from 'node:path';
-import dbus, { type MessageBus } from 'dbus-next';
+import type { MessageBus } from '@jellybrick/dbus-next';
+import * as dbus from '@jellybrick/dbus-next';
 import { pathOfAddress } from '../../../common/file_address';
 import type { FileFilter, OpenDialog, SaveDialog } from '../../types';
 import { callBus, onBusSignal, openSessionBus } from '../session_bus';
