@@ -23,6 +23,7 @@ export class AppUpdate {
   private isPrepared = false;
   /** The person waits for it, and expects the program to end. */
   private isAwaited = false;
+  private quitting: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly shell: Shell,
@@ -89,7 +90,9 @@ export class AppUpdate {
   /** Unsaved work may hold the quit back; the person then asks for the update once more. */
   private quitForUpdate(): void {
     this.notify({ status: UpdateStatus.DOWNLOADED, message: say('UPDATE_DOWNLOADED') });
-    setTimeout(() => {
+    // A second quit would count as the person's answer to what the first one asks.
+    clearTimeout(this.quitting);
+    this.quitting = setTimeout(() => {
       if (!this.isAwaited) return;
       const { platform, userData } = this.shell.facts;
       if (platform !== 'darwin') startAgainAtEnd(userData);
