@@ -138,6 +138,8 @@ test('servers and groups are dragged into order, found, and deleted together', a
 
   const search = page.getByPlaceholder(label('word.findServer'));
   await search.fill('机房');
+  await shows('机房 db-1 db-3 db-2 db-4');
+  await search.fill('库房');
   await page.getByText(label('terminal.side.noMatches')).waitFor();
   await search.fill('10.0.0.3');
   await shows('机房 db-3');

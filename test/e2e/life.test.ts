@@ -286,12 +286,11 @@ test.skipIf(!hasOwnDisks)('a full disk stops no start, and is named', async () =
   await first.page.getByRole('navigation').waitFor();
   first.process.kill('SIGTERM');
   await first.ended;
-  // The browser clears its own files away, which would make room again.
-  // Whoever stands in the small disk fills no other, even once its folder has been cleared away.
-  const script = `mkdir -p "$HOME/full" && mount -t tmpfs -o size=60m tmpfs "$HOME/full" && cd "$HOME/full" || exit
-    cp -a "$HOME/data/." .
-    cat /dev/zero >> fill 2>/dev/null
-    while [ -e /proc/$$/exe ] && sleep 0.01; do cat /dev/zero >> fill; done 2>/dev/null &
+  // The browser clears its own files away, which would make room again, so they lie elsewhere.
+  const script = `mkdir "$HOME/full" && mount -t tmpfs -o size=60m tmpfs "$HOME/full" || exit
+    cp -a "$HOME/data/." "$HOME/full"
+    mv "$HOME/full/browser" "$HOME/browser" && ln -s "$HOME/browser" "$HOME/full/browser"
+    cat /dev/zero > "$HOME/full/fill"
     exec "$0" --data-dir="$HOME/full" 2>&1`;
   const program = spawn('unshare', [...OWN_DISKS, 'sh', '-c', script, launcher], {
     env: { ...process.env, HOME: home, DISPLAY: display.name },

@@ -506,7 +506,6 @@ test('files are copied to this machine and back, also by dragging, and stay wher
     .click();
 
   // A small window with an open text has room for one side only, and files still find their way across.
-  await page.getByRole('button', { name: label('transferTaskPanel.title'), expanded: true }).click();
   await page.setViewportSize({ width: 640, height: 600 });
   const choose = (side: string) => page.getByRole('button', { name: side }).first().click();
   await choose(label('sftpFiles.remote'));
@@ -573,6 +572,7 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await press('Control+s');
   await until(() => expect(readFileSync(join(folder, "it's $HOME.conf"), 'utf8')).toMatch(/^kept # mine/));
   // What was sent over the old connection is found by the new one.
+  await page.getByRole('button', { name: label('transferTaskPanel.title') }).click();
   await page.getByRole('button', { name: label('localWorkspace.transfer.actions.revealTarget') }).click();
   await expect.poll(path).toBe(join(folder, 'docs'));
 

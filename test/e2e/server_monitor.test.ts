@@ -59,7 +59,8 @@ test('how a server is doing shows beside its terminal once it is asked for, and 
   await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
   const [, system = ''] = /^NAME="?([^"\n]+)/m.exec(readFileSync('/etc/os-release', 'utf8')) ?? [];
   await panel().getByText(system, { exact: true }).waitFor();
-  await panel().getByText(rootUsage(), { exact: true }).waitFor();
+  // The memory may be as full.
+  await panel().getByText(rootUsage(), { exact: true }).last().waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
   await toggle().click();

@@ -102,7 +102,9 @@ test.runIf(existsSync('/usr/bin/ss'))('what the programs of this system print is
   const ports = parseNativeLinuxPorts(execFileSync('ss', ['-H', '-lntu'], environment));
   server.close();
   expect(ports).toContainEqual({ protocol: 'tcp', address: '127.0.0.1', port: own, pid: null });
-  const listing = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,ppid=,rss=,comm='], environment);
   const { pid, ppid: parentPid } = globalThis.process;
+  // Other tests start thousands.
+  const asked = ['-p', `${pid}`, '-p', `${parentPid}`];
+  const listing = execFileSync('ps', [...asked, '-ww', '-o', 'pid=,ppid=,rss=,comm='], environment);
   expect(parseNativePosixProcesses(listing)).toContainEqual(expect.objectContaining({ pid, parentPid }));
 });
