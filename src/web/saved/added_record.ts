@@ -1,0 +1,26 @@
+import type { RecordList } from '../../types/record_list';
+import type { ServiceResult } from '../../types/service_result';
+import { showSaved } from './saved_lists';
+
+/** What a form has added. It is shown in its list once the form has closed, to be opened by the next key. */
+export class AddedRecord {
+  private id = '';
+
+  constructor(
+    private readonly kind: RecordList,
+    private readonly reload: () => Promise<unknown>,
+  ) {}
+
+  note<Answer extends ServiceResult<{ id: string }>>(added: Answer): Answer {
+    if (added.ok) this.id = added.data.id;
+    return added;
+  }
+
+  async show(): Promise<void> {
+    const { id } = this;
+    if (!id) return;
+    this.id = '';
+    await this.reload();
+    showSaved(this.kind, id);
+  }
+}
