@@ -465,7 +465,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await pane()
       .getByRole('button', { name: label('word.reconnect') })
       .click();
-    await tab('已连接').waitFor();
+    // The other tab comes back, too.
+    await page.getByRole('button', { name: '已连接 FTP', exact: true }).waitFor();
     await text().click();
     await press('Control+s');
     await notice().getByText('此文本来自另一台服务器').waitFor();
