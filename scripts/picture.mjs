@@ -1,6 +1,7 @@
 // npm run picture: takes the picture of the program at the head of the README anew.
 import { join } from 'node:path';
-import { prepare, root } from './setup.mjs';
+import { root } from './commands.mjs';
+import { prepare } from './setup.mjs';
 
 await prepare();
 const { runnerImport } = await import('vite');
