@@ -59,7 +59,8 @@ export async function runCommand(
   clearInterval(listing);
   const left = exitCode === null ? [] : keeper.running();
   if (left.length > 0) void tell({ left });
-  await askAll(keeper, command);
+  // What has outlived its command had its time, and may go on starting others meanwhile.
+  if (exitCode === null) await askAll(keeper, command);
   await endAll(keeper, command, () => tell({ unfinished: true }));
   await Promise.all(printed.map((text) => text.finish()));
   await told;
