@@ -99,7 +99,7 @@ test('a command that is stopped may clean up after itself, and goes no further',
 });
 
 test('what a command would have left running is named', async () => {
-  const result = await run('nohup sleep 900 >/dev/null 2>&1 & (sleep 901 &); echo started');
+  const result = await run('nohup sleep 900 >/dev/null 2>&1 & (sleep 901 &); sleep 0.3; echo started');
   expect(result).toMatchObject({ status: 'completed', stdout: 'started\n' });
   expect(result.endedInBackground?.toSorted()).toEqual(['sleep 900', 'sleep 901']);
 });
