@@ -52,10 +52,7 @@ async function openShell(host: SshServer, id: string) {
 test.each<[string, { takesVariables?: boolean; config?: string[]; startFile?: string; remedy?: string }]>([
   ['takes a locale', {}],
   ['knows UTF-8 by itself', { takesVariables: false, startFile: 'export LANG=C.UTF-8' }],
-  [
-    'refuses every variable, and a second session',
-    { takesVariables: false, config: ['MaxSessions 1'], remedy: 'export LC_CTYPE=C.utf8' },
-  ],
+  ['refuses every variable, and a second session', { takesVariables: false, config: ['MaxSessions 1'] }],
   [
     'has no UTF-8 locale',
     { startFile: 'locale() { echo POSIX; }', remedy: "bind 'set convert-meta off' 'set output-meta on'" },
@@ -73,15 +70,13 @@ test.each<[string, { takesVariables?: boolean; config?: string[]; startFile?: st
   }
   const first = await openShell(server, '1');
   first.close();
-  const questions = () => server?.log().split('Starting session: command').length;
+  const questions = () => server?.log().split('Starting session: command for').length;
   const asked = questions();
   // The answer is kept.
   const shell = await openShell(server, '2');
   const [greeting] = shell.output().split(PROMPT);
-  if (remedy) {
-    expect(greeting).toContain(`${remedy}\r\n`);
-    await shell.run(remedy);
-  } else expect(greeting).not.toContain('\n');
+  if (remedy) expect(greeting).toContain(`${remedy}\r\n`);
+  else expect(greeting).not.toContain('\n');
   await shell.run('ls -d ~/data');
   await shell.type('rm -r ', '记录', '\r');
   await until(() => expect(readdirSync(server?.home ?? '')).not.toContain('记录'));
@@ -98,11 +93,11 @@ test('a server that was set up anew is asked behind the first shell, and the nex
   const store = requireHandle('deviceStore');
   store.set(path, null);
   const first = await openShell(server, '1');
-  expect(first.output()).not.toContain('LC_CTYPE');
   await until(() => expect(store.get(path)).not.toBeNull());
   first.close();
   const second = await openShell(server, '2');
-  expect(second.output()).toContain('export LC_CTYPE=C.utf8');
+  await second.type('echo $LC_CTYPE\r');
+  await until(() => expect(second.output()).toContain('C.utf8\r\n'));
   second.close();
 });
 

@@ -22,6 +22,10 @@ const NO_ROOM = '(SSH) Channel open failure';
 const ROOM_PAUSE_MS = 50;
 const ROOM_LIMIT_MS = 2000;
 
+/** What a server does for a shell, greeting included, as a command that takes a locale along. */
+const shellWith = (locale: string) =>
+  `exec sh -c '[ -e ~/.hushlogin ] || cat /run/motd.dynamic /etc/motd 2>/dev/null; exec env LC_CTYPE=${locale} "$SHELL" -l'`;
+
 /** Whose servers have refused a variable since the program was started. */
 const refusingPlaces = new Set<string>();
 
@@ -51,20 +55,22 @@ export class ShellRequest {
     const patience = performance.now() + ROOM_LIMIT_MS;
     const request = () => {
       if (stop.aborted) return;
-      const locale = refusingPlaces.has(this.place) ? undefined : remedy?.locale;
-      const env = locale ? { LC_CTYPE: locale } : undefined;
-      client.shell(WINDOW, { env }, (error, shell) => {
+      const locale = remedy?.locale;
+      const env = locale && !refusingPlaces.has(this.place) ? { LC_CTYPE: locale } : undefined;
+      const opened = (error: Error | undefined, shell: ClientChannel) => {
         if (env && error?.message === VARIABLE_REFUSED) {
           refusingPlaces.add(this.place);
           request();
         } else if (error?.message.startsWith(NO_ROOM) && performance.now() < patience) {
           setTimeout(request, ROOM_PAUSE_MS);
         } else {
-          const warning = remedy && !env ? say('TYPING_UNSAFE', { command: remedy.command }) : undefined;
+          const warning = remedy && !locale ? say('TYPING_UNSAFE', { command: remedy.command }) : undefined;
           onShell(error, shell, warning);
           if (!error && this.isOpenSsh) void checkRemedy(client, this.place);
         }
-      });
+      };
+      if (locale && !env) client.exec(shellWith(locale), { pty: WINDOW }, opened);
+      else client.shell(WINDOW, { env }, opened);
     };
     request();
   }

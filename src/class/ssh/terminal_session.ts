@@ -14,6 +14,7 @@ import { findShellActivity } from './shell_activity';
 import { ShellOutput } from './shell_output';
 import { ShellRequest } from './shell_request';
 import { handshakeTrace } from './trace';
+import { keepFromKeys } from './typed_text';
 import { WeakEncryption } from './weak_encryption';
 
 /** A shell on a server, with a pseudo-terminal. */
@@ -33,6 +34,7 @@ export class TerminalSession extends ServerSession<Client> {
   private place = '';
   private shared: SharedLogin | undefined;
   private noteShell = () => {};
+  private takesTextForKeys = false;
 
   constructor(id: string) {
     super(id, 'ssh', SshConnection);
@@ -57,7 +59,7 @@ export class TerminalSession extends ServerSession<Client> {
   /** Drops the text while the shell is not open, and on a dead line: later it would meet what nobody has foreseen. */
   write(text: string): void {
     if (!this.shell?.writable || this.heartbeat?.isSilent) return;
-    this.shell.write(text);
+    this.shell.write(this.takesTextForKeys ? keepFromKeys(text, this.recent.read()) : text);
     this.heartbeat?.type();
   }
 
@@ -140,6 +142,7 @@ export class TerminalSession extends ServerSession<Client> {
         isSilent ? this.sendStatus(sshStatus.SILENT, 'No answer') : this.opened(),
       );
       this.opened();
+      this.takesTextForKeys = warning !== undefined;
       for (const line of [this.weakness.warning(this.hostKey), warning]) if (line) this.print(`${line}\r\n`);
     });
   }

@@ -18,10 +18,15 @@ export interface Remedy {
   locale?: string;
 }
 
-const QUESTION = `sh -lc 'echo "charmap=$(locale charmap) $LC_ALL"; locale -a'`;
+/** Asked in the way in which such a shell may have to be started, which restricted ones refuse. */
+const QUESTION = `exec sh -lc 'echo "charmap=$(locale charmap) $LC_ALL"; locale -a'`;
 /** The first shell on a server waits for the answer, but not for start files that hang. */
 const FIRST_LIMIT_MS = 3000;
 const LATER_LIMIT_MS = 60_000;
+
+/** How a program says whether it tells pastes from keys. */
+const [PASTES_ON, PASTES_OFF] = ['\x1b[?2004h', '\x1b[?2004l'];
+const PASTE_START = '\x1b[200~';
 
 /** Since the program was started. */
 const askedPlaces = new Set<string>();
@@ -44,6 +49,13 @@ export async function checkRemedy(client: Client, place: string): Promise<void> 
   askedPlaces.add(place);
   const remedy = await ask(client, place, LATER_LIMIT_MS);
   if (remedy !== undefined) keep(place, remedy);
+}
+
+/** For a shell without the remedy: what comes as a paste is text to it, whatever its bytes are. */
+export function keepFromKeys(typed: string, output: string): string {
+  const takesPastes = output.lastIndexOf(PASTES_ON) > output.lastIndexOf(PASTES_OFF);
+  if (!takesPastes || typed.startsWith(PASTE_START)) return typed;
+  return typed.replace(/\P{ASCII}+/gu, `${PASTE_START}$&\x1b[201~`);
 }
 
 /** Undefined without an answer: a login that may run no commands, or none beside its shell, still gets the shell. */
