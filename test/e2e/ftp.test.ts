@@ -393,6 +393,16 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .locator('.editor-tabs:visible')
       .getByRole('img', { name: label('word.unsaved') })
       .waitFor({ state: 'hidden' });
+
+    // A copy is shown in what it was saved in.
+    server.write('older/big5.txt', old);
+    await page.keyboard.insertText('許');
+    await press('Control+s');
+    await notice().getByRole('button', { name: '另存为' }).click();
+    await openedText('big5.txt.new').waitFor();
+    await page.locator('.ace_line:visible', { hasText: '許功蓋' }).waitFor();
+    await press('Control+w');
+    await openedText('big5.txt.new').waitFor({ state: 'hidden' });
     await press('Control+w');
     await page.locator('.editor-tabs:visible').waitFor({ state: 'hidden' });
   });

@@ -26,14 +26,14 @@ export function openRemoteText(
   /** Its file has been written. */
   written: () => unknown,
   draftId?: string,
+  /** The encoding that the person has read the file in, or that its text was typed or saved in. */
+  chosen?: TextEncoding,
 ) {
   const document = reactive(new RemoteDocument(path));
   const draft = keepRemoteDraft(document, draftId);
   let isClosed = false;
   /** Every read that began before is void. */
   let reading: symbol | undefined;
-  /** The encoding that the person has read the file in, or that a draft was typed in. */
-  let chosen: TextEncoding | undefined;
 
   async function load(): Promise<void> {
     const read = Symbol();

@@ -1,10 +1,11 @@
 import { computed, onUnmounted, ref, shallowRef } from 'vue';
+import type { TextEncoding } from '../../../types/text_encoding';
 import { askToClose } from './ask_to_close';
 import type { OpenText } from './open_text';
 
 interface Options<Text> {
-  /** Begins to read it. */
-  openText(path: string): Text;
+  /** Begins to read it, in this encoding where that is known. */
+  openText(path: string, encoding?: TextEncoding): Text;
   /** What a question calls it. */
   nameOf?(path: string): string;
   /** Files have gone elsewhere, and their texts with them. */
@@ -40,11 +41,11 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   }
 
   /** Shows a file's text, which is read unless it is open already. */
-  function open(path: string): Text | undefined {
+  function open(path: string, encoding?: TextEncoding): Text | undefined {
     if (isLeaving) return undefined;
     const known = openedFrom(path);
     if (known) show(known);
-    else add(openText(path));
+    else add(openText(path, encoding));
     return active.value;
   }
 

@@ -1,4 +1,5 @@
 import { computed, reactive, ref, watch } from 'vue';
+import type { TextEncoding } from '../../../types/text_encoding';
 import { leftDrafts, lookForDrafts } from './remote_draft';
 import { openRemoteText, type RemoteText } from './remote_text';
 import { REMOTE_TEXTS } from './remote_texts';
@@ -16,14 +17,15 @@ export function useRemoteEditor(
 ) {
   const server = REMOTE_TEXTS[type];
 
-  function openText(path: string, draftId?: string): RemoteText {
-    const text = openRemoteText(path, server, sessionId, written, draftId);
+  function openText(path: string, draftId?: string, encoding?: TextEncoding): RemoteText {
+    const text = openRemoteText(path, server, sessionId, written, draftId, encoding);
     void text.load();
     return text;
   }
 
   const { texts, active, openings, isOpen, open, add, remove, ...tabs } = useOpenTexts({
-    openText: (path) => openText(path, left.value.find((draft) => draft.path === path)?.draftId),
+    openText: (path, encoding) =>
+      openText(path, left.value.find((draft) => draft.path === path)?.draftId, encoding),
     // Many servers have a file of the same path, and the one that is asked about may not be on screen.
     nameOf: (path) => `${serverName()}: ${path}`,
     moved: lookForDrafts,
@@ -65,14 +67,14 @@ export function useRemoteEditor(
     /** Keeps what was typed in a new file, and shows what the old one holds. */
     async saveAs(text: RemoteText, newPath: string): Promise<void> {
       const { document } = text;
-      const { content } = document;
+      const { content, encoding } = document;
       if (!(await text.copyTo(newPath))) return;
       // What was typed meanwhile is in no file yet.
       if (document.content === content) {
         if (document.conflict === 'gone') void remove([text]);
         else void text.load();
       }
-      open(newPath);
+      open(newPath, encoding);
     },
     async giveUpRecovery(text: RemoteText): Promise<void> {
       await text.giveUpRecovery();
