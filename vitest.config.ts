@@ -11,8 +11,6 @@ export default defineConfig({
     // that can spell them.
     env: { LANG: 'C.UTF-8', LC_ALL: '', LC_MESSAGES: '' },
     reporters: ['default', './test/sum_reporter.ts'],
-    // Some tests start thousands of processes, and numbers of ended ones then mean others to those beside them.
-    retry: 1,
     // A busy machine takes its time over what a person does at once.
     expect: { poll: { timeout: 10_000 } },
     projects: [

@@ -119,8 +119,9 @@ test('hundreds of processes that go on starting others are ended together', asyn
 });
 
 test('what lives on only by starting the next one is caught', async () => {
-  const relay = `perl -e '$SIG{TERM} = "IGNORE"; $end = time + 20; while (time < $end) { exit if fork }'`;
-  const script = `for i in $(seq 5); do setsid ${relay} & done; sleep 0.2; exit 3`;
+  // Each waits a little, or they would use up the machine's process numbers, which others' then get.
+  const relay = `perl -e '$SIG{TERM} = "IGNORE"; $end = time + 20; while (time < $end) { select undef, undef, undef, 0.005; exit if fork }'`;
+  const script = `for i in $(seq 5); do setsid ${relay} & done; sleep 0.1; exit 3`;
   expect(await run(script)).toMatchObject({ status: 'failed', exitCode: 3 });
   expect(commandsWith('$end = time + 20')).toEqual([]);
 });
