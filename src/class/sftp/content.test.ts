@@ -111,6 +111,24 @@ test('a text is saved only over what was loaded, also when somebody changes it w
   await server.stop();
 });
 
+test('where nothing can lie beside a text, it is looked at all the same before it is written over', async () => {
+  const server = await startSshServer();
+  const file = write(server, 'theirs');
+  const id = await open(server);
+  const files = sftpSessions().get(id)?.files as RemoteFiles;
+  const openFile = files.open.bind(files);
+  vi.spyOn(files, 'open').mockImplementation(async (path, mode, rights) => {
+    const { PERMISSION_DENIED } = ssh2.utils.sftp.STATUS_CODE;
+    if (mode === 'create') throw Object.assign(new Error('Permission denied'), { code: PERMISSION_DENIED });
+    return openFile(path, mode, rights);
+  });
+  await expect(writeText(inSession(id), file, 'mine', ['old'])).rejects.toMatchObject({ code: TEXT_CHANGED });
+  expect(readFileSync(file, 'utf8')).toBe('theirs');
+  await writeText(inSession(id), file, 'mine', ['theirs']);
+  expect(readFileSync(file, 'utf8')).toBe('mine');
+  await server.stop();
+});
+
 /** It has one file, and says of its size what it likes. */
 function serveText(text: string, size: number | undefined) {
   return startScriptedServer({

@@ -4,11 +4,14 @@ import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { TextEncoding } from '../../types/text_encoding';
 import type { OnServer } from '../server/open_server';
-import type { RemoteFiles } from '../server/remote_files';
+import { isRefused, type RemoteFiles } from '../server/remote_files';
+import { ssh2 } from '../ssh/library';
 import { type DecodedText, decodeText, encodeText } from '../storage/encoded_text';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
-import { contentOf, putFile } from './put_file';
+import { contentOf, findPlace, putAt, putFile } from './put_file';
 import { requirePath } from './remote_path';
+
+const { NO_SUCH_FILE } = ssh2.utils.sftp.STATUS_CODE;
 
 /** What is larger doesn't belong in an editor, and would have to fit into memory several times. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -49,24 +52,37 @@ export async function writeText(
 ): Promise<void> {
   requirePath(path, say('FILE_PATH_MISSING'));
   await onServer(async (files, server) => {
+    // A far server's shell begins beside all that is sent. Where none does, the file is saved without it.
+    server.runToEnd(':').catch(() => {});
     const bytes = await encodeText(text, encoding);
-    const found = await files.find(path);
-    if (!found) throw goneText();
-    if (!found.isFile()) throw new Refusal(say('NOT_A_FILE'));
-    if (loaded) {
-      if (found.size > MAX_BYTES) throw changedText();
-      await requireLoaded(await readWhole(files, path, found.size), loaded, encoding);
-    }
-    const beforeChange = async () => {
-      if (!loaded) return;
-      const { size, mtime } = await files.stat(path);
-      if (size !== found.size || mtime !== found.mtime) throw changedText();
-    };
-    await putFile(files, server, path, contentOf(files, bytes), {
-      overwrite: true,
-      beforeChange,
+    const place = await findPlace(files, path).catch((error) => {
+      throw isRefused(error, NO_SUCH_FILE) ? goneText() : error;
     });
+    const { target, old } = place;
+    if (!old) throw goneText();
+    if (!old.isFile()) throw new Refusal(say('NOT_A_FILE'));
+    if (loaded && old.size > MAX_BYTES) throw changedText();
+    // The old text comes while the new one goes.
+    const compared = loaded && requireOldText(files, target, old.size, loaded, encoding);
+    compared?.catch(() => {});
+    const requireOld = async () => {
+      if (!loaded) return;
+      await compared;
+      const { size, mtime } = await files.stat(target);
+      if (size !== old.size || mtime !== old.mtime) throw changedText();
+    };
+    await putAt(files, server, place, contentOf(files, bytes), { overwrite: true, requireOld });
   });
+}
+
+async function requireOldText(
+  files: RemoteFiles,
+  path: string,
+  size: number,
+  loaded: string[],
+  encoding: TextEncoding | undefined,
+): Promise<void> {
+  await requireLoaded(await readWhole(files, path, size), loaded, encoding);
 }
 
 /** A name that is taken is refused. */
@@ -97,24 +113,32 @@ export async function readPicture(onServer: OnServer, path: string): Promise<str
 /** The size is what to expect: files of the system say 0 and hold something, and others grow. */
 async function readWhole(files: RemoteFiles, path: string, size: number): Promise<Buffer> {
   requireSmall(size);
-  return files.withFile(path, 'read', async (file) => {
+  const file = await files.open(path, 'read');
+  try {
     const pieces: Buffer[] = [];
     let length = 0;
     for (;;) {
-      const count = Math.max(1, Math.ceil((size - length) / PIECE_BYTES));
-      const asked = Array.from({ length: count }, (_, at) =>
-        files.read(file, length + at * PIECE_BYTES, PIECE_BYTES),
+      const ends = Array.from({ length: Math.ceil((size - length) / PIECE_BYTES) }, (_, at) =>
+        Math.min(length + (at + 1) * PIECE_BYTES, size),
       );
-      for (const piece of await Promise.all(asked)) {
+      // The last one tells at once that nothing follows.
+      const asked = [...ends, Math.max(size, length) + PIECE_BYTES].map(async (end, at) => {
+        const start = ends[at - 1] ?? length;
+        return { wanted: end - start, piece: await files.read(file, start, end - start) };
+      });
+      for (const { wanted, piece } of await Promise.all(asked)) {
         if (piece.length === 0) return Buffer.concat(pieces);
         pieces.push(piece);
         length += piece.length;
         requireSmall(length);
         // What was asked for behind a short answer doesn't follow on it.
-        if (piece.length < PIECE_BYTES) break;
+        if (piece.length < wanted) break;
       }
     }
-  });
+  } finally {
+    // Whether that works says nothing about what was read.
+    files.close(file).catch(() => {});
+  }
 }
 
 function requireSmall(size: number): void {

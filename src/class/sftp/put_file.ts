@@ -37,6 +37,8 @@ export interface Content {
   modified?: number | undefined;
   /** Of a large one that may be cut off and go on later. */
   part?: KeptPart | undefined;
+  /** `send` asks for everything at once, so that what comes after it needn't wait for the answers. */
+  leavesAtOnce?: boolean;
 }
 
 export interface PutOptions {
@@ -48,11 +50,20 @@ export interface PutOptions {
   mayRiskOld?: boolean;
   /** Called when all has arrived beside, for a last look at that and at what is about to be replaced. */
   beforeChange?(arrived: string): Promise<void>;
+  /** Called right before the old file changes, in whatever way. */
+  requireOld?(): Promise<void>;
+}
+
+/** Where a path leads, and what is there. */
+export interface Place {
+  target: string;
+  old: RemoteStats | null;
 }
 
 export function contentOf(files: RemoteFiles, bytes: Buffer): Content {
   return {
     size: bytes.length,
+    leavesAtOnce: true,
     async send(file, start, end) {
       const count = Math.ceil((end - start) / PIECE_BYTES);
       const starts = Array.from({ length: count }, (_, at) => start + at * PIECE_BYTES);
@@ -71,7 +82,17 @@ export async function putFile(
   content: Content,
   options: PutOptions = {},
 ): Promise<boolean> {
-  const { target, old } = await findTarget(files, path);
+  return putAt(files, server, await findPlace(files, path), content, options);
+}
+
+/** The same for whoever looks at the old file first. */
+export async function putAt(
+  files: RemoteFiles,
+  server: OpenServer,
+  { target, old }: Place,
+  content: Content,
+  options: PutOptions,
+): Promise<boolean> {
   if (old && !options.overwrite) throw new PutError('FILE_EXISTS');
   if (old && !old.isFile()) throw new PutError('NO_FILE');
   const putting = new Putting(files, server, target, content, options);
@@ -80,10 +101,7 @@ export async function putFile(
 }
 
 /** Links are followed once, so that none which changes meanwhile leads anywhere else. */
-async function findTarget(
-  files: RemoteFiles,
-  path: string,
-): Promise<{ target: string; old: RemoteStats | null }> {
+export async function findPlace(files: RemoteFiles, path: string): Promise<Place> {
   const [found, folder] = await Promise.all([files.findItself(path), files.realPath(posix.dirname(path))]);
   if (!found?.isSymbolicLink()) return { target: posix.join(folder, posix.basename(path)), old: found };
   const target = await files.realPath(path);
@@ -141,15 +159,18 @@ class Putting {
   }
 
   async replace(old: RemoteStats): Promise<void> {
+    const { options } = this;
     // Before all that is sent, where that takes long.
     if (!this.isSmall) await this.requireWritable();
     const arrived = await this.sendBeside();
     const isReplaced =
       arrived &&
       (await this.withArrived(arrived, async () => {
-        await this.options.beforeChange?.(arrived.path);
+        await options.beforeChange?.(arrived.path);
+        await options.requireOld?.();
         return this.install(arrived, old);
       }));
+    if (!arrived) await options.requireOld?.();
     if (!isReplaced) await this.sendInto();
   }
 
@@ -268,19 +289,23 @@ export async function sendNew(
   done = 0,
 ): Promise<RemoteStats> {
   const file = await files.open(path, done > 0 ? 'write' : 'create', rights);
-  let lastRequests: [durable: Promise<unknown>, facts: Promise<RemoteStats>] | undefined;
+  let lastRequests: [facts: Promise<RemoteStats>, ...others: Promise<unknown>[]] | undefined;
   try {
-    await content.send(file, done, content.size).catch(nameFullDisk);
+    const sent = content.send(file, done, content.size).catch(nameFullDisk);
+    if (!content.leavesAtOnce) await sent;
     // No power cut on the server may find the old content replaced by what isn't on the disk yet. The close follows at
     // once, and is done after them.
     const durable = files.sync(file);
-    const timed = content.modified === undefined ? undefined : files.setTime(file, content.modified);
-    lastRequests = [Promise.all([durable, timed]), files.statsOf(file)];
+    const timed = content.modified === undefined ? [] : [files.setTime(file, content.modified)];
+    lastRequests = [files.statsOf(file), sent, durable, ...timed];
   } finally {
     await Promise.all([...(lastRequests ?? []), files.close(file)]);
   }
-  const facts = await lastRequests[1];
-  if (facts.hasSize && facts.size !== content.size) throw new PutError('FILE_NOT_STORED');
+  const isWhole = ({ hasSize, size }: RemoteStats) => !hasSize || size === content.size;
+  const facts = await lastRequests[0];
+  // Some servers answer one request while they are still at the one before.
+  if (!isWhole(facts) && !(content.leavesAtOnce && isWhole(await files.lstat(path))))
+    throw new PutError('FILE_NOT_STORED');
   return facts;
 }
 
