@@ -5,6 +5,7 @@
  * An operation fails with one of the program's coded errors, or with the system's own, whose code (such as
  * "EEXIST") the caller reads. It makes synchronous calls: it has its process for itself.
  */
+import type { Locale } from '../rules/settings';
 import type { FileBeside } from '../types/file_beside';
 import type { LocalFileEntry, LocalFileWarning } from '../types/local_file';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
@@ -146,6 +147,8 @@ export interface SearchRequest
   taskId: string;
   /** One of them must fit a name. */
   patterns: string[];
+  /** The person's, which tells what older texts are in. */
+  language: Locale;
 }
 
 /** They change nothing, so that a process that was stopped over one leaves nothing open. */

@@ -107,6 +107,21 @@ test('texts are searched in every encoding and line end; what is no text is coun
   expect((await find({ mode: 'name', query: 'fold' })).results).toMatchObject([{ kind: 'directory' }]);
 });
 
+test('a word is found in whatever encoding its file is, and shown in that', async () => {
+  const words = [
+    ['gbk', '营业时间', 'd3aad2b5cab1bce4'],
+    ['latin', 'Öffnung', 'd666666e756e67'],
+    ['big5', '許功蓋', 'b35ca55cbb5c'],
+  ] as const;
+  for (const [name, word, hex] of words) {
+    writeFileSync(at(name), Buffer.from(`0a3c703e${hex}3a2039`, 'hex'));
+    const found = await find({ query: word.toLowerCase() });
+    expect(found.results, name).toMatchObject([{ name, line: 2, preview: `<p>${word}: 9` }]);
+  }
+  writeFileSync(at('log'), Buffer.from('e590afe58aa8e5a4b1e8b4a5e4b80a6e6565646c65', 'hex'));
+  expect(places(await find())).toEqual(['log:2:1']);
+});
+
 test('a long line is cut around its place', async () => {
   writeFileSync(at('long'), `${'a'.repeat(500)}needle${'b'.repeat(500)}`);
   const [found] = (await find()).results;

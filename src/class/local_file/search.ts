@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { anySignal } from '../../common/any_signal';
 import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
+import { languageInForce } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import type {
   LocalFileSearchEvent,
@@ -118,6 +119,7 @@ export class LocalFileSearches {
       maxDepth,
       resultLimit,
       includeHidden,
+      language: languageInForce(),
     };
     let last = newSearchProgress();
     let sequence = 0;

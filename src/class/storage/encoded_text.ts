@@ -3,8 +3,8 @@ import { setImmediate } from 'node:timers/promises';
 import iconv from 'iconv-lite';
 import { Refusal } from '../../common/errors';
 import { languageInForce, say } from '../../common/say';
-import { OLDER_ENCODINGS } from '../../rules/older_encodings';
 import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
+import { declaredEncoding, isUtf8Mostly, olderEncodings } from './older_text';
 
 export interface DecodedText {
   /** With its byte-order mark. */
@@ -21,19 +21,13 @@ const PIECE = 128 * 1024;
 export async function decodeText(bytes: Buffer, chosen?: TextEncoding): Promise<DecodedText> {
   const encoding = chosen ?? markedEncoding(bytes) ?? 'utf-8';
   const decoded = await decodeAs(bytes, encoding);
-  if (!decoded.readOnly || chosen || encoding !== 'utf-8' || isUtf8Mostly(decoded.text)) return decoded;
-  return decodeAs(bytes, OLDER_ENCODINGS[languageInForce()]);
-}
-
-/** So many characters tell. */
-const SAMPLE = 64 * 1024;
-
-/** A log with a few broken characters is still no text in an older encoding, which would break all others, too. */
-function isUtf8Mostly(text: string): boolean {
-  const start = text.search(/\P{ASCII}/u);
-  const sample = text.slice(start, start + SAMPLE);
-  const count = (kind: RegExp) => sample.match(kind)?.length ?? 0;
-  return count(/[^\p{ASCII}\ufffd]/gu) > 2 * count(/\ufffd/g);
+  if (chosen || encoding !== 'utf-8') return decoded;
+  // What is typed into it later will be read as it says.
+  const isAscii = decoded.text.length === bytes.length;
+  if (isAscii && !decoded.readOnly) return { ...decoded, encoding: declaredEncoding(bytes) ?? encoding };
+  if (!decoded.readOnly || isUtf8Mostly(decoded.text)) return decoded;
+  const [likeliest = 'windows-1252'] = olderEncodings(bytes, languageInForce());
+  return decodeAs(bytes, likeliest);
 }
 
 /**
@@ -42,22 +36,16 @@ function isUtf8Mostly(text: string): boolean {
  */
 export function decodePiece(
   bytes: Buffer,
+  encodings = olderEncodings(bytes, languageInForce()),
 ): { text: string; encoding: TextEncoding; length: number } | undefined {
   if (isUtf8Mostly(bytes.toString())) return undefined;
-  for (const encoding of [OLDER_ENCODINGS[languageInForce()], 'windows-1252'] as const) {
+  for (const encoding of encodings) {
     const text = iconv.getDecoder(encoding, { stripBOM: false }).write(bytes);
     const again = iconv.encode(text, encoding);
     const isWhole = bytes.subarray(0, again.length).equals(again) && bytes.length - again.length < 4;
     if (isWhole && text) return { text, encoding, length: again.length };
   }
   return undefined;
-}
-
-/** What a text is in older files, for whoever looks for it there. Undefined where it is the same, or can't be there. */
-export function olderBytes(text: string): Buffer | undefined {
-  const encoding = OLDER_ENCODINGS[languageInForce()];
-  const bytes = iconv.encode(text, encoding);
-  return bytes.equals(Buffer.from(text)) || iconv.decode(bytes, encoding) !== text ? undefined : bytes;
 }
 
 /** Only a byte-order mark tells UTF-16. */

@@ -70,7 +70,7 @@ class Walk {
     this.#root = { path: start.path, ...identityOf(start.info) };
     this.#find = textFinder(request.query, request.caseSensitive);
     this.#patterns = request.patterns.map((pattern) => this.#comparable(pattern));
-    this.#texts = new TextFiles(report);
+    this.#texts = new TextFiles(report, request.language, this.#find);
   }
 
   async run(): Promise<void> {

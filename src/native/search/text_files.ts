@@ -2,8 +2,11 @@ import { type BigIntStats, closeSync, fstatSync, readSync } from 'node:fs';
 import { LocalError } from '../../class/local/local_error';
 import { SEARCHED_FILE_BYTES } from '../../class/local_file/limits';
 import { inspectLocalPreviewFormat } from '../../class/local_file/preview_format';
-import { decodeLocalPreviewText } from '../../class/local_file/text_decoding';
+import { decodeLocalPreviewText, isPlainText } from '../../class/local_file/text_decoding';
+import { textToSearch } from '../../class/storage/older_text';
+import type { Locale } from '../../rules/settings';
 import type { Pin } from '../pinned_folder';
+import type { FindText } from './find_lines';
 import type { SearchReport } from './report';
 
 /** All files of one search together. */
@@ -18,7 +21,11 @@ export class TextFiles {
   readonly #bytes = Buffer.allocUnsafe(SEARCHED_FILE_BYTES);
   #total = 0;
 
-  constructor(private readonly report: SearchReport) {}
+  constructor(
+    private readonly report: SearchReport,
+    private readonly language: Locale,
+    private readonly find: FindText,
+  ) {}
 
   /** Null when the file is passed by, which the report then says. */
   read(folder: Pin, name: string): { text: string; info: BigIntStats } | null {
@@ -49,11 +56,17 @@ export class TextFiles {
   #textOf(file: number, name: string, size: number): string | null {
     const first = this.#fill(file, 0, Math.min(size, FIRST_BYTES));
     if (inspectLocalPreviewFormat(first, name).kind !== 'text') return null;
-    const start = decodeLocalPreviewText(first, size > FIRST_BYTES);
-    if (!start || size <= FIRST_BYTES) return start?.text ?? null;
-    const whole = this.#fill(file, FIRST_BYTES, size);
+    const isWhole = size <= FIRST_BYTES;
+    const start = decodeLocalPreviewText(first, !isWhole);
+    if (start && isWhole) return start.text;
+    // Control characters are the same in all encodings but UTF-16.
+    if (!start && !isPlainText(first.toString('latin1'))) return null;
+    const whole = this.#fill(file, first.length, size);
     if (inspectLocalPreviewFormat(whole.subarray(0, HEAD_BYTES), name).kind !== 'text') return null;
-    return decodeLocalPreviewText(whole)?.text ?? null;
+    const text = decodeLocalPreviewText(whole)?.text;
+    if (text !== undefined) return text;
+    if (!isPlainText(whole.toString('latin1'))) return null;
+    return textToSearch(whole, this.language, (reading) => this.find(reading, 0) >= 0);
   }
 
   /** Everything up to the end, of which the part before the start is there already. */

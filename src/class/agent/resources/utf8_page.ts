@@ -1,6 +1,8 @@
 import { Refusal } from '../../../common/errors';
+import { languageInForce } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { decodePiece, decodeText } from '../../storage/encoded_text';
+import { type DecodedText, decodePiece, decodeText } from '../../storage/encoded_text';
+import { isUtf8Mostly, olderEncodings, textToSearch } from '../../storage/older_text';
 
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf];
 
@@ -27,15 +29,29 @@ interface TextPage extends Utf8Page {
   encoding: 'utf8' | TextEncoding;
 }
 
-/** The same for a file in any encoding. */
-export function decodeTextPage(bytes: Buffer): TextPage {
+/** The same for a file in any encoding, where it is known in that. A log with a few broken characters is UTF-8 all the same. */
+export function decodeTextPage(bytes: Buffer, encoding?: TextEncoding): TextPage {
   try {
-    return { ...decodeUtf8Page(bytes), encoding: 'utf8' };
+    if (!encoding || encoding === 'utf-8') return { ...decodeUtf8Page(bytes), encoding: 'utf8' };
   } catch (error) {
-    const older = isCutCharacter(bytes) ? undefined : decodePiece(bytes);
-    if (!older) throw error;
-    return { content: older.text, bytesConsumed: older.length, encoding: older.encoding };
+    if (isCutCharacter(bytes)) throw error;
+    const whole = withoutCutEnd(bytes);
+    const content = whole.toString();
+    if (isUtf8Mostly(content)) return { content, bytesConsumed: whole.length, encoding: 'utf8' };
   }
+  const older = decodePiece(bytes, encoding && [encoding]);
+  if (!older) throw notUtf8();
+  return { content: older.text, bytesConsumed: older.length, encoding: older.encoding };
+}
+
+/** Of UTF-8, without the character that the end has cut. */
+function withoutCutEnd(bytes: Buffer): Buffer {
+  const end = bytes.subarray(-3);
+  const first = end.findLastIndex((byte) => byte >= 0xc0);
+  const [lead = 0] = end.subarray(first);
+  const length = lead >= 0xf0 ? 4 : lead >= 0xe0 ? 3 : 2;
+  const isCut = first >= 0 && end.length - first < length;
+  return isCut ? bytes.subarray(0, first - end.length) : bytes;
 }
 
 /** So short a page ends within the first character. */
@@ -47,25 +63,55 @@ function isCutCharacter(bytes: Buffer): boolean {
   }
 }
 
+/**
+ * A file in the encoding in which it holds most of these words: whoever looks for them, or writes them back, has read them
+ * somewhere. Undefined for what is no text.
+ */
+export async function decodeWith(
+  bytes: Buffer,
+  words: readonly string[] = [],
+): Promise<DecodedText | undefined> {
+  if (bytes.includes(0)) return undefined;
+  const read = await decodeText(bytes);
+  if (read.encoding === 'utf-8') return read;
+  const countIn = ({ text }: DecodedText) => words.filter((word) => text.includes(word)).length;
+  let best = read;
+  let most = read.readOnly ? -1 : countIn(read);
+  for (const encoding of olderEncodings(bytes, languageInForce())) {
+    if (most >= words.length) break;
+    const other = await decodeText(bytes, encoding);
+    const count = other.readOnly ? -1 : countIn(other);
+    if (count > most) [best, most] = [other, count];
+  }
+  return best;
+}
+
 /** A whole file, where saving its text again would leave every byte as it is; undefined for any other. */
 export async function decodeWhole(
   bytes: Buffer,
-): Promise<{ text: string; encoding: TextEncoding } | undefined> {
-  if (bytes.includes(0)) return undefined;
-  let read = await decodeText(bytes);
-  if (read.readOnly && read.encoding !== 'utf-8') read = await decodeText(bytes, 'windows-1252');
-  return read.readOnly ? undefined : read;
+  words?: readonly string[],
+): Promise<DecodedText | undefined> {
+  const read = await decodeWith(bytes, words);
+  return read?.readOnly ? undefined : read;
 }
 
-/** Lines of one file or of several, each in the encoding of its own. */
-export function decodeLines(bytes: Buffer): string {
+/** So many tell. */
+const MAX_WORDS = 50;
+
+/** Of a new text for a file, those by which the encoding of the old one is known. */
+export const tellingWords = (text: string): string[] =>
+  [...new Set(text.match(/\P{ASCII}+/gu))].slice(0, MAX_WORDS);
+
+/** Lines of one file or of several, each in the encoding of its own, in which it holds the word. */
+export function decodeLines(bytes: Buffer, word = ''): string {
   try {
     return decodeUtf8Page(bytes).content;
   } catch {
     let text = '';
     for (let start = 0; start < bytes.length; ) {
       const end = bytes.indexOf('\n', start) + 1 || bytes.length;
-      text += decodeTextPage(bytes.subarray(start, end)).content;
+      const line = bytes.subarray(start, end);
+      text += textToSearch(line, languageInForce(), (reading) => reading.includes(word));
       start = end;
     }
     return text;

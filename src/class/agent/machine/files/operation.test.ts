@@ -76,6 +76,14 @@ describe('looking', () => {
     const write = { path: 'gbk/app.ini', content: '中文', expectedSha256: sha256(old) };
     expect(await carryOut('local_file_write_atomic', write)).toMatchObject({ ok: true });
     expect(readFileSync(at('gbk/app.ini'), 'hex')).toBe('d6d0cec4');
+    // As GBK it is Chinese, too: the words decide.
+    writeFileSync(at('gbk/app.ini'), '\xd6ffnung: 9', 'latin1');
+    expect(await carryOut('native_file_search', { ...found, query: 'Öff' })).toMatchObject({
+      data: { matches: [{ preview: 'Öffnung: 9' }] },
+    });
+    const expectedSha256 = sha256(readFileSync(at('gbk/app.ini')));
+    await carryOut('local_file_write_atomic', { ...write, content: 'Öffnung: 10', expectedSha256 });
+    expect(readFileSync(at('gbk/app.ini'), 'latin1')).toBe('\xd6ffnung: 10');
   });
 
   test('a long file is read page by page, without half characters and without its secrets', async () => {

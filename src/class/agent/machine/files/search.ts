@@ -10,7 +10,7 @@ import { LocalError } from '../../../local/local_error';
 import { localFileErrorCode } from '../../../local/path';
 import { isOwnPath, ownFolders } from '../../policy/own_folders';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { decodeWhole } from '../../resources/utf8_page';
+import { decodeWith } from '../../resources/utf8_page';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';
@@ -154,7 +154,7 @@ export class FolderSearch {
     }
     this.bytesRead += size;
     const bytes = await readUnchanged(access, name, info, { offset: 0, length: size });
-    const read = await decodeWhole(bytes);
+    const read = await decodeWith(bytes, [this.request.query]);
     if (!read) this.skipped++;
     else if (read.text.includes(this.request.query)) await this.searchLines(path, read.text);
   }

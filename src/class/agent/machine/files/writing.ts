@@ -4,13 +4,13 @@ import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { sha256 } from '../../../digest';
 import { LocalError } from '../../../local/local_error';
-import { encodeText, MissingCharacter } from '../../../storage/encoded_text';
-import { decodeWhole } from '../../resources/utf8_page';
+import { type DecodedText, encodeText, MissingCharacter } from '../../../storage/encoded_text';
+import { decodeWhole, tellingWords } from '../../resources/utf8_page';
 import { type BoundNode, changed } from './bound_node';
 import { backupNameOf, type ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';
 import { carryOut } from './installation';
-import { readWhole, textsOf, type WholeFile } from './reading';
+import { readWhole, type WholeFile } from './reading';
 import { recordChange, replayChange } from './recorded_change';
 import { createRequest, writeRequest } from './requests';
 
@@ -45,19 +45,17 @@ export const writeTool: FileTool = {
   async prepare(call, given) {
     const { content, ...asked } = writeRequest.read(given);
     const expected = requireExpected(call.node, asked);
-    await readExpected(call, expected.expectedSha256, call.context.signal);
+    const readOld = (signal: AbortSignal) => readExpected(call, expected.expectedSha256, content, signal);
+    await encode(content, await readOld(call.context.signal));
     return {
       arguments: { content, ...expected },
       replay: (approved) => replayChange(changingCall(call), approved),
       async look(signal) {
-        return textsOf({ before: await readExpected(call, expected.expectedSha256, signal) });
+        return { before: (await readOld(signal)).text };
       },
       async run(running) {
-        const old = await readExpected(call, expected.expectedSha256, running.signal);
-        const bytes = await encodeText(content, old.encoding).catch((error) => {
-          throw error instanceof MissingCharacter ? new LocalError('LOCAL_TEXT_CHARACTER_MISSING') : error;
-        });
-        return change(call, running, { operation: 'write', content: bytes, old });
+        const old = await readOld(running.signal);
+        return change(call, running, { operation: 'write', content: await encode(content, old), old });
       },
     };
   },
@@ -72,12 +70,18 @@ export function requireExpected(
   return { expectedVersion, expectedSha256 };
 }
 
-async function readExpected({ node }: FileCall, digest: string, signal: AbortSignal) {
+async function readExpected({ node }: FileCall, digest: string, content: string, signal: AbortSignal) {
   const file = await readChangeable(node, digest, signal);
-  const read = await decodeWhole(file.bytes);
+  const read = await decodeWhole(file.bytes, tellingWords(content));
   if (!read) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
-  return { ...file, encoding: read.encoding };
+  return { ...file, ...read };
 }
+
+/** Refuses characters that the file's encoding lacks. */
+const encode = (content: string, { encoding }: DecodedText): Promise<Buffer> =>
+  encodeText(content, encoding).catch((error) => {
+    throw error instanceof MissingCharacter ? new LocalError('LOCAL_TEXT_CHARACTER_MISSING') : error;
+  });
 
 /** Refuses what can't be replaced without a loss. */
 export async function readChangeable(

@@ -42,6 +42,23 @@ test('in a folder all texts below are searched, but for those that may hold secr
   expect(data.omitted).toContain('1 行');
 });
 
+test('words are found in pages of any encoding, each shown in its own', async () => {
+  const folder = files.makeFolder('pages');
+  files.make('pages/page.html', '<p>营业时间, Öffnungszeiten');
+  for (const [name, hex] of [
+    ['gbk.html', 'd3aad2b5cab1bce4'],
+    ['latin.html', 'd666666e756e67737a656974656e'],
+  ] as const)
+    files.make(`pages/${name}`, Buffer.from(`3c703e${hex}`, 'hex'));
+  const find = async (query: string) => {
+    const { data } = await files.call(fileSearchTool, { path: folder, query });
+    return String(data.content).split('\n').filter(Boolean).sort();
+  };
+  const page = `${folder}/page.html:1:<p>营业时间, Öffnungszeiten`;
+  expect(await find('营业时间')).toEqual([`${folder}/gbk.html:1:<p>营业时间`, page]);
+  expect(await find('Öffnung')).toEqual([`${folder}/latin.html:1:<p>Öffnungszeiten`, page]);
+});
+
 test('the newest lines are kept, from a whole character on', async () => {
   const line = `${'界'.repeat(99)}\n`;
   const path = files.make('long.log', `${line.repeat(100)}newest\n`);

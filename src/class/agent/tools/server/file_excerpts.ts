@@ -2,7 +2,7 @@
 import { textOfBytes } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
 import { shellWord } from '../../../server/shell_word';
-import { olderBytes } from '../../../storage/encoded_text';
+import { olderForms } from '../../../storage/older_text';
 import { isOwnPath } from '../../policy/own_folders';
 import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';
@@ -43,8 +43,9 @@ export const fileSearchTool = serverTool({
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
     return answerOf(execution, (stdout) => {
       if (!stdout.startsWith(FOLDER_MARK))
-        return { ...asked, ...parseBase64Payload(stdout, 'matches_base64') };
-      const { content, truncated } = parseBase64Payload(stdout.slice(FOLDER_MARK.length), 'matches_base64');
+        return { ...asked, ...parseBase64Payload(stdout, 'matches_base64', { query: asked.query }) };
+      const matches = stdout.slice(FOLDER_MARK.length);
+      const { content, truncated } = parseBase64Payload(matches, 'matches_base64', { query: asked.query });
       return { ...asked, ...withoutClosed(content), truncated };
     });
   },
@@ -73,8 +74,8 @@ ${printed('matches_base64', search, keepFirst)}`;
 
 /** In older files the same words stand in other bytes. */
 function wanted(query: string): string {
-  const older = olderBytes(query);
-  return [query, ...(older ? [textOfBytes(older)] : [])].map((text) => `-e ${shellWord(text)}`).join(' ');
+  const older = olderForms(query).map(({ bytes }) => textOfBytes(bytes));
+  return [query, ...older].map((text) => `-e ${shellWord(text)}`).join(' ');
 }
 
 const FOLDER_MARK = 'folder ';
@@ -130,7 +131,7 @@ ${printed('content_base64', `tail -n ${lines}`, keepLast)}`;
     return answerOf(execution, (stdout) => ({
       path,
       lines,
-      ...parseBase64Payload(stdout, 'content_base64', true),
+      ...parseBase64Payload(stdout, 'content_base64', { isEnd: true }),
     }));
   },
 });
@@ -149,14 +150,14 @@ const keepFirst = `head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 const keepLast = `tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 
 /** The text that `printed` gives, cut at its end or its beginning, but never within a character. */
-export function parseBase64Payload(stdout: string, label: string, isEnd = false) {
+export function parseBase64Payload(stdout: string, label: string, { isEnd = false, query = '' } = {}) {
   const [, name, text = ''] = /^(\w+)=([A-Za-z0-9+/=]*)\n?$/.exec(stdout) ?? [];
   if (name !== label || text.length % 4 !== 0) throw new Refusal('无法解析远程文件内容');
   const bytes = fromBase64(text);
   if (!bytes || bytes.length > SSH_FILE_READ_MAX_BYTES + 1)
     throw new Refusal('远程文件返回内容超过限制或编码不合法');
   const truncated = bytes.length > SSH_FILE_READ_MAX_BYTES;
-  if (!isEnd) return { content: decodeLines(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES)), truncated };
+  if (!isEnd) return { content: decodeLines(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES), query), truncated };
   const start = truncated ? bytes.findIndex((byte, at) => at > 0 && (byte & 0xc0) !== 0x80) : 0;
   return { content: decodeLines(bytes.subarray(start)), truncated };
 }

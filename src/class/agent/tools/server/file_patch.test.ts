@@ -52,6 +52,23 @@ test('a text in an older encoding is found, read and changed in it', async () =>
   expect(readFileSync(path).toString('hex')).toBe('d6d0cec40a');
 });
 
+test('what is written tells the encoding where nothing else does, and a page that names its own keeps it', async () => {
+  // "Grüße" and "Öffnung" as Windows has them: as GBK they are Chinese, too.
+  const old = Buffer.from('Gr\xfc\xdfe\n\xd6ffnung: 9\n', 'latin1');
+  const path = files.make('kontakt.txt', old);
+  const latin = () => readFileSync(path, 'latin1');
+  const operations = [{ find: 'Öffnung: 9', replace: 'Öffnung: 10' }];
+  expect((await files.call(filePatchAtomicTool, { path, operations })).ok).toBe(true);
+  expect(latin()).toBe('Gr\xfc\xdfe\n\xd6ffnung: 10\n');
+  const expectedSha256 = sha256(readFileSync(path));
+  expect((await files.call(fileWriteAtomicTool, { path, expectedSha256, content: 'Grüße!' })).ok).toBe(true);
+  expect(latin()).toBe('Gr\xfc\xdfe!');
+  const page = files.make('neu.html', '<meta charset="iso-8859-1"><p>');
+  const first = [{ find: '<p>', replace: '<p>Öl' }];
+  expect((await files.call(filePatchAtomicTool, { path: page, operations: first })).ok).toBe(true);
+  expect(readFileSync(page, 'latin1')).toMatch(/<p>\xd6l$/);
+});
+
 test('a yes to a change is to the difference that was shown, on the file that was shown', async () => {
   const path = files.make('sshd_config', 'Port 22\nPermitRootLogin no\n');
   const args = { path, operations: [{ find: 'no', replace: 'yes' }] };

@@ -76,7 +76,8 @@ async function patch(context: AgentToolContext, args: Record<string, unknown>) {
   // The rest of the file is its own, whatever stands there.
   for (const { replace } of operations) refuseRedacted(replace);
   const path = validateCanonicalPath(args.path);
-  const text = await readInItsEncoding(context, path, SSH_PATCH_MAX_FILE_BYTES);
+  const words = operations.map(({ find }) => find);
+  const text = await readInItsEncoding(context, path, SSH_PATCH_MAX_FILE_BYTES, { words });
   const { content: before, sha256, encoding } = text;
   const patched = applyTextPatch(before, operations);
   return { path, before, sha256, encoding, validator: args.validator, ...patched };

@@ -87,6 +87,11 @@ test.each<[string, string, object]>([
     printed(4, 0, 3, base64([0x41, 0xe4, 0xb8])),
     { content: 'A', nextOffset: 1, eof: false },
   ],
+  [
+    'a log with broken characters, up to the one that is cut',
+    printed(99, 0, 21, base64(Buffer.from('启动失败，请重试').subarray(1, 22))),
+    { content: '\ufffd\ufffd动失败，请重', nextOffset: 20, eof: false },
+  ],
   // Also one of /proc, which says that it is empty.
   ['a file that has grown', printed(2, 0, 3, base64('abc')), { nextOffset: 3, eof: false }],
   ['one that was cut short', printed(9, 0, 9, base64('abc')), { nextOffset: 3, eof: false }],
@@ -101,11 +106,6 @@ test.each([
   ['a cut output', printed(1, 0, 9, 'YQ='), '远程文件 Base64 内容不合法'],
   ['too much', printed(3, 0, 2, 'YWJj'), '远程文件返回内容超过限制'],
   ['no text', printed(3, 0, 9, base64('a\0b')), '远程文件包含二进制内容'],
-  [
-    'the end of a character',
-    printed(99, 0, 99, base64(Buffer.from('中文文件文字').subarray(1))),
-    '远程文件不是合法的 UTF-8 文本',
-  ],
 ])('%s is refused', (_, output, refusal) => {
   expect(() => parseReadOutput(output)).toThrow(refusal);
 });

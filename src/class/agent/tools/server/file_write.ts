@@ -8,6 +8,7 @@ import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentCommandResult } from '../../resources/operations';
 import { machineOf } from '../../resources/saved_connections';
+import { tellingWords } from '../../resources/utf8_page';
 import { showFile } from '../findings';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
@@ -66,7 +67,7 @@ export const fileWriteAtomicTool = serverTool({
       if (failure) throw new Refusal(failure);
       return undefined;
     }
-    const now = await readShownText(context, change.path);
+    const now = await readShownText(context, change.path, { words: tellingWords(String(content)) });
     // Then all that will be there is shown.
     if (!now) return undefined;
     if (now.sha256 !== change.expectedSha256) throw new Refusal('原文件摘要与预期不一致');
@@ -79,7 +80,10 @@ export const fileWriteAtomicTool = serverTool({
     const old =
       change.expectedSha256 === NO_FILE
         ? undefined
-        : await readShownText(context, change.path, SSH_FILE_WRITE_MAX_BYTES);
+        : await readShownText(context, change.path, {
+            maxBytes: SSH_FILE_WRITE_MAX_BYTES,
+            words: tellingWords(String(content)),
+          });
     return replaceFile(context, { path, expectedSha256, content, validator }, old?.encoding);
   },
 });

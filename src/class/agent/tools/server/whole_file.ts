@@ -24,9 +24,15 @@ export async function readRemoteFile(
   maxBytes: number,
   timeoutMs = 15_000,
 ): Promise<RemoteText> {
-  const text = await readInItsEncoding(context, path, maxBytes, timeoutMs);
+  const text = await readInItsEncoding(context, path, maxBytes, { timeoutMs });
   if (text.encoding !== 'utf-8') throw notUtf8();
   return text;
+}
+
+interface Reading {
+  timeoutMs?: number;
+  /** By which its encoding is known. */
+  words?: readonly string[];
 }
 
 /** Reads a text of the call's server at once: in pages, a large one would take longer than a tool may. */
@@ -34,7 +40,7 @@ export async function readInItsEncoding(
   context: AgentToolContext,
   path: unknown,
   maxBytes: number,
-  timeoutMs = 15_000,
+  { timeoutMs = 15_000, words }: Reading = {},
 ): Promise<RemoteText> {
   const script = `${openText(validateFilePath(path))}
 ${printed('content_base64', `head -c ${maxBytes + 1}`)}`;
@@ -46,7 +52,7 @@ ${printed('content_base64', `head -c ${maxBytes + 1}`)}`;
   if (execution.truncated) throw new Refusal('remote file read output was truncated');
   const [, text] = /^content_base64=(.*)\n$/.exec(execution.stdout) ?? [];
   if (text === undefined) throw new Refusal('无法解析远程文件内容');
-  return decodeInTurns(text, maxBytes);
+  return decodeInTurns(text, maxBytes, words);
 }
 
 /** Of a file whose text the person sees before it changes. A longer one is changed without being compared. */
@@ -56,10 +62,10 @@ const MAX_SHOWN_BYTES = 512 * 1024;
 export async function readShownText(
   context: AgentToolContext,
   path: string,
-  maxBytes = MAX_SHOWN_BYTES,
+  { maxBytes = MAX_SHOWN_BYTES, words }: { maxBytes?: number; words?: readonly string[] } = {},
 ): Promise<RemoteText | undefined> {
   try {
-    return await readInItsEncoding(context, path, maxBytes);
+    return await readInItsEncoding(context, path, maxBytes, { words });
   } catch (error) {
     if (error instanceof NoTextFile) return undefined;
     throw error;
@@ -69,7 +75,11 @@ export async function readShownText(
 /** Takes a few milliseconds; in between, others get their turn. */
 const PIECE_CHARS = 256 * 1024;
 
-async function decodeInTurns(base64: string, maxBytes: number): Promise<RemoteText> {
+async function decodeInTurns(
+  base64: string,
+  maxBytes: number,
+  words?: readonly string[],
+): Promise<RemoteText> {
   const hash = createHash('sha256');
   const pieces: Buffer[] = [];
   let size = 0;
@@ -83,7 +93,7 @@ async function decodeInTurns(base64: string, maxBytes: number): Promise<RemoteTe
     pieces.push(bytes);
     await setImmediate();
   }
-  const read = await decodeWhole(Buffer.concat(pieces));
+  const read = await decodeWhole(Buffer.concat(pieces), words);
   if (!read) throw notUtf8();
   return { content: read.text, sha256: hash.digest('hex'), encoding: read.encoding };
 }

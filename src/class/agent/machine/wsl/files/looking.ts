@@ -1,5 +1,7 @@
+import { languageInForce } from '../../../../../common/say';
 import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
+import { olderEncodings } from '../../../../storage/older_text';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
@@ -12,8 +14,8 @@ const MAX_FILE_BYTES = 2 ** 40;
 const MAX_PAGE_BYTES = 65_536;
 
 /** What the worker finds, when that is still what was approved. */
-export async function look(call: GuestFileCall, signal: AbortSignal): Promise<Facts> {
-  const found = await call.worker.look(call.approved, signal);
+export async function look(call: GuestFileCall, signal: AbortSignal, more = {}): Promise<Facts> {
+  const found = await call.worker.look({ ...call.approved, ...more }, signal);
   if (found.path !== call.path || found.version !== call.version)
     throw new LocalAgentContextError('LOCAL_AGENT_FILE_CONFLICT');
   return found;
@@ -32,7 +34,8 @@ export async function readPage(call: GuestFileCall, signal: AbortSignal): Promis
 }
 
 export async function search(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
-  const found = await look(call, signal);
+  const encodings = ['utf-8', ...olderEncodings(Buffer.alloc(0), languageInForce())];
+  const found = await look(call, signal, { encodings });
   if (!Array.isArray(found.matches) || !Array.isArray(found.failures)) throw malformed();
   const matches = found.matches.map((match: unknown) => {
     if (!isPlainRecord(match)) throw malformed();

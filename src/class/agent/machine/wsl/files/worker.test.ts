@@ -28,6 +28,7 @@ import { sha256 } from '../../../../digest';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import { WSL_FILE_WORKER } from './worker_program';
 
+const ENCODINGS = ['utf-8', 'big5', 'windows-1252', 'gb18030'];
 const NONCE = '00000000-0000-4000-8000-000000000001';
 const runGuestProgram = guestPrograms();
 const USERS = isRoot ? [0, 1] : [process.getuid?.() ?? 0];
@@ -309,6 +310,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
         mode: 'content',
         limit: 100,
         maxDepth: 8,
+        encodings: ENCODINGS,
         ...request,
       },
     }).data as { matches: { path: string; line: number; preview: string }[] };
@@ -332,6 +334,20 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     expect(search({ mode: 'name', query: 'tw' }).matches).toEqual([
       { path: at('a/b/two'), line: null, preview: null },
     ]);
+  });
+
+  test('a word is found in whatever encoding its file is', () => {
+    // "营业时间" in GBK, "Öffnung" as Windows has it.
+    for (const [name, hex] of [
+      ['gbk', 'd3aad2b5cab1bce4'],
+      ['latin', 'd666666e756e67'],
+    ] as const)
+      writeFileSync(at(name), Buffer.from(`0a${hex}`, 'hex'));
+    for (const [name, query] of [
+      ['gbk', '营业时间'],
+      ['latin', 'Öffnung'],
+    ] as const)
+      expect(search({ query }).matches).toEqual([{ path: at(name), line: 2, preview: query }]);
   });
 
   test('secrets are the same files on both sides', () => {
@@ -378,6 +394,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       mode: 'content',
       limit: 9,
       maxDepth: 8,
+      encodings: ENCODINGS,
     };
     const [from, to] = [join(folder, 'theirs'), at('sub')].map((path) => JSON.stringify(path));
     const python = `os.rmdir(${to}); os.rename(${from}, ${to})`;

@@ -3,7 +3,7 @@
 import base64
 import posixpath
 
-from inspection import kind_of, text_of
+from inspection import kind_of
 from pinned_folder import FileFailure, Pin, error_code, folder_version, require
 from reading import MAX_WHOLE_BYTES, digest_of, file_version, read_at, sensitive
 
@@ -86,6 +86,7 @@ def search(_, name, path, request, found):
 class Search:
     def __init__(self, request):
         self.query = request["query"]
+        self.encodings = request["encodings"]
         self.is_for_names = request["mode"] == "name"
         self.limit = request["limit"]
         self.max_depth = request["maxDepth"]
@@ -151,12 +152,12 @@ class Search:
             self.truncated = True
             return
         _, data = read_at(folder, name, limit=MAX_SEARCHED_FILE_BYTES)
-        text = text_of(data)
-        if text is None:
+        if b"\0" in data:
             self.skipped += 1
             return
-        if self.query not in text:
-            return
+        # In whatever encoding the words are there.
+        texts = (data.decode(encoding, "replace") for encoding in self.encodings)
+        text = next((text for text in texts if self.query in text), "")
         for number, line in enumerate(text.splitlines(), 1):
             start = line.find(self.query)
             if start >= 0:
