@@ -16,3 +16,6 @@ export interface ServiceFailure {
 
 /** The code of a call that got no answer. It may have been carried out all the same. */
 export const NO_ANSWER = 'NO_ANSWER';
+
+/** The code of a call that ended because the person chose no file. Nothing has failed, and nothing is said of it. */
+export const NOTHING_CHOSEN = 'NOTHING_CHOSEN';

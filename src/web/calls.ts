@@ -1,13 +1,19 @@
-import type { ServiceResult } from '../types/service_result';
+import { NOTHING_CHOSEN, type ServiceFailure, type ServiceResult } from '../types/service_result';
 import { t } from './locales';
 import type { OperationResult } from './widgets/dialogs/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from './widgets/toasts';
+
+/** Tells the person why a call has failed, by the given text where it has a better one. */
+export function showFailure({ code, error }: ServiceFailure, text = error): void {
+  // Whoever has closed a dialog without a choice knows it.
+  if (code !== NOTHING_CHOSEN) showErrorToast(text);
+}
 
 /** What a service answers. A failure is shown to the person and gives undefined. */
 export async function answerOf<T>(call: Promise<ServiceResult<T>>): Promise<T | undefined> {
   const result = await call;
   if (result.ok) return result.data;
-  showErrorToast(result.error);
+  showFailure(result);
   return undefined;
 }
 
@@ -18,7 +24,7 @@ export async function reportOutcome(
 ): Promise<boolean> {
   const result = await call;
   if (result.ok) showSuccessToast(success);
-  else showErrorToast(result.error);
+  else showFailure(result);
   return result.ok;
 }
 

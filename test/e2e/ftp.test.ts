@@ -164,9 +164,10 @@ describe.runIf(canRunFtpServer)('FTP', () => {
         .getByRole('button', { name: label('word.export') })
         .click();
       await until(() => expect(existsSync(join(folder, 'answer'))).toBe(false));
+      await page.getByRole('dialog').waitFor({ state: 'hidden' });
+      if (!answer) expect(await page.locator('.el-message--error').count()).toBe(0);
     }
     await page.getByText('导出失败：文件或目录不存在').waitFor();
-    expect(await page.getByText('用户取消导出').count()).toBe(0);
   });
 
   test('no file is emptied or replaced by a name that is taken; cut files go to another folder', async () => {
@@ -299,7 +300,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await dialog(label('dialog.warning'))
       .getByRole('button', { name: label('dialog.break') })
       .click();
-    await page.getByText(label('state.canceled')).waitFor();
+    await progress.waitFor({ state: 'hidden' });
     // The session goes on at once.
     await row('site').dblclick();
     await row('page').waitFor();

@@ -8,6 +8,7 @@ import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
+import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
 import { THIS_MACHINE } from '../place';
@@ -50,7 +51,7 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
     title: say('CHOOSE_DOWNLOAD_FOLDER'),
     folders: true,
   });
-  if (localDir === undefined) throw new Refusal(say('NOTHING_CHOSEN'));
+  if (localDir === undefined) throw nothingChosen();
   const conflicts = [];
   for (const { path, type } of remotes) {
     conflicts.push({

@@ -7,6 +7,7 @@ import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
@@ -73,11 +74,9 @@ export async function chooseUpload(
   requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
   const folders = source !== FtpUploadSource.files;
   const title = folders ? say('CHOOSE_UPLOAD_FOLDER') : say('CHOOSE_UPLOAD_FILE');
-  return checkUpload(
-    ftpId,
-    remoteDir,
-    await requireHandle('shell').chooseFiles({ title, folders, several: true }),
-  );
+  const paths = await requireHandle('shell').chooseFiles({ title, folders, several: true });
+  if (paths.length === 0) throw nothingChosen();
+  return checkUpload(ftpId, remoteDir, paths);
 }
 
 export async function checkUpload(

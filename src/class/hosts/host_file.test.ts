@@ -11,6 +11,7 @@ import { TerminalCredential } from '../../services/term_credential';
 import { TermGroup } from '../../services/term_group';
 import { Terminal } from '../../services/terminal';
 import type { HostFields } from '../../types/saved_host';
+import { NOTHING_CHOSEN } from '../../types/service_result';
 import { getLockAccount, setLockPassword, setLockStatus } from '../lock_screen/lock_screen';
 import { sharedCipher } from '../secrets/cipher';
 
@@ -183,10 +184,11 @@ test('a file of another hand is taken as far as it makes sense', async () => {
 });
 
 test('dialogs that are closed, and files that cannot be written', async () => {
-  expect(await Terminal.importFile(0)).toEqual({ ok: false, error: '已取消导入' });
-  expect(await Terminal.importFile(1)).toEqual({ ok: false, error: '已取消导入' });
+  const canceled = { ok: false, code: NOTHING_CHOSEN };
+  expect(await Terminal.importFile(0)).toMatchObject(canceled);
+  expect(await Terminal.importFile(1)).toMatchObject(canceled);
   expect(await Terminal.importFile(2)).toEqual({ ok: false, error: '导入类型错误' });
-  expect(await Terminal.exportFile()).toEqual({ ok: false, error: '用户取消导出' });
+  expect(await Terminal.exportFile()).toMatchObject(canceled);
   shell.answers.savePath = join(data.userData, 'missing/export.json');
   expect(await Terminal.exportFile()).toMatchObject({
     error: expect.stringMatching(/^导出失败：文件或目录不存在/),
@@ -227,10 +229,10 @@ Host "two words"
   HostName	10.0.0.2
   User "with blank"
   IdentityFile "~/keys/gone"
-  IdentityFile "~/keys/my key"
+  IdentityFile "~/keys/my key.pub"
 Host bare
 Host lost
-  IdentityFile ~/keys/gone
+  IdentityFile ~/keys/gone.pub
   User u
 Host letters
   Port abc
@@ -256,6 +258,7 @@ test('the servers of an OpenSSH configuration, each as ssh would reach it', asyn
   expect(await Terminal.importFile(1)).toEqual({ ok: false, error: '文件中没有可导入的主机' });
 
   writeFileSync(join(data.userData, 'keys/my key'), 'named key');
+  writeFileSync(join(data.userData, 'keys/my key.pub'), 'its public half');
   writeFileSync(join(data.userData, '.ssh/id_rsa'), 'own key');
   writeFileSync(join(data.userData, '.ssh/config.d/more.conf'), 'Host included\n  HostName 10.0.0.7\n');
   writeFileSync(join(data.userData, '.ssh/config.d/other'), 'Host nobody\n');

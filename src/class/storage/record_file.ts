@@ -3,12 +3,12 @@ import { readFile } from 'node:fs/promises';
 import { requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { localTime } from '../../common/local_time';
+import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
 import { reasonOf, tellFailure } from '../../common/tell_failure';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
-import { EXPORT_CANCELED } from '../../types/record_export';
 import { readLock, unlock } from '../lock_screen/lock_screen';
 import { sharedCipher } from '../secrets/cipher';
 import { writeWholeFile } from './whole_file';
@@ -35,7 +35,7 @@ export async function exportRecords(
     defaultPath: `${kind}_export_${time}.json`,
     filters: [jsonFiles()],
   });
-  if (file === null) throw new Refusal(EXPORT_CANCELED);
+  if (file === null) throw nothingChosen();
   const lists = Object.entries(readLists()).map(([name, records]) => [name, records.map(withoutOwnFields)]);
   const text = JSON.stringify(Object.fromEntries(lists), null, 2);
   try {
@@ -51,7 +51,7 @@ const withoutOwnFields = (record: object) =>
 /** Asks for a file and gives its text. */
 export async function chooseImport(title: string, filter: FileFilter, startFolder?: string): Promise<string> {
   const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter], startFolder });
-  if (file === undefined) throw new Refusal(say('IMPORT_CANCELED'));
+  if (file === undefined) throw nothingChosen();
   // Also takes the mark away that some editors put in front.
   return new TextDecoder().decode(await readFile(file));
 }

@@ -1,6 +1,7 @@
 import { parse, posix } from 'node:path';
 import { requireHandle } from '../../common/common';
-import { CodedError, Refusal } from '../../common/errors';
+import { CodedError } from '../../common/errors';
+import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
 import type { OpenDialog } from '../../shell/types';
 import type { TransferConnection } from './connection';
@@ -73,7 +74,7 @@ export class TransferBatches {
     const folders = openType === OPEN_TYPES.folders;
     const title = folders ? say('CHOOSE_UPLOAD_FOLDER') : say('CHOOSE_UPLOAD_FILE');
     const paths = await choose({ title, folders, several: true });
-    if (paths.length === 0) throw new Refusal(say('CHOOSE_A_FILE'));
+    if (paths.length === 0) throw nothingChosen();
     return this.checkUpload(termId, remoteDir, paths);
   }
 
@@ -93,7 +94,7 @@ export class TransferBatches {
     validateSftpTransferPaths('download', parse(process.cwd()).root, remotePaths);
     requireLiveConnection(termId);
     const [directory] = await choose({ title: say('CHOOSE_DOWNLOAD_FOLDER'), folders: true });
-    if (directory === undefined) throw new Refusal(say('NOTHING_CHOSEN'));
+    if (directory === undefined) throw nothingChosen();
     return this.checkDownload(termId, directory, remotePaths);
   }
 

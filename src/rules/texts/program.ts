@@ -66,7 +66,6 @@ export const PROGRAM_TEXTS = {
   JSON_FILE: ['JSON 文件', 'JSON file', 'JSON 檔案'],
   EXPORT_JSON: ['导出 JSON 文件', 'Export a JSON file', '匯出 JSON 檔案'],
   EXPORT_FAILED: ['导出失败：{reason}', 'The export failed: {reason}', '匯出失敗：{reason}'],
-  IMPORT_CANCELED: ['已取消导入', 'The import was canceled', '已取消匯入'],
   IMPORT_JSON: ['导入 JSON 文件', 'Import a JSON file', '匯入 JSON 檔案'],
   IMPORT_UNREADABLE: [
     '无法导入：这不是本程序导出的文件',
@@ -253,6 +252,7 @@ export const PROGRAM_TEXTS = {
     '找不到受信任的系統 PowerShell',
   ],
   APP_LOCKED: ['程序已锁定', 'The app is locked', '程式已鎖定'],
+  PROGRAM_NAME: ['Kelvo终端', 'KV Terminal', 'Kelvo終端'],
   MENU_FILE: ['文件', 'File', '檔案'],
   MENU_QUIT: ['退出', 'Quit', '結束'],
   MENU_EDIT: ['编辑', 'Edit', '編輯'],

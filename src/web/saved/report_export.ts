@@ -1,5 +1,4 @@
 import { h, ref } from 'vue';
-import { EXPORT_CANCELED } from '../../types/record_export';
 import type { ServiceResult } from '../../types/service_result';
 import { answerOf, reportOutcome } from '../calls';
 import { t } from '../locales';
@@ -31,7 +30,5 @@ export async function exportSaved(
       onEnter: confirm,
     });
   if (!(await askToConfirm(question, account.status === 1 ? field : undefined))) return;
-  const result = await write(passphrase.value);
-  // Whoever has closed the file dialog needs no message.
-  if (result.ok || result.error !== EXPORT_CANCELED) await reportOutcome(Promise.resolve(result));
+  await reportOutcome(write(passphrase.value));
 }

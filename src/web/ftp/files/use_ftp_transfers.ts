@@ -107,9 +107,8 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     transfer.isRunning = false;
     if (!answer.ok) {
       isShown.value = false;
-      const isCanceled = answer.error === FTP_CANCELED;
       const reason = findCodeText('sftpTransfer.errors', String(answer.code)) ?? answer.error;
-      showErrorToast(isCanceled ? t('state.canceled') : reason);
+      if (answer.error !== FTP_CANCELED) showErrorToast(reason);
     } else if (!transfer.error)
       showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
     // Some may have arrived although others could not.

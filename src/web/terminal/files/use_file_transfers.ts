@@ -1,5 +1,6 @@
 import { computed, onUnmounted, shallowRef } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
+import { showFailure } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import { type FilePair, noteCopy, pasteAcross } from '../../files/pair/file_pair';
 import type { RemoteWork } from '../../files/remote/use_remote_work';
@@ -244,9 +245,9 @@ function refuseOddNames(paths: string[]): boolean {
   return true;
 }
 
-function showTransferError({ code, error }: ServiceFailure): void {
-  const text = findCodeText('sftpTransfer.errors', String(code ?? error));
-  showErrorToast(text ?? (error || t('sftpFiles.transferFailed')));
+function showTransferError(failure: ServiceFailure): void {
+  const text = findCodeText('sftpTransfer.errors', String(failure.code ?? failure.error));
+  showFailure(failure, text ?? (failure.error || t('sftpFiles.transferFailed')));
 }
 
 const CLIPBOARD_TEXTS: Partial<Record<string, string>> = {
