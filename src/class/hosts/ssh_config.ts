@@ -18,7 +18,7 @@ export interface ConfiguredServer {
   /** 0 where the configuration has something else than a number. */
   port: number;
   user: string;
-  /** Files, the first that exists counts. Empty where none is named, which stands for the usual ones. */
+  /** Files, the first that exists counts; for a public key stands the private one beside it. Empty where none is named, which stands for the usual ones. */
   identityFiles: string[];
   /** The servers that lead there, the nearest to this machine first. Each may have such a way itself. */
   jumps: ConfiguredServer[];
@@ -109,7 +109,7 @@ class SshConfigBlocks {
     const tokens = { d: homedir(), h: host, n: name, p: String(port), r: user, u: userInfo().username };
     const identityFiles = settings
       .filter(({ keyword, value }) => keyword === 'identityfile' && value.toLowerCase() !== 'none')
-      .map(({ value }) => resolve(fromHome(fill(value, tokens))));
+      .map(({ value }) => resolve(fromHome(fill(value, tokens))).replace(/\.pub$/, ''));
 
     // Either of them, whichever comes first.
     const proxy = settings.find(({ keyword }) => keyword === 'proxyjump' || keyword === 'proxycommand');
