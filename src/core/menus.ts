@@ -16,7 +16,10 @@ export function applicationMenu(platform: string, exit: () => void): MenuItem[] 
   }
   if (platform !== 'darwin') return null;
   return [
-    { label: 'Kelvo终端', submenu: [{ label: say('MENU_QUIT'), accelerator: 'Command+Q', click: exit }] },
+    {
+      label: say('PROGRAM_NAME'),
+      submenu: [{ label: say('MENU_QUIT'), accelerator: 'Command+Q', click: exit }],
+    },
     {
       label: say('MENU_EDIT'),
       submenu: [
@@ -52,7 +55,7 @@ export async function createTray(shell: Shell, { show, exit }: MenuActions): Pro
   const isMac = platform === 'darwin';
   const tray = await shell.createTray({
     picture: join(resourcesPath, isMac ? 'tray.png' : 'tray_win.png'),
-    tooltip: 'Kelvo终端',
+    tooltip: say('PROGRAM_NAME'),
     menu: [
       { label: say('MENU_SHOW'), click: show },
       { label: say('MENU_QUIT'), click: exit },

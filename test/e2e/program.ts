@@ -10,7 +10,8 @@ import { freePort } from '../peers/free_port';
 const root = resolve(import.meta.dirname, '../..');
 
 const OWN_HOME = `--require "${join(import.meta.dirname, 'own_home.cjs')}"`;
-const TITLE = 'Kelvo终端';
+/** In the languages that the program speaks. */
+const TITLES = ['Kelvo终端', 'KV Terminal', 'Kelvo終端'];
 /** What one step of a start may take on a busy machine. */
 const PATIENCE_MS = 45_000;
 
@@ -151,12 +152,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     // Another program on the same display has a window of the same name.
     const focused = async () => {
       const window = await display.run('xdotool', 'getwindowfocus', 'getwindowpid', 'getwindowname');
-      const [owner = '', title] = window.split('\n');
+      const [owner = '', title = ''] = window.split('\n');
       return { title, group: Number(await display.run('ps', '-o', 'pgid=', owner)) };
     };
     const hasFocus = async () => {
       const { title, group } = await focused();
-      return title === TITLE && group === program.pid;
+      return TITLES.includes(title) && group === program.pid;
     };
     await becomesTrue(() => hasFocus().catch(() => false)).catch(async (error) => {
       const windows = await display.run('wmctrl', '-lp');
@@ -231,7 +232,7 @@ async function connect(port: number): Promise<Browser> {
   await becomesTrue(async () => {
     const answer = await fetch(`${address}/json/list`).catch(() => null);
     const pages = ((await answer?.json()) ?? []) as { title: string }[];
-    return pages.some(({ title }) => title === TITLE);
+    return pages.some(({ title }) => TITLES.includes(title));
   });
   return chromium.connectOverCDP(address);
 }

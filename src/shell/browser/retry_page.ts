@@ -8,7 +8,7 @@ export function retryPage(address: string): string {
 const html = (address: string) => `<!doctype html>
 <html>
 <meta name="color-scheme" content="light dark">
-<title>Kelvo终端</title>
+<title>${say('PROGRAM_NAME')}</title>
 <style>
   :root { font: 14px system-ui, sans-serif; background: light-dark(#f9f9f9, #141419); color: light-dark(#252525, #cdcdcd) }
   body { display: grid; place-content: center; justify-items: center; gap: 16px; height: 100vh; margin: 0 }

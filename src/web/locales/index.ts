@@ -64,6 +64,7 @@ export async function setLocale(code: string): Promise<void> {
   kitTexts.value = kit;
   dayjs.locale(dates);
   document.documentElement.lang = next;
+  document.title = t('global.kvDetails.title');
   localStorage.setItem(STORAGE_KEY, next);
 }
 
