@@ -73,6 +73,16 @@ export function terminalFontOptions({ family, size }: TerminalFont) {
   };
 }
 
+/** In pixels, measured as the emulator does. */
+export function lineHeightOf(font: TerminalFont): number {
+  const { fontFamily, fontSize } = terminalFontOptions(font);
+  const ink = new OffscreenCanvas(1, 1).getContext('2d');
+  if (!ink) return fontSize;
+  ink.font = `${fontSize}px ${fontFamily}`;
+  const { fontBoundingBoxAscent, fontBoundingBoxDescent } = ink.measureText('W');
+  return Math.ceil(fontBoundingBoxAscent + fontBoundingBoxDescent);
+}
+
 export function quoteFontFamily(family: string): string {
   return `"${family.trim().replace(/["\\]/g, '\\$&')}"`;
 }

@@ -1,13 +1,14 @@
 import { useElementSize } from '@vueuse/core';
 import { computed, type Ref } from 'vue';
 import { boundsIn } from '../../widgets/use_edge';
-import { TERMINAL_ROOM } from './use_terminal_room';
+import { terminalRoom } from './use_terminal_room';
 
 export type FileSide = 'left' | 'right' | 'bottom';
 
 /** In pixels: what files need beside terminals, and what those keep. */
 const ABREAST = { min: 260, max: 760, rest: 222 };
-const BELOW = { min: 180, max: 600, rest: TERMINAL_ROOM + 2 };
+const BELOW = { min: 180, max: 600 };
+const BORDERS = 2;
 
 /** The room of files that stand on that side of terminals, which have a bar of that height below them. */
 export function useFileRoom(
@@ -17,7 +18,9 @@ export function useFileRoom(
 ) {
   const { width, height } = useElementSize(root);
   const isBelow = computed(() => side() === 'bottom');
-  const needs = computed(() => (isBelow.value ? { ...BELOW, rest: BELOW.rest + barHeight() } : ABREAST));
+  const needs = computed(() =>
+    isBelow.value ? { ...BELOW, rest: terminalRoom() + BORDERS + barHeight() } : ABREAST,
+  );
   const room = computed(() => (isBelow.value ? height.value : width.value));
   return {
     isBelow,

@@ -1,8 +1,15 @@
 import { type MaybeComputedElementRef, useElementSize } from '@vueuse/core';
 import { type Ref, watch } from 'vue';
+import { lineHeightOf } from '../../stores/terminal_look';
+import { useTerminalThemeStore } from '../../stores/terminal_theme';
 
-/** In pixels: ten lines of a terminal in its usual font. */
-export const TERMINAL_ROOM = 180;
+/** So much of a terminal is still of use. */
+const LINES = 10;
+/** In pixels: what a terminal keeps free above its first line. */
+const MARGIN = 8;
+
+/** The height of those lines in the device's font, in pixels. One terminal that is zoomed moves nothing around it. */
+export const terminalRoom = () => LINES * lineHeightOf(useTerminalThemeStore().settings.font) + MARGIN;
 
 /**
  * Keeps terminals in sight under all that can be opened below them. What was opened last has the room; what doesn't
@@ -32,7 +39,7 @@ export function useTerminalRoom(terminals: MaybeComputedElementRef, parts: Ref<b
 
   function closeOldest(): void {
     const [oldest] = opened;
-    const isCramped = height.value > 0 && height.value < TERMINAL_ROOM;
+    const isCramped = height.value > 0 && height.value < terminalRoom();
     if (oldest && opened.size > 1 && isCramped) oldest.value = false;
   }
 }
