@@ -127,7 +127,7 @@ export default {
   result: 'Result',
   deleteServer: 'Delete server',
   clearScreen: 'Clear screen',
-  closeTab: 'Close current tab',
+  closeTab: 'Close tab',
   passphrase: 'Passphrase',
   enterPassphrase: 'Enter passphrase',
   hide: 'Hide',

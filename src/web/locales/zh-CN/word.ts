@@ -128,7 +128,7 @@ export default {
   result: '结果',
   deleteServer: '删除服务器',
   clearScreen: '清屏',
-  closeTab: '关闭当前标签',
+  closeTab: '关闭标签',
   passphrase: '安全密码',
   enterPassphrase: '请输入安全密码',
   hide: '收起',

@@ -127,7 +127,7 @@ export default {
   result: '結果',
   deleteServer: '刪除伺服器',
   clearScreen: '清除畫面',
-  closeTab: '關閉目前標籤',
+  closeTab: '關閉標籤',
   passphrase: '安全密碼',
   enterPassphrase: '請輸入安全密碼',
   hide: '收起',
