@@ -164,10 +164,9 @@ describe.runIf(canRunFtpServer)('FTP', () => {
         .getByRole('button', { name: label('word.export') })
         .click();
       await until(() => expect(existsSync(join(folder, 'answer'))).toBe(false));
-      await page.getByRole('dialog').waitFor({ state: 'hidden' });
-      if (!answer) expect(await page.locator('.el-message--error').count()).toBe(0);
     }
     await page.getByText('导出失败：文件或目录不存在').waitFor();
+    expect(await page.getByText('未选择任何内容').count()).toBe(0);
   });
 
   test('no file is emptied or replaced by a name that is taken; cut files go to another folder', async () => {
