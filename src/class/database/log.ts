@@ -29,8 +29,21 @@ export function pagesInLog(client: Database): number {
   return state.log - state.checkpointed;
 }
 
-/** For what was deleted: it stands there until then. Writers wait for no more than what has come meanwhile. */
+/** In pages of 4 KB: it takes some 1 ms, for which a writer may have to wait. */
+const GIVEN_BACK_AT_ONCE = 200;
+const REST_MS = 1;
+
+/**
+ * For what was deleted: it stands there until then. Its room goes back to the disk, little by little, where the file is
+ * made for that. Writers wait for no more than what has come meanwhile.
+ */
 const ERASE_LOG = `
+  const pause = new Int32Array(new SharedArrayBuffer(4));
+  const emptyPages = () => database.pragma('freelist_count', { simple: true });
+  for (let left = emptyPages(), before = Infinity; left < before; before = left, left = emptyPages()) {
+    database.exec('PRAGMA incremental_vacuum(${GIVEN_BACK_AT_ONCE})');
+    Atomics.wait(pause, 0, 0, ${REST_MS});
+  }
   database.pragma('wal_checkpoint(PASSIVE)');
   database.pragma('wal_checkpoint(TRUNCATE)');
 `;

@@ -62,6 +62,7 @@ function openAgentDatabase(file: string): AppDatabase {
     const database = drizzle({ client });
     // Before anything is written, the kind of journal included.
     const pending = pendingMigrations(client);
+    giveRoomBack(client);
     useRecords(client);
     keepSchema(client, AGENT_ENTITIES);
     for (const migration of pending) migrate(database, migration);
@@ -70,6 +71,15 @@ function openAgentDatabase(file: string): AppDatabase {
     client.close();
     throw named(error, file);
   }
+}
+
+/**
+ * What conversations leave empty goes back to the disk, see `eraseLog`. A file has to begin so: an older one stays as
+ * long as it is, and uses its empty places again.
+ */
+function giveRoomBack(client: Database): void {
+  const isNew = client.pragma('page_count', { simple: true }) === 0;
+  if (isNew) client.pragma('auto_vacuum = INCREMENTAL');
 }
 
 /** What was deleted is overwritten in the file. From the log it goes with `eraseDeleted`. */
@@ -184,14 +194,19 @@ function notifyInOrder(notifications: Notification[]): void {
   isNotifying = false;
 }
 
-let isEmptying = false;
+let emptying: Promise<void> | undefined;
 
 function keepLogShort({ $client }: AppDatabase): void {
-  if (isEmptying || pagesInLog($client) < EMPTY_ABOVE) return;
-  isEmptying = true;
-  void emptyLog($client.name)
+  if (emptying || pagesInLog($client) < EMPTY_ABOVE) return;
+  emptying = emptyLog($client.name)
     .catch((error) => console.error('agent log error:', error))
     .finally(() => {
-      isEmptying = false;
+      emptying = undefined;
     });
 }
+
+/**
+ * For whoever changes much and has time: the log would grow faster than it is emptied, until all writers are held up for
+ * it, and every terminal's keys with them.
+ */
+export const untilLogIsShort = async (): Promise<void> => emptying;

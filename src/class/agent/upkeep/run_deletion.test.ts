@@ -1,7 +1,8 @@
-import { readFileSync } from 'node:fs';
-import { count } from 'drizzle-orm';
+import { readFileSync, statSync } from 'node:fs';
+import { count, eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import { AgentMemory } from '../../../entity/agent_memory';
 import { insertRow } from '../../database/rows';
@@ -99,4 +100,17 @@ test('what was deleted stands in no byte of the disk any more', async () => {
   $client.pragma('wal_checkpoint(PASSIVE)');
   await deleteRunsCascade([id]);
   expect(isThere()).toBe(false);
+});
+
+test('the room of a deleted run goes back to the disk, whatever came after it', async () => {
+  const [old, later] = [newRun(), newRun()];
+  const content = 'x'.repeat(1_000_000);
+  const add = (runId: string, id: string) =>
+    withAgentTransaction((tx) => insertRow(tx, AgentArtifact, { id, runId, content }));
+  for (let part = 0; part < 5; part++) add(old, `old ${part}`);
+  add(later, 'kept');
+  await deleteRunsCascade([old]);
+  expect(statSync(agentDatabase().$client.name).size).toBeLessThan(3_000_000);
+  const kept = agentDatabase().select().from(AgentArtifact).where(eq(AgentArtifact.id, 'kept')).get();
+  expect(kept?.content).toBe(content);
 });
