@@ -89,6 +89,7 @@ export class Core {
     const firstRun = recordFirstRun(platform);
     this.repair(applyDataPatches);
     void startInBackground(async () => (await import('../class/storage/tidy_here')).tidyHere());
+    void startInBackground(async () => (await import('../class/transfer/transfers')).transfers().readAhead());
     await startInBackground(async () => (await import('../class/cloud/start')).startCloud());
     await startInBackground(async () => (await import('../class/agent/upkeep/upkeep')).startAgentUpkeep());
     await firstRun;

@@ -17,6 +17,7 @@ const { rows } = openQueue({
   tasks: 'tasks',
   idOf: (task: { taskId: string }) => task.taskId,
   empty: { schemaVersion: 1, revision: 0, sources: [], tasks: [] },
+  parseTask: (record) => record as { taskId: string },
   parse: (document) => document as object,
 });
 

@@ -40,12 +40,15 @@ const REST_MS = 1;
 const ERASE_LOG = `
   const pause = new Int32Array(new SharedArrayBuffer(4));
   const emptyPages = () => database.pragma('freelist_count', { simple: true });
-  for (let left = emptyPages(), before = Infinity; left < before; before = left, left = emptyPages()) {
-    database.exec('PRAGMA incremental_vacuum(${GIVEN_BACK_AT_ONCE})');
-    Atomics.wait(pause, 0, 0, ${REST_MS});
+  try {
+    for (let left = emptyPages(), before = Infinity; left < before; before = left, left = emptyPages()) {
+      database.exec('PRAGMA incremental_vacuum(${GIVEN_BACK_AT_ONCE})');
+      Atomics.wait(pause, 0, 0, ${REST_MS});
+    }
+  } finally {
+    database.pragma('wal_checkpoint(PASSIVE)');
+    database.pragma('wal_checkpoint(TRUNCATE)');
   }
-  database.pragma('wal_checkpoint(PASSIVE)');
-  database.pragma('wal_checkpoint(TRUNCATE)');
 `;
 
 export const eraseLog = (file: string): Promise<void> => inThread(file, ERASE_LOG);

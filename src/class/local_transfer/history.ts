@@ -5,7 +5,7 @@ import type {
   LocalTransferTask,
   LocalTransferTaskView,
 } from '../../types/local_transfer';
-import { openQueue, type QueueFormat, QueueLimitError, type TaskRows } from '../storage/task_rows';
+import { openQueue, type QueueFormat, QueueLimitError, readAhead, type TaskRows } from '../storage/task_rows';
 import {
   assertLocalTransferTransition,
   bytesOf,
@@ -222,18 +222,23 @@ function changedRecord(record: Stored, change: Partial<LocalTransferTask>): Loca
   return { ...record, task: { ...record.task, ...change, sequence: record.task.sequence + 1 } };
 }
 
+const formatOf = (deviceId: string): QueueFormat<LocalTransferStoredState, LocalTransferRecord> => ({
+  name: 'localTransfer',
+  settings: 'preferences',
+  tasks: 'records',
+  idOf: ({ task }) => task.taskId,
+  taskBytes: LOCAL_TRANSFER_RECORD_BYTES,
+  empty: EMPTY_STATE,
+  parseTask: (record) => parseRecord(record, deviceId),
+  parse: parseLocalTransferStoredState,
+});
+
+/** Belongs before the history is opened, see `readAhead`. */
+export const readLocalTransfersAhead = (deviceId: string) => readAhead(formatOf(deviceId));
+
 function openStored(deviceId: string) {
-  const format: QueueFormat<LocalTransferStoredState, LocalTransferRecord> = {
-    name: 'localTransfer',
-    settings: 'preferences',
-    tasks: 'records',
-    idOf: ({ task }) => task.taskId,
-    taskBytes: LOCAL_TRANSFER_RECORD_BYTES,
-    empty: EMPTY_STATE,
-    parse: (document) => parseLocalTransferStoredState(document, deviceId),
-  };
   try {
-    return openQueue(format);
+    return openQueue(formatOf(deviceId));
   } catch {
     // Left as it is, for a person to look at; the next call tries again.
     throw new LocalTransferError('LOCAL_STATE_INVALID');

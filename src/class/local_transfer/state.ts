@@ -10,7 +10,6 @@ import type {
 } from '../../types/local_transfer';
 import { requireUuid } from '../local/checks';
 import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
-import { QUEUE_BYTES } from '../storage/task_rows';
 import {
   CONFLICT_POLICIES,
   ensure,
@@ -84,12 +83,14 @@ export function assertLocalTransferTransition(from: LocalTransferState, to: Loca
 }
 
 /** Fails as a whole on anything missing, unknown or contradictory; what is stored then stays as it is. */
-export function parseLocalTransferStoredState(input: unknown, deviceId: string): LocalTransferStoredState {
+export function parseLocalTransferStoredState(
+  input: unknown,
+  parse: (record: unknown) => LocalTransferRecord,
+): LocalTransferStoredState {
   try {
-    ensure(bytesOf(input) <= QUEUE_BYTES);
     const fields = requireFields(input, ['schemaVersion', 'revision', 'preferences', 'records']);
     ensure(Array.isArray(fields.records) && fields.records.length <= MAX_RECORDS);
-    const records = fields.records.map((stored) => parseRecord(stored, deviceId));
+    const records = fields.records.map((stored) => parse(stored));
     ensure(new Set(records.map(({ task }) => task.taskId)).size === records.length);
     ensure(records.filter(isActive).length <= LOCAL_TRANSFER_ACTIVE_LIMIT);
     return {

@@ -7,6 +7,7 @@ import { localFileTexts } from '../local_file/texts/texts';
 import { localTerminalProfiles } from '../local_terminal/profiles/profiles';
 import { LocalTransferClipboard, type PasteOrder } from './clipboard';
 import { executeLocalTransfer, type LocalTransferExecution, type LocalTransferOutcome } from './execution';
+import { readLocalTransfersAhead } from './history';
 import { validateLocalTransferLocalPaths } from './paths';
 import { localResourceId } from './records';
 import { revealLocalTransferPath } from './reveal';
@@ -20,6 +21,7 @@ export async function localTransferTasks(caller: AbortSignal): Promise<LocalTran
   if (!common.deviceStore) throw new LocalTransferError('LOCAL_STATE_INVALID');
   if (tasks) return tasks;
   const deviceId = await localTerminalProfiles().getDeviceId(caller);
+  if (!tasks) await readLocalTransfersAhead(deviceId);
   caller.throwIfAborted();
   // Somebody else may have asked meanwhile.
   tasks ??= startTasks(deviceId);

@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process';
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { common, requireHandle } from '../../common/common';
 import { emptyLog } from '../database/log';
 import { transferDatabase } from '../database/transfers';
-import { openQueue, QUEUE_BYTES, type QueueFormat, QueueLimitError } from './task_rows';
+import { openQueue, QUEUE_BYTES, type QueueFormat, QueueLimitError, readAhead } from './task_rows';
 
 interface Task {
   taskId: string;
@@ -26,6 +26,7 @@ const FORMAT: QueueFormat<State, Task> = {
   idOf: (task) => task.taskId,
   taskBytes: QUEUE_BYTES / 2,
   empty: { schemaVersion: 1, revision: 0, sources: [], tasks: [] },
+  parseTask: (record) => record as Task,
   parse(document) {
     const state = document as State;
     if (Object.keys(state).length !== 4 || state.schemaVersion !== 1) throw new Error('damaged');
@@ -57,6 +58,22 @@ test('a queue comes back with its last settings, and its tasks in the order in w
   expect(reopen().state).toEqual({ schemaVersion: 1, revision: 5, sources: ['界'], tasks });
 });
 
+test('a long queue is read little by little, and whoever opens it in between gets all of it', async () => {
+  const changed = Array.from({ length: 1000 }, (_, at) => ({ taskId: `${at}` }));
+  openQueue(FORMAT).rows.save({ revision: 1, settings: [], changed });
+  const parsed: unknown[] = [];
+  const parseTask = (record: unknown) => {
+    parsed.push(record);
+    if (parsed.length === 500) setImmediate(() => opened.push(openQueue(format).state.tasks));
+    return record as Task;
+  };
+  const format = { ...FORMAT, parseTask };
+  const opened: Task[][] = [];
+  await readAhead(format);
+  await vi.waitFor(() => expect(opened).toEqual([changed]));
+  expect(parsed).toEqual(changed);
+});
+
 test('a queue takes eight mebibytes to the byte; what goes beyond is refused and changes nothing', () => {
   const { rows } = openQueue(FORMAT);
   rows.save({ revision: 1, settings: ['界'], changed: [{ taskId: 'old' }, { taskId: 'a' }] });
@@ -78,6 +95,8 @@ test('a queue takes eight mebibytes to the byte; what goes beyond is refused and
   const next = reopen();
   next.rows.save(fill(room));
   expect(Buffer.byteLength(JSON.stringify(reopen().state))).toBe(QUEUE_BYTES);
+  transferDatabase().$client.exec("UPDATE transfer_queues SET settings = '[1, 2, 3]'");
+  expect(() => openQueue(FORMAT)).toThrow(QueueLimitError);
 });
 
 test('what an earlier version left is taken over once', () => {

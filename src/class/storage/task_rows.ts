@@ -1,11 +1,14 @@
-import { and, asc, eq, sql } from 'drizzle-orm';
+import { and, asc, eq, gt, sql } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
+import { inSlices } from '../../common/slices';
 import { TransferQueue, TransferTask } from '../../entity/transfer';
 import type { AppDatabase } from '../database/open';
 import { emptyLogLater, transferDatabase } from '../database/transfers';
 
 /** The longest document that a queue may make up, as JSON text. */
 export const QUEUE_BYTES = 8 * 1024 * 1024;
+
+const READ_AT_ONCE = 20;
 
 type Document = Record<string, unknown>;
 
@@ -24,8 +27,10 @@ export interface QueueFormat<State, Task> {
   taskBytes?: number;
   /** A queue that was never used. */
   empty: State;
-  /** Fails on anything that is missing, unknown or contradictory. */
-  parse(document: unknown): State;
+  /** One task alone, as it was stored. */
+  parseTask(record: unknown): Task;
+  /** Fails on anything that is missing, unknown or contradictory. Each task goes through the given function. */
+  parse(document: unknown, parseTask: (record: unknown) => Task): State;
 }
 
 export interface QueueChange<Task> {
@@ -41,6 +46,25 @@ export interface QueueChange<Task> {
 /** The queue, or one task, would get longer than it may be. Nothing of the change is stored. */
 export class QueueLimitError extends Error {}
 
+/** What `readAhead` has read, by the queue's name. */
+const readBefore = new Map<string, StoredTasks<unknown>>();
+
+/**
+ * Reads the tasks of a queue little by little: thousands at once would hold up every terminal's keys. Belongs before the
+ * first `openQueue`, which takes what has been read by then.
+ */
+export async function readAhead<State, Task>(format: QueueFormat<State, Task>): Promise<void> {
+  const stored = new StoredTasks(format);
+  readBefore.set(format.name, stored);
+  try {
+    const database = transferDatabase();
+    await inSlices(() => readBefore.get(format.name) === stored && stored.read(database, READ_AT_ONCE));
+  } catch {
+    // Whoever opens the queue meets the same, and can tell somebody.
+    readBefore.delete(format.name);
+  }
+}
+
 /**
  * Opens a queue as it was left. One that can't be read fails at every try and stays as it is: nobody gets
  * the rows, so nobody writes over them.
@@ -50,16 +74,50 @@ export function openQueue<State extends object, Task>(
 ): { state: State; rows: TaskRows<Task> } {
   const rows = new TaskRows(transferDatabase(), format);
   const stored = rows.read();
-  if (stored) return { state: format.parse(stored), rows };
+  // Each has been parsed on its way here.
+  if (stored) return { state: format.parse(stored, (task) => task as Task), rows };
 
   const device = requireHandle('deviceStore');
   const earlier = device.get(format.name);
-  const state = earlier === undefined ? format.empty : format.parse(earlier);
+  const state = earlier === undefined ? format.empty : format.parse(earlier, format.parseTask);
   const { revision, [format.settings]: settings, [format.tasks]: tasks } = state as Document;
   rows.save({ revision: Number(revision), settings, changed: tasks as Task[] });
   // Left there, it would be written once more with every other change of the document.
   device.delete(format.name);
   return { state, rows };
+}
+
+/** The tasks of one queue as far as they have been read, in the order in which they came. */
+class StoredTasks<Task> {
+  readonly tasks: Task[] = [];
+  /** In bytes, by the tasks' ids. */
+  readonly sizes = new Map<string, number>();
+  private last = 0;
+
+  constructor(private readonly format: QueueFormat<unknown, Task>) {}
+
+  /** Reads the next ones, and says whether there may be more. */
+  read(database: AppDatabase, atMost: number): boolean {
+    const { name, idOf, parseTask } = this.format;
+    const { position, queue } = TransferTask;
+    const rows = database
+      .select()
+      .from(TransferTask)
+      // The plus keeps SQLite from sorting all tasks of the queue for each part.
+      .where(and(sql`+${queue} = ${name}`, gt(position, this.last)))
+      .orderBy(asc(position))
+      .limit(atMost)
+      .all();
+    for (const row of rows) {
+      const task = parseTask(JSON.parse(row.record));
+      // Its next change would add it a second time.
+      if (idOf(task) !== row.taskId) throw new Error(`A task of ${name} stands under another one's id.`);
+      this.tasks.push(task);
+      this.sizes.set(row.taskId, Buffer.byteLength(row.record));
+      this.last = row.position;
+    }
+    return rows.length === atMost;
+  }
 }
 
 /** The tasks of one queue, a row each: a change costs the same however many there are. */
@@ -87,27 +145,19 @@ export class TaskRows<Task> {
 
   /** The document as it is stored; undefined while there is none. */
   read(): Document | undefined {
-    const { name, settings, tasks, idOf } = this.format;
+    const { name, settings, tasks } = this.format;
     const { database } = this;
     const queue = database.select().from(TransferQueue).where(eq(TransferQueue.name, name)).get();
-    const rows = database
-      .select()
-      .from(TransferTask)
-      .where(eq(TransferTask.queue, name))
-      .orderBy(asc(TransferTask.position))
-      .all();
-    if (!queue && rows.length === 0) return undefined;
+    const stored = (readBefore.get(name) as StoredTasks<Task> | undefined) ?? new StoredTasks(this.format);
+    readBefore.delete(name);
+    while (stored.read(database, QUEUE_BYTES));
+    if (!queue && stored.tasks.length === 0) return undefined;
     if (!queue) throw new Error(`The tasks of ${name} have lost their queue.`);
     this.settingsSize = Buffer.byteLength(queue.settings);
-    const records = rows.map(({ taskId, record }) => {
-      const task: Task = JSON.parse(record);
-      // Its next change would add it a second time.
-      if (idOf(task) !== taskId) throw new Error(`A task of ${name} stands under another one's id.`);
-      this.resize(taskId, Buffer.byteLength(record));
-      return task;
-    });
+    for (const [taskId, size] of stored.sizes) this.resize(taskId, size);
     const { schemaVersion, revision } = queue;
-    return { schemaVersion, revision, [settings]: JSON.parse(queue.settings), [tasks]: records };
+    if (this.bytesAfter({ revision }) > QUEUE_BYTES) throw new QueueLimitError(`${name} is too long.`);
+    return { schemaVersion, revision, [settings]: JSON.parse(queue.settings), [tasks]: stored.tasks };
   }
 
   /** The length of one task's text. */

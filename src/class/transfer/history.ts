@@ -6,6 +6,7 @@ import {
   QUEUE_BYTES,
   type QueueFormat,
   QueueLimitError,
+  readAhead,
   type TaskRows,
 } from '../storage/task_rows';
 import { forgetParts } from './connections';
@@ -38,8 +39,12 @@ const FORMAT: QueueFormat<SftpTransferState, TransferTask> = {
   tasks: 'tasks',
   idOf: ({ taskId }) => taskId,
   empty: { schemaVersion: 1, revision: 0, sources: [], tasks: [] },
+  parseTask: checkedTask,
   parse: parseSftpTransferState,
 };
+
+/** Belongs before the history is opened, see `readAhead`. */
+export const readTransfersAhead = () => readAhead(FORMAT);
 
 /** Thousands would keep every terminal's keys waiting. */
 const REFRESHED_AT_ONCE = 50;

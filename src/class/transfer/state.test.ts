@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { PutError } from '../sftp/put_error';
-import { QUEUE_BYTES } from '../storage/task_rows';
 import { transferErrorCode } from './errors';
 import { parseTransferIdentity } from './requests';
 import { parseSftpTransferState } from './state';
@@ -123,7 +122,7 @@ test.each<[string, object]>([
   expect(isAccepted(changes)).toBe(false);
 });
 
-test('a thousand sources and eight mebibytes are the most', () => {
+test('a thousand sources are the most', () => {
   const id = (index: number) => `${SOURCE_ID.slice(0, -4)}${String(index).padStart(4, '0')}`;
   const many = (count: number) => ({
     sources: Array.from({ length: count }, (_, index) => ({ ...source, sourceId: id(index) })),
@@ -131,17 +130,6 @@ test('a thousand sources and eight mebibytes are the most', () => {
   });
   expect(isAccepted(many(1000))).toBe(true);
   expect(isAccepted(many(1001))).toBe(false);
-
-  const long = { sourcePath: `/${'x'.repeat(8191)}`, targetPath: `/${'x'.repeat(8191)}` };
-  const count = Math.ceil(QUEUE_BYTES / JSON.stringify({ ...task, ...long }).length);
-  const tasks = Array.from({ length: count }, (_, index) => ({ ...task, ...long, taskId: id(index) }));
-  const empty = { schemaVersion: 1, revision: 1, sources: [source], tasks };
-  const last = tasks.at(-1) as (typeof tasks)[0];
-  const excess = JSON.stringify(empty).length - QUEUE_BYTES;
-  last.targetPath = last.targetPath.slice(0, -excess);
-  expect(isAccepted({ tasks })).toBe(true);
-  last.targetPath += 'x';
-  expect(isAccepted({ tasks })).toBe(false);
 });
 
 test.each([

@@ -3,7 +3,6 @@ import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import { hasExactKeys, isPlainRecord } from '../../rules/records';
 import { isSha256 } from '../digest';
-import { QUEUE_BYTES } from '../storage/task_rows';
 import { SftpTransferError } from './errors';
 import type { TransferInspection } from './execution';
 import { transferCount, transferText, transferUuid } from './requests';
@@ -61,9 +60,8 @@ export function isTransferHistory(task: TransferTask): boolean {
 }
 
 /** A copy with its members in one order. Anything missing, unknown or contradictory makes the whole invalid. */
-export function parseSftpTransferState(input: unknown): SftpTransferState {
+export function parseSftpTransferState(input: unknown, parse = parseTask): SftpTransferState {
   return orInvalid(() => {
-    ensure(Buffer.byteLength(JSON.stringify(input)) <= QUEUE_BYTES);
     ensure(hasExactKeys(input, ['schemaVersion', 'revision', 'sources', 'tasks']));
     const { schemaVersion, revision, sources, tasks } = input;
     ensure(schemaVersion === 1 && Array.isArray(sources) && Array.isArray(tasks));
@@ -72,7 +70,7 @@ export function parseSftpTransferState(input: unknown): SftpTransferState {
       schemaVersion,
       revision: transferCount(revision),
       sources: sources.map(parseSource),
-      tasks: tasks.map(parseTask),
+      tasks: tasks.map((task) => parse(task)),
     };
     const sourceIds = new Set(state.sources.map(({ sourceId }) => sourceId));
     ensure(sourceIds.size === sources.length);

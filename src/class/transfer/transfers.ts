@@ -2,7 +2,7 @@ import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { TransferBatches } from './batches';
 import { TransferControl } from './control';
-import { SftpTransferHistory } from './history';
+import { readTransfersAhead, SftpTransferHistory } from './history';
 import { TransferQueue } from './queue';
 import { TransferRetries } from './retries';
 import { TransferSources } from './sources';
@@ -10,8 +10,10 @@ import type { TransferEvent } from './types';
 
 /** The file transfers over SSH and FTP. They end with their sessions, which know when to end. */
 export const transfers = lazy(() => {
+  let isOpen = false;
   // One that can't be read is tried again by whoever needs it next.
   const history = lazy((): SftpTransferHistory => {
+    isOpen = true;
     const publish = (event: TransferEvent) => {
       sendToPage('sftp_transfer', event);
       if (event.type === 'storage-error') queue.stopAll('SFTP_TRANSFER_WRITE_FAILED');
@@ -28,5 +30,10 @@ export const transfers = lazy(() => {
   const control = new TransferControl(history, sources, queue);
   const retries = new TransferRetries(history, sources, queue, (task) => control.view(task));
 
-  return { sources, queue, batches, control, retries };
+  /** For soon after the start: whoever then looks first waits for little. */
+  const readAhead = async () => {
+    if (!isOpen) await readTransfersAhead();
+  };
+
+  return { sources, queue, batches, control, retries, readAhead };
 });

@@ -2,18 +2,18 @@
 import { and, asc, count, eq, inArray } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { localTime } from '../../../common/local_time';
+import { inSlices } from '../../../common/slices';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agent_conversation';
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { type Entity, findRow } from '../../database/rows';
 import { boundedCount } from '../records/bounded_count';
-import { AgentPersistence, agentDatabase, withAgentTransaction } from '../records/database';
+import { AgentPersistence, agentDatabase, untilLogIsShort, withAgentTransaction } from '../records/database';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { parseAgentHistoryPolicy, readAgentHistoryPolicy } from './history_policy';
 import { deleteConversationRow, deleteRunsCascade } from './run_deletion';
-import { inSlices } from './slices';
 
 export interface AgentMaintenanceOptions {
   /** In place of the one that the person has set. */
@@ -159,6 +159,6 @@ async function deleteRows(entity: Entity, ids: string[], atOnce: number): Promis
     if (some.length === 0) return false;
     deleted += withAgentTransaction((tx) => tx.delete(entity).where(inArray(entity.id, some)).run()).changes;
     return true;
-  });
+  }, untilLogIsShort);
   return deleted;
 }

@@ -1,16 +1,16 @@
 import { type AnyColumn, and, asc, eq, inArray, type SQL, sql } from 'drizzle-orm';
 import { say } from '../../../common/say';
+import { inSlices } from '../../../common/slices';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import type { Transaction } from '../../database/open';
 import { removeBackups } from '../machine/files/backups';
-import { agentDatabase, eraseDeleted, withAgentTransaction } from '../records/database';
+import { agentDatabase, eraseDeleted, untilLogIsShort, withAgentTransaction } from '../records/database';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { type DeletedRunRows, RUN_DEPENDENTS } from '../records/run_dependents';
 import { hasUnstoredEnd } from '../records/unstored_ends';
 import { AgentRefusal } from '../refusal';
 import { leaveServerCopies } from './server_copies';
-import { inSlices } from './slices';
 
 const noRows = (): DeletedRunRows => ({
   runs: 0,
@@ -95,7 +95,7 @@ async function deleteDependents(runIds: string[], deleted: DeletedRunRows): Prom
     deleted[name] += changes;
     if (changes < atOnce) left.pop();
     return true;
-  });
+  }, untilLogIsShort);
   await eraseDeleted();
 }
 
