@@ -1,8 +1,8 @@
 /** Which fields of a saved record a change is about, so that the others may have been changed elsewhere meanwhile. */
 
 /** Where a record leads and how one gets in there count as one: a new address must never meet another's password. */
-const ACCESS = new Set([
-  ...['host', 'port', 'protocol', 'secure', 'osType', 'proxyType', 'proxyId', 'jumpId'],
+const ACCESS = [
+  ...['host', 'port', 'protocol', 'secure', 'osType'],
   ...['anonymous', 'auType', 'user', 'pass', 'privateKey', 'passphrase', 'credentialId'],
   ...[
     'vendor',
@@ -16,7 +16,10 @@ const ACCESS = new Set([
   ],
   ...['endpointMode', 'endpointSource', 'endpointOptionId', 'apiKey', 'apiKeyPreview'],
   ...['organization', 'project', 'extraHeaders', 'extraBody'],
-]);
+];
+
+/** The way there is a choice of its own: who enters a new password elsewhere must not take the proxy away again. */
+const ROUTE = ['proxyType', 'proxyId', 'jumpId'];
 
 /** Follows from the record's place or its history, and is nobody's change. */
 const KEPT = new Set(['id', 'createdTime', 'updatedTime', 'sort', 'group', 'changed']);
@@ -29,8 +32,8 @@ export function changedFields(before: object, after: object): string[] {
   const given = new Map<string, unknown>(Object.entries(after));
   const fields = recordFields(after);
   const changed = fields.filter((name) => !isSame(saved.get(name), given.get(name)));
-  if (!changed.some((name) => ACCESS.has(name))) return changed;
-  return fields.filter((name) => ACCESS.has(name) || changed.includes(name));
+  const together = [ACCESS, ROUTE].filter((names) => names.some((name) => changed.includes(name))).flat();
+  return fields.filter((name) => changed.includes(name) || together.includes(name));
 }
 
 /** A reference that names nothing is written in several ways. */

@@ -144,6 +144,12 @@ test.each<[string, Partial<HostFields>, Partial<HostFields>, object]>([
     { name: 'web', host: 'old', user: 'me', pass: 'mine' },
   ],
   [
+    'a new password leaves a new proxy',
+    { proxyType: 1, proxyId: 'p' },
+    { pass: 'new' },
+    { pass: 'new', proxyType: 1, proxyId: 'p' },
+  ],
+  [
     'a note leaves a new group',
     { groupId: 'g' },
     { remark: 'rack 4' },
@@ -152,6 +158,7 @@ test.each<[string, Partial<HostFields>, Partial<HostFields>, object]>([
 ])('%s that another device has given meanwhile', async (_, here, there, both) => {
   office.do(() => {
     addGroup(null, 'group', 'g');
+    addProxy({ name: 'p', host: 'proxy', port: 1080, protocol: 2, user: '', pass: '' }, 'p');
     addHost(server('old'), 'a');
   });
   await syncAll();

@@ -87,14 +87,15 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
 ): void {
   const other = otherAccount(tx, table, action, value);
   let { changed } = value;
-  // Whoever deletes a shared login elsewhere compares it with this one, and must have heard of its last change.
-  const isCompared = table === 'terminal_credential' && action === 'delete';
   // What the new change makes pointless is not sent any more.
-  if (action !== 'insert' && !isCompared) {
+  if (action !== 'insert') {
     const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting(CloudSync, other));
     const isReplaced = notExists(laterGroupDeletion(tx, other));
     const replaced = and(sameRecord, eq(CloudSync.action, action), isReplaced);
-    const pointless = tx.delete(CloudSync).where(action === 'delete' ? sameRecord : replaced);
+    // Whoever deletes a shared login elsewhere compares it with this one, and must have heard of its last change.
+    const isCompared = table === 'terminal_credential';
+    const deleted = and(sameRecord, isCompared ? eq(CloudSync.action, 'insert') : undefined);
+    const pointless = tx.delete(CloudSync).where(action === 'delete' ? deleted : replaced);
     for (const earlier of pointless.returning({ value: CloudSync.value }).all().filter(isLegible)) {
       const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);
       changed = before && changed && [...new Set([...before, ...changed])];
