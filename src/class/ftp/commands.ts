@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { ConnectionOptions } from 'node:tls';
 import { Client, FileInfo, FileType, FTPError, type FTPResponse } from 'basic-ftp';
 import { downloadTo } from 'basic-ftp/dist/transfer.js';
-import { textOfPath } from '../../common/byte_names';
+import { bytesOfText, textOfPath } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { ControlConnection } from './control_connection';
@@ -28,6 +28,11 @@ interface MoveOptions extends TransferOptions {
   offset?: number;
 }
 
+interface ReadOptions extends TransferOptions {
+  /** Of the whole file, as the server has told it by now. */
+  size?: number | undefined;
+}
+
 /** An upload has failed after the server took it on, so that a part of the file may be there. */
 export class CutUpload extends Error {
   constructor(readonly reason: unknown) {
@@ -48,6 +53,7 @@ export class FtpCommands {
   readonly newFiles = new Map<string, NewFile | null>();
   private readonly client: ConnectedClient;
   private isRenamingAllowed: boolean | undefined;
+  private tellsAtOnce = true;
 
   constructor(
     private readonly control: ControlConnection,
@@ -94,6 +100,29 @@ export class FtpCommands {
   async find(path: string): Promise<FileInfo | undefined> {
     const name = posix.basename(path);
     return (await this.list(posix.dirname(path))).find((entry) => entry.name === name);
+  }
+
+  /**
+   * The same over the line for commands, which takes one way there and back, where a listing takes three. Undefined where
+   * the server doesn't tell it so.
+   */
+  async look(path: string): Promise<FileInfo | undefined> {
+    if (!this.tellsAtOnce) return undefined;
+    try {
+      const { message } = await this.send(`STAT ${path}`);
+      const [, ...lines] = bytesOfText(message).toString('latin1').split('\n');
+      const entries = await this.parse(lines.slice(0, -1).join('\n').replace(/^ /gm, ''));
+      const [found] = entries;
+      const name = posix.basename(path);
+      if (!found || entries.length > 1 || posix.basename(found.name) !== name) return undefined;
+      found.name = name;
+      return found;
+    } catch (error) {
+      // What can't be read is meant for people.
+      if (error instanceof FTPError && UNKNOWN_COMMAND.includes(error.code)) this.tellsAtOnce = false;
+      else if (this.control.hasEnded) throw error;
+      return undefined;
+    }
   }
 
   /**
@@ -155,13 +184,19 @@ export class FtpCommands {
   }
 
   /** Gives the file from the offset to its end, or refuses when that is more. */
-  async read(path: string, maxBytes: number, refusal: string, offset = 0): Promise<Buffer> {
-    const size = await this.size(path);
+  async read(
+    path: string,
+    maxBytes: number,
+    refusal: string,
+    offset = 0,
+    { size: told, ...options }: ReadOptions = {},
+  ): Promise<Buffer> {
+    const size = told ?? (await this.size(path));
     if (size - offset > maxBytes) throw new Refusal(refusal);
     const memory = new Memory(maxBytes, refusal);
     // Behind the end many servers find no place to begin at.
     if (offset > 0 && offset >= size) return memory.content();
-    await this.download(path, memory, { offset });
+    await this.download(path, memory, { ...options, offset });
     await this.requireWhole(path, offset + memory.size, size);
     return memory.content();
   }

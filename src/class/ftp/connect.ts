@@ -24,10 +24,17 @@ export function openControlStream(server: FtpServer, limitMs: number): Promise<S
   return proxy ? openTunnel(proxy, host, port, limitMs) : openStream(server, limitMs, 'control');
 }
 
-/** Asks the server for a data connection and opens it. The way that has worked once is taken from then on. */
-export async function openDataConnection(control: ControlConnection): Promise<FTPResponse> {
+/**
+ * Asks the server for a data connection and opens it, which leaves the line for commands free `meanwhile`. The way that has
+ * worked once is taken from then on.
+ */
+export async function openDataConnection(
+  control: ControlConnection,
+  meanwhile = async () => {},
+): Promise<FTPResponse> {
   const { passiveCommand } = control;
-  if (passiveCommand) return enterPassiveMode(control, passiveCommand);
+  if (passiveCommand) return enterPassiveMode(control, passiveCommand, meanwhile);
+  await meanwhile();
   try {
     return await enterPassiveMode(control, 'EPSV');
   } catch (error) {
@@ -36,11 +43,24 @@ export async function openDataConnection(control: ControlConnection): Promise<FT
   }
 }
 
-async function enterPassiveMode(control: ControlConnection, command: 'EPSV' | 'PASV'): Promise<FTPResponse> {
+async function enterPassiveMode(
+  control: ControlConnection,
+  command: 'EPSV' | 'PASV',
+  meanwhile = async () => {},
+): Promise<FTPResponse> {
   const reply = await control.request(command);
   const port = PORT_READERS[command](reply.message);
   if (!port) throw new Refusal(`Can't parse ${command} response: ${reply.message}`);
-  const socket = await reachDataPort(control, port);
+  const reaching = reachDataPort(control, port);
+  // Told below.
+  reaching.catch(() => {});
+  try {
+    await meanwhile();
+  } catch (error) {
+    reaching.then((unused) => unused.destroy()).catch(() => {});
+    throw error;
+  }
+  const socket = await reaching;
   control.dataSocket = control.isSecure ? secure(control, socket) : socket;
   control.passiveCommand = command;
   return reply;

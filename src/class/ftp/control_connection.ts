@@ -22,7 +22,7 @@ const TRANSFERS = ['RETR', 'STOR', 'LIST', 'MLSD', 'ABOR'];
 const OWN_REPLIES: Record<number, string[]> = {
   125: TRANSFERS,
   150: TRANSFERS,
-  213: ['SIZE', 'MDTM'],
+  213: ['SIZE', 'MDTM', 'STAT'],
   226: TRANSFERS,
   227: ['PASV'],
   229: ['EPSV'],

@@ -29,6 +29,8 @@ export class TransferProgress extends ProgressTracker {
 export interface TransferOptions {
   signal?: AbortSignal | undefined;
   progress?: TransferProgress | undefined;
+  /** Asks the server for something else while the data connection is being opened. A failure ends the transfer before it begins. */
+  meanwhile?: (() => Promise<void>) | undefined;
 }
 
 /** What a transfer goes over, and who hears how far it is. */
@@ -40,11 +42,11 @@ export interface Way {
 /** A cancel, or a file of this machine that fails, leaves the session ready for the next command. */
 export async function transfer(
   ftp: ControlConnection,
-  { signal, progress: tracker = new TransferProgress() }: TransferOptions,
+  { signal, progress: tracker = new TransferProgress(), meanwhile }: TransferOptions,
   start: (way: Way) => Promise<FTPResponse>,
 ): Promise<FTPResponse> {
   signal?.throwIfAborted();
-  await openDataConnection(ftp);
+  await openDataConnection(ftp, meanwhile);
   const stop = () => ftp.dataSocket?.destroy();
   signal?.addEventListener('abort', stop);
   try {

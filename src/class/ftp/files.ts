@@ -74,15 +74,22 @@ export async function writeFtpText(
   const target = fromRoot(path);
   await session.inTurn(async (commands) => {
     const content = await encodeText(text, encoding);
-    const existing = (await findListed(commands, target)) ?? (await commands.findUnlisted(target));
+    const told = await commands.look(target);
+    const existing = told ?? (await findListed(commands, target)) ?? (await commands.findUnlisted(target));
     if (loaded && !existing) throw goneText();
-    const beforeChange = async () => {
+    if (loaded && told && told.size > MAX_BYTES) throw changedText();
+    const beforeChange = async (meanwhile?: () => Promise<void>) => {
       if (!loaded) return;
-      if ((await commands.size(target)) > MAX_BYTES) throw changedText();
-      const current = await commands.read(target, MAX_BYTES, say('TOO_LARGE_TO_OPEN'));
+      const size = told?.size ?? (await commands.size(target));
+      if (size > MAX_BYTES) throw changedText();
+      const current = await commands.read(target, MAX_BYTES, say('TOO_LARGE_TO_OPEN'), 0, {
+        size,
+        meanwhile,
+      });
       await requireLoaded(current, loaded, encoding);
     };
-    await storeFile(commands, target, inMemory(content), existing, { beforeChange });
+    const options = { beforeChange, ...(told && { text: content }) };
+    await storeFile(commands, target, inMemory(content), existing, options);
   });
 }
 

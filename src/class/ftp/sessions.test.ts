@@ -505,6 +505,31 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(join(server.home, 'one')).toSorted()).toEqual(['config.php', 'linked', 'own']);
   });
 
+  test('a private text stays private while a new one takes its place, also where servers open all new files', async () => {
+    const server = await start(['local_max_rate=2000000', 'local_umask=000']);
+    const id = await open(accessToFtp(server));
+    const text = 'n'.repeat(3_000_000);
+    const folder = join(server.home, 'site');
+    for (const [name, mode] of [
+      ['key', 0o600],
+      ['page', 0o644],
+    ] as const) {
+      const file = server.write(`site/${name}`, 'old', mode);
+      const saving = told(FtpOperator.writeFileText(id, file, text, ['old']));
+      if (name === 'key') {
+        const sizeOf = (one: string) => statSync(join(folder, one)).size;
+        const arriving = await until(
+          () => readdirSync(folder).find((one) => sizeOf(one) > 500_000) ?? expect.fail(),
+        );
+        expect(statSync(join(folder, arriving)).mode & 0o077).toBe(0);
+      }
+      expect(await saving).toBe(null);
+      expect(readFileSync(file, 'utf8') === text).toBe(true);
+      expect(statSync(file).mode & 0o777).toBe(mode);
+    }
+    expect(readdirSync(folder).toSorted()).toEqual(['key', 'page']);
+  });
+
   test.each([
     ['is finished by the next connection', 1_500_000, null],
     ['is finished, too, where it is one of many in a folder', 200_000, null],

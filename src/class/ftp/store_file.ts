@@ -19,6 +19,7 @@ import {
   setRights,
 } from './new_file';
 import { whileSending } from './on_their_way';
+import { swapText } from './swap_text';
 
 /** A file of this machine that is open. */
 export type OpenFile = Readable & {
@@ -57,8 +58,13 @@ export interface StoreOptions extends TransferOptions {
   keepPart?: KeepPart | undefined;
   /** Hears of a new file that more people may read than `rights` say, since the server gives it no others. */
   onOpenToOthers?(): void;
-  /** Looks at the old file once more when the new content has arrived. A failure leaves it as it is. */
-  beforeChange?(): Promise<void>;
+  /**
+   * Looks at the old file once more when the new content has arrived. A failure leaves it as it is. What is to be asked
+   * `meanwhile` costs nothing while a data connection is being opened.
+   */
+  beforeChange?(meanwhile?: () => Promise<void>): Promise<void>;
+  /** Of a text whose old file the server has told of by `look`, and so tells of a new one. */
+  text?: Buffer;
 }
 
 interface NewFileOptions extends StoreOptions {
@@ -234,6 +240,8 @@ async function swapFile(
   if (!commands.replacesByRename && !isLarge) return false;
   // A file that is protected from its owner is refused by the server only where it would be written over.
   if (permissions && !(permissions.user & FileInfo.UnixPermission.Write)) return false;
+  const isSwapped = options.text && (await swapText(commands, path, options.text, existing, options));
+  if (isSwapped !== undefined) return isSwapped;
   const setMode = async (file: string) => rights === undefined || setRights(commands, file, rights);
   // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
   if (!(await setMode(path)) || !(await keepsOwner(commands, path, existing))) return false;
