@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { tidyBuilds, writeEntry } from './builds';
+import { dropBrokenOff, tidyBuilds, writeEntry } from './builds';
 
 let copy: string;
 let dist: string;
@@ -21,8 +21,16 @@ test('old builds go, but for those that run or may be started', () => {
   writeEntry(dist, 'current', 'node\n300\n');
   for (const name of ['700.new', '800.new', 'release-a1', 'dev-data']) mkdirSync(join(dist, name));
   for (const name of ['700.new', 'release-a1', 'dev-data']) utimesSync(join(dist, name), 0, 0);
-  tidyBuilds(dist, 2);
-  expect(readdirSync(dist).sort()).toEqual(['100', '300', '500', '600', '800.new', 'current', 'dev-data']);
+  tidyBuilds(dist, 1, '400');
+  expect(readdirSync(dist).sort()).toEqual(['100', '300', '400', '600', '800.new', 'current', 'dev-data']);
+});
+
+test('what a killed update has unpacked goes ahead of the next one', () => {
+  for (const owner of [99999999, process.pid]) mkdirSync(join(dist, `release-${owner}-a1`));
+  dropBrokenOff(dist);
+  expect(readdirSync(dist).filter((name) => name.startsWith('release'))).toEqual([
+    `release-${process.pid}-a1`,
+  ]);
 });
 
 test("what builds shared in earlier releases goes with the last of those, and a working tree's packages stay", () => {

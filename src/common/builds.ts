@@ -18,6 +18,9 @@ import { basename, dirname, join, resolve } from 'node:path';
 /** The launcher starts the build that `current` names, and tries the one in `next` once there is one. */
 type Place = 'current' | 'next';
 
+/** What the watcher of a build on trial takes for a good end. Anything else is why it has failed. */
+export const NO_FAILURE = 'no failure';
+
 /** Where this build lies. Tests run from the sources, and belong to none. */
 export const buildFolder = resolve(import.meta.dirname, '..');
 const BUILD_NAME = /^\d+$/;
@@ -33,8 +36,10 @@ const FORMERLY_SHARED = [
   'resources',
 ];
 const FORMER_KEY = 'resources/update_key.pem';
+/** Before the process that unpacks a release. */
+export const UNPACKED = 'release-';
 /** A build in the making, or a release that is being unpacked. After this time it was broken off. */
-const UNFINISHED = /^(\d+\.new|release-\w+)$/;
+const UNFINISHED = /^(\d+\.new|release-[\w-]+)$/;
 const MAKING_MS = 60 * 60 * 1000;
 
 /** What the launcher reads: the Node of the build, and its name. Empty where no build is named. */
@@ -110,9 +115,15 @@ export function noteRun(folder = buildFolder): void {
   process.once('exit', () => rmSync(mark, { force: true }));
 }
 
-/** Deletes all but the newest builds, those that the launcher may start, and those that run. */
-export function tidyBuilds(dist: string, kept: number): void {
-  const named = [nameIn(readEntry(dist, 'current')), nameIn(readEntry(dist, 'next'))];
+/** Deletes what updates have left that were killed: each is as large as the program. */
+export function dropBrokenOff(dist: string): void {
+  for (const name of readdirSync(dist).filter((one) => one.startsWith(UNPACKED)))
+    if (!isAlive(Number.parseInt(name.slice(UNPACKED.length), 10))) remove(join(dist, name));
+}
+
+/** Deletes all but the newest builds, the former one, those that the launcher may start, and those that run. */
+export function tidyBuilds(dist: string, kept: number, former = ''): void {
+  const named = [former, nameIn(readEntry(dist, 'current')), nameIn(readEntry(dist, 'next'))];
   const entries = readdirSync(dist);
   const builds = entries.filter((name) => BUILD_NAME.test(name)).sort();
   const broken = entries.filter((name) => UNFINISHED.test(name) && ageOf(join(dist, name)) > MAKING_MS);

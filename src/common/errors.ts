@@ -3,6 +3,10 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** The same of a program that has failed, from what it has written. */
+export const reasonIn = (output: string): string =>
+  /^\w*Error: (.+)/m.exec(output)?.[1] ?? output.trim().split('\n')[0] ?? '';
+
 /** A failure that the page tells from others by its code, not by its text. */
 export class CodedError<Code extends string | number = string | number> extends Error {
   constructor(

@@ -1,16 +1,18 @@
 /** A program of its own, which looks after a build on trial. Its input ends with that build, however it ends. */
 import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { readSavedLanguage } from '../class/settings/saved_language';
-import { buildFolder, dropNext, startLauncher } from '../common/builds';
-import { messageOf } from '../common/errors';
+import { buildFolder, dropNext, NO_FAILURE, startLauncher } from '../common/builds';
+import { messageOf, reasonIn } from '../common/errors';
 import { say, speak } from '../common/say';
 import { readStartOptions } from '../shell/start_options';
 import { systemDialogs } from '../shell/system/dialogs';
 import { closeInheritedFiles } from '../shell/system/inherited_files';
-import { NO_FAILURE } from './trial';
 
 const WINDOW_WITHIN_MS = 60_000;
+/** By then the window of the former build is there, which would cover the box. */
+const BOX_AFTER_MS = 5000;
 
 // Among them is the way to a browser, which ends once nobody has it any more.
 closeInheritedFiles();
@@ -27,7 +29,7 @@ async function watch(): Promise<void> {
   const result = await text(process.stdin);
   clearTimeout(deadline);
   if (result === NO_FAILURE) return;
-  const reason = isLate ? say('BUILD_SHOWS_NO_WINDOW') : result.trim() || say('BUILD_ENDED');
+  const reason = isLate ? say('BUILD_SHOWS_NO_WINDOW') : reasonIn(result) || say('BUILD_ENDED');
   const message = {
     title: say('BUILD_FAILED'),
     text: say('BUILD_REPLACED', { reason }),
@@ -37,6 +39,7 @@ async function watch(): Promise<void> {
   // Otherwise the launcher would try it again.
   dropNext(dirname(buildFolder));
   startLauncher(programArguments);
+  await wait(BOX_AFTER_MS);
   await systemDialogs()
     .tell(message)
     .catch((error: unknown) => console.error(messageOf(error)));

@@ -4,12 +4,15 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { basename, dirname, join } from 'node:path';
-import { buildFolder, dropNext, nameIn, readEntry, tidyBuilds, writeEntry } from '../common/builds';
-
-/** What the watcher takes for a good end. Anything else is why the build has failed. */
-export const NO_FAILURE = 'no failure';
-/** Beside those that run, the one that runs now and its predecessor. */
-const KEPT_BUILDS = 2;
+import {
+  buildFolder,
+  dropNext,
+  NO_FAILURE,
+  nameIn,
+  readEntry,
+  tidyBuilds,
+  writeEntry,
+} from '../common/builds';
 
 const dist = dirname(buildFolder);
 let trial: { entry: string; watcher: ChildProcess } | undefined;
@@ -34,10 +37,12 @@ export function passTrial(): void {
   if (!trial) return;
   const { entry } = trial;
   try {
+    const former = nameIn(readEntry(dist, 'current'));
     writeEntry(dist, 'current', entry);
     // Yet another one may be waiting there by now.
     if (readEntry(dist, 'next') === entry) dropNext(dist);
-    tidyBuilds(dist, KEPT_BUILDS);
+    // Newer than the one that has worked until now may be others that have not.
+    tidyBuilds(dist, 1, former);
   } catch (error) {
     // The program runs, and the next start tries this build once more.
     console.error(error);

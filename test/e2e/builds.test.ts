@@ -147,7 +147,7 @@ test('what keeps the program from being loaded is said in words, with what helps
 
 test.each([
   ['ends before its window', /^main-/, 'process.exit(1)', '新版本没有打开窗口就退出了。'],
-  ["can't be read", /^start\.cjs$/, '}', "SyntaxError: Unexpected token '}'"],
+  ["can't be loaded", /^start\.cjs$/, 'throw new Error("unfit")', 'unfit'],
 ])(
   'a version that %s gives way to the one that has worked, and is not tried again',
   async (_case, file, text, reason) => {

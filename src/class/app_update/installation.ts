@@ -5,8 +5,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { extract } from 'tar';
-import { addRelease, readEntry } from '../../common/builds';
-import { Refusal } from '../../common/errors';
+import { addRelease, dropBrokenOff, readEntry, UNPACKED } from '../../common/builds';
+import { Refusal, reasonIn } from '../../common/errors';
 import { say } from '../../common/say';
 import type { ShellFacts } from '../../shell/types';
 
@@ -27,8 +27,10 @@ export function findInstallation({ appPath, resourcesPath }: ShellFacts): Instal
 
 /** The next start then tries the release. Whatever is wrong with it, nothing of the installed copy has changed. */
 export async function install(archive: string, { folder }: Installation): Promise<void> {
+  const dist = join(folder, 'dist');
+  dropBrokenOff(dist);
   // On the same disk, so that one rename puts it in place.
-  const release = await mkdtemp(join(folder, 'dist', 'release-'));
+  const release = await mkdtemp(join(dist, `${UNPACKED}${process.pid}-`));
   try {
     // Otherwise a file that can't be written, as on a full disk, would only be missing.
     await extract({ file: archive, cwd: release, strict: true });
@@ -48,8 +50,8 @@ async function requireRunnable(release: string): Promise<void> {
   try {
     await promisify(execFile)(join(release, node), [check], { timeout: CHECK_MS });
   } catch (error) {
-    const { stderr = '', message } = error as Error & { stderr?: string };
-    const reason = /^\w*Error: (.+)/m.exec(stderr)?.[1] ?? (stderr.trim().split('\n')[0] || message);
+    const { stderr = '', signal, message } = error as Error & { stderr?: string; signal?: string };
+    const reason = reasonIn(stderr) || signal || message;
     throw new Refusal(say('UPDATE_NOT_RUNNABLE', { reason }));
   }
 }
