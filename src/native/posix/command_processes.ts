@@ -19,31 +19,22 @@ export const orphanKeeper: ProcessKeeper = {
     return start(request);
   },
   list: () => withDescendants(process.pid),
-  running: () => descendants().flatMap((pid) => lineOf(pid) || []),
+  running: () => [...descendants()].flatMap((pid) => lineOf(pid) || []),
   askToEnd() {
-    // Nothing may start others meanwhile. What does so without end is killed soon.
-    for (let met = 0, round = 0; met < descendants().length && round < MOST_ROUNDS; round += 1) {
-      const all = descendants();
-      for (const pid of all) send(pid, 'SIGSTOP');
-      met = all.length;
-    }
-    const all = descendants();
+    const all = standStill();
     for (const signal of ['SIGTERM', 'SIGCONT'] as const) for (const pid of all) send(pid, signal);
+    return all;
   },
-  isGone(command) {
+  left(command) {
     for (const pid of lookForChildren()(process.pid)) clearAwayEnded(pid, command);
-    return !hasChildren();
+    return descendants();
   },
   endSome(command) {
     if (!hasChildren()) return null;
-    // All at once: who kills one process after the other never catches up with some that start new ones.
-    process.kill(0, 'SIGTERM');
-    const children = lookForChildren()(process.pid);
-    for (const pid of children) {
-      send(pid, 'SIGKILL');
-      clearAwayEnded(pid, command);
-    }
-    return children;
+    const all = standStill();
+    for (const pid of all) send(pid, 'SIGKILL');
+    for (const pid of lookForChildren()(process.pid)) clearAwayEnded(pid, command);
+    return all;
   },
 };
 
@@ -52,8 +43,10 @@ export const sessionKeeper: ProcessKeeper = {
   start,
   list: () => [],
   running: () => [],
-  askToEnd: ({ pid }) => pid !== undefined && send(pid, 'SIGTERM'),
-  isGone: (command) => command.pid === undefined || !isRunning(command),
+  askToEnd({ pid }) {
+    return pid !== undefined && send(pid, 'SIGTERM') ? [pid] : [];
+  },
+  left: (command) => (command.pid !== undefined && isRunning(command) ? [command.pid] : []),
   endSome(command) {
     if (command.pid === undefined || !isRunning(command)) return null;
     send(command.pid, 'SIGKILL');
@@ -61,9 +54,26 @@ export const sessionKeeper: ProcessKeeper = {
   },
 };
 
-const MOST_ROUNDS = 10;
+/**
+ * Stops all that there is. Each stands still before anybody looks for its children, so that it has no others later. Who
+ * kills instead makes room in a full table for those that start the next ones.
+ */
+function standStill(): number[] {
+  const stopped = new Set<number>();
+  // Those of a parent that has ended meanwhile are ours now.
+  for (let before = -1; before < stopped.size; ) {
+    before = stopped.size;
+    for (const pid of descendants()) if (send(pid, 'SIGSTOP')) stopped.add(pid);
+  }
+  return [...stopped];
+}
 
-const descendants = () => withDescendants(process.pid).flatMap(([pid]) => (pid === process.pid ? [] : pid));
+function* descendants(of = process.pid, childrenOf = lookForChildren()): Generator<number> {
+  for (const pid of childrenOf(of)) {
+    yield pid;
+    yield* descendants(pid, childrenOf);
+  }
+}
 
 /** The command itself is Node's to clear away. After that its id can be another process's. */
 function clearAwayEnded(pid: number, command: ChildProcess): void {
@@ -106,11 +116,12 @@ class Pipe {
   }
 }
 
-function send(pid: number, signal: NodeJS.Signals): void {
+/** False for one that has gone already, or is another user's: it is waited for. */
+function send(pid: number, signal: NodeJS.Signals): boolean {
   try {
-    process.kill(pid, signal);
+    return process.kill(pid, signal);
   } catch {
-    // Gone already, or another user's: it is waited for.
+    return false;
   }
 }
 

@@ -53,7 +53,7 @@ export const jobKeeper: ProcessKeeper = {
   // They go with this process.
   list: () => [],
   running: () => [],
-  isGone: (command) => !isRunning(command),
+  left: (command) => (isRunning(command) && command.pid ? [command.pid] : []),
   endSome(command) {
     const others = processesIn(job ?? enterJob()).filter((pid) => pid !== process.pid);
     for (const pid of others) end(pid);

@@ -98,6 +98,15 @@ test('a command that is stopped may clean up after itself, and goes no further',
   expect(plain).toMatchObject({ status: 'cancelled', stdout: 'ready\n' });
 });
 
+test('a command that goes on starting others instead of ending gets no time to fill the machine', async () => {
+  const work = `unless (fork) { syswrite STDOUT, "x"; sleep 900 } select undef, undef, undef, 0.005`;
+  const grow = `$SIG{TERM} = sub { $asked = 1 }; print STDERR "ready"; sleep 1 until $asked; for (1..600) { ${work} } sleep 900`;
+  const caller = new AbortController();
+  const onOutput = (_: string, text: string) => void (text.includes('ready') && caller.abort());
+  const { status, stdout } = await run(`perl -e '${grow}'`, { signal: caller.signal, onOutput });
+  expect({ status, isEarly: stdout.length < 600 }).toEqual({ status: 'cancelled', isEarly: true });
+});
+
 test('what a command would have left running is named', async () => {
   const result = await run('nohup sleep 900 >/dev/null 2>&1 & (sleep 901 &); sleep 0.3; echo started');
   expect(result).toMatchObject({ status: 'completed', stdout: 'started\n' });
