@@ -152,6 +152,8 @@ const FTP: Call[] = [
   ['files', 'ftp_mkdir', () => ({ path: site('folder') })],
   ['files', 'ftp_write_guarded', () => ({ path: site('page'), content: 'hello' })],
   ['files', 'ftp_read', () => ({ path: site('page') })],
+  ['files', 'ftp_search', () => ({ path: site('page'), query: 'hell' })],
+  ['files', 'ftp_patch', () => ({ path: site('page'), operations: [{ find: 'hello', replace: 'goodbye' }] })],
   ['files', 'ftp_rename', () => ({ oldPath: site('page'), newPath: site('folder/page') })],
   [
     'web',

@@ -9,7 +9,8 @@ import { newId } from '../../../common/common';
 import { sha256 } from '../../digest';
 import { addFtpConnection } from '../../ftp/connections';
 import { AgentFileChangeStore } from '../records/file_changes';
-import { fileListTool, ftpWriteGuardedTool } from '../tools/remote_files';
+import { ftpWriteGuardedTool } from '../tools/ftp_texts';
+import { fileListTool } from '../tools/remote_files';
 import { fileWriteAtomicTool } from '../tools/server/file_write';
 import { deleteLeftRows } from '../upkeep/run_deletion';
 import { takeBackChange } from './taken_back';
@@ -67,7 +68,7 @@ test.runIf(canRunFtpServer)(
       const site = { kind: 'ftp', connectionId: addFtpConnection(fields, newId(), true).id } as const;
       const old = Buffer.from('caf\xe9\n', 'latin1');
       const path = server.write('page.html', old, 0o640);
-      const args = { path, content: 'new', overwrite: true };
+      const args = { path, content: 'new', expectedSha256: sha256(old) };
       const { data } = await callTool(ftpWriteGuardedTool, args, [site]);
       expect(data).toMatchObject({ overwritten: true, canBeUndone: true });
       expect(readdirSync(dirname(path))).toEqual(['page.html']);

@@ -40,6 +40,7 @@ export const FTP_ADAPTER: AgentExecutionAdapter = {
     'file.list',
     'file.stat',
     'file.read',
+    'file.search',
     'file.write',
     'file.rename',
     'file.delete',

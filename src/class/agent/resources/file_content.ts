@@ -1,40 +1,34 @@
 /** Pages of files that the model is given, and what it writes: the same for every kind of server. */
 import { webcrypto } from 'node:crypto';
-import { Refusal } from '../../../common/errors';
-import { validateTransferBuffer } from './file_input';
+import type { TextEncoding } from '../../../types/text_encoding';
+import type { FtpCommands } from '../../ftp/commands';
 import type { AgentFilePage } from './operations';
-import { decodeUtf8Page } from './utf8_page';
+import { decodeTextPage, NoTextFile } from './utf8_page';
+
+/** FTP sends a file up to its end, so that it is fetched whole where an editor would open it, and cut into pages here. */
+export const MAX_FETCHED_BYTES = 4 * 1024 * 1024;
+
+export function readFromSite(
+  commands: FtpCommands,
+  path: string,
+  { offset = 0, maxBytes = MAX_FETCHED_BYTES } = {},
+): Promise<Buffer> {
+  const from = offset > 0 ? '从该处起' : '';
+  return commands.read(path, maxBytes, `FTP 文件${from}超过 ${maxBytes} 字节，无法读取`, offset);
+}
 
 /** `bytes` are those from the offset on, up to the limit. */
 export function filePage(
   asked: Pick<AgentFilePage, 'path' | 'offset' | 'limit'>,
   sizeBytes: number,
   bytes: Buffer,
-  refusal: string,
+  { refusal, encoding }: { refusal: string; encoding?: TextEncoding | undefined },
 ): AgentFilePage {
-  if (bytes.includes(0)) throw new Refusal(refusal);
-  const { content, bytesConsumed: bytesRead } = decodeUtf8Page(bytes);
-  return { ...asked, bytesRead, sizeBytes, content, eof: asked.offset + bytesRead >= sizeBytes };
+  if (bytes.includes(0)) throw new NoTextFile(refusal);
+  const { bytesConsumed: bytesRead, ...text } = decodeTextPage(bytes, encoding);
+  const nextOffset = asked.offset + bytesRead;
+  return { ...asked, ...text, bytesRead, nextOffset, sizeBytes, eof: nextOffset >= sizeBytes };
 }
-
-export interface NewContent {
-  bytes: Buffer;
-  /** Refusals. */
-  exists: string;
-  isNoFile: string;
-}
-
-export const newText = (text: string): NewContent => ({
-  bytes: Buffer.from(text),
-  exists: '目标文件已存在；请明确提供 overwrite=true',
-  isNoFile: '目标路径不是普通文件',
-});
-
-export const newBytes = (bytes: Buffer): NewContent => ({
-  bytes: validateTransferBuffer(bytes),
-  exists: 'target already exists; explicitly set overwrite=true',
-  isNoFile: 'target path is not a regular file',
-});
 
 /** In hexadecimal digits, worked out beside this thread. */
 export async function sha256Of(bytes: Buffer): Promise<string> {

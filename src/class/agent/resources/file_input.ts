@@ -5,8 +5,8 @@ import { agentResourceRefKey } from '../policy/resource_refs';
 
 const RESOURCE_PATH_MAX_CHARS = 4096;
 /** Leaves room for the rest of a result that the model is shown whole. */
-const RESOURCE_READ_MAX_BYTES = 16_000;
-const RESOURCE_WRITE_MAX_BYTES = 64 * 1024;
+export const RESOURCE_READ_MAX_BYTES = 16_000;
+export const RESOURCE_WRITE_MAX_BYTES = 64 * 1024;
 export const RESOURCE_TRANSFER_MAX_BYTES = 8 * 1024 * 1024;
 const MAX_OFFSET = 2 ** 40;
 
@@ -82,3 +82,6 @@ export function requireResourceTarget(
 
 /** Of a path with a link in it: the model can name the real one, and that is what gets judged and approved. */
 export const leadsElsewhere = (real: string) => new Refusal(`路径经过符号链接，请改用真实路径：${real}`);
+
+export const nameTaken = () => new Refusal('目标文件已存在；请明确提供 overwrite=true');
+export const noPlainFile = () => new Refusal('目标路径不是普通文件');

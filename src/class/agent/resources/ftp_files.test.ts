@@ -8,6 +8,7 @@ import { until } from '../../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
 import type { AgentResourceRef } from '../../../types/agent_resource';
+import { sha256 } from '../../digest';
 import { addFtpConnection } from '../../ftp/connections';
 import type { ResourceScope } from './operations';
 import { createCurrentAgentExecutionRouter } from './router';
@@ -42,7 +43,8 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
     const path = server.write('file', 'a界b', 0o640);
     const read = (offset: number, limit: number) => router.read(call, site, 'file.read', path, offset, limit);
     expect(await read(1, 4)).toEqual({
-      ...{ path, offset: 1, limit: 4, bytesRead: 4, sizeBytes: 5, content: '界b', eof: true },
+      ...{ path, offset: 1, limit: 4, bytesRead: 4, nextOffset: 5, sizeBytes: 5, eof: true },
+      ...{ content: '界b', encoding: 'utf8', sha256: sha256('a界b') },
     });
     expect(await read(5, 9)).toMatchObject({ bytesRead: 0, content: '', eof: true });
     expect(await read(0, 4)).toMatchObject({ bytesRead: 4, content: 'a界', eof: false });
@@ -52,7 +54,7 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
     });
 
     const write = (text: string, overwrite: boolean) =>
-      router.writeText(call, site, 'file.write', path, text, overwrite);
+      router.upload(call, site, 'file.write', path, Buffer.from(text), { overwrite });
     await expect(write('new', false)).rejects.toThrow('目标文件已存在；请明确提供 overwrite=true');
     expect(await write('new', true)).toMatchObject({
       bytesWritten: 3,
@@ -61,8 +63,9 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
     });
     expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['new', 0o640]);
     const upload = join(server.home, 'upload');
+    const binary = Buffer.from('a\0');
     expect(
-      await router.uploadBuffer(call, site, 'artifact.upload', upload, Buffer.from('a\0'), false),
+      await router.upload(call, site, 'artifact.upload', upload, binary, { overwrite: false }),
     ).toMatchObject({ bytesWritten: 2, overwritten: false, sha256: expect.stringMatching(/^[\da-f]{64}$/) });
     await expect(router.read(call, site, 'file.read', upload, 0, 9)).rejects.toThrow(
       'FTP 文件包含二进制内容',
@@ -76,12 +79,10 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
     await router.mkdir(call, site, 'file.write', at('made/deep'));
     const rename = (from: string, to: string, overwrite = false) =>
       router.rename(call, site, 'file.rename', at(from), at(to), overwrite);
-    await expect(router.writeText(call, site, 'file.write', hidden, '', false)).rejects.toThrow(
-      '目标文件已存在',
-    );
-    await expect(router.writeText(call, site, 'file.write', at('made'), '', true)).rejects.toThrow(
-      '目标路径不是普通文件',
-    );
+    const write = (path: string, overwrite: boolean) =>
+      router.upload(call, site, 'file.write', path, Buffer.alloc(0), { overwrite });
+    await expect(write(hidden, false)).rejects.toThrow('目标文件已存在');
+    await expect(write(at('made'), true)).rejects.toThrow('目标路径不是普通文件');
     await expect(rename('made/deep', '.hidden')).rejects.toThrow('新路径已存在；请明确提供 overwrite=true');
     await expect(rename('gone', 'new')).rejects.toThrow('旧路径不存在');
     await rename('made/deep', 'moved');
@@ -119,7 +120,10 @@ describe('where the server', () => {
     ['keeps it to itself, nobody guesses', { SIZE: '550 Failed', RNFR: '550 Permission denied' }, '未能确认'],
   ])('%s', async (_, replies, refusal) => {
     const { server, site, call } = await open({ listings: {}, replies });
-    await expect(router.writeText(call, site, 'file.write', '/file', 'new', false)).rejects.toThrow(refusal);
+    const writing = router.upload(call, site, 'file.write', '/file', Buffer.from('new'), {
+      overwrite: false,
+    });
+    await expect(writing).rejects.toThrow(refusal);
     expect(server.commands.join()).not.toContain('STOR');
     await router.endCall(call);
   });

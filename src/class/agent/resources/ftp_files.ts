@@ -9,10 +9,13 @@ import type { FtpCommands } from '../../ftp/commands';
 import { inMemory, storeFile } from '../../ftp/store_file';
 import { followOnServer } from '../../storage/server_drafts';
 import { FTP_ADAPTER } from './adapters';
-import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
-import { leadsElsewhere } from './file_input';
-import { replaceKeeping } from './ftp_way_back';
+import { filePage, MAX_FETCHED_BYTES, readFromSite, sha256Of } from './file_content';
+import { leadsElsewhere, nameTaken, noPlainFile, validateTransferBuffer } from './file_input';
+import { searchSite } from './ftp_search';
+import { changedSince, replaceKeeping } from './ftp_way_back';
+import type { Overwriting } from './operations';
 import type { OperationTarget, RoutedAdapter } from './router';
+import { decodeWhole } from './utf8_page';
 
 const TYPES = {
   [FileType.Unknown]: 'unknown',
@@ -26,9 +29,6 @@ const SECURITY: Record<number, string> = {
   [FtpSecurity.explicitTls]: 'explicit_tls',
   [FtpSecurity.implicitTls]: 'implicit_tls',
 };
-
-/** FTP sends a file up to its end: a page is cut here, from as much as an editor would open. */
-const MAX_FETCHED_BYTES = 4 * 1024 * 1024;
 
 /** Files of saved FTP connections. */
 export const ftpFiles: RoutedAdapter = {
@@ -58,11 +58,30 @@ export const ftpFiles: RoutedAdapter = {
       onSite(target, async (commands) => {
         await requireRealPath(commands, path);
         const size = await commands.size(path);
-        const most = Math.max(limit, MAX_FETCHED_BYTES);
-        const refusal = `FTP 文件从该处起超过 ${most} 字节，无法读取`;
-        const rest = offset < size ? await commands.read(path, most, refusal, offset) : Buffer.alloc(0);
-        const bytes = rest.subarray(0, limit);
-        return filePage({ path, offset, limit }, size, bytes, 'FTP 文件包含二进制内容');
+        const asked = { path, offset, limit };
+        const refusal = 'FTP 文件包含二进制内容，无法作为文本读取';
+        if (size > MAX_FETCHED_BYTES) {
+          const rest = offset < size ? await readFromSite(commands, path, { offset }) : Buffer.alloc(0);
+          return filePage(asked, size, rest.subarray(0, limit), { refusal });
+        }
+        const whole = await readFromSite(commands, path);
+        // Its beginning tells what all of it is in.
+        const encoding = (await decodeWhole(whole))?.encoding;
+        const bytes = whole.subarray(offset, offset + limit);
+        const page = filePage(asked, whole.length, bytes, { refusal, encoding });
+        return { ...page, sha256: await sha256Of(whole) };
+      }),
+
+    fetch: (target, path, maxBytes) =>
+      onSite(target, async (commands) => {
+        await requireRealPath(commands, path);
+        return readFromSite(commands, path, { maxBytes });
+      }),
+
+    search: (target, path, query, maxMatches) =>
+      onSite(target, async (commands) => {
+        await requireRealPath(commands, path);
+        return searchSite(commands, path, query, maxMatches);
       }),
 
     mkdir: (target, path) =>
@@ -72,10 +91,8 @@ export const ftpFiles: RoutedAdapter = {
         return { path };
       }),
 
-    writeText: (target, path, text, overwrite) => put(target, path, newText(text), overwrite),
-
-    async uploadBuffer(target, path, content, overwrite) {
-      const result = await put(target, path, newBytes(content), overwrite);
+    async upload(target, path, content, overwriting) {
+      const result = await put(target, path, validateTransferBuffer(content), overwriting);
       return { ...result, sha256: await sha256Of(content) };
     },
 
@@ -154,19 +171,20 @@ function describe({ name, type, size, modifiedAt, rawModifiedAt, permissions, li
 }
 
 /** What is replaced keeps its rights where the server can give them, and its old content in the records. */
-function put(target: OperationTarget, path: string, content: NewContent, overwrite: boolean) {
+function put(target: OperationTarget, path: string, bytes: Buffer, overwriting: Overwriting) {
+  const { overwrite, expectedSha256 } = overwriting;
   return onSite(target, async (commands) => {
-    const { bytes, exists, isNoFile } = content;
     await requireRealPath(commands, path);
     const overwritten = await commands.exists(path);
-    if (overwritten && !overwrite) throw new Refusal(exists);
+    if (overwritten && !overwrite) throw nameTaken();
     // Of what no listing shows, nothing more is known.
     const existing = overwritten
       ? ((await commands.find(path)) ?? new FileInfo(posix.basename(path)))
       : undefined;
-    if (existing?.isDirectory) throw new Refusal(isNoFile);
+    if (existing?.isDirectory) throw noPlainFile();
+    if (!existing && expectedSha256) throw changedSince(path);
     const kept = existing
-      ? await replaceKeeping(commands, path, bytes, existing, target)
+      ? await replaceKeeping(commands, { path, bytes, existing, expectedSha256 }, target)
       : await storeFile(commands, path, inMemory(bytes), undefined);
     return { path, bytesWritten: bytes.length, overwritten, ...kept };
   });

@@ -1,7 +1,7 @@
 /** A file on an FTP server that the agent replaces stays in the agent's records: beside itself, a web server would deliver it. */
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { newId } from '../../../common/common';
-import { messageOf } from '../../../common/errors';
+import { messageOf, Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import type { FtpCommands } from '../../ftp/commands';
 import { inMemory, storeFile } from '../../ftp/store_file';
@@ -13,15 +13,22 @@ import type { OperationTarget } from './router';
 /** As long as a text that the agent writes on a server. Of a longer file nothing is kept. */
 const KEPT_BYTES = 1024 * 1024;
 
+interface Replacement {
+  path: string;
+  bytes: Buffer;
+  existing: FileInfo;
+  /** Of the text that was read. */
+  expectedSha256?: string | undefined;
+}
+
 /** Gives the id of the change where it can be taken back. */
 export async function replaceKeeping(
   commands: FtpCommands,
-  path: string,
-  bytes: Buffer,
-  existing: FileInfo,
+  { path, bytes, existing, expectedSha256 }: Replacement,
   { connectionId, runId = '', toolCallId }: OperationTarget,
 ): Promise<{ changeId?: string }> {
   const old = await readKept(commands, path);
+  if (!old && expectedSha256) throw new Refusal(`FTP 文件超过 ${KEPT_BYTES} 字节，无法保留旧内容，未更改`);
   if (!old) {
     await storeFile(commands, path, inMemory(bytes), existing);
     return {};
@@ -29,6 +36,7 @@ export async function replaceKeeping(
   const store = new AgentFileChangeStore();
   const id = newId();
   const [oldDigest, newDigest] = await Promise.all([sha256Of(old), sha256Of(bytes)]);
+  if (expectedSha256 && expectedSha256 !== oldDigest) throw changedSince(path);
   const digests = { expectedSha256: oldDigest, appliedSha256: newDigest };
   const call = { runId, ...(toolCallId && { toolCallId }) };
   const ref = { kind: 'ftp', connectionId } as const;
@@ -83,5 +91,5 @@ async function readKept(commands: FtpCommands, path: string): Promise<Buffer | u
   }
 }
 
-const changedSince = (path: string) =>
+export const changedSince = (path: string) =>
   new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_FILE_CHANGED_SINCE', { path }));

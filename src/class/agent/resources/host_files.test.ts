@@ -62,6 +62,9 @@ function make(name: string, content: string | Buffer = name, mode = 0o640): stri
   return path;
 }
 
+const write = (call: ResourceScope, host: AgentResourceRef, path: string) =>
+  router.upload(call, host, 'file.write', path, Buffer.from('new'), { overwrite: true });
+
 describe.each(canHaveOwnUser ? [ownUser.name, 'root'] : [''])('over a login as %s', (user) => {
   let host: AgentResourceRef;
   let call: ResourceScope;
@@ -76,27 +79,20 @@ describe.each(canHaveOwnUser ? [ownUser.name, 'root'] : [''])('over a login as %
     const facts = () =>
       [text, bytes].map((path) => (({ mode, uid, gid }) => ({ mode, uid, gid }))(statSync(path)));
     const before = facts();
-    await expect(router.writeText(call, host, 'file.write', text, 'new', false)).rejects.toThrow(
-      '目标文件已存在；请明确提供 overwrite=true',
-    );
-    expect(await router.writeText(call, host, 'file.write', text, '新', true)).toEqual({
-      ...{ path: text, bytesWritten: 3, overwritten: true },
-    });
+    const upload = (path: string, content: Buffer, overwrite: boolean) =>
+      router.upload(call, host, 'file.write', path, content, { overwrite });
+    expect(await upload(text, Buffer.from('新'), true)).toMatchObject({ path: text, overwritten: true });
     // More than the server would copy over.
     const content = Buffer.alloc(5_000_000, 'x');
-    await expect(router.uploadBuffer(call, host, 'file.write', bytes, content, false)).rejects.toThrow(
-      'target already exists; explicitly set overwrite=true',
-    );
-    await router.uploadBuffer(call, host, 'file.write', bytes, content, true);
+    await expect(upload(bytes, content, false)).rejects.toThrow('目标文件已存在；请明确提供 overwrite=true');
+    await upload(bytes, content, true);
     expect(readFileSync(text, 'utf8')).toBe('新');
     expect(readFileSync(bytes).equals(content)).toBe(true);
     expect(facts()).toEqual(before);
-    await expect(router.writeText(call, host, 'file.write', folder, '', true)).rejects.toThrow(
-      '目标路径不是普通文件',
-    );
+    await expect(upload(folder, content, true)).rejects.toThrow('目标路径不是普通文件');
 
     const path = join(folder, 'new');
-    expect(await router.uploadBuffer(call, host, 'artifact.upload', path, Buffer.from('a'), false)).toEqual({
+    expect(await upload(path, Buffer.from('a'), false)).toEqual({
       ...{ path, bytesWritten: 1, overwritten: false },
       sha256: 'ca978112ca1bbdcafac231b39a23dc4da786eff8147c4e72b9807785afee48bb',
     });
@@ -158,14 +154,14 @@ describe('over one login', () => {
     const read = (offset: number, limit: number, from = path) =>
       router.read(call, host, 'file.read', from, offset, limit);
     expect(await read(0, 3)).toEqual({
-      ...{ path, offset: 0, limit: 3, bytesRead: 1, sizeBytes: 5, content: 'a', eof: false },
+      ...{ path, offset: 0, limit: 3, bytesRead: 1, nextOffset: 1, sizeBytes: 5, eof: false },
+      ...{ content: 'a', encoding: 'utf8' },
     });
     expect(await read(1, 16_000)).toMatchObject({ bytesRead: 4, content: '界b', eof: true });
     expect(await read(5, 1)).toMatchObject({ bytesRead: 0, content: '', eof: true });
     await expect(read(0, 9, make('binary', 'a\0'))).rejects.toThrow('SFTP 文件包含二进制内容');
-    await expect(read(0, 9, make('latin', Buffer.from([0xe4, 0x20])))).rejects.toThrow(
-      '不是合法的 UTF-8 文本',
-    );
+    const latin = make('latin', Buffer.from([0xe4, 0x20]));
+    expect(await read(0, 9, latin)).toMatchObject({ content: 'ä ', encoding: 'windows-1252' });
     await expect(read(0, 9, folder)).rejects.toThrow('SFTP 只能读取普通文件');
     expect(await router.stat(call, host, 'file.stat', path)).toMatchObject({ sizeBytes: 5, isFile: true });
     await router.endCall(call);
@@ -175,7 +171,7 @@ describe('over one login', () => {
     const [path, other] = [make('text', 'old'), make('other')];
     for (const change of [
       (call: ResourceScope) => router.rename(call, host, 'file.rename', other, join(folder, 'new'), false),
-      (call: ResourceScope) => router.writeText(call, host, 'file.write', path, 'new', true),
+      (call: ResourceScope) => write(call, host, path),
     ]) {
       const stop = new AbortController();
       const call = await startAgentCall([host], stop.signal);
@@ -203,7 +199,7 @@ test('where a login does one thing at a time, commands beside the files get a lo
   writeFileSync(path, 'old');
   own(path, 0o640);
   const { ino } = statSync(path);
-  await router.writeText(call, host, 'file.write', path, 'new', true);
+  await write(call, host, path);
   // Only a command writes into the file itself.
   expect([readFileSync(path, 'utf8'), statSync(path).ino]).toEqual(['new', ino]);
   expect(narrow.log().split('Connection from')).toHaveLength(3);

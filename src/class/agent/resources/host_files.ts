@@ -9,8 +9,8 @@ import { swap } from '../../sftp/take_place';
 import { followOnServer } from '../../storage/server_drafts';
 import { isOwnPath } from '../policy/own_folders';
 import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
-import { filePage, type NewContent, newBytes, newText, sha256Of } from './file_content';
-import { leadsElsewhere, octal } from './file_input';
+import { filePage, sha256Of } from './file_content';
+import { leadsElsewhere, nameTaken, noPlainFile, octal, validateTransferBuffer } from './file_input';
 import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
@@ -51,7 +51,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
         if (!found.isFile()) throw new Refusal('SFTP 只能读取普通文件');
         const length = Math.max(0, Math.min(limit, found.size - offset));
         const bytes = await readPart(files, path, offset, length);
-        return filePage({ path, offset, limit }, found.size, bytes, 'SFTP 文件包含二进制内容');
+        const refusal = 'SFTP 文件包含二进制内容';
+        return filePage({ path, offset, limit }, found.size, bytes, { refusal });
       }),
 
     mkdir: (target, path) =>
@@ -60,10 +61,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
         await makeFolders(files, path);
       }),
 
-    writeText: (target, path, text, overwrite) => put(target, path, newText(text), overwrite),
-
-    async uploadBuffer(target, path, content, overwrite) {
-      const result = await put(target, path, newBytes(content), overwrite);
+    async upload(target, path, content, { overwrite }) {
+      const result = await put(target, path, validateTransferBuffer(content), overwrite);
       return { ...result, sha256: await sha256Of(content) };
     },
 
@@ -174,19 +173,18 @@ async function readPart(files: RemoteFiles, path: string, offset: number, length
 }
 
 /** What is replaced keeps its owner and its rights. */
-function put(target: OperationTarget, path: string, content: NewContent, overwrite: boolean) {
+function put(target: OperationTarget, path: string, bytes: Buffer, overwrite: boolean) {
   return onHost(target, async (files, server) => {
-    const { bytes, exists, isNoFile } = content;
     await requireRealPath(files, path);
     const found = await files.find(path);
-    if (found && !overwrite) throw new Refusal(exists);
-    if (found && !found.isFile()) throw new Refusal(isNoFile);
+    if (found && !overwrite) throw nameTaken();
+    if (found && !found.isFile()) throw noPlainFile();
     try {
       const overwritten = await putFile(files, server, path, contentOf(files, bytes), { overwrite });
       return { path, bytesWritten: bytes.length, overwritten };
     } catch (error) {
       // Somebody else was quicker.
-      throw error instanceof CodedError && error.code === 'FILE_EXISTS' ? new Refusal(exists) : error;
+      throw error instanceof CodedError && error.code === 'FILE_EXISTS' ? nameTaken() : error;
     }
   });
 }

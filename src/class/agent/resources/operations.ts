@@ -1,6 +1,7 @@
 /** What can be done on a host or an FTP server, whichever way leads there. */
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type { SiteMatches } from './ftp_search';
 
 export interface AgentCommandResult {
   stdout: string;
@@ -32,9 +33,20 @@ export interface AgentFilePage {
   offset: number;
   limit: number;
   bytesRead: number;
+  /** Where the next page begins. */
+  nextOffset: number;
   sizeBytes: number;
   content: string;
+  encoding: string;
   eof: boolean;
+  /** Of the whole file, where it was fetched. */
+  sha256?: string;
+}
+
+/** A file may be replaced by a new one only while it holds what was read of it. */
+export interface Overwriting {
+  overwrite: boolean;
+  expectedSha256?: string | undefined;
 }
 
 /** Each takes what it acts on and gives what the model is shown. */
@@ -46,12 +58,14 @@ export interface ResourceOperations {
   list(path: string): Promise<unknown[]>;
   stat(path: string): Promise<Record<string, unknown>>;
   read(path: string, offset: number, limit: number): Promise<AgentFilePage>;
+  /** The whole file. */
+  fetch(path: string, maxBytes: number): Promise<Buffer>;
+  search(path: string, query: string, maxMatches: number): Promise<SiteMatches>;
   mkdir(path: string): Promise<unknown>;
-  writeText(path: string, content: string, overwrite: boolean): Promise<Record<string, unknown>>;
   rename(oldPath: string, newPath: string, overwrite: boolean): Promise<Record<string, unknown>>;
   delete(path: string): Promise<Record<string, unknown>>;
   chmod(path: string, mode: number): Promise<Record<string, unknown>>;
-  uploadBuffer(path: string, content: Buffer, overwrite: boolean): Promise<Record<string, unknown>>;
+  upload(path: string, content: Buffer, overwriting: Overwriting): Promise<Record<string, unknown>>;
 }
 export type ResourceOperation = keyof ResourceOperations;
 export type ResourceResult<Operation extends ResourceOperation> = ResourceOperations[Operation] extends (

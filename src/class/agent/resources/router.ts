@@ -45,12 +45,13 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   readonly list = this.route('list');
   readonly stat = this.route('stat');
   readonly read = this.route('read');
+  readonly fetch = this.route('fetch');
+  readonly search = this.route('search');
   readonly mkdir = this.route('mkdir');
-  readonly writeText = this.route('writeText');
   readonly rename = this.route('rename');
   readonly delete = this.route('delete');
   readonly chmod = this.route('chmod');
-  readonly uploadBuffer = this.route('uploadBuffer');
+  readonly upload = this.route('upload');
   private readonly adapters = new AgentExecutionAdapterRegistry<RoutedAdapter>();
   /** By the signal of the call: a call may do one thing as root and the next one not. */
   private readonly logins = {

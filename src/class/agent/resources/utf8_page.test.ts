@@ -22,5 +22,5 @@ test.each([
   ['the end of a character alone', '41b8'],
   ['only the beginning of a character', 'e4b8'],
 ])('a page with %s is refused', (_, hex) => {
-  expect(() => decodeUtf8Page(Buffer.from(hex, 'hex'))).toThrow('远程文件不是合法的 UTF-8 文本');
+  expect(() => decodeUtf8Page(Buffer.from(hex, 'hex'))).toThrow('远程文件不是文本');
 });

@@ -21,7 +21,7 @@ export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
   const hasMark = BYTE_ORDER_MARK.every((byte, index) => bytes[index] === byte);
   const bytesConsumed = Buffer.byteLength(content) + (hasMark ? BYTE_ORDER_MARK.length : 0);
   // Whoever goes on from here would never get further.
-  if (bytesConsumed === 0 && bytes.length > 0) throw notUtf8();
+  if (bytesConsumed === 0 && bytes.length > 0) throw notText();
   return { content, bytesConsumed };
 }
 
@@ -40,7 +40,7 @@ export function decodeTextPage(bytes: Buffer, encoding?: TextEncoding): TextPage
     if (isUtf8Mostly(content)) return { content, bytesConsumed: whole.length, encoding: 'utf8' };
   }
   const older = decodePiece(bytes, encoding && [encoding]);
-  if (!older) throw notUtf8();
+  if (!older) throw notText();
   return { content: older.text, bytesConsumed: older.length, encoding: older.encoding };
 }
 
@@ -123,11 +123,11 @@ function decode(bytes: Uint8Array): string {
     // As a stream it waits for the rest of a character.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
   } catch {
-    throw notUtf8();
+    throw notText();
   }
 }
 
 /** There is such a file, but none that could be shown or changed as a text. */
 export class NoTextFile extends Refusal {}
 
-export const notUtf8 = () => new NoTextFile('远程文件不是合法的 UTF-8 文本');
+export const notText = () => new NoTextFile('远程文件不是文本，或其编码无法识别');

@@ -38,7 +38,7 @@ test('a text of the run becomes a file of the server, and replaces one only when
   expect(readFileSync(path, 'utf8')).toBe(TEXT);
   expect((await upload({ overwrite: true })).data.overwritten).toBe(true);
   for (const [args, refusal] of [
-    [{}, 'target already exists; explicitly set overwrite=true'],
+    [{}, '目标文件已存在；请明确提供 overwrite=true'],
     [{ overwrite: 'true' }, 'overwrite 必须是布尔值'],
     [{ path: '/' }, 'path cannot be root directory'],
     [{ artifactId: 'a.b' }, 'artifactId is invalid'],

@@ -64,14 +64,9 @@ function uploadTool(
       const found = findingsOf(args);
       if (found && (await lookAtReplaced(context, path, overwrite)).replaced !== found.replaced)
         throw changedSince(path);
-      const uploaded = await context.executionRouter.uploadBuffer(
-        context,
-        target,
-        'artifact.upload',
-        path,
-        bytes,
+      const uploaded = await context.executionRouter.upload(context, target, 'artifact.upload', path, bytes, {
         overwrite,
-      );
+      });
       return {
         ok: true,
         data: { ...withWayBack(uploaded), artifactId, artifactSha256: await sha256Of(bytes) },

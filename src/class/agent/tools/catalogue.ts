@@ -2,6 +2,7 @@ import { versioned } from '../records/page_records';
 import { artifactDiffTool } from './artifact_diff';
 import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload';
 import { artifactReadTool, artifactSearchTool } from './artifacts';
+import { ftpPatchTool, ftpReadTool, ftpSearchTool, ftpWriteGuardedTool } from './ftp_texts';
 import { nativeCommandExecTool, nativeCommandWaitTool, nativeResourceContextTool } from './local_command';
 import { localNativeFileTools } from './local_files';
 import {
@@ -20,10 +21,8 @@ import {
   ftpDeleteTool,
   ftpListTool,
   ftpMkdirTool,
-  ftpReadTool,
   ftpRenameTool,
   ftpStatTool,
-  ftpWriteGuardedTool,
 } from './remote_files';
 import { resourceCompareTool } from './resource_compare';
 import { resourceCopyTool } from './resource_copy';
@@ -115,8 +114,10 @@ const TOOLS = [
   ftpListTool,
   ftpStatTool,
   ftpReadTool,
+  ftpSearchTool,
   ftpMkdirTool,
   ftpWriteGuardedTool,
+  ftpPatchTool,
   ftpRenameTool,
   ftpDeleteTool,
   ftpUploadArtifactTool,

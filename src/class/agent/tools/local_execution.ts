@@ -7,6 +7,12 @@ import type { LocalExecutionSnapshot } from '../../../types/local_agent_session'
 import type { FrozenCall } from '../policy/frozen_call';
 import type { AgentTool } from './tool';
 
+/** A text that the person is shown, with the digest of the file's bytes. */
+export interface ReadText {
+  content: string;
+  sha256: string;
+}
+
 export interface LocalCall extends FrozenCall {
   toolName: string;
   /** Ends with the session that the call belongs to. */
@@ -14,7 +20,7 @@ export interface LocalCall extends FrozenCall {
   /** For the person: what the file holds, and will hold. */
   look?(signal: AbortSignal): Promise<AgentFindings>;
   /** Of a command: a text of this machine for the person, or undefined for what can't be shown. */
-  readText?(path: string, signal: AbortSignal): Promise<string | undefined>;
+  readText?(path: string, signal: AbortSignal): Promise<ReadText | undefined>;
   /** Checks everything once more, then carries the call out: once. */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
   /** What goes on after that, if anything does. */

@@ -1,4 +1,12 @@
-import { chmodSync, chownSync, existsSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  chownSync,
+  existsSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { ServerFiles } from '../../../../test/peers/agent_files';
@@ -8,16 +16,10 @@ import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
 import type { AgentResourceRef } from '../../../types/agent_resource';
+import { sha256 } from '../../digest';
 import { addFtpConnection } from '../../ftp/connections';
-import {
-  fileChmodTool,
-  fileListTool,
-  fileMkdirTool,
-  fileRenameTool,
-  ftpDeleteTool,
-  ftpReadTool,
-  ftpWriteGuardedTool,
-} from './remote_files';
+import { ftpPatchTool, ftpReadTool, ftpSearchTool, ftpWriteGuardedTool } from './ftp_texts';
+import { fileChmodTool, fileListTool, fileMkdirTool, fileRenameTool, ftpDeleteTool } from './remote_files';
 
 let handles: Handles;
 beforeAll(() => {
@@ -123,30 +125,77 @@ describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
   });
   afterAll(() => server.stop());
 
-  test('texts are read and written, and nothing is replaced unasked or by what was blanked', async () => {
-    const call = (tool: typeof ftpReadTool, args: object) => callTool(tool, { ...args }, [site]);
+  const call = (tool: typeof ftpReadTool, args: object) => callTool(tool, { ...args }, [site]);
+
+  test('texts are read and written, and nothing is replaced that the model hasn’t read', async () => {
     const path = server.write('text', 'old');
-    expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'old', eof: true } });
-    await expect(call(ftpWriteGuardedTool, { path, content: 'new' })).rejects.toThrow('目标文件已存在');
-    await expect(
-      call(ftpWriteGuardedTool, { path, content: 'password=[redacted]', overwrite: true }),
-    ).rejects.toThrow();
-    expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'old' } });
-    // What a colleague has written since the card was read stays.
-    const asked = await lookFirst(ftpWriteGuardedTool, { path, content: 'new', overwrite: true }, [site]);
-    expect(asked.found).toMatchObject({ replacedBytes: 3, files: [{ path, before: expect.any(String) }] });
+    const read = async () => (await call(ftpReadTool, { path })).data as Record<string, unknown>;
+    expect(await read()).toMatchObject({ content: 'old', eof: true, sha256: sha256('old') });
+    await expect(call(ftpWriteGuardedTool, { path, content: 'new' })).rejects.toThrow('文件已存在');
+    const args = { path, content: 'new', expectedSha256: sha256('old') };
+    await expect(call(ftpWriteGuardedTool, { ...args, content: 'password=[redacted]' })).rejects.toThrow();
+    expect(await read()).toMatchObject({ content: 'old' });
+    // What a colleague has written since stays.
+    const asked = await lookFirst(ftpWriteGuardedTool, args, [site]);
+    expect(asked.found).toMatchObject({ files: [{ path, before: expect.any(String) }] });
     server.write('text', 'odd');
     await expect(call(ftpWriteGuardedTool, asked)).rejects.toThrow(path);
-    await call(ftpWriteGuardedTool, { path, content: 'new', overwrite: true });
-    expect(await call(ftpReadTool, { path })).toMatchObject({ data: { content: 'new' } });
+    expect(await read()).toMatchObject({ content: 'odd' });
+    await call(ftpWriteGuardedTool, { ...args, expectedSha256: sha256('odd') });
+    expect(await read()).toMatchObject({ content: 'new' });
 
     symlinkSync(server.home, join(server.home, 'folder'));
     symlinkSync('text', join(server.home, 'link'));
     for (const name of ['folder/text', 'link']) {
-      const leading = { path: join(server.home, name), content: 'led astray', overwrite: true };
+      const leading = { path: join(server.home, name), content: 'led astray', expectedSha256: sha256('new') };
       for (const tool of [ftpReadTool, ftpWriteGuardedTool])
         await expect(call(tool, leading)).rejects.toThrow(`请改用真实路径：${path}`);
     }
     expect(await call(ftpDeleteTool, { path })).toMatchObject({ data: { type: 'file' } });
+  });
+
+  test('words are found and changed in pages of any encoding, and in nothing else of them', async () => {
+    const pages = {
+      'site/gbk.html': Buffer.from('3c703ed3aad2b5cab1bce43a20393c2f703e0a', 'hex'),
+      'site/de/kontakt.html': Buffer.from('<p>\xd6ffnungszeiten: 9</p>\n', 'latin1'),
+      'site/utf8.html': Buffer.from('\n<p>营业时间: 9</p>\n'),
+      'site/.env': Buffer.from('营业时间=1'),
+      'site/logo.png': Buffer.from('营业时间'),
+    };
+    for (const [name, bytes] of Object.entries(pages)) server.write(name, bytes);
+    const at = (name: keyof typeof pages) => join(server.home, name);
+    const find = async (query: string) => {
+      const { data } = await call(ftpSearchTool, { path: join(server.home, 'site'), query });
+      return data as Record<string, unknown>;
+    };
+    const { content, ...found } = await find('营业时间');
+    expect(String(content).split('\n').sort()).toEqual([
+      '',
+      `${at('site/gbk.html')}:1:<p>营业时间: 9</p>`,
+      `${at('site/utf8.html')}:2:<p>营业时间: 9</p>`,
+    ]);
+    expect(found).toMatchObject({ searchedFiles: 3, truncated: false });
+    expect((await find('Öffnung')).content).toBe(
+      `${at('site/de/kontakt.html')}:1:<p>Öffnungszeiten: 9</p>\n`,
+    );
+    for (const [name, word] of [
+      ['site/gbk.html', '营业时间'],
+      ['site/de/kontakt.html', 'Öffnungszeiten'],
+      ['site/utf8.html', '营业时间'],
+    ] as const) {
+      const operations = [{ find: `${word}: 9`, replace: `${word}: 8` }];
+      const { data } = await call(ftpPatchTool, { path: at(name), operations });
+      expect(data).toMatchObject({ canBeUndone: true, operations: [{ actualCount: 1 }] });
+      const changed = pages[name].toString('latin1').replace('9', '8');
+      expect(readFileSync(at(name), 'latin1')).toBe(changed);
+    }
+    const patch = { path: at('site/gbk.html'), operations: [{ find: '8', replace: '7' }] };
+    const asked = await lookFirst(ftpPatchTool, patch, [site]);
+    server.write('site/gbk.html', 'theirs: 8');
+    await expect(call(ftpPatchTool, asked)).rejects.toThrow(at('site/gbk.html'));
+    expect(readFileSync(at('site/gbk.html'), 'utf8')).toBe('theirs: 8');
+    server.write('site/de/kontakt.html', pages['site/de/kontakt.html']);
+    const missing = { path: at('site/de/kontakt.html'), operations: [{ find: 'Ö', replace: '时' }] };
+    await expect(lookFirst(ftpPatchTool, missing, [site])).rejects.toThrow('没有“时”');
   });
 });

@@ -4,30 +4,23 @@ import type { AgentCapability } from '../../../rules/agent_capabilities';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import { sha256Of } from '../resources/file_content';
 import {
-  boundedResourceOffset,
-  boundedResourceRead,
   requireResourceTarget,
   validateOverwrite,
   validatePosixMode,
-  validateResourceContent,
   validateResourcePath,
 } from '../resources/file_input';
-import { changedSince, findingsOf, showFile } from './findings';
-import { parseFileRef, readText } from './resource_texts';
+import { changedSince, findingsOf } from './findings';
 import { schemaOf } from './schema';
 import { lookAtFile, lookAtReplaced } from './seen_files';
-import { refuseRedacted } from './server/file_write';
 import { findHomes, keepsPeopleOut, requireNoHome } from './server/homes';
 import { serverTool } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 
 const MAX_ENTRIES = 500;
-const SHOWN_BYTES = 192 * 1024;
 
-const PATH = { type: 'string', minLength: 1, maxLength: 4096, description: '远程绝对路径' };
+export const PATH = { type: 'string', minLength: 1, maxLength: 4096, description: '远程绝对路径' };
 const OVERWRITE = { type: 'boolean', description: '是否允许覆盖已有目标，默认 false' };
 
 type Args = Record<string, unknown>;
@@ -85,7 +78,7 @@ const hostTool = (tool: FileTool): AgentTool =>
     ...reach('terminal', tool.call),
   });
 
-const ftpTool = (tool: FileTool): AgentTool => ({
+export const ftpTool = (tool: FileTool): AgentTool => ({
   ...describe(tool),
   ...common(tool),
   targetKinds: ['ftp'],
@@ -242,25 +235,6 @@ export const ftpStatTool = ftpTool({
   },
 });
 
-export const ftpReadTool = ftpTool({
-  name: 'ftp_read',
-  paths: { path: 'read' },
-  description: '读取 FTP 上的 UTF-8 文本文件，每次最多 16000 字节；用 offset 加 bytesRead 继续读取',
-  properties: {
-    path: PATH,
-    offset: { type: 'integer', minimum: 0 },
-    limit: { type: 'integer', minimum: 1, maximum: 16_000 },
-  },
-  required: ['path'],
-  risk: 'controlled',
-  capability: 'file.read',
-  async call(context, ref, args) {
-    const path = validateResourcePath(args.path);
-    const [offset, limit] = [boundedResourceOffset(args.offset), boundedResourceRead(args.limit)];
-    return context.executionRouter.read(context, ref(), 'file.read', path, offset, limit);
-  },
-});
-
 export const ftpMkdirTool = ftpTool({
   name: 'ftp_mkdir',
   paths: { path: 'write' },
@@ -270,58 +244,6 @@ export const ftpMkdirTool = ftpTool({
   capability: 'file.write',
   call: mkdir,
 });
-
-export const ftpWriteGuardedTool = ftpTool({
-  name: 'ftp_write_guarded',
-  paths: { path: 'replace' },
-  description: '写入 FTP UTF-8 文本（最多 65536 字节）；默认拒绝覆盖已有文件',
-  properties: {
-    path: PATH,
-    content: { type: 'string', maxLength: 65_536, description: 'UTF-8 文本内容' },
-    overwrite: OVERWRITE,
-  },
-  required: ['path', 'content'],
-  risk: 'write',
-  capability: 'file.write',
-  async look(context, args) {
-    const { before, ...found } = await lookAtWrite(context, args);
-    if (before === undefined) return found;
-    return { ...found, files: [await showFile(context, { path: readWrite(args).path, before })] };
-  },
-  async call(context, ref, args) {
-    const { path, content, overwrite } = readWrite(args);
-    const target = ref();
-    const found = findingsOf(args);
-    if (found) {
-      const { replaced, sha256 } = await lookAtWrite(context, args);
-      if (replaced !== found.replaced || sha256 !== found.sha256) throw changedSince(path);
-    }
-    return withWayBack(
-      await context.executionRouter.writeText(context, target, 'file.write', path, content, overwrite),
-    );
-  },
-});
-
-/** By its text, since many servers tell a time to the minute. Of what is no text, or a long one, the size must do. */
-async function lookAtWrite(
-  context: AgentToolContext,
-  args: Args,
-): Promise<AgentFindings & { before?: string }> {
-  const { path, overwrite } = readWrite(args);
-  const found = await lookAtReplaced(context, path, overwrite);
-  if (found.replaced === undefined) return found;
-  const reading = { ...context, requiredCapabilities: ['file.read'] as const };
-  const site = parseFileRef(context.targetRef, 'targetRef');
-  const before = await readText(reading, site, path, SHOWN_BYTES).catch(() => undefined);
-  return before === undefined ? found : { ...found, before, sha256: await sha256Of(Buffer.from(before)) };
-}
-
-function readWrite(args: Args) {
-  const path = writablePath(args.path);
-  const { content } = validateResourceContent(args.content);
-  refuseRedacted(content);
-  return { path, content, overwrite: validateOverwrite(args.overwrite) };
-}
 
 export const ftpRenameTool = ftpTool({
   name: 'ftp_rename',
@@ -347,7 +269,7 @@ export const ftpDeleteTool = ftpTool({
   },
 });
 
-function writablePath(value: unknown, field = 'path'): string {
+export function writablePath(value: unknown, field = 'path'): string {
   const path = validateResourcePath(value, field);
   if (path === '/') throw new Refusal(`${field} 不能是根目录`);
   return path;

@@ -146,5 +146,17 @@ test.skipIf(!canRunFtpServer)('large texts go to an FTP site and come back from 
   const back = files.path('back');
   await copy(small, back, {}, [files.host, site]);
   expect(readFileSync(back, 'utf8')).toBe(TEXT);
+  // "中文" in GBK.
+  const older = Buffer.from('d6d0cec40a', 'hex');
+  const there = join(server.home, 'gbk');
+  const asked = { sourceRef: files.host, sourcePath: files.make('gbk', older), overwrite: true };
+  const copied = { ...asked, destinationRef: site, destinationPath: there };
+  await callTool(resourceCopyTool, await lookFirst(resourceCopyTool, copied, [site, files.host]), [
+    site,
+    files.host,
+  ]);
+  expect(readFileSync(there)).toEqual(older);
+  await copy(there, back, { overwrite: true }, [files.host, site]);
+  expect(readFileSync(back)).toEqual(older);
   await server.stop();
 });

@@ -3,6 +3,7 @@ import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
 import { shellWord } from '../../server/shell_word';
+import { encodeText, parseEncoding } from '../../storage/encoded_text';
 import { isServed } from '../policy/powerful_paths';
 import { heldBack } from '../policy/programs';
 import { redactAgentText } from '../policy/redaction';
@@ -17,7 +18,7 @@ import {
   type FileRef,
   keepText,
   parseFileRef,
-  readText,
+  readResource,
   requireCapability,
 } from './resource_texts';
 import { schemaOf } from './schema';
@@ -61,7 +62,7 @@ export const resourceCopyTool: AgentTool = {
   capabilityMatch: 'across_bound_resources',
   async look(context, args) {
     const copy = readCopy(context, args);
-    const text = await readText(...sourceOf(context, copy));
+    const { content: text, encoding } = await readResource(...sourceOf(context, copy));
     const bytes = Buffer.from(text);
     requireRoom(copy, bytes);
     // After a secret was read, a name could tell it to another machine.
@@ -69,6 +70,7 @@ export const resourceCopyTool: AgentTool = {
     const before = bytes.length <= MAX_COMPARED_BYTES ? old.before : undefined;
     return {
       sha256: await sha256Of(bytes),
+      encoding,
       rights: await readRights(context, copy),
       replaced,
       files: [await showFile(context, { path: copy.destination, before, after: text })],
@@ -78,23 +80,28 @@ export const resourceCopyTool: AgentTool = {
     const copy = readCopy(context, args);
     const found = findingsOf(args);
     // What the person has read, whatever stands there by now.
-    const content = found && (await readApprovedText(context, found));
+    const known = found && {
+      content: await readApprovedText(context, found),
+      encoding: parseEncoding(found.encoding) ?? 'utf-8',
+    };
     const [side, ref, path] = sourceOf(context, copy);
-    const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', content });
+    const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', known });
     if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('文件内容含有密码或密钥');
-    const bytes = Buffer.from(text);
+    const { encoding } = source;
+    // What was read in it comes out byte for byte.
+    const bytes = await encodeText(text, encoding);
     requireRoom(copy, bytes);
     const told = (destination: object) => ({ source, destination: { ref: copy.to, ...destination } });
     if (copy.to.kind === 'ftp') {
       const { to, destination, overwrite } = copy;
-      const upload = [context, to, 'file.write', destination, bytes, overwrite] as const;
-      return { ok: true, data: told(withWayBack(await context.executionRouter.uploadBuffer(...upload))) };
+      const upload = [context, to, 'file.write', destination, bytes, { overwrite }] as const;
+      return { ok: true, data: told(withWayBack(await context.executionRouter.upload(...upload))) };
     }
     const { replaced } = await lookAtDestination(context, copy);
     if (found?.replaced !== undefined && found.replaced !== replaced) throw changedSince(copy.destination);
     if (replaced) {
       const change = { path: copy.destination, expectedSha256: replaced, content: text };
-      const { data, ...result } = await replaceFile(onServer(context, copy.to), change);
+      const { data, ...result } = await replaceFile(onServer(context, copy.to), change, encoding);
       return { ...result, data: told({ ...(isPlainRecord(data) && data), canBeUndone: result.ok }) };
     }
     const rights = String((found ? found.rights : await readRights(context, copy)) ?? '');
@@ -160,8 +167,9 @@ async function lookAtDestination(
 ): Promise<Replaced> {
   if (to.kind === 'ftp') {
     if (!overwrite) return {};
-    const before = await readText(context, to, destination, MAX_COMPARED_BYTES).catch(() => undefined);
-    return before === undefined ? {} : { before };
+    const limits = { maxBytes: MAX_COMPARED_BYTES };
+    const now = await readResource(context, to, destination, limits).catch(() => undefined);
+    return now ? { before: now.content } : {};
   }
   const side = onServer(context, to);
   const execution = await executeAgentCommand(side, destinationScript(destination, overwrite));

@@ -5,9 +5,9 @@ import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_r
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { sha256Of } from '../resources/file_content';
 import { RESOURCE_TRANSFER_MAX_BYTES, validateResourcePath } from '../resources/file_input';
-import { notUtf8 } from '../resources/utf8_page';
+import { decodeWhole, notText } from '../resources/utf8_page';
 import { schemaOf } from './schema';
-import { readRemoteFile } from './server/whole_file';
+import { type RemoteText, readInItsEncoding } from './server/whole_file';
 import type { AgentTool, AgentToolContext } from './tool';
 import { readArtifactText } from './whole_artifact';
 
@@ -50,13 +50,13 @@ interface ResourceText {
   path: unknown;
   type: string;
   /** Where it is known already. */
-  content?: string | undefined;
+  known?: Pick<RemoteText, 'content' | 'encoding'> | undefined;
 }
 
 /** Reads a text and keeps it for the run. What is given is what was kept. */
-export async function keepText(context: AgentToolContext, { ref, path: file, type, ...known }: ResourceText) {
+export async function keepText(context: AgentToolContext, { ref, path: file, type, known }: ResourceText) {
   const path = validateResourcePath(file);
-  const content = known.content ?? (await readText(context, ref, path));
+  const { content, encoding } = known ?? (await readResource(context, ref, path));
   const { runId, toolCallId } = context;
   const options = { type, maxBytes: RESOURCE_TRANSFER_MAX_BYTES };
   const kept = await new DatabaseAgentArtifactStore().storeText(runId, toolCallId, content, options);
@@ -64,25 +64,21 @@ export async function keepText(context: AgentToolContext, { ref, path: file, typ
   const { text } = await readArtifactText(runId, artifactId, RESOURCE_TRANSFER_MAX_BYTES);
   if ((await sha256Of(Buffer.from(text))) !== sha256)
     throw new Refusal('persisted resource Artifact failed SHA-256 verification');
-  return { ref, path, bytes, sha256, artifactId, text };
+  return { ref, path, bytes, sha256, artifactId, encoding, text };
 }
 
-export async function readText(
+/** In its own encoding. */
+export async function readResource(
   context: AgentToolContext,
   ref: FileRef,
   path: string,
-  maxBytes = RESOURCE_TRANSFER_MAX_BYTES,
-): Promise<string> {
-  if (ref.kind === 'terminal') {
-    const side = { ...context, targetRef: ref, requiredCapabilities: ['file.read'] as const };
-    return (await readRemoteFile(side, path, maxBytes, 60_000)).content;
-  }
-  const { executionRouter } = context;
-  const page = await executionRouter.read(context, ref, 'file.read', path, 0, maxBytes);
-  if (page.sizeBytes > maxBytes) throw new Refusal(`file exceeds ${maxBytes} bytes`);
-  // Only a character without its end can be missing.
-  if (!page.eof) throw notUtf8();
-  // A page counts the byte order mark without giving it.
-  const hasMark = page.bytesRead > Buffer.byteLength(page.content);
-  return hasMark ? `\ufeff${page.content}` : page.content;
+  { maxBytes = RESOURCE_TRANSFER_MAX_BYTES, words }: { maxBytes?: number; words?: readonly string[] } = {},
+): Promise<RemoteText> {
+  const side = { ...context, targetRef: ref, requiredCapabilities: ['file.read'] as const };
+  if (ref.kind === 'terminal')
+    return readInItsEncoding(side, path, maxBytes, { timeoutMs: 60_000, ...(words && { words }) });
+  const bytes = await context.executionRouter.fetch(side, ref, 'file.read', path, maxBytes);
+  const read = await decodeWhole(bytes, words);
+  if (!read) throw notText();
+  return { content: read.text, sha256: await sha256Of(bytes), encoding: read.encoding };
 }

@@ -7,10 +7,9 @@ import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
 import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
-import { sha256Of } from '../resources/file_content';
 import { changedSince, showFile } from './findings';
-import type { LocalCall } from './local_execution';
-import { parseFileRef, readText } from './resource_texts';
+import type { LocalCall, ReadText } from './local_execution';
+import { parseFileRef, readResource } from './resource_texts';
 import type { AgentToolContext, UnaskedChange } from './tool';
 
 /** Of more files only the paths are told, as of those that hold more, or no text. */
@@ -18,17 +17,18 @@ const MAX_TEXTS = 20;
 const MAX_BYTES = 192 * 1024;
 
 interface TextPlace {
-  /** Undefined for what is gone, no text or too long. */
-  read(file: UnaskedChange): Promise<string | undefined>;
+  /** Undefined for what is gone, no text or too long. The digest is that of the file's bytes. */
+  read(file: UnaskedChange): Promise<ReadText | undefined>;
   /** Has the person see it. */
   show(file: ShownFile): Promise<ShownFile>;
 }
 
 export const onServers = (context: AgentToolContext): TextPlace => ({
   async read({ ref, path, asRoot }) {
-    const reading = { ...context, asRoot, requiredCapabilities: ['file.read'] as const };
     try {
-      return await readText(reading, parseFileRef(ref, 'ref'), path, MAX_BYTES);
+      return await readResource({ ...context, asRoot }, parseFileRef(ref, 'ref'), path, {
+        maxBytes: MAX_BYTES,
+      });
     } catch (error) {
       if (context.signal.aborted) throw error;
       return undefined;
@@ -62,13 +62,13 @@ export async function findUnaskedChanges(
       changed.push(change);
       continue;
     }
-    const sha256 = await digestOf(after);
+    const { content, sha256 } = after;
     if (standing && sha256 === (standing.originalSha256 || standing.expectedSha256)) continue;
     const before = standing?.backupPath && (await read({ ...change, path: standing.backupPath }));
     // It was refused, as nothing but its record says.
     if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
       continue;
-    files.push(await show({ path, after, ...(before && { before }) }));
+    files.push(await show({ path, after: content, ...(before && { before: before.content }) }));
     changed.push({ ...change, sha256 });
   }
   return files.length > 0 ? { changed, files } : undefined;
@@ -80,8 +80,7 @@ export async function assertAsShown({ changed }: AgentFindings, { read }: TextPl
   for (const { ref, path, sha256, asRoot } of changed.filter(isPlainRecord)) {
     if (typeof path !== 'string' || typeof sha256 !== 'string') continue;
     const file = { ref: parseAgentResourceRef(ref, 'ref'), path, asRoot: asRoot === true };
-    const text = await read(file);
-    if (text === undefined || (await digestOf(text)) !== sha256) throw changedSince(path);
+    if ((await read(file))?.sha256 !== sha256) throw changedSince(path);
   }
 }
 
@@ -95,5 +94,3 @@ function recordsOf(runId: string, { ref, path }: UnaskedChange): AgentFileChange
     .filter((change) => change.terminalId === terminalId && change.path === path)
     .reverse();
 }
-
-const digestOf = (text: string) => sha256Of(Buffer.from(text));

@@ -1,6 +1,6 @@
 import type { AgentFindings } from '../../../../types/agent_findings';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import type { LeftOperation } from '../../tools/local_execution';
+import type { LeftOperation, ReadText } from '../../tools/local_execution';
 
 /** What a tool of this machine is about to do, resolved and bound to the very folder and file that were looked at. */
 export interface PreparedNativeOperation {
@@ -13,7 +13,7 @@ export interface PreparedNativeOperation {
   /** For the person who is asked. */
   look?(signal: AbortSignal): Promise<AgentFindings>;
   /** Of a command: a text that the person is to see, or undefined for what can't be shown. */
-  readText?(path: string, signal: AbortSignal): Promise<string | undefined>;
+  readText?(path: string, signal: AbortSignal): Promise<ReadText | undefined>;
   /** Once. Fails only when nobody knows what became of it; any other failure is a result. */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
   /** What goes on after that, if anything does. */

@@ -10,6 +10,7 @@ import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { decodeWhole } from '../../resources/utf8_page';
+import type { ReadText } from '../../tools/local_execution';
 import { BoundNode, changed, isSameState, type NodeState } from './bound_node';
 import { MAX_WHOLE_BYTES } from './requests';
 
@@ -92,10 +93,11 @@ async function readBytes(file: LocalSearchFileHandle, offset: number, length: nu
 }
 
 /** For the person who is asked about something else: undefined for what is gone, closed, no text or too long. */
-export async function readTextToShow(path: string, signal: AbortSignal): Promise<string | undefined> {
+export async function readTextToShow(path: string, signal: AbortSignal): Promise<ReadText | undefined> {
   try {
-    const { bytes } = await readWhole(await BoundNode.look(path, signal), signal);
-    return (await decodeWhole(bytes))?.text;
+    const { bytes, sha256 } = await readWhole(await BoundNode.look(path, signal), signal);
+    const read = await decodeWhole(bytes);
+    return read && { content: read.text, sha256 };
   } catch (error) {
     if (signal.aborted) throw error;
     return undefined;

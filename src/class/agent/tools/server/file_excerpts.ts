@@ -15,8 +15,8 @@ import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SSH_FILE_LINES_MAX = 500;
 const DEFAULT_LINES = 100;
-const SSH_FILE_SEARCH_MAX_MATCHES = 100;
-const MAX_QUERY_CHARS = 512;
+export const SSH_FILE_SEARCH_MAX_MATCHES = 100;
+export const MAX_QUERY_CHARS = 512;
 
 export const fileSearchTool = serverTool({
   ...CONTENT_READER,

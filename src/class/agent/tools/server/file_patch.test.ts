@@ -97,7 +97,7 @@ test('a file is left alone where the change is doubtful', async () => {
   await expect(patch('x', 'y')).rejects.toThrow('"x" 出现 2 次（第 1 行）');
   await expect(patch('x x', 'key=[redacted]')).rejects.toThrow('写入内容含有遮盖标记');
   writeFileSync(path, Buffer.from('x\xff\x81', 'latin1'));
-  await expect(patch('x', 'y')).rejects.toThrow('远程文件不是合法的 UTF-8 文本');
+  await expect(patch('x', 'y')).rejects.toThrow('远程文件不是文本');
   writeFileSync(path, `x${'a'.repeat(1024 * 1024)}`);
   await expect(patch('x', 'y')).rejects.toThrow('file exceeds 1048576 bytes');
   expect(new AgentFileChangeStore().list()).toHaveLength(before);

@@ -11,7 +11,7 @@ import {
   validateCanonicalPath,
 } from './file_write_script';
 import { serverTool } from './server_tool';
-import { readInItsEncoding } from './whole_file';
+import { type RemoteText, readInItsEncoding } from './whole_file';
 
 const SSH_PATCH_MAX_OPERATIONS = 20;
 const SSH_PATCH_MAX_FILE_BYTES = SSH_FILE_WRITE_MAX_BYTES;
@@ -24,6 +24,20 @@ interface PatchOperation {
   expectedCount: number;
 }
 
+export const PATCH_OPERATIONS = {
+  type: 'array',
+  minItems: 1,
+  maxItems: SSH_PATCH_MAX_OPERATIONS,
+  items: schemaOf(
+    {
+      find: { type: 'string', minLength: 1, maxLength: SSH_PATCH_MAX_TEXT_CHARS },
+      replace: { type: 'string', maxLength: SSH_PATCH_MAX_TEXT_CHARS },
+      expectedCount: { type: 'integer', minimum: 1, maximum: MAX_COUNT },
+    },
+    ['find', 'replace'],
+  ),
+};
+
 export const filePatchAtomicTool = serverTool({
   definition: {
     name: 'file_patch_atomic',
@@ -32,19 +46,7 @@ export const filePatchAtomicTool = serverTool({
     parameters: schemaOf(
       {
         path: { type: 'string', minLength: 1, maxLength: 900 },
-        operations: {
-          type: 'array',
-          minItems: 1,
-          maxItems: SSH_PATCH_MAX_OPERATIONS,
-          items: schemaOf(
-            {
-              find: { type: 'string', minLength: 1, maxLength: SSH_PATCH_MAX_TEXT_CHARS },
-              replace: { type: 'string', maxLength: SSH_PATCH_MAX_TEXT_CHARS },
-              expectedCount: { type: 'integer', minimum: 1, maximum: MAX_COUNT },
-            },
-            ['find', 'replace'],
-          ),
-        },
+        operations: PATCH_OPERATIONS,
         validator: { type: 'string', enum: VALIDATORS },
       },
       ['path', 'operations'],
@@ -70,17 +72,25 @@ export const filePatchAtomicTool = serverTool({
   },
 });
 
-/** Changes nothing yet. */
 async function patch(context: AgentToolContext, args: Record<string, unknown>) {
-  const operations = normalizePatchOperations(args.operations);
+  const patched = await patchText(args.operations, validateCanonicalPath(args.path), (path, words) =>
+    readInItsEncoding(context, path, SSH_PATCH_MAX_FILE_BYTES, { words }),
+  );
+  return { ...patched, validator: args.validator };
+}
+
+/** Changes nothing yet. `read` gets the words that the text should hold. */
+export async function patchText(
+  asked: unknown,
+  path: string,
+  read: (path: string, words: readonly string[]) => Promise<RemoteText>,
+) {
+  const operations = normalizePatchOperations(asked);
   // The rest of the file is its own, whatever stands there.
   for (const { replace } of operations) refuseRedacted(replace);
-  const path = validateCanonicalPath(args.path);
   const words = operations.map(({ find }) => find);
-  const text = await readInItsEncoding(context, path, SSH_PATCH_MAX_FILE_BYTES, { words });
-  const { content: before, sha256, encoding } = text;
-  const patched = applyTextPatch(before, operations);
-  return { path, before, sha256, encoding, validator: args.validator, ...patched };
+  const { content: before, sha256, encoding } = await read(path, words);
+  return { path, before, sha256, encoding, ...applyTextPatch(before, operations) };
 }
 
 export function normalizePatchOperations(value: unknown): PatchOperation[] {

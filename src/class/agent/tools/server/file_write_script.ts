@@ -82,7 +82,7 @@ function requireContent(content: unknown, encoding?: TextEncoding): Buffer {
   return bytes;
 }
 
-function requireSha256(value: unknown, name: string): string {
+export function requireSha256(value: unknown, name: string): string {
   if (typeof value !== 'string' || !/^[0-9a-f]{64}$/i.test(value)) throw new Refusal(`${name}必须是 SHA-256`);
   return value.toLowerCase();
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { Refusal } from '../../../../common/errors';
 import type { TextEncoding } from '../../../../types/text_encoding';
-import { decodeWhole, NoTextFile, notUtf8 } from '../../resources/utf8_page';
+import { decodeWhole, NoTextFile, notText } from '../../resources/utf8_page';
 import type { AgentToolContext } from '../tool';
 import { validateFilePath } from './arguments';
 import { openText, refuseBinary } from './file_read';
@@ -15,18 +15,6 @@ export interface RemoteText {
   /** Of the file's bytes. */
   sha256: string;
   encoding: TextEncoding;
-}
-
-/** Reads a text in UTF-8, such as one that goes on to another place. */
-export async function readRemoteFile(
-  context: AgentToolContext,
-  path: unknown,
-  maxBytes: number,
-  timeoutMs = 15_000,
-): Promise<RemoteText> {
-  const text = await readInItsEncoding(context, path, maxBytes, { timeoutMs });
-  if (text.encoding !== 'utf-8') throw notUtf8();
-  return text;
 }
 
 interface Reading {
@@ -94,6 +82,6 @@ async function decodeInTurns(
     await setImmediate();
   }
   const read = await decodeWhole(Buffer.concat(pieces), words);
-  if (!read) throw notUtf8();
+  if (!read) throw notText();
   return { content: read.text, sha256: hash.digest('hex'), encoding: read.encoding };
 }

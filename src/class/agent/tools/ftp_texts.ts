@@ -1,0 +1,165 @@
+/** Texts of FTP servers: found, read and changed as those of hosts are. */
+import { Refusal } from '../../../common/errors';
+import { encodeAtOnce } from '../../storage/encoded_text';
+import { addsGraveLine, heldBack } from '../policy/programs';
+import {
+  boundedResourceOffset,
+  boundedResourceRead,
+  RESOURCE_READ_MAX_BYTES,
+  RESOURCE_WRITE_MAX_BYTES,
+  requireResourceTarget,
+  validateResourceContent,
+  validateResourcePath,
+} from '../resources/file_input';
+import { SEARCH_TIMEOUT_MS } from '../resources/ftp_search';
+import { tellingWords } from '../resources/utf8_page';
+import { changedSince, findingsOf, showFile } from './findings';
+import { ftpTool, PATH, writablePath } from './remote_files';
+import { parseFileRef, readResource } from './resource_texts';
+import { lookAtFile } from './seen_files';
+import { boundedInteger } from './server/arguments';
+import { MAX_QUERY_CHARS, SSH_FILE_SEARCH_MAX_MATCHES } from './server/file_excerpts';
+import { PATCH_OPERATIONS, patchText } from './server/file_patch';
+import { refuseRedacted } from './server/file_write';
+import { requireSha256, SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
+import type { RemoteText } from './server/whole_file';
+import type { AgentToolContext } from './tool';
+import { withWayBack } from './way_back';
+
+export const ftpReadTool = ftpTool({
+  name: 'ftp_read',
+  paths: { path: 'read' },
+  description: `读取 FTP 文本文件，每次最多 ${RESOURCE_READ_MAX_BYTES} 字节；用 offset=nextOffset 继续读取`,
+  properties: {
+    path: PATH,
+    offset: { type: 'integer', minimum: 0 },
+    limit: { type: 'integer', minimum: 1, maximum: RESOURCE_READ_MAX_BYTES },
+  },
+  required: ['path'],
+  version: '1.1.0',
+  risk: 'controlled',
+  capability: 'file.read',
+  async call(context, ref, args) {
+    const path = validateResourcePath(args.path);
+    const [offset, limit] = [boundedResourceOffset(args.offset), boundedResourceRead(args.limit)];
+    return context.executionRouter.read(context, ref(), 'file.read', path, offset, limit);
+  },
+});
+
+export const ftpSearchTool = ftpTool({
+  name: 'ftp_search',
+  paths: { path: 'read' },
+  description:
+    '在一个 FTP 文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行',
+  properties: {
+    path: PATH,
+    query: { type: 'string', minLength: 1, maxLength: MAX_QUERY_CHARS },
+    maxMatches: { type: 'integer', minimum: 1, maximum: SSH_FILE_SEARCH_MAX_MATCHES },
+  },
+  required: ['path', 'query'],
+  risk: 'controlled',
+  capability: 'file.search',
+  timeoutMs: SEARCH_TIMEOUT_MS,
+  async call(context, ref, { query, maxMatches, ...args }) {
+    const path = validateResourcePath(args.path);
+    if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
+      throw new Refusal('搜索文本不合法');
+    const count = boundedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
+    const found = await context.executionRouter.search(context, ref(), 'file.search', path, query, count);
+    return { path, query, ...found };
+  },
+});
+
+const KEPT = '旧内容会保留，用户可随时恢复';
+
+export const ftpPatchTool = ftpTool({
+  name: 'ftp_patch',
+  paths: { path: 'write' },
+  description: `替换 FTP 文本文件中的几处文字，其余保持不变；find 必须逐字符一致。${KEPT}。`,
+  properties: { path: PATH, operations: PATCH_OPERATIONS },
+  required: ['path', 'operations'],
+  risk: 'write',
+  capability: 'file.write',
+  timeoutMs: 90_000,
+  async look(context, args) {
+    const { path, before, sha256, encoding, content } = await patch(context, args);
+    encodeAtOnce(content, encoding);
+    return { sha256, files: [await showFile(context, { path, before, after: content })] };
+  },
+  async call(context, _ref, args) {
+    const { path, before, sha256, encoding, content, applied } = await patch(context, args);
+    const found = findingsOf(args);
+    if (found && found.sha256 !== sha256) throw changedSince(path);
+    const change = { path, content, old: { content: before, sha256, encoding } };
+    return { operations: applied, ...(await write(context, change)) };
+  },
+});
+
+const patch = (context: AgentToolContext, args: Record<string, unknown>) =>
+  patchText(args.operations, writablePath(args.path), (path, words) =>
+    readOnSite(context, path, SSH_FILE_WRITE_MAX_BYTES, words),
+  );
+
+export const ftpWriteGuardedTool = ftpTool({
+  name: 'ftp_write_guarded',
+  paths: { path: 'write' },
+  description: `写入 FTP 文本文件的全部内容。不提供 expectedSha256 时新建文件（已存在则拒绝）；提供时替换该文件，${KEPT}。只改几处时请用 ftp_patch。`,
+  properties: {
+    path: PATH,
+    expectedSha256: { type: 'string', description: '被替换文件的 sha256（ftp_read 给出）；新建时省略' },
+    content: { type: 'string', maxLength: RESOURCE_WRITE_MAX_BYTES, description: '完整的新内容' },
+  },
+  required: ['path', 'content'],
+  version: '2.0.0',
+  risk: 'write',
+  capability: 'file.write',
+  timeoutMs: 60_000,
+  async look(context, args) {
+    const { path, content, old } = await readReplaced(context, args);
+    encodeAtOnce(content, old?.encoding);
+    return old && { files: [await showFile(context, { path, before: old.content })] };
+  },
+  call: async (context, _ref, args) => write(context, await readReplaced(context, args)),
+});
+
+interface Change {
+  path: string;
+  content: string;
+  /** Absent for a new file. */
+  old?: RemoteText | undefined;
+}
+
+async function readReplaced(context: AgentToolContext, args: Record<string, unknown>): Promise<Change> {
+  const path = writablePath(args.path);
+  const { content } = validateResourceContent(args.content);
+  refuseRedacted(content);
+  if (args.expectedSha256 === undefined) {
+    // What can't be seen is missing, or the server will say why not.
+    if (await lookAtFile(context, path).catch(() => undefined)) throw new Refusal(NAME_TAKEN);
+    return { path, content };
+  }
+  const expected = requireSha256(args.expectedSha256, 'expectedSha256');
+  const old = await readOnSite(context, path, SSH_FILE_WRITE_MAX_BYTES, tellingWords(content));
+  if (old.sha256 !== expected) throw new Refusal(`文件在读取之后已被他人修改，未更改：${path}。请重新读取`);
+  return { path, content, old };
+}
+
+const NAME_TAKEN = '文件已存在；要替换它，请先用 ftp_read 读取，并提供其 sha256 作为 expectedSha256';
+
+const requireSite = ({ targetRef, boundTargets }: AgentToolContext) =>
+  parseFileRef(requireResourceTarget(targetRef, 'ftp', boundTargets), 'targetRef');
+
+const readOnSite = (context: AgentToolContext, path: string, maxBytes: number, words: readonly string[]) =>
+  readResource(context, requireSite(context), path, { maxBytes, words });
+
+async function write(context: AgentToolContext, { path, content, old }: Change) {
+  if (context.isUnasked && old?.content.startsWith('#!')) throw heldBack('此文件是会被运行的脚本');
+  if (context.isUnasked && addsGraveLine(old?.content ?? '', content))
+    throw heldBack('新内容会让服务器启动其他程序，或公开系统文件');
+  const overwriting = { overwrite: old !== undefined, expectedSha256: old?.sha256 };
+  const bytes = encodeAtOnce(content, old?.encoding);
+  const site = requireSite(context);
+  return withWayBack(
+    await context.executionRouter.upload(context, site, 'file.write', path, bytes, overwriting),
+  );
+}
