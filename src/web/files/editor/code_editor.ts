@@ -156,5 +156,6 @@ function nameSearch(): void {
     'search-box.toggle-whole-word.title': t('editor.search.wholeWord'),
     'search-box.toggle-in-selection.title': t('editor.search.inSelection'),
     'search-box.search-counter': t('editor.search.counter'),
+    'text-input.aria-label': t('editor.cursorRow'),
   });
 }

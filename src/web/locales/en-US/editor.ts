@@ -11,6 +11,7 @@ export default {
   left: 'When the app was last closed, changes weren’t saved. Files: {count}',
   openLeft: 'Open them',
   overwrite: 'Overwrite anyway',
+  cursorRow: 'Cursor at row $0',
   search: {
     find: 'Find',
     replaceWith: 'Replace with',

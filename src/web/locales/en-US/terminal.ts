@@ -10,6 +10,10 @@ export default {
     feature2: 'Import existing SSH configurations',
     feature3: 'Reconnect to recent sessions quickly',
   },
+  heard: {
+    input: 'Terminal input',
+    tooMuch: 'Too much output to read aloud. Go through the rows to read it.',
+  },
   workspaceEmpty: {
     title: 'Choose a workspace',
     description: 'The server is connected. Choose a tool to get started.',

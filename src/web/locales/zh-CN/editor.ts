@@ -10,6 +10,7 @@ export default {
   left: '上次关闭程序前，有 {count} 个文件的修改未保存。',
   openLeft: '打开这些文件',
   overwrite: '仍然覆盖',
+  cursorRow: '光标在第 $0 行',
   search: {
     find: '查找',
     replaceWith: '替换为',

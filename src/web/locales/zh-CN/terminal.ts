@@ -10,6 +10,10 @@ export default {
     feature2: '快速导入已有 SSH 配置',
     feature3: '最近会话可一键重新连接',
   },
+  heard: {
+    input: '终端输入',
+    tooMuch: '输出过多，未朗读。请逐行查看。',
+  },
   workspaceEmpty: {
     title: '选择工作方式',
     description: '当前服务器已连接，选择一个工具开始操作。',

@@ -10,6 +10,7 @@ export default {
   left: '上次關閉程式前，有 {count} 個檔案的修改未儲存。',
   openLeft: '開啟這些檔案',
   overwrite: '仍然覆蓋',
+  cursorRow: '游標在第 $0 行',
   search: {
     find: '尋找',
     replaceWith: '取代為',

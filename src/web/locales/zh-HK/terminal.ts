@@ -10,6 +10,10 @@ export default {
     feature2: '快速匯入已有 SSH 配置',
     feature3: '最近會話可一鍵重新連線',
   },
+  heard: {
+    input: '終端輸入',
+    tooMuch: '輸出過多，未朗讀。請逐行查看。',
+  },
   workspaceEmpty: {
     title: '選擇工作方式',
     description: '目前伺服器已連線，選擇一個工具開始操作。',
