@@ -1,4 +1,4 @@
-import { useEventListener } from '@vueuse/core';
+import { useEventListener, useMutationObserver } from '@vueuse/core';
 import { nextTick } from 'vue';
 import { resolveShortcut } from './shortcut_resolver';
 import { isEditableTarget } from './widgets/key_events';
@@ -155,6 +155,13 @@ export function useFocusRules(): void {
     await nextTick();
     if (target instanceof Element && !isShown(target)) await giveFocusBack();
   });
+  // A button that is off while it works lets go of the keys, and has them again unless somebody has gone on elsewhere.
+  const backOn = (changes: MutationRecord[]) => {
+    const latest = places.at(-1)?.deref();
+    if (canTakeFocus(latest) && changes.some(({ target }) => target === latest)) void giveFocusBack();
+  };
+  const switches = { subtree: true, attributeFilter: ['disabled'] };
+  useMutationObserver(document.body, backOn, switches);
   // By these the kit's dialogs say that they are about to take the focus, and to give it back.
   useEventListener(document, 'focus-trap.focus-after-trapped', keepFromDialog, { capture: true });
   useEventListener(document, 'focus-trap.focus-after-released', keepWhereItIs, { capture: true });

@@ -116,6 +116,12 @@ test('a folder from the desktop is sent, a new one made, a file renamed, edited 
   await press('Enter');
   await row('new.txt').and(page.locator(':focus')).waitFor();
   expect(await findBarriers(page)).toEqual([]);
+  // Another file has the old name now, and gets no key that was meant for this one.
+  writeFileSync(join(folder, 'old.txt'), 'another');
+  await press('F5');
+  await row('old.txt').waitFor();
+  await row('new.txt').and(page.locator(':focus')).waitFor();
+  rmSync(join(folder, 'old.txt'));
 
   await press('Home', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   await page.locator(':focus', { hasText: "it's $HOME.conf" }).waitFor();

@@ -25,9 +25,10 @@ interface NamedFiles {
 export function useFileNames({ naming, isIdle, directory, save, hidden, made }: NamedFiles) {
   const { listed } = directory;
 
-  async function showNew(path: string): Promise<void> {
+  async function showNew(name: string): Promise<void> {
     await directory.refresh();
-    await made(path);
+    const row = listed.value.rows.find((one) => one.name === name);
+    if (row) await made(row.key);
   }
 
   return {
@@ -46,7 +47,7 @@ export function useFileNames({ naming, isIdle, directory, save, hidden, made }: 
       );
       hidden.reveal(name);
       if (row) directory.rename(row.key, name);
-      else void showNew(path);
+      else void showNew(name);
       return undefined;
     },
   };

@@ -3,6 +3,7 @@ import { NO_ANSWER } from '../../../types/service_result';
 import { t } from '../../locales';
 import { showErrorToast } from '../../widgets/toasts';
 import type { FileRow } from '../file_rows';
+import { joinRemotePath } from '../remote_path';
 import { useFolderHistory } from '../use_folder_history';
 import type { RemoteCalls, RemoteFolder } from './browsed_server';
 import { resolveTyped } from './resolve_typed';
@@ -68,9 +69,21 @@ export function useRemoteFolder(
 
   function show(directory: string, rows: FileRow[], { reason, place }: Visit): void {
     pending.value = undefined;
-    listed.value = { path: directory, rows };
+    listed.value = { path: directory, rows: directory === listed.value.path ? keepKeys(rows) : rows };
     history.visit(directory, place);
     if (reason === 'choice') starts?.visited(directory);
+  }
+
+  /** A file that was renamed here stays the one that is selected and has the keys, whatever has its old name now. */
+  function keepKeys(rows: FileRow[]): FileRow[] {
+    const { path: directory, rows: before } = listed.value;
+    if (before.every(({ key, name }) => key.endsWith(`/${name}`))) return rows;
+    const known = new Map(before.map(({ key, name }) => [joinRemotePath(directory, name), key]));
+    const taken = new Set(known.values());
+    return rows.map((row) => {
+      const other = taken.has(row.key) ? `${row.key}/` : row.key;
+      return { ...row, key: known.get(row.key) ?? other };
+    });
   }
 
   /** Where to be when nothing was chosen, or when what was can't be read; undefined when nothing is left. */
