@@ -5,8 +5,11 @@ import { findUnentered, focusDialog } from '../focus';
 const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, main [data-part]';
 
 const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
-/** One comes for what a list holds, and less for the tools above it. */
+/** One comes for what a list or a terminal holds, and less for the tools above it. */
 const LISTS = '[role=tree], [data-row-key]';
+const TERMINALS = '.xterm-helper-textarea';
+/** They lie above a part and go again. */
+const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
 
 const canTakeKeys = (element: HTMLElement) =>
   element.tabIndex >= 0 &&
@@ -25,8 +28,8 @@ export function usePartKeys(): void {
   function startOf(part: HTMLElement, places: HTMLElement[]): HTMLElement | undefined {
     const last = lastIn.get(part);
     if (last && places.includes(last)) return last;
-    const inList = part.matches('main') ? undefined : places.find((place) => place.matches(LISTS));
-    return inList ?? places[0];
+    const content = part.matches('main') ? TERMINALS : LISTS;
+    return places.find((place) => place.matches(content)) ?? places[0];
   }
 
   function goOn(step: 1 | -1): void {
@@ -44,7 +47,8 @@ export function usePartKeys(): void {
   }
 
   useEventListener(document, 'focusin', ({ target }) => {
-    const part = target instanceof HTMLElement && target.closest(PARTS);
+    if (!(target instanceof HTMLElement) || target.closest(PASSING)) return;
+    const part = target.closest(PARTS);
     if (part) lastIn.set(part, target);
   });
   useEventListener(

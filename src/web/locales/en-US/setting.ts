@@ -164,7 +164,7 @@ export default {
       'Files open in the folder where you left them on that server; when off, in its working directory.',
     sftpConflict: 'For files on SSH servers (SFTP).',
     ftpConflict: 'For files on FTP servers (FTP).',
-    securityPassword: 'Asked for at startup. Only this passphrase can decrypt the saved passwords and keys.',
+    securityPassword: 'Asked for at startup. Nothing else decrypts saved passwords and keys.',
     securityOpen:
       'While this is off, whoever has the data folder can read the passwords and keys saved in it.',
     screenReader:
