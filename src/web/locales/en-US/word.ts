@@ -54,6 +54,7 @@ export default {
   extract: 'Extract',
   upload: 'Upload',
   download: 'Download',
+  resize: 'Resize',
   rename: 'Rename',
   reload: 'Reload',
   search: 'Search',

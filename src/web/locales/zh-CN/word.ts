@@ -55,6 +55,7 @@ export default {
   extract: '解压',
   upload: '上传',
   download: '下载',
+  resize: '调整大小',
   rename: '重命名',
   reload: '重新读取',
   search: '搜索',

@@ -54,6 +54,7 @@ export default {
   extract: '解壓',
   upload: '上載',
   download: '下載',
+  resize: '調整大小',
   rename: '重新命名',
   reload: '重新讀取',
   search: '搜尋',
