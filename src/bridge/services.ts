@@ -4,7 +4,6 @@
  */
 import type { ServiceModules } from '../services/list.generated';
 import type { PackedList } from '../types/packed_list';
-import type { ServiceSuccess } from '../types/service_result';
 
 type ServiceExport<M> = {
   [K in keyof M as M[K] extends { ok: unknown; err: unknown; prototype: unknown } ? K : never]: M[K];
@@ -29,7 +28,11 @@ type PageArguments<C, F extends Operation> = C extends { requiresIpcContext: tru
 
 /** A packed list is a list again when it reaches the page. */
 type Arrived<Answer> =
-  Answer extends ServiceSuccess<PackedList<infer Item>> ? ServiceSuccess<Item[]> : Answer;
+  Answer extends PackedList<infer Item>
+    ? Item[]
+    : Answer extends ArrayBufferView
+      ? Answer
+      : { [K in keyof Answer]: Arrived<Answer[K]> };
 
 type PageObject<C> = {
   [K in keyof PublicOperations<C>]: PublicOperations<C>[K] extends infer F extends Operation

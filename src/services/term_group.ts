@@ -21,7 +21,7 @@ export class TermGroup extends ServiceBase {
   }
 
   static list() {
-    return answer(() => listHosts().groups);
+    return answer(async () => (await listHosts()).groups);
   }
 
   /** Every group under the names of its columns, in no order. */

@@ -74,15 +74,15 @@ export interface HostFields extends Partial<HostAccess & HostDetails> {
   groupId?: string | null;
 }
 
-export interface HostGroupNode extends HostGroup {
+export interface HostGroupNode<Hosts = ListedHost[]> extends HostGroup {
   parent: HostGroup | null;
-  children: HostGroupNode[];
-  terminals: ListedHost[];
+  children: HostGroupNode<Hosts>[];
+  terminals: Hosts;
 }
 
-export interface HostTree {
-  groups: HostGroupNode[];
-  ungroupedTerminals: ListedHost[];
+export interface HostTree<Hosts = ListedHost[]> {
+  groups: HostGroupNode<Hosts>[];
+  ungroupedTerminals: Hosts;
 }
 
 export interface CredentialFields {

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { decodeMessages, encodeMessages } from '../../bridge/wire';
 import { requireHandle } from '../../common/common';
 import { TerminalCredential } from '../../services/term_credential';
 import { TermGroup } from '../../services/term_group';
 import { Terminal } from '../../services/terminal';
-import type { HostFields, HostGroupNode, ListedHost, SavedHost } from '../../types/saved_host';
+import type { HostFields, HostGroupNode, HostTree, ListedHost, SavedHost } from '../../types/saved_host';
 import { getLastDirectory, rememberDirectory } from '../settings/directory_state';
 import { listRecentConnectionIds, recordRecentConnection } from './recent_connections';
 
@@ -40,7 +41,15 @@ async function add(fields: HostFields, id?: string): Promise<SavedHost> {
 async function tree() {
   const listed = await Terminal.list();
   if (!listed.ok) throw new Error(listed.error);
-  return listed.data;
+  return asInPage(listed.data) as HostTree;
+}
+
+/** With lists in the place of packed ones. */
+function asInPage(value: unknown): unknown {
+  const pieces: unknown[][] = [];
+  const frames = encodeMessages([['event', '', value]]);
+  const texts = frames.map((frame) => (typeof frame === 'string' ? frame : new TextDecoder().decode(frame)));
+  return texts.flatMap((text) => decodeMessages(text, pieces))[0]?.[2];
 }
 
 /** Every list of the tree as its names with their numbers, so that a wrong count shows at once. */

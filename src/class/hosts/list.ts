@@ -1,16 +1,26 @@
-import { getTableColumns } from 'drizzle-orm';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { getTableColumns, sql } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
-import type { HostGroupNode, HostTree } from '../../types/saved_host';
+import { PackedList, piecesOf } from '../../types/packed_list';
+import type { HostGroup, HostGroupNode, HostTree, ListedHost } from '../../types/saved_host';
 import { rawRows } from '../database/rows';
 import { toGroup } from './groups';
 import { inOrder } from './order';
 
+/** Some 2 ms of work, for which a typed key may have to wait. */
+const READ_AT_ONCE = 200;
+
 const { pass, privateKey, passphrase, ...LISTED } = getTableColumns(Terminal);
 
-/** Everything that the server list shows, each level in its order. */
-export function listHosts(): HostTree {
+type PackedHosts = PackedList<ListedHost>;
+
+/**
+ * Everything that the server list shows, each level in its order. Thousands of hosts are read little by little, and
+ * whatever changes meanwhile is told of by itself.
+ */
+export async function listHosts(): Promise<HostTree<PackedHosts>> {
   const database = requireHandle('dataSource');
   const rows = database
     .select()
@@ -18,26 +28,45 @@ export function listHosts(): HostTree {
     .orderBy(...inOrder(TermGroup))
     .all();
   const groups = new Map(rows.map((row) => [row.id, toGroup(row)]));
-  const nodes = new Map<string, HostGroupNode>();
-  for (const [id, group] of groups) nodes.set(id, { ...group, parent: null, children: [], terminals: [] });
-
-  const tree: HostTree = { groups: [], ungroupedTerminals: [] };
+  /** The hosts of each group; those outside the groups stand under null. */
+  const members = new Map<string | null, string[]>([null, ...groups.keys()].map((id) => [id, []]));
+  const hosts = database
+    .select({ id: Terminal.id, groupId: Terminal.groupId })
+    .from(Terminal)
+    .orderBy(...inOrder(Terminal));
+  for (const { id, groupId } of hosts.all()) members.get(groupId)?.push(id);
+  const nodes = new Map<string, HostGroupNode<PackedHosts>>();
+  for (const [id, group] of groups) {
+    const terminals = await packHosts(members.get(id), group);
+    nodes.set(id, { ...group, parent: null, children: [], terminals });
+  }
+  const tree: HostTree<PackedHosts> = {
+    groups: [],
+    ungroupedTerminals: await packHosts(members.get(null), null),
+  };
   for (const { id, parentId } of rows) {
-    const node = nodes.get(id) as HostGroupNode;
+    const node = nodes.get(id) as HostGroupNode<PackedHosts>;
     node.parent = groups.get(parentId ?? '') ?? null;
     const siblings = parentId === null ? tree.groups : nodes.get(parentId)?.children;
     siblings?.push(node);
   }
-  const hosts = database
-    .select(LISTED)
-    .from(Terminal)
-    .orderBy(...inOrder(Terminal))
-    .all();
-  for (const { groupId, ...host } of hosts) {
-    const list = groupId === null ? tree.ungroupedTerminals : nodes.get(groupId)?.terminals;
-    list?.push({ ...host, group: groups.get(groupId ?? '') ?? null });
-  }
   return tree;
+}
+
+async function packHosts(members: string[] = [], group: HostGroup | null): Promise<PackedHosts> {
+  const pieces: PackedHosts['pieces'] = [];
+  for (let at = 0; at < members.length; at += READ_AT_ONCE) {
+    const ids = members.slice(at, at + READ_AT_ONCE);
+    const hosts = requireHandle('dataSource')
+      .select(LISTED)
+      .from(Terminal)
+      .where(sql`${Terminal.id} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`)
+      .orderBy(...inOrder(Terminal))
+      .all();
+    pieces.push(...piecesOf(hosts.map(({ groupId, ...host }) => ({ ...host, group }))));
+    await nextTurn();
+  }
+  return new PackedList(pieces);
 }
 
 export const listHostRows = () => rawRows(requireHandle('dataSource'), Terminal);

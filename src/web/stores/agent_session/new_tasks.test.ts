@@ -85,7 +85,7 @@ test('whoever turns away while this machine is made ready starts nothing there',
   expect([started('agent.start'), session.state.error]).toEqual([[], undefined]);
 });
 
-test('what can no longer be reached is no longer chosen', async () => {
+test('what can no longer be reached is no longer chosen, also when it went while no panel was open', async () => {
   const { id } = page.hosts.add({
     ...{ name: 'web', host: 'web', port: 22, auType: 0, user: 'me', pass: '', osType: 0, proxyType: 0 },
   });
@@ -95,7 +95,9 @@ test('what can no longer be reached is no longer chosen', async () => {
   expect([session.state.requestedRefs, session.state.resourceSelectionSource]).toEqual([[web], 'manual']);
   page.hosts.delete(id);
   page.wire.tell('records', ['hosts']);
+  const endView = session.viewResources();
   await until(() => expect(session.state.requestedRefs).toEqual([]));
+  endView();
 });
 
 test('signing out while the account provider is being chosen leaves the one before in use', async () => {

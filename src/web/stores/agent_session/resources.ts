@@ -53,8 +53,30 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     });
     return isRead === true;
   });
+
+  /** Panels in sight. For nobody, thousands of connections aren't read after each change. */
+  let viewers = 0;
+  let isOutdated = false;
   for (const list of ['hosts', 'ftp'] as const)
-    onRecordsChange(list, () => state.available && refreshAvailableResources());
+    onRecordsChange(list, () => {
+      isOutdated = true;
+      keepCurrent();
+    });
+
+  function keepCurrent(): void {
+    if (!isOutdated || !state.available || viewers === 0) return;
+    isOutdated = false;
+    void refreshAvailableResources();
+  }
+
+  /** From now on the list is kept current; gives back the end of that. */
+  function viewResources(): () => void {
+    viewers += 1;
+    keepCurrent();
+    return () => {
+      viewers -= 1;
+    };
+  }
 
   let detection: Promise<boolean> | undefined;
 
@@ -120,6 +142,7 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     availableResources,
     resourceSelectable,
     refreshAvailableResources,
+    viewResources,
     refreshLocalEnvironments,
     selectResources,
     chooseResources,
