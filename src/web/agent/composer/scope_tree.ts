@@ -2,6 +2,7 @@ import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { FtpNode } from '../../../types/saved_ftp';
 import type { HostGroupNode, HostTree, ListedHost } from '../../../types/saved_host';
+import { searchFor } from '../../widgets/lists/text_search';
 import { treeNodes } from '../../widgets/lists/tree_walk';
 
 /** A line of the tree from which the resources of a task are chosen. */
@@ -61,11 +62,11 @@ function resourceNode(
  * without anything to choose is never shown.
  */
 export function searchScope(nodes: readonly ScopeNode[], query: string): ScopeNode[] {
-  const text = query.trim().toLowerCase();
+  const holds = searchFor(query);
   return nodes.flatMap((node) => {
     if (node.children && treeNodes([node]).every(({ ref }) => !ref)) return [];
-    const isFound = `${node.title} ${node.detail ?? ''}`.toLowerCase().includes(text);
-    const below = searchScope(node.children ?? [], text);
+    const isFound = holds(`${node.title} ${node.detail ?? ''}`);
+    const below = searchScope(node.children ?? [], query);
     if (below.length > 0) return { ...node, children: below };
     return isFound ? node : [];
   });

@@ -15,6 +15,6 @@ test('FTP connections are found by name, host or group, with the groups above th
   ]);
   expect(filterFtpTree(nodes, '  ')).toEqual({ nodes, keys: [] });
   expect(filterFtpTree(nodes, 'old')).toMatchObject({ nodes: [{ id: '1' }], keys: ['1', '2'] });
-  expect(filterFtpTree(nodes, '3.example')).toMatchObject({ nodes: [{ id: '1' }], keys: ['1', '2'] });
-  expect(filterFtpTree(nodes, 'site').nodes.map((node) => node.id)).toEqual(['1', '4']);
+  expect(filterFtpTree(nodes, '3.EXAMPLE')).toMatchObject({ nodes: [{ id: '1' }], keys: ['1', '2'] });
+  expect(filterFtpTree(nodes, 'Site').nodes.map((node) => node.id)).toEqual(['1', '4']);
 });

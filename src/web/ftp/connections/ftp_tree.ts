@@ -1,4 +1,5 @@
 import type { FtpNode } from '../../../types/saved_ftp';
+import { searchFor } from '../../widgets/lists/text_search';
 
 /** The saved FTP connections as their list shows them. Groups and connections stand mixed. */
 interface NodeBase {
@@ -41,15 +42,16 @@ export function filterFtpTree(
   isFound = false,
 ): { nodes: FtpTreeNode[]; keys: string[] } {
   if (!query.trim()) return { nodes, keys: [] };
+  const holds = searchFor(query);
   const found: FtpTreeNode[] = [];
   const keys: string[] = [];
   for (const node of nodes) {
     if (node.children) {
-      const below = filterFtpTree(node.children, query, isFound || node.title.includes(query));
+      const below = filterFtpTree(node.children, query, isFound || holds(node.title));
       if (below.nodes.length === 0) continue;
       found.push({ ...node, children: below.nodes });
       keys.push(node.key, ...below.keys);
-    } else if (isFound || node.title.includes(query) || node.host.includes(query.trim())) found.push(node);
+    } else if (isFound || holds(node.title) || holds(node.host)) found.push(node);
   }
   return { nodes: found, keys };
 }

@@ -2,6 +2,7 @@ import type { ShortcutAction } from '../../../rules/shortcuts_registry';
 import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import type { Shortcuts } from '../../shortcut_resolver';
+import { searchFor } from '../../widgets/lists/text_search';
 import { keyCaps } from './key_caps';
 
 export interface ListedShortcut {
@@ -55,10 +56,7 @@ export function listShortcuts({ registry, resolved, overrides, platform }: Short
       isChanged: Object.hasOwn(overrides, action.id),
     };
   });
-  const wanted = words.trim().toLowerCase();
-  const found = all.filter(({ title, text, caps }) =>
-    [title, text, caps.join(' ')].some((part) => part.toLowerCase().includes(wanted)),
-  );
+  const found = all.filter(({ title, text, caps }) => [title, text, caps.join(' ')].some(searchFor(words)));
   return GROUPS.map((name) => ({
     name,
     shortcuts: found.filter(({ action }) => action.group === name),

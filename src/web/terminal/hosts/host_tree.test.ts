@@ -34,7 +34,9 @@ test('hosts without a group come first, and in a group before its subgroups', ()
 test.each([
   ['10.0.9', ['group-1', 'group-2'], ['group-1']],
   ['front', ['group-1'], ['group-1']],
-  ['FRONT', [], []],
+  ['FRONT ', ['group-1'], ['group-1']],
+  ['back', ['group-1', 'group-2'], ['group-1']],
+  ['frond', [], []],
   ['web', ['group-1', 'group-2'], ['group-1']],
   ['inner', ['group-1', 'group-2'], ['group-1']],
   ['empty', [], []],

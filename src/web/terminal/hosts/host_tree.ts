@@ -1,5 +1,7 @@
 /** The saved hosts as the sidebar's tree shows them. */
 
+import { searchFor } from '../../widgets/lists/text_search';
+
 interface ListedHost {
   id: string;
   name: string;
@@ -80,15 +82,17 @@ export function filterHostTree(
   query: string,
 ): { filteredTree: HostTreeNode[]; keys: string[] } {
   const keys = new Set<string>();
+  const isSearched = query.trim() !== '';
+  const holds = searchFor(query);
 
   function keep(nodes: HostTreeNode[], above: string[], isFound: boolean): HostTreeNode[] {
     return nodes.flatMap((node): HostTreeNode[] => {
       if (node.children) {
-        const children = keep(node.children, [...above, node.key], isFound || node.title.includes(query));
-        return children.length > 0 || !query ? [{ ...node, children }] : [];
+        const children = keep(node.children, [...above, node.key], isFound || holds(node.title));
+        return children.length > 0 || !isSearched ? [{ ...node, children }] : [];
       }
-      if (!isFound && !node.title.includes(query) && !node.host.includes(query)) return [];
-      if (query) for (const key of above) keys.add(key);
+      if (!isFound && !holds(node.title) && !holds(node.host)) return [];
+      if (isSearched) for (const key of above) keys.add(key);
       return [{ ...node }];
     });
   }
