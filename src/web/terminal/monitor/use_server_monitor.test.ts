@@ -5,10 +5,11 @@ import { useServerMonitor } from './use_server_monitor';
 
 vi.mock('../../stores/terminal', () => ({ useTerminalStore: () => ({ findServer: () => ({}) }) }));
 vi.mock('../../stores/saved/host_access', () => ({ currentAccess: async () => ({}) }));
-vi.mock('../reconnect_groups', () => ({ leaveReconnectGroup: () => {}, noteLost: () => {} }));
+const noteLost = vi.hoisted(() => vi.fn());
+vi.mock('../reconnect_groups', () => ({ leaveReconnectGroup: () => {}, noteLost }));
 
 const connection = vi.fn(async () => ({ ok: true, data: 'one' }));
-const get = vi.fn(async () => ({ ok: true, data: { sampledAt: Date.now() } }));
+const get = vi.fn(async (): Promise<object> => ({ ok: true, data: { sampledAt: Date.now() } }));
 let tell: (event: SshStatusEvent) => void = () => {};
 vi.stubGlobal('window', {
   setTimeout: (...timer: Parameters<typeof setTimeout>) => setTimeout(...timer),
@@ -61,4 +62,17 @@ test('a server is left alone until somebody looks, and while nobody does', async
   await vi.advanceTimersByTimeAsync(0);
   expect(monitor?.sample.value).toBeUndefined();
   expect(connection).toHaveBeenCalledOnce();
+});
+
+test('a connection that the server has closed is known as lost at once', async () => {
+  const monitor = scope.run(() => useServerMonitor('server', ref(true)));
+  await vi.advanceTimersByTimeAsync(0);
+  const status = { termId: 'one', type: 'status', message: '' } as const;
+  tell({ ...status, status: sshStatus.CONNECTED });
+  await vi.advanceTimersByTimeAsync(5000);
+  get.mockResolvedValueOnce({ ok: false, error: 'gone' });
+  tell({ ...status, status: sshStatus.DISCONNECTED });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(monitor?.failure.value.message).toBe('gone');
+  expect(noteLost).toHaveBeenCalledOnce();
 });

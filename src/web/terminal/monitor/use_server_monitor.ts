@@ -65,10 +65,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
     if (!server || isDue) return;
     const answer = await window.monitoring.connection(await currentAccess(server));
     if (!answer.ok) {
-      const isKeyLocked = answer.code === SSH_KEY_LOCKED;
-      fail({ kind: isKeyLocked ? 'auth' : 'unknown', message: answer.error });
-      if (isKeyLocked && !isGone) waitForReconnect(member);
-      else if (!isGone) noteLost(member);
+      fail({ kind: answer.code === SSH_KEY_LOCKED ? 'auth' : 'unknown', message: answer.error });
       return;
     }
     id = answer.data;
@@ -83,8 +80,9 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
       if (!isSeen.value) void poll();
     } else if (status === sshStatus.ERROR) {
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
-      if (level === SSH_AUTH_FAILED_LEVEL) waitForReconnect(member);
-      else noteLost(member);
+    } else if (status === sshStatus.DISCONNECTED) {
+      // Who brings the server back before the next look means this connection, too.
+      void poll();
     }
   }
 
@@ -108,6 +106,9 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
     leave();
     failure.value = reason;
     state.value = 'failed';
+    if (isGone) return;
+    if (reason.kind === 'auth') waitForReconnect(member);
+    else noteLost(member);
   }
 
   function leave(): void {
