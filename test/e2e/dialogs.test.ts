@@ -82,7 +82,7 @@ test("the desktop's own file dialogs come first, and one that dies has chosen no
   };
   const portal = await startFilePortal(session, (title) => choices[title] ?? null);
   const dialogs = systemDialogs();
-  const filters = [{ name: 'SSH Config 文件', extensions: ['conf', '*'] }];
+  const filters = [{ name: 'SSH 配置文件', extensions: ['conf', '*'] }];
   const open = { title: '选择上传文件', several: true, filters, startFolder: '/tmp' };
   expect(await dialogs.open(open, 'x11:1a')).toEqual(['/tmp/a b', '/tmp/中', '/tmp/caf\udce9']);
   expect(await dialogs.save({ title: '导出', defaultPath: '/tmp/x/主机.json' }, '')).toEqual([]);
@@ -96,7 +96,7 @@ test("the desktop's own file dialogs come first, and one that dies has chosen no
         current_folder: Buffer.from('/tmp\0'),
         filters: [
           [
-            'SSH Config 文件',
+            'SSH 配置文件',
             [
               [0, '*.conf'],
               [0, '*'],

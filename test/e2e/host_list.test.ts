@@ -301,7 +301,7 @@ test('servers are imported from an OpenSSH configuration, and exported', async (
     .first()
     .click();
   await page.getByRole('menuitem', { name: label('word.import') }).hover();
-  await page.getByRole('menuitem', { name: 'SSH Config File' }).click();
+  await page.getByRole('menuitem', { name: label('terminal.side.sshConfig') }).click();
   const results = page.getByRole('dialog', { name: label('ftp.side.importTit') });
   await results.getByText('fresh.test:2200').waitFor();
   await results.getByText('已有用户名、地址和端口都相同的服务器').waitFor();

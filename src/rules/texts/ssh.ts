@@ -53,8 +53,8 @@ export const SSH_TEXTS = {
   PLACE_NONE: ['无', 'none', '無'],
   PLACE_WAY: ['代理或跳板机', 'proxy or jump host', '代理或跳板機'],
   HOST_IMPORT_EMPTY: ['至少要导入一台服务器', 'The file holds no servers to import', '至少要匯入一台伺服器'],
-  SSH_CONFIG_FILE: ['SSH Config 文件', 'SSH config file', 'SSH Config 檔案'],
-  IMPORT_SSH_CONFIG: ['导入 SSH Config 文件', 'Import an SSH config file', '匯入 SSH Config 檔案'],
+  SSH_CONFIG_FILE: ['SSH 配置文件', 'SSH config file', 'SSH 設定檔'],
+  IMPORT_SSH_CONFIG: ['导入 SSH 配置文件', 'Import an SSH config file', '匯入 SSH 設定檔'],
   SSH_CONFIG_EMPTY: ['文件中没有可导入的主机', 'The file holds no hosts to import', '檔案中沒有可匯入的主機'],
   SSH_CONFIG_LONG_WAY: [
     '需要经过多个跳板机，目前只支持一个',
@@ -67,9 +67,9 @@ export const SSH_TEXTS = {
     '只能透過命令連線，本程式不支援：{command}',
   ],
   SSH_CONFIG_INVALID: [
-    '无法读取 SSH Config：{reason}',
+    '无法读取 SSH 配置文件：{reason}',
     'The SSH config can’t be read: {reason}',
-    '無法讀取 SSH Config：{reason}',
+    '無法讀取 SSH 設定檔：{reason}',
   ],
   HOST_ADDRESS_INVALID: [
     '无效的服务器地址：{host}:{port}',

@@ -40,6 +40,7 @@ export default {
     welcomeDetail: 'Sign in to sync your connections and settings across devices.',
     ended: 'Your sign-in has ended',
     endedDetail: 'Nothing is synced until you sign in again.',
+    settingsBlocked: 'The settings open from every other screen',
   },
   language: {
     simplifiedChinese: 'Simplified Chinese',

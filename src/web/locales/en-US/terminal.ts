@@ -33,6 +33,7 @@ export default {
     import1: 'Standard format',
     importDefault: 'Import (standard format)',
     importSshConfig: 'Import (SSH config file)',
+    sshConfig: 'SSH config file',
   },
   monitor: {
     uptimeDays: 'Uptime',

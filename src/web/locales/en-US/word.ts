@@ -142,5 +142,6 @@ export default {
   loading: 'Loading…',
   homeFolder: 'Home folder',
   change: 'Change',
+  setUp: 'Set up',
   restart: 'Restart',
 };

@@ -39,6 +39,7 @@ export default {
     welcomeDetail: '登录后可在多台设备间同步连接与设置。',
     ended: '登录已失效',
     endedDetail: '重新登录后才会继续同步。',
+    settingsBlocked: '请先离开面板控制台，再打开设置',
   },
   language: {
     simplifiedChinese: '简体中文',

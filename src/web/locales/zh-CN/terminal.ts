@@ -32,7 +32,8 @@ export default {
     connectionSummaryLabel: '已连接 {connected} 台，共 {total} 台',
     import1: '标准格式',
     importDefault: '导入（标准格式）',
-    importSshConfig: '导入（SSH Config File）',
+    importSshConfig: '导入（SSH 配置文件）',
+    sshConfig: 'SSH 配置文件',
   },
   monitor: {
     uptimeDays: '运行时间',

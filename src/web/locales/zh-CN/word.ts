@@ -143,5 +143,6 @@ export default {
   loading: '正在加载…',
   homeFolder: '主目录',
   change: '修改',
+  setUp: '设置',
   restart: '重新启动',
 } as const;

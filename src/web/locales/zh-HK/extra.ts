@@ -39,6 +39,7 @@ export default {
     welcomeDetail: '登入後可在多台裝置間同步連線與設定。',
     ended: '登入已失效',
     endedDetail: '重新登入後才會繼續同步。',
+    settingsBlocked: '請先離開面板控制台，再開啟設定',
   },
   language: {
     simplifiedChinese: '簡體中文',

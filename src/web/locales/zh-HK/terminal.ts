@@ -32,7 +32,8 @@ export default {
     connectionSummaryLabel: '已連線 {connected} 台，共 {total} 台',
     import1: '標準格式',
     importDefault: '匯入（標準格式）',
-    importSshConfig: '匯入（SSH Config File）',
+    importSshConfig: '匯入（SSH 設定檔）',
+    sshConfig: 'SSH 設定檔',
   },
   monitor: {
     uptimeDays: '運行時間',

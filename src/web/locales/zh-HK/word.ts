@@ -142,5 +142,6 @@ export default {
   loading: '正在載入…',
   homeFolder: '主目錄',
   change: '修改',
+  setUp: '設定',
   restart: '重新啟動',
 };
