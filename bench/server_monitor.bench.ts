@@ -30,7 +30,7 @@ const { user, privateKey } = server;
 const client = new ssh2.Client().connect({ host: server.host, port, username: user, privateKey });
 await once(client, 'ready');
 const run = async (command: string) =>
-  (await runInThread(client, command, {}, new AbortController().signal)).stdout;
+  (await runInThread(client, command, {}, new AbortController().signal, () => {})).stdout;
 const session = Number(await run('echo $PPID'));
 const ours: number[] = [];
 const tops: number[] = [];

@@ -21,6 +21,7 @@ export const AGENT_EVENT_TYPES = [
   'tool_call_rejected',
   'tool_call_started',
   'tool_call_completed',
+  'command_begun',
   'command_left',
   'command_over',
   'approval_granted',

@@ -5,6 +5,7 @@ import type { ClientEvents } from '../ssh/client';
 import { Connection, type StartedClient } from '../ssh/connection';
 import type { SshConnectOptions } from '../ssh/options';
 import { readPrivateKey } from '../ssh/private_key';
+import type { LeftCommand } from './command';
 import { type Arguments, type CallLimits, fileThread, type Method, type Result } from './file_thread';
 import { received } from './messages';
 import { PortStream } from './port_stream';
@@ -34,11 +35,15 @@ export class FileConnection extends Connection<FileClient> {
   }
 }
 
+export type OnLasting = (command: LeftCommand, isOver: boolean) => void;
+
 /** What speaks with the server, as the thread's `ThreadClient` describes it. */
 export class FileClient {
   private readonly thread = fileThread();
   private readonly id: number;
   private onFilesClosed = () => {};
+  /** Hears of each command that goes on should this program end, when it begins and when it is over. */
+  onLasting: OnLasting = () => {};
   /** Grows while the server answers, whatever it was asked. */
   answers = 0;
   /** The shortest time in which the server has answered something small: how far away it is. */
@@ -52,6 +57,7 @@ export class FileClient {
         this.answers += 1;
         events.heard();
       } else if ('filesClosed' in event) this.onFilesClosed();
+      else if ('lasting' in event) this.onLasting(event.lasting, event.isOver);
       else if ('questions' in event) {
         events.askPerson(event.questions, (answers) => this.tell('answerQuestions', [answers]));
       } else {

@@ -1,5 +1,6 @@
 /** What the program and its thread for remote files say to each other. */
 import type { LoginQuestions } from '../../types/trust';
+import type { LeftCommand } from './command';
 import type { ThreadClient, ThreadClientStart } from './thread/thread_client';
 
 export type Request =
@@ -22,7 +23,9 @@ export type ThreadClientEvent =
   | { questions: LoginQuestions }
   /** The server answers what it is asked, whoever asked. */
   | { heard: true }
-  | { filesClosed: true };
+  | { filesClosed: true }
+  /** A command that goes on should this program end has begun, or is over. */
+  | { lasting: LeftCommand; isOver: boolean };
 
 /** What the thread's methods get beside their arguments. */
 export interface Call {

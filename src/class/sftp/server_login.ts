@@ -9,7 +9,7 @@ import {
   runToEnd,
   waitForCommand,
 } from '../server/command';
-import { type FileClient, FileConnection } from '../server/connection';
+import { type FileClient, FileConnection, type OnLasting } from '../server/connection';
 import type { OnServer, OpenServer } from '../server/open_server';
 import { RemoteFiles } from '../server/remote_files';
 import { logInBy } from '../ssh/connection';
@@ -30,13 +30,19 @@ export class ServerLogin {
   ) {}
 
   /** The files, and the commands beside them, can be those of root. The signal ends the login at any time: its commands are killed, and whatever its files wait for fails. */
-  static async open(options: SshConnectOptions, signal: AbortSignal, asRoot = false): Promise<ServerLogin> {
+  static async open(
+    options: SshConnectOptions,
+    signal: AbortSignal,
+    asRoot = false,
+    onLasting?: OnLasting,
+  ): Promise<ServerLogin> {
     const opening = new AbortController();
     const cancel = () => opening.abort(signal.reason);
     signal.addEventListener('abort', cancel);
     if (signal.aborted) cancel();
     try {
       const connection = await logInBy(FileConnection, options, opening.signal);
+      if (onLasting) connection.client.onLasting = onLasting;
       const login = new ServerLogin(connection, placeOf(options), asRoot);
       const end = () => void login.close().then(() => connection.destroy());
       signal.addEventListener('abort', end, { signal: connection.ended });

@@ -16,6 +16,15 @@ import { afterAgentDatabaseAccess, agentDatabase, withAgentTransaction } from '.
 
 export type AgentRunEventRow = typeof AgentRunEvent.$inferSelect;
 
+const COMMAND_EVENTS: AgentEventType[] = ['command_begun', 'command_left', 'command_over'];
+
+interface OpenCommand {
+  runId: string;
+  /** The last that was heard of it: that it began, or that nobody waits for it any more. */
+  type: 'command_begun' | 'command_left';
+  payload: Record<string, unknown>;
+}
+
 /** What happened in each run, in order. Whoever wants to hear of it is told once it is stored. */
 export class AgentEventLog {
   constructor(private readonly onEvent?: (event: AgentRunEventRow) => void) {}
@@ -48,24 +57,35 @@ export class AgentEventLog {
       .get();
   }
 
-  /** Of the commands that these runs have left at work on servers, those of which nobody has heard that they are over. */
-  listLeftCommands(runIds: string[]): { runId: string; payload: Record<string, unknown> }[] {
-    const { type } = AgentRunEvent;
+  /** Of the commands that runs have begun on servers, those of which nobody has heard that they are over. */
+  listOpenCommands(): OpenCommand[] {
+    const { type, runId } = AgentRunEvent;
+    const countOf = (kind: AgentEventType) => sql`sum(${type} = ${kind})`;
+    // What a command was is ciphered, and nearly all are over.
+    const runIds = agentDatabase()
+      .select({ runId })
+      .from(AgentRunEvent)
+      .where(inArray(type, COMMAND_EVENTS))
+      .groupBy(runId)
+      .having(sql`max(${countOf('command_begun')}, ${countOf('command_left')}) > ${countOf('command_over')}`)
+      .all()
+      .map((row) => row.runId);
     const events = agentDatabase()
       .select()
       .from(AgentRunEvent)
-      .where(and(inArray(AgentRunEvent.runId, runIds), inArray(type, ['command_left', 'command_over'])))
+      .where(and(inArray(runId, runIds), inArray(type, COMMAND_EVENTS)))
       .orderBy(asc(AgentRunEvent.sequence))
-      .all()
-      .map((event) => ({ ...event, payload: parseJson(event.payload) }));
-    const left = new Map<string, { runId: string; payload: Record<string, unknown> }>();
-    for (const { type: kind, runId, payload } of events) {
+      .all();
+    const open = new Map<string, OpenCommand>();
+    for (const event of events) {
+      const payload = parseJson(event.payload);
       if (!isPlainRecord(payload)) continue;
-      const key = `${runId} ${payload.shell}`;
-      if (kind === 'command_left') left.set(key, { runId, payload });
-      else left.delete(key);
+      const key = `${event.runId} ${payload.shell}`;
+      if (event.type === 'command_begun' || event.type === 'command_left')
+        open.set(key, { runId: event.runId, type: event.type, payload });
+      else open.delete(key);
     }
-    return [...left.values()];
+    return [...open.values()];
   }
 
   /** Stores an event of which nobody is told yet. */

@@ -77,7 +77,7 @@ test('what was left at work when the program ended is followed again', async () 
   expect(leftCommandsOf(runId)).toHaveLength(1);
   // Its id belongs to another process by now.
   await until(() => expect(leftCommandsOf(runId)).toEqual([]));
-  expect(store.listLeftCommands([runId])).toEqual([]);
+  expect(store.listOpenCommands()).toEqual([]);
 });
 
 test('what may not stop in its middle is followed to its end', async () => {

@@ -1,49 +1,68 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../../common/errors';
 import type { LeftCommand } from '../../server/command';
-import { endShellScript, isAtWorkScript } from '../../server/thread/guarded_script';
+import { endShellScript, IS_OVER, untilOverScript } from '../../server/thread/guarded_script';
+import { agentStore } from '../records/agent_store';
 import type { AgentEventStore } from '../records/event_store';
 import { noteLeftCommand } from '../records/left_commands';
 import { HostLogin } from './host_login';
 import { requireLinuxHost } from './saved_host';
 
-const FIRST_PAUSE_MS = 1000;
-const LONGEST_PAUSE_MS = 30_000;
-/** For a server that can't be reached. */
-const LONGEST_SILENCE_MS = 10 * 60_000;
+/** The server tells at once when it is over, and in any case after so long: a line can have died meanwhile. */
+const WAIT_S = 60;
 const ANSWER_LIMIT_MS = 10_000;
+/** After each failure twice as long, for a server that can't be reached. */
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 10 * 60_000;
 
 /** By run: asks the servers to end what may be ended. */
 const endings = new Map<string, Set<() => Promise<void>>>();
 
 /**
- * Asks the server of a command that nobody waits for any more until it is over. `tell` hears that it goes on, and that it
- * doesn't.
+ * Has the server tell when a command is over that nobody waits for any more. `tell` hears that it goes on, and that it
+ * doesn't. Unless it is known to be at work, nothing is said before the server has been asked.
  */
 export async function followCommand(
   runId: string,
   connectionId: string,
   { shell, asRoot, mayEnd }: LeftCommand,
   tell: (isOver: boolean) => void,
+  isKnown = true,
 ): Promise<void> {
   const host = requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
   const login = new HostLogin(host);
   const call = { signal: new AbortController().signal };
   const run = (script: string, timeoutMs = ANSWER_LIMIT_MS) => login.run(call, script, { asRoot, timeoutMs });
-  const forget = noteLeftCommand(runId, { server: host.name, mayEnd });
   const end = async () => void (await run(endShellScript(shell), 2 * ANSWER_LIMIT_MS));
-  const ends = endings.get(runId) ?? new Set();
-  if (mayEnd) endings.set(runId, ends.add(end));
-  tell(false);
-  for (let pauseMs = FIRST_PAUSE_MS, isAtWork = true; isAtWork; ) {
+  let forget: (() => void) | undefined;
+  const note = () => {
+    if (forget) return;
+    const forgetCommand = noteLeftCommand(runId, { server: host.name, mayEnd });
+    const ends = endings.get(runId) ?? new Set();
+    if (mayEnd) endings.set(runId, ends.add(end));
+    forget = () => {
+      forgetCommand();
+      ends.delete(end);
+      if (ends.size === 0) endings.delete(runId);
+    };
+    tell(false);
+  };
+  if (isKnown) note();
+  for (let pauseMs = FIRST_PAUSE_MS; ; ) {
+    const seconds = forget ? WAIT_S : 0;
+    const answer = await run(untilOverScript(shell, seconds), seconds * 1000 + ANSWER_LIMIT_MS).catch(
+      (error) => console.warn(messageOf(error)),
+    );
+    if (answer?.exitCode === IS_OVER) break;
+    if (answer?.exitCode === 0) {
+      pauseMs = FIRST_PAUSE_MS;
+      note();
+      continue;
+    }
     await wait(pauseMs, undefined, { ref: false });
-    const answer = await run(isAtWorkScript(shell)).catch((error) => console.warn(messageOf(error)));
-    pauseMs = Math.min(2 * pauseMs, answer ? LONGEST_PAUSE_MS : LONGEST_SILENCE_MS);
-    isAtWork = answer?.exitCode !== 1;
+    pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
   }
-  forget();
-  ends.delete(end);
-  if (ends.size === 0) endings.delete(runId);
+  forget?.();
   void login.close();
   tell(true);
 }
@@ -53,28 +72,44 @@ export async function endLeftCommands(runId: string): Promise<void> {
   await Promise.all([...(endings.get(runId) ?? [])].map((end) => end()));
 }
 
-/** The same with a record, by which the program goes on with it when it starts again. */
+/**
+ * In the run's record, from its beginning on: should the program be killed, the next one asks the server for it. It goes on
+ * also when that can't be written down.
+ */
+export function storeCommand(
+  runId: string,
+  type: 'command_begun' | 'command_left' | 'command_over',
+  command: LeftCommand & { connectionId: string },
+): void {
+  try {
+    const run = agentStore().getRun(runId);
+    if (run) agentStore().append(runId, type, run.state, command);
+  } catch (error) {
+    console.error(error);
+  }
+}
+
+/** The same with a record, by which the program goes on with it when it starts again. `known` is what that says already. */
 export function followLeftCommand(
-  store: AgentEventStore,
   runId: string,
   connectionId: string,
   command: LeftCommand,
-  isKnown = false,
+  known?: 'command_begun' | 'command_left',
 ): void {
   const tell = (isOver: boolean) => {
-    const run = store.getRun(runId);
-    if (!run || (isKnown && !isOver)) return;
-    store.append(runId, isOver ? 'command_over' : 'command_left', run.state, { connectionId, ...command });
+    const type = isOver ? 'command_over' : 'command_left';
+    if (type !== known) storeCommand(runId, type, { connectionId, ...command });
   };
-  followCommand(runId, connectionId, command, tell).catch((error) => console.error(error));
+  followCommand(runId, connectionId, command, tell, known !== 'command_begun').catch((error) =>
+    console.error(error),
+  );
 }
 
-/** Of what an earlier process has left at work. */
+/** Of what an earlier process has begun. */
 export function followLeftCommands(store: AgentEventStore): void {
-  const runIds = store.listRuns().map(({ id }) => id);
-  for (const { runId, payload } of store.listLeftCommands(runIds)) {
+  for (const { runId, type, payload } of store.listOpenCommands()) {
     const { connectionId, shell, asRoot, mayEnd } = payload;
     const command = { shell: String(shell), asRoot: asRoot === true, mayEnd: mayEnd === true };
-    followLeftCommand(store, runId, String(connectionId), command, true);
+    followLeftCommand(runId, String(connectionId), command, type);
   }
 }

@@ -4,6 +4,7 @@ import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { tellMoved } from '../../place';
 import { type CommandLimits, type CommandNews, type CommandResult, outputOf } from '../../server/command';
+import type { OnLasting } from '../../server/connection';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
 import { buildSshConnectConfig, placeOfHost } from '../../ssh/prepare';
@@ -47,6 +48,7 @@ export class HostLogin {
   constructor(
     access: HostAccess,
     private readonly asRoot = false,
+    private readonly onLasting?: OnLasting,
   ) {
     this.access = accessOf(access);
     this.place = placeOfHost(access);
@@ -199,7 +201,7 @@ export class HostLogin {
     const { signal } = this.closing;
     try {
       const options = await buildSshConnectConfig(this.access, { signal, waiting });
-      return await ServerLogin.open(options, signal, this.asRoot);
+      return await ServerLogin.open(options, signal, this.asRoot, this.onLasting);
     } finally {
       // Nothing more comes of a connection that has ended during a question.
       waiting(false);

@@ -1,4 +1,6 @@
 import type { HostAccess } from '../../../types/saved_host';
+import type { LeftCommand } from '../../server/command';
+import { storeCommand } from './follow_command';
 import { HostLogin } from './host_login';
 
 /**
@@ -8,22 +10,27 @@ import { HostLogin } from './host_login';
 export class RunLogins {
   private readonly hosts = new Map<string, HostLogin>();
 
+  constructor(private readonly runId = '') {}
+
   /** Logs in when something is asked of it. One whose saved host was changed since is closed. */
   host(id: string, access: HostAccess): HostLogin {
-    return this.login(id, access, false);
+    return this.login(id, id, access, false);
   }
 
   /** The files of root need a way of their own. */
   filesOfRoot(id: string, access: HostAccess): HostLogin {
-    return this.login(`root ${id}`, access, true);
+    return this.login(`root ${id}`, id, access, true);
   }
 
-  private login(id: string, access: HostAccess, asRoot: boolean): HostLogin {
-    const known = this.hosts.get(id);
+  private login(key: string, connectionId: string, access: HostAccess, asRoot: boolean): HostLogin {
+    const known = this.hosts.get(key);
     if (known?.isFor(access)) return known;
     void known?.close();
-    const login = new HostLogin(access, asRoot);
-    this.hosts.set(id, login);
+    const { runId } = this;
+    const onLasting = (command: LeftCommand, isOver: boolean) =>
+      storeCommand(runId, isOver ? 'command_over' : 'command_begun', { connectionId, ...command });
+    const login = new HostLogin(access, asRoot, runId ? onLasting : undefined);
+    this.hosts.set(key, login);
     return login;
   }
 
@@ -41,7 +48,7 @@ export class RunLogins {
 const runs = new Map<string, RunLogins>();
 
 export function loginsOfRun(runId: string): RunLogins {
-  const logins = runs.get(runId) ?? new RunLogins();
+  const logins = runs.get(runId) ?? new RunLogins(runId);
   runs.set(runId, logins);
   return logins;
 }

@@ -65,8 +65,15 @@ const foundAgain = (shell: string) => {
 [ "$1" != Z ] && [ "\${20}" = '${started}' ]`;
 };
 
-/** Succeeds as long as the shell that was told is at work. */
-export const isAtWorkScript = foundAgain;
+/** Waits for the end of the shell that was told, and succeeds when it is still at work after so many seconds. */
+export const untilOverScript = (shell: string, seconds: number) => `tries=${seconds}
+while ${foundAgain(shell)}; do
+[ $tries -gt 0 ] || exit 0
+tries=$((tries - 1))
+sleep 1
+done
+exit ${IS_OVER}`;
+export const IS_OVER = 3;
 
 export const endShellScript = (shell: string) => `${foundAgain(shell)} || exit 0
 top=${Number.parseInt(shell, 10)} above=$2 readers=

@@ -12,7 +12,9 @@ import {
   type CommandResult,
   FAILURES,
   KILL_LIMIT_MS,
+  type LeftCommand,
 } from '../command';
+import type { ThreadClientEvent } from '../messages';
 import {
   ASK_LIMIT_MS,
   guardedScript,
@@ -39,8 +41,9 @@ export async function runInThread(
   command: string,
   options: CommandOptions,
   stop: AbortSignal,
+  tell: (event: ThreadClientEvent) => void,
 ): Promise<CommandResult> {
-  const running = new RunningCommand(options);
+  const running = new RunningCommand(options, tell);
   const cancel = () => running.stop('COMMAND_STOPPED');
   const { timeoutMs } = options;
   const timer = timeoutMs && setTimeout(() => running.stop('COMMAND_TIMEOUT'), timeoutMs);
@@ -58,8 +61,13 @@ export async function runInThread(
 export class LongCommand {
   private readonly running: RunningCommand;
 
-  constructor(client: Client, command: string, options: CommandOptions) {
-    this.running = new RunningCommand(options, outlivingScript);
+  constructor(
+    client: Client,
+    command: string,
+    options: CommandOptions,
+    tell: (event: ThreadClientEvent) => void,
+  ) {
+    this.running = new RunningCommand(options, tell, outlivingScript);
     // Whoever waits hears of it.
     this.running.end.catch(() => {});
     this.running.start(client, command);
@@ -102,11 +110,13 @@ class RunningCommand {
   private channel: ClientChannel | undefined;
   private stoppedFor: CommandErrorCode | undefined;
   private killLimit: NodeJS.Timeout | undefined;
+  private isTold = false;
   private exit: { code: number | null; signal: string; at: number } | undefined;
   private silence: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly options: CommandOptions,
+    private readonly tell: (event: ThreadClientEvent) => void,
     private readonly toScript: typeof outlivingScript | undefined = undefined,
   ) {
     this.end = new Promise((resolve, reject) => {
@@ -165,6 +175,7 @@ class RunningCommand {
     this.stderr.read(channel.stderr);
     // The close that follows tells all that there is to know.
     channel.on('error', () => {});
+    channel.on('data', () => this.tellBegun());
     for (const stream of [channel, channel.stderr]) stream.on('data', () => this.finishWhenSilent());
     channel.on('exit', (code?: number | null, signal?: string) => {
       this.exit = { code: code ?? null, signal: signal ?? '', at: performance.now() };
@@ -176,6 +187,23 @@ class RunningCommand {
     const script = toScript(command, this.mark, input);
     // Names of files in it may be no UTF-8.
     channel.write(bytesOfText(script));
+  }
+
+  /** Whoever has to end in its middle finds it again by this. */
+  private tellBegun(): void {
+    const { lasting } = this;
+    if (this.isTold || !lasting || !(this.toScript || this.options.runsToEnd)) return;
+    this.isTold = true;
+    this.tell({ lasting, isOver: false });
+    const tellOver = () => this.tell({ lasting, isOver: true });
+    // Of one that nobody has heard of any more, nobody can say that.
+    this.end.then(tellOver, (error: CommandError) => error.left || tellOver());
+  }
+
+  private get lasting(): LeftCommand | undefined {
+    const { asRoot = false, runsToEnd = false } = this.options;
+    const { shell } = this.stdout;
+    return /\/\d/.test(shell) ? { shell, asRoot, mayEnd: !runsToEnd } : undefined;
   }
 
   private finishWhenSilent(): void {
@@ -226,9 +254,8 @@ class RunningCommand {
   private failure(code: CommandErrorCode): CommandError {
     const limit = code === 'COMMAND_TIMEOUT' ? `（${this.options.timeoutMs}ms）` : '';
     const error = new CommandError(code, `${say(FAILURES[code])}${limit}`);
-    const { asRoot = false, runsToEnd = false } = this.options;
-    const { shell } = this.stdout;
-    if (code === 'COMMAND_UNKNOWN' && /\/\d/.test(shell)) error.left = { shell, asRoot, mayEnd: !runsToEnd };
+    const { lasting } = this;
+    if (code === 'COMMAND_UNKNOWN' && lasting) error.left = lasting;
     return error;
   }
 }

@@ -191,11 +191,11 @@ export class ThreadClient {
   }
 
   runCommand({ signal }: Call, command: string, options: CommandOptions): Promise<CommandResult> {
-    return runInThread(this.client, command, options, signal);
+    return runInThread(this.client, command, options, signal, this.tell);
   }
 
   beginCommand(_call: Call, id: string, command: string, options: CommandOptions): void {
-    this.commands.set(id, new LongCommand(this.client, command, options));
+    this.commands.set(id, new LongCommand(this.client, command, options, this.tell));
   }
 
   /** One that has ended is forgotten once somebody has heard of it. */

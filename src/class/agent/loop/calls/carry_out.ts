@@ -171,7 +171,7 @@ async function invokeElsewhere(
     const { targetRef } = prepared;
     // Also when the run has ended: who begins anew would meet what is still at work.
     if (error instanceof CommandError && error.left && targetRef?.kind === 'terminal')
-      followLeftCommand(run.dependencies.store, run.id, targetRef.connectionId, error.left);
+      followLeftCommand(run.id, targetRef.connectionId, error.left);
     const data = isChange && mayBeDone(error, lifetime.end) ? { status: 'unknown' } : undefined;
     if (lifetime.end) return endedResult(lifetime.end, data);
     return { ok: false, error: messageOf(error), ...(data && { data }) };
