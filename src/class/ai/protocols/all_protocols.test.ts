@@ -139,6 +139,7 @@ test('a task goes through a proxy of each kind', async () => {
 });
 
 const long = { text: '中'.repeat(1000), eventCharacters: 1000 };
+const endless = '再说一遍，'.repeat(500_000);
 
 test.each(ADAPTERS)('%s: half an answer is none', async (_, Adapter) => {
   const limited = { message: '慢一点', code: 'rate_limit_exceeded', type: 'rate_limit_error' };
@@ -157,6 +158,15 @@ test.each(ADAPTERS)('%s: half an answer is none', async (_, Adapter) => {
     ...[1500, 1501, 1502].map((breakAfter): [ModelAnswer, object] => [
       { ...long, breakAfter },
       { code: 'econnreset', type: 'network_error' },
+    ]),
+    // From a model that goes round in circles.
+    ...[
+      { text: endless },
+      { reasoning: endless, text: '终于' },
+      { toolCalls: [{ name: 'read_file', arguments: { path: endless } }] },
+    ].map((answer): [ModelAnswer, object] => [
+      { ...answer, eventCharacters: 10_000 },
+      { message: '服务商返回的内容过长' },
     ]),
   ];
   for (const [answer, error] of cases) {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { say } from '../../../common/say';
 
 /** No event comes near this. Beyond it the answer is something else, and would fill the memory. */
@@ -56,6 +57,8 @@ export async function readEventStream(
     length += chunk.length;
     if (length > MOST_BYTES) throw new Error(say('AI_ANSWER_TOO_LONG'));
     if (take(decoder.decode(chunk, { stream: true }))) return undefined;
+    // A server nearby sends megabytes in one turn, and every terminal's keys would wait for them.
+    await nextTurn();
   }
   return take(decoder.decode()) ? undefined : rest;
 }

@@ -29,6 +29,12 @@ const DONE = '[DONE]';
 /** The stream broke off before it said anything. */
 const SIGN_OF_EVENTS = /^(:|event:)/;
 
+/**
+ * Text, thoughts and the arguments of a call: twice what any model can give. Beyond it the model goes round in circles,
+ * and its service doesn't stop it.
+ */
+const MOST_CHARACTERS = 2_000_000;
+
 /** What the events of an answer have told so far. */
 export interface StreamedAnswer {
   /** Tells whether this was the last event. */
@@ -119,7 +125,7 @@ export abstract class PostedAdapter implements ProtocolAdapter {
     call: AiCall,
     onEvent: (event: AiStreamEvent) => void,
   ): Promise<AiAdapterResult> {
-    const stream = this.openStream(call.request.model, onEvent);
+    const stream = this.openStream(call.request.model, bounded(onEvent));
     let hasLastEvent = false;
     const take = (data: string) => {
       hasLastEvent = data === DONE;
@@ -237,6 +243,18 @@ export abstract class PostedAdapter implements ProtocolAdapter {
       ...details,
     });
   }
+}
+
+/** Fails once an answer gets longer than any. */
+function bounded(onEvent: (event: AiStreamEvent) => void): typeof onEvent {
+  let length = 0;
+  return (event) => {
+    if (event.type === 'delta') length += event.content.length;
+    else if (event.type === 'reasoning_delta') length += event.reasoning.length;
+    const written = event.type === 'tool_call_delta' ? event.toolCall.function.arguments.length : 0;
+    if (length + written > MOST_CHARACTERS) throw new Error(say('AI_ANSWER_TOO_LONG'));
+    onEvent(event);
+  };
 }
 
 function nameFailure(error: unknown): AiAdapterError {
