@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { longestCopyMs } from '../../common/longest_copy';
 import type { OpenServer } from '../server/open_server';
@@ -7,6 +8,9 @@ import { endConnection } from './lost_connection';
 import { copyScript } from './take_place';
 import { removeCopy } from './trees';
 
+/** In the home of a login: old texts of files that were changed. It goes with the last of them. */
+export const OLD_TEXTS = '.kvagent-backups';
+
 /** After so long without a change nobody is copying into a file any more. */
 const STILL_MS = 3000;
 
@@ -14,7 +18,12 @@ const STILL_MS = 3000;
 export function tidyServer(files: RemoteFiles, server: OpenServer): Promise<void> {
   const access: PlaceAccess = {
     exists: async (path) => (await files.findItself(path)) !== null,
-    remove: (path) => removeCopy(files, server, path),
+    remove: async (path) => {
+      await removeCopy(files, server, path);
+      const folder = posix.dirname(path);
+      // One that isn't empty yet stays.
+      if (posix.basename(folder) === OLD_TEXTS) await files.removeDirectory(folder).catch(() => {});
+    },
     rename: (path, newPath) => files.rename(path, newPath),
     finish: (content) => finishCopy(files, server, content),
     end: (connection) => endConnection(server, connection),

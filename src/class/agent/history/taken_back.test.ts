@@ -9,6 +9,7 @@ import { newId } from '../../../common/common';
 import { sha256 } from '../../digest';
 import { addFtpConnection } from '../../ftp/connections';
 import { AgentFileChangeStore } from '../records/file_changes';
+import { toAgentFileChangeDTO } from '../records/page_records';
 import { ftpWriteGuardedTool } from '../tools/ftp_texts';
 import { fileListTool } from '../tools/remote_files';
 import { fileWriteAtomicTool } from '../tools/server/file_write';
@@ -32,6 +33,8 @@ test('the person takes back what the agent did on a server, one change after the
   writeFileSync(path, 'theirs');
   await expect(takeBackChange(changes[1])).rejects.toThrow('已保持现状');
   expect(text()).toBe('theirs');
+  const [refused] = new AgentFileChangeStore().list({ limit: 1 }).map(toAgentFileChangeDTO);
+  expect(refused).toMatchObject({ status: 'rollback_failed', error: expect.stringContaining('已保持现状') });
   writeFileSync(path, 'three');
   await takeBackChange(changes[1]);
   expect(text()).toBe('two');
@@ -55,7 +58,7 @@ test('the copy of an old text goes from its server with the next login after its
   expect(new AgentFileChangeStore().list()).toEqual([]);
   expect(existsSync(copy)).toBe(true);
   await files.call(fileListTool, { path: '/' });
-  await until(() => expect(existsSync(copy)).toBe(false));
+  await until(() => expect(existsSync(dirname(copy))).toBe(false));
   expect(readFileSync(path, 'utf8')).toBe('two');
 });
 

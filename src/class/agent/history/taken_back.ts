@@ -12,6 +12,7 @@ import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
 import { versioned } from '../records/page_records';
+import { reasonOfExit, tellRefusedRollback } from '../records/refused_rollback';
 import { AgentRefusal } from '../refusal';
 import { resolveBoundAgentResourceSnapshots } from '../resources/bound_resources';
 import { CallLogins } from '../resources/call_logins';
@@ -92,22 +93,9 @@ async function takeBackOnServer(change: AgentFileChangeRow): Promise<AgentToolRe
   }
 }
 
-/** By the exit codes of the script on servers, and by the codes of this machine. */
-const REASONS: Record<string, 'AGENT_FILE_CHANGED_SINCE' | 'AGENT_OLD_TEXT_GONE'> = {
-  75: 'AGENT_FILE_CHANGED_SINCE',
-  65: 'AGENT_OLD_TEXT_GONE',
-  74: 'AGENT_OLD_TEXT_GONE',
-  LOCAL_AGENT_FILE_CONFLICT: 'AGENT_FILE_CHANGED_SINCE',
-  LOCAL_AGENT_DIRECTORY_INVALID: 'AGENT_OLD_TEXT_GONE',
-};
-
 function refusalOf({ error = '', data }: AgentToolResult, path: string): Error {
   const execution = isPlainRecord(data) && isPlainRecord(data.execution) ? data.execution : {};
-  const known = REASONS[String(execution.exitCode)] ?? REASONS[error];
-  const code = localAgentContextErrorCode(error);
-  // The page has the words for it.
-  if (!known && code === error) return new LocalAgentContextError(code);
-  const [reason = ''] = error.split('\n');
-  const text = known ? say(known, { path }) : say('AGENT_NOT_TAKEN_BACK', { path, reason });
-  return new AgentRefusal('AGENT_INVALID_STATE', text);
+  const told = tellRefusedRollback(path, reasonOfExit(execution.exitCode) ?? error);
+  if (told === error) return new LocalAgentContextError(localAgentContextErrorCode(error));
+  return new AgentRefusal('AGENT_INVALID_STATE', told);
 }

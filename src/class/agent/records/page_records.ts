@@ -30,6 +30,7 @@ import type { AgentConversationRow, AgentRunRow } from './event_store';
 import { type AgentFileChangeRow, canBeTakenBack, isInDistribution } from './file_changes';
 import { leftCommandsOf } from './left_commands';
 import type { AgentMemoryView, FoundAgentMemory } from './memory/view';
+import { tellRefusedRollback } from './refused_rollback';
 import { countSteps } from './step_counts';
 import type { AgentToolCallRow } from './tool_call_store';
 
@@ -174,7 +175,8 @@ export function toAgentFileChangeDTO(row: AgentFileChangeRow): AgentFileChangeDT
   return {
     canTakeBack: canBeTakenBack(row) && !isInDistribution(row),
     ...opening(row, 'runId', 'toolCallId', 'terminalId', 'path', 'backupPath', 'originalSha256'),
-    ...columns(row, 'appliedSha256', 'validator', 'status', 'error', 'appliedAt'),
+    ...columns(row, 'appliedSha256', 'validator', 'status', 'appliedAt'),
+    error: row.status === 'rollback_failed' ? tellRefusedRollback(row.path, row.error) : row.error,
     ...columns(row, 'rollbackRunId', 'rollbackToolCallId', 'rolledBackAt'),
     createdAt: row.createdTime,
   };

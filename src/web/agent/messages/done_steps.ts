@@ -133,6 +133,12 @@ function subjectOf({ arguments: args, output }: AgentToolCallDTO): string {
   return named.join(' ') || [path, args.cwd, cwd].map(textOf).find(Boolean) || '';
 }
 
+/** What has become of the file. Where its old text wasn't put back, that says why. */
+export const changeText = ({ status, error }: AgentFileChangeDTO): string =>
+  status === 'rollback_failed' && error
+    ? (findCodeText('aiAgentPanel.localPermission.errors', error) ?? error)
+    : stateText('changesStates', status);
+
 const CODE = /^[A-Z][A-Z\d_]{0,79}$/;
 
 function detailsOf({ output, error, arguments: args, approval, durationMs }: AgentToolCallDTO): string {

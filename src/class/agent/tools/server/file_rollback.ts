@@ -3,6 +3,7 @@ import { isPlainRecord } from '../../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { type AgentFileChangeRow, AgentFileChangeStore, oldDigestOf } from '../../records/file_changes';
+import { reasonOfExit } from '../../records/refused_rollback';
 import { assertSamePlace } from '../../resources/saved_connections';
 import { showFile } from '../findings';
 import { schemaOf } from '../schema';
@@ -56,8 +57,13 @@ export async function rollBackOnServer(
   const store = new AgentFileChangeStore();
   const change = requireChange(context, args);
   const { id: changeId } = change;
-  const failed = (status: AgentFileChangeStatus, error: string, data?: object): AgentToolResult => {
-    store.markRollbackOutcome(change, context, status, error);
+  const failed = (
+    status: AgentFileChangeStatus,
+    error: string,
+    data?: object,
+    reason = error,
+  ): AgentToolResult => {
+    store.markRollbackOutcome(change, context, status, reason);
     return { ok: false, error, ...(data && { data }) };
   };
   try {
@@ -68,7 +74,7 @@ export async function rollBackOnServer(
     const data = { changeId, execution };
     if (execution.truncated) return failed('rollback_unknown', 'SSH 文件回滚输出被截断，远程状态未知', data);
     if (execution.exitCode !== 0 || !execution.stdout.includes('status=rolled_back'))
-      return failed('rollback_failed', complaintOf(execution), data);
+      return failed('rollback_failed', complaintOf(execution), data, reasonOfExit(execution.exitCode));
     store.markRollbackOutcome(change, context, 'rolled_back');
     return { ok: true, data: { changeId, path, restoredSha256 } };
   } catch (error) {

@@ -90,12 +90,16 @@ describe.each([
     expect(readdirSync(folder)).toHaveLength(2);
     await expect(rollBack(data.changeId)).rejects.toThrow('Agent 文件变更当前不能回滚：rolled_back');
 
+    // The last old text takes its folder along. Root's may hold others.
+    if (who !== 'root') expect(existsSync(dirname(backup))).toBe(false);
+
     // Once nobody takes them back any more, old texts go.
+    await write();
     const forgotten = `${dirname(backup)}/${tests}`;
     writeFileSync(forgotten, OLD);
     const longAgo = new Date(Date.now() - 200 * 86_400_000);
     utimesSync(forgotten, longAgo, longAgo);
-    const next = await write();
+    const next = await write({ expectedSha256: sha256(NEW), content: OLD });
     expect([existsSync(forgotten), existsSync(String(next.data.backupPath))]).toEqual([false, true]);
   });
 

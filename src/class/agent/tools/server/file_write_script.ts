@@ -8,6 +8,7 @@ import { longestCopyMs } from '../../../../common/longest_copy';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
+import { OLD_TEXTS } from '../../../sftp/tidy_server';
 import { encodeAtOnce } from '../../../storage/encoded_text';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
@@ -28,7 +29,7 @@ const BACKUP_DAYS = 180;
  */
 export const MAKE_BACKUP_FOLDER = `export LC_ALL=C
 umask 077
-mkdir -p "$HOME/.kvagent-backups" && cd "$HOME/.kvagent-backups" && chmod 700 . || exit
+mkdir -p "$HOME/${OLD_TEXTS}" && cd "$HOME/${OLD_TEXTS}" && chmod 700 . || exit
 find . -type f -mtime +${BACKUP_DAYS} -exec rm -f {} + 2>/dev/null
 pwd -P`;
 
@@ -65,6 +66,7 @@ export function buildAtomicFileWriteCommand(
         aboutChange(target, backupPath, original, applied),
         `content=${bytes.toString('base64')}`,
         `named=${check}`,
+        'trap leave_folder EXIT',
         ...(original === NO_FILE ? [MAKE_EMPTY] : []),
         WRITE_BESIDE,
         WRITE,
@@ -127,7 +129,9 @@ ${TAKE_PLACE}
 mask=$(umask)
 umask 077
 remove_new() { [ -z "$isNew" ] || [ "$(digest <"$path")" != "$original" ] || rm -f -- "$path"; }
-restore() { cp -- "$backup" "$copy" && take_place "$copy" "$copy" && rm -f -- "$backup"; }`;
+leave_folder() { case $backup in */${OLD_TEXTS}/*) rmdir -- "\${backup%/*}" 2>/dev/null ;; esac; }
+forget_old() { rm -f -- "$backup" && { leave_folder || true; }; }
+restore() { cp -- "$backup" "$copy" && take_place "$copy" "$copy" && forget_old; }`;
 }
 
 const NEW_PLACE = `[ -d "\${path%/*}/" ] || ${giveUp(66, '上级文件夹不存在，请先用 file_mkdir 创建')}
@@ -140,7 +144,7 @@ export const newFileScript = (path: string) => `${aboutPath(path)}\n${NEW_PLACE}
 /** A new file begins as an empty one, which then gets its text as any other. Rules of sudo must be for reading only. */
 const MAKE_EMPTY = `${NEW_PLACE}
 (umask "$mask"; set -C; : >"$path") || exit
-trap remove_new EXIT
+trap 'remove_new; leave_folder' EXIT
 case $path in /etc/sudoers.d/*) chmod 440 "$path" ;; esac`;
 
 /** `leave` clears away what was made when the script ends too early, and takes back a text that nobody has checked. */
@@ -163,7 +167,8 @@ code=$?
 trap - EXIT
 trap '' INT TERM
 [ -z "$written" ] || put_back || exit $code
-rm -f -- "$temp" "$copy" "$backup"
+rm -f -- "$temp" "$copy"
+forget_old
 remove_new
 exit $code
 }
@@ -176,6 +181,8 @@ written=
 old=$(place "$path") || exit
 trap leave EXIT
 trap 'exit 130' INT TERM
+# Another change may just have taken the last old text away.
+mkdir -p -- "\${backup%/*}"
 dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, '无法创建备份')}
 [ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
 printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, '写入内容解码失败')}
@@ -246,7 +253,8 @@ export function buildAtomicFileRollbackCommand(
   return `${about}
 ${REAL_PATH}
 if [ "$isNew" ] && [ ! -e "$path" ]; then
-rm -f -- "$temp" "$copy" "$backup"
+rm -f -- "$temp" "$copy"
+forget_old
 printf 'status=rolled_back\\n'
 exit
 fi
@@ -257,7 +265,7 @@ if [ "$found" = "$original" ] && [ "$found" != "$applied" ]; then
 rm -f -- "$temp" "$copy"
 # A write that still runs can't go on any more, but may just have come to its end.
 [ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
-isFile "$backup" && [ "$(digest <"$backup")" = "$original" ] && rm -f -- "$backup"
+isFile "$backup" && [ "$(digest <"$backup")" = "$original" ] && forget_old
 else
 isPart() { isFile "$copy" && [ $(($(stat -c %Y "$path") - $(stat -c %Y "$copy"))) -le ${LONGEST_COPY_SECONDS} ]; }
 [ "$found" = "$applied" ] || isPart || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
@@ -270,7 +278,8 @@ kept=$(digest <"$backup") || exit
 restore || exit
 fi
 [ "$(digest <"$path")" = "$original" ] || ${giveUp(79, '回滚后摘要校验失败')}
-rm -f -- "$temp" "$backup"
+rm -f -- "$temp"
+forget_old
 fi
 remove_new
 printf 'status=rolled_back\\nrestored_sha256=%s\\n' "$original"`;
