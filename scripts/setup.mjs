@@ -17,6 +17,8 @@ const BUILT_FROM = [
 ];
 const PACKAGES = join(root, 'node_modules');
 const LAST_PACKAGES = join(root, 'dist', 'last-packages');
+/** With npm's own patience, whoever has no network would wait for the last build for more than a minute. */
+const IMPATIENT = '--fetch-retries=1';
 
 /**
  * Packages first, then the build: each only when what it is made from has changed. A build that is to be tried takes
@@ -88,8 +90,7 @@ async function updatePackages(needs = []) {
 /** What npm can't finish, it takes back. Only a change that was broken off leaves no stamp. */
 async function changePackages(stamp, installed) {
   rmSync(stamp);
-  // With npm's own patience, whoever has no network would wait for the last build for more than a minute.
-  if ((await runNpm(['install', '--no-save', '--fetch-retries=1'])) === 0) return true;
+  if ((await runNpm(['install', '--no-save', IMPATIENT])) === 0) return true;
   writeFileSync(stamp, installed);
   return false;
 }
@@ -97,8 +98,9 @@ async function changePackages(stamp, installed) {
 /** Here npm begins by deleting all that is there, and may then find no network. */
 async function replacePackages() {
   if (existsSync(PACKAGES) && !existsSync(LAST_PACKAGES)) renameSync(PACKAGES, LAST_PACKAGES);
-  const isDone = (await runNpm(['ci'])) === 0;
-  if (!isDone && existsSync(LAST_PACKAGES)) {
+  const hasLast = existsSync(LAST_PACKAGES);
+  const isDone = (await runNpm(['ci', ...(hasLast ? [IMPATIENT] : [])])) === 0;
+  if (!isDone && hasLast) {
     rmSync(PACKAGES, { recursive: true, force: true });
     renameSync(LAST_PACKAGES, PACKAGES);
   }
