@@ -18,10 +18,13 @@ export class CodedError<Code extends string | number = string | number> extends 
   }
 }
 
+/** The last one is what a write-ahead log meets before anything is written. */
+const DISK_FULL = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'];
+
 /** Whatever else is wrong, a full disk is: of a file, a folder or a database. */
 export function isDiskFull(error: unknown): boolean {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
-  return code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL';
+  return DISK_FULL.includes(String(code));
 }
 
 /** A domain says no, in words for the person: a rule is broken, or a server that it asked has refused. */

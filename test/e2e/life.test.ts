@@ -328,15 +328,25 @@ test.runIf(canMount())(
 
       expect(() => writeFileSync(filler, Buffer.alloc(2 ** 22))).toThrow('ENOSPC');
       const program = await startProgram({ home, display });
+      const lock = () =>
+        program.page.evaluate(async () => {
+          await window.account.setPassword('secret');
+          await window.account.login('secret');
+          return window.account.setStatus(1);
+        });
       await save(program.page, 'full');
+      expect(await lock()).toMatchObject({ ok: false });
       rmSync(filler);
+      await program.page.evaluate(() => window.account.login('secret'));
+      expect(await program.page.evaluate(() => window.account.setStatus(1))).toMatchObject({ ok: true });
       await save(program.page, 'room');
       await quit(program);
 
       const after = new Sqlite(join(disk.path, 'app.db'));
       const names = after.prepare('SELECT name FROM commands ORDER BY id').pluck().all();
+      const isLocked = after.prepare('SELECT status FROM accounts').pluck().get();
       after.close();
-      expect(names).toEqual(['before', 'full', 'room']);
+      expect([names, isLocked]).toEqual([['before', 'full', 'room'], 1]);
     } finally {
       disk.end();
     }

@@ -83,3 +83,24 @@ test.runIf(canMount()).each(['rollback journal', 'write-ahead log'] as const)(
     }
   },
 );
+
+test.runIf(canMount())(
+  'a disk without any room keeps nobody from what is saved, nor from beginning',
+  async () => {
+    const disk = smallDisk('1m');
+    const files = ['transfers.db', 'new.db'].map((name) => join(disk.path, name));
+    const [old = ''] = files;
+    try {
+      const before = openDatabase(old, [], 'write-ahead log').$client;
+      before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
+      before.close();
+      expect(() => writeFileSync(join(disk.path, 'filler'), Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
+      const [full, begun] = files.map((file) => openDatabase(file, APP_ENTITIES, 'write-ahead log').$client);
+      expect(full?.prepare('SELECT value FROM notes').pluck().all()).toEqual(['old']);
+      begun?.exec("INSERT INTO accounts (id) VALUES ('1')");
+      for (const client of [full, begun]) client?.close();
+    } finally {
+      disk.end();
+    }
+  },
+);

@@ -2,6 +2,7 @@ import Sqlite from 'better-sqlite3';
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3';
 import type { SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { isDiskFull } from '../../common/errors';
+import { say } from '../../common/say';
 import { openCopy } from './copy_in_memory';
 import { requireKnownVersion } from './data_version';
 import { useWriteAheadLog } from './log';
@@ -31,14 +32,25 @@ export function openDatabase(
     else client.pragma('secure_delete = ON');
     keepSchema(client, entities);
   } catch (error) {
-    const copy = isDiskFull(error) ? client.serialize() : undefined;
     client.close();
-    if (!copy) throw named(error, file);
-    const inMemory = openCopy(copy, file);
+    if (!isDiskFull(error)) throw named(error, file);
+    const inMemory = openCopy(readWhole(file), file);
     keepSchema(inMemory, entities);
     return drizzle({ client: inMemory });
   }
   return withPatience(drizzle({ client }));
+}
+
+function readWhole(file: string): Buffer {
+  const client = openFile(file);
+  try {
+    // Whoever shares a write-ahead log needs a file beside it, for which there may be no room.
+    client.pragma('locking_mode = EXCLUSIVE');
+    requireKnownVersion(client, file);
+    return client.serialize();
+  } finally {
+    client.close();
+  }
 }
 
 /**
@@ -63,6 +75,7 @@ export function openFile(file: string, timeout = BUSY_TIMEOUT_MS): Sqlite.Databa
 export function named(error: unknown, file: string): unknown {
   if (!(error instanceof Sqlite.SqliteError)) return error;
   const isDamaged = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'].some((code) => error.code.startsWith(code));
-  const text = isDamaged ? `${file} 已损坏，无法读取。` : `${file} 无法打开：${error.message}`;
+  const reason = isDiskFull(error) ? say('DISK_FULL') : error.message;
+  const text = isDamaged ? `${file} 已损坏，无法读取。` : `${file} 无法打开：${reason}`;
   return new Sqlite.SqliteError(text, error.code);
 }

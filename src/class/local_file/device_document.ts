@@ -1,4 +1,5 @@
 import { common } from '../../common/common';
+import { isDiskFull } from '../../common/errors';
 import { LocalError } from '../local/local_error';
 import type { JsonStore } from '../storage/json_store';
 
@@ -30,8 +31,7 @@ export class DeviceRecord<T extends object> {
   read(): T {
     if (!this.#value) {
       const stored = this.#stored();
-      if (stored === undefined) return this.write(this.initial);
-      this.#value = stored;
+      this.#value = stored ?? this.#begin();
     }
     return structuredClone(this.#value);
   }
@@ -40,11 +40,21 @@ export class DeviceRecord<T extends object> {
     const next = structuredClone(value);
     try {
       this.document.set(this.key, { schemaVersion: 1, ...next });
-    } catch {
-      throw new LocalError('LOCAL_STATE_WRITE_FAILED');
+    } catch (cause) {
+      throw new LocalError('LOCAL_STATE_WRITE_FAILED', { cause });
     }
     this.#value = next;
     return structuredClone(next);
+  }
+
+  /** A full disk takes nobody's files away: it is written with the first change that finds room. */
+  #begin(): T {
+    try {
+      return this.write(this.initial);
+    } catch (error) {
+      if (!isDiskFull((error as Error).cause)) throw error;
+      return this.initial;
+    }
   }
 
   #stored(): T | undefined {

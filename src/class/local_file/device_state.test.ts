@@ -83,7 +83,10 @@ test('a record that is not valid is left as it is; one of an earlier version is 
   expect(open().get().preferences).toMatchObject({ searchDepth: 12, defaultDeleteMode: 'trash' });
 });
 
-test('a change that could not be written has not happened', () => {
+test('a change that could not be written has not happened, but a new device can begin without', () => {
+  document.set.mockImplementationOnce(() => {
+    throw Object.assign(new Error('disk full'), { code: 'ENOSPC' });
+  });
   const state = open();
   const before = state.get();
   document.set.mockImplementationOnce(() => {

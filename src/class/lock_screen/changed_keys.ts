@@ -1,40 +1,53 @@
 /** How everything that is encrypted gets another key. */
 import { requireHandle } from '../../common/common';
-import { CodedError } from '../../common/errors';
-import { say } from '../../common/say';
 import { APP_ENTITIES } from '../../entity';
 import { Account } from '../../entity/account';
+import { saveCopy } from '../database/copy_in_memory';
 import { updateRow } from '../database/rows';
 import { parseJson } from '../parse_json';
 import { encryptSecret, keyCipher, sharedCipher } from '../secrets/cipher';
 import { renewColumns } from '../secrets/columns';
 import { type SecretKeys, useKeys } from '../secrets/keys';
 import { renewOtherPlaces } from '../secrets/places';
-import { ACCOUNT_ID, keepLockCopy } from './lock_copy';
+import { ACCOUNT_ID, keepLockCopy, readAccount } from './lock_copy';
+
+type LockState = Partial<Pick<typeof Account.$inferInsert, 'status' | 'password' | 'forgotten'>>;
 
 /**
  * Brings keys into force. All of `app.db` is written anew with them in the transaction that keeps them, so that a kill
  * leaves one state or the other; what lies elsewhere follows.
  */
-export function changeKeys(
-  keys: SecretKeys,
-  account: Partial<Pick<typeof Account.$inferInsert, 'status' | 'password' | 'forgotten'>>,
-): void {
+export async function changeKeys(keys: SecretKeys, lock: LockState): Promise<void> {
+  const { status, password, forgotten } = readAccount() ?? {};
+  const before = renewWith(keys, lock);
+  try {
+    // A key that the disk has no room for must not lock what is on it.
+    await saveCopy(requireHandle('dataSource').$client);
+  } catch (error) {
+    // Something may have been encrypted with it meanwhile.
+    const former = [...keys.former, ...(keys.current ? [keys.current] : [])];
+    renewWith({ current: before?.current, former }, { status, password, forgotten });
+    if (!before) useKeys(before);
+    throw error;
+  }
+  keepLockCopy();
+  void renewOtherPlaces();
+}
+
+/** Gives the keys from before. */
+function renewWith(keys: SecretKeys, lock: LockState): SecretKeys | undefined {
   const database = requireHandle('dataSource');
-  // A key that the disk has no room for must not lock what is on it.
-  if (database.$client.memory) throw new CodedError(say('DISK_FULL'), 'SQLITE_FULL');
   const before = useKeys(keys);
   try {
     database.transaction((tx) => {
       renewColumns(database.$client, APP_ENTITIES);
-      updateRow(tx, Account, ACCOUNT_ID, { ...account, formerKeys: writeFormerKeys(keys.former) });
+      updateRow(tx, Account, ACCOUNT_ID, { ...lock, formerKeys: writeFormerKeys(keys.former) });
     });
   } catch (error) {
     useKeys(before);
     throw error;
   }
-  keepLockCopy();
-  void renewOtherPlaces();
+  return before;
 }
 
 const writeFormerKeys = (keys: readonly Uint8Array[]): string =>

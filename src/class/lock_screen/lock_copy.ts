@@ -45,5 +45,5 @@ export function adoptLostLock(): boolean {
 
 export const readLeftLocks = (stored: string): LeftLock[] => (stored ? JSON.parse(stored) : []);
 
-const readAccount = () =>
+export const readAccount = () =>
   requireHandle('dataSource').select().from(Account).where(eq(Account.id, ACCOUNT_ID)).get();

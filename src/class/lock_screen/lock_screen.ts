@@ -50,7 +50,7 @@ export async function setLockStatus(status: number, password: string): Promise<v
   if (account.password === '') throw new Refusal(say('LOCK_NEEDS_PASSWORD'));
   if (status === account.status) return;
   if (status === 1) await lockWithNewKey(password);
-  else changeKeys({ former: allKeys() }, { status, password: await hashPassword(password) });
+  else await changeKeys({ former: allKeys() }, { status, password: await hashPassword(password) });
 }
 
 /** The empty text takes the password away, and the lock with it. */
@@ -58,7 +58,7 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
   const database = requireHandle('dataSource');
   const { status, forgotten } = database.transaction(requireAccount);
   const { current } = requireKeys();
-  if (password === '') changeKeys({ former: allKeys() }, { password, status: 0 });
+  if (password === '') await changeKeys({ former: allKeys() }, { password, status: 0 });
   else if (status === 1 && current) {
     const wrapped = await wrapKey(current, password);
     database.transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { password: wrapped }));
@@ -66,7 +66,8 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
   } else {
     const hash = await hashPassword(password);
     const { keys, left } = await openForgotten(forgotten, password);
-    if (keys.length > 0) changeKeys({ former: [...allKeys(), ...keys] }, { password: hash, forgotten: left });
+    if (keys.length > 0)
+      await changeKeys({ former: [...allKeys(), ...keys] }, { password: hash, forgotten: left });
     else database.transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { password: hash }));
   }
   return database.transaction(describeAccount);
@@ -100,7 +101,7 @@ async function lockAsEarlier(password: string): Promise<void> {
 async function lockWithNewKey(password: string): Promise<void> {
   const current = randomBytes(KEY_BYTES);
   const wrapped = await wrapKey(current, password);
-  changeKeys({ current, former: allKeys() }, { status: 1, password: wrapped });
+  await changeKeys({ current, former: allKeys() }, { status: 1, password: wrapped });
 }
 
 /**
@@ -118,7 +119,7 @@ export async function goOnWithoutSecrets(): Promise<void> {
     // An earlier release's lock: what stands open in the file is locked first.
     const current = randomBytes(KEY_BYTES);
     const wrapped = await wrapKeyByHash(current, password);
-    changeKeys({ current, former: readFormerKeys(formerKeys) }, { password: wrapped });
+    await changeKeys({ current, former: readFormerKeys(formerKeys) }, { password: wrapped });
   }
   database.transaction((tx) => {
     const { password, formerKeys, forgotten } = requireAccount(tx);

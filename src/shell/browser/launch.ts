@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { endAtOnce, leaveWordForNextStart, takeEarlyBrowser } from './early_browser';
 import { findBrowser } from './find_browser';
 import { DevToolsPipe, type DevToolsSession } from './pipe';
-import { prepareProfile, tidyProfile } from './profile';
+import { isPrepared, prepareProfile, tidyProfile } from './profile';
 
 export interface BrowserOptions {
   profile: string;
@@ -69,7 +69,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
 
 /** To be called last: the browser may be started again from then on. */
 export function prepareNextStart(options: BrowserOptions): void {
-  leaveWordForNextStart(options.profile, startCommand(options));
+  if (isPrepared(options.profile)) leaveWordForNextStart(options.profile, startCommand(options));
 }
 
 /**
@@ -237,6 +237,8 @@ function browserArguments({ profile, width, height }: BrowserOptions, window: st
     '--disable-sync',
     '--disable-breakpad',
     '--hide-crash-restore-bubble',
+    // On a full disk it would open one for each file of its profile.
+    '--noerrdialogs',
     '--password-store=basic',
     '--use-mock-keychain',
     // Its lists, questions and other bars of its own take keys that no page hears of: Ctrl+W closes nothing there.

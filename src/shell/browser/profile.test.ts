@@ -2,7 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
-import { prepareViewFolder } from './profile';
+import { isPrepared, prepareProfile, prepareViewFolder } from './profile';
 
 test.runIf(canMount())('no site is shown whose way through the proxy could not be written down', () => {
   const disk = smallDisk();
@@ -17,3 +17,23 @@ test.runIf(canMount())('no site is shown whose way through the proxy could not b
     disk.end();
   }
 });
+
+test.runIf(canMount())(
+  'a profile that was begun on a full disk gets its settings at a later start',
+  async () => {
+    const disk = smallDisk();
+    try {
+      const rest = join(disk.path, 'rest');
+      expect(() => writeFileSync(rest, Buffer.alloc(1024 * 1024))).toThrow('ENOSPC');
+      await prepareProfile(disk.path);
+      expect(isPrepared(disk.path)).toBe(false);
+      rmSync(rest);
+      // What the browser has made of it meanwhile.
+      writeFileSync(join(disk.path, 'Default/Preferences'), '{"browser":{}}');
+      await prepareProfile(disk.path);
+      expect(isPrepared(disk.path)).toBe(true);
+    } finally {
+      disk.end();
+    }
+  },
+);

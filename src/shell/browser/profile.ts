@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isDiskFull } from '../../common/errors';
 import { EARLY, isStartedElsewhere } from './early_browser';
 
 /** The window offers nothing that a browser offers, and shows no frame of the browser's own. */
@@ -38,14 +39,28 @@ const LEAVING_MS = 3000;
 
 export async function prepareProfile(profile: string): Promise<void> {
   mkdirSync(join(profile, 'Default'), { recursive: true });
-  try {
-    writeFileSync(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES), { flag: 'wx' });
-  } catch {
-    // A profile that has been used keeps its own.
-  }
   await release(profile);
   tidyProfile(profile);
+  // One that has been used keeps what the browser has added.
+  if (isPrepared(profile)) return;
+  try {
+    writeFileSync(preferencesOf(profile), JSON.stringify(PREFERENCES));
+  } catch (error) {
+    // On a full disk the browser has its own for this run.
+    if (!isDiskFull(error)) throw error;
+  }
 }
+
+/** False for a profile that was begun on a full disk, for as long as nobody has mended it. */
+export function isPrepared(profile: string): boolean {
+  try {
+    return JSON.parse(readFileSync(preferencesOf(profile), 'utf8')).translate.enabled === false;
+  } catch {
+    return false;
+  }
+}
+
+const preferencesOf = (profile: string) => join(profile, 'Default', 'Preferences');
 
 /** Takes away what earlier runs have left. The store of a view ends with it; its folder holds the settings. */
 export function tidyProfile(profile: string): void {

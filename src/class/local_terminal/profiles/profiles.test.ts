@@ -24,7 +24,7 @@ class MemoryStore {
   broken = false;
   get = () => (this.text === undefined ? undefined : JSON.parse(this.text));
   set = (_: string, value: unknown) => {
-    if (this.broken) throw new Error('full');
+    if (this.broken) throw Object.assign(new Error('full'), { code: 'ENOSPC' });
     this.text = JSON.stringify(value);
     this.writes += 1;
   };
@@ -74,6 +74,17 @@ test('a new device gets its shells once, the first as default, and later looks w
   expect(await profiles.list(caller, true)).toEqual(list);
   expect(store.writes).toBe(1);
   expect(Object.keys(store.get())).toEqual(['schemaVersion', 'deviceId', 'profiles', 'defaultProfileId']);
+});
+
+test('on a full disk a new device has its shells all the same, and keeps them once there is room', async () => {
+  const { store, profiles } = machine(['one']);
+  store.broken = true;
+  const { deviceId } = await profiles.list(caller);
+  const lease = await profiles.captureForSession(null, caller);
+  expect([lease.profile.name, lease.deviceId]).toEqual(['one', deviceId]);
+  store.broken = false;
+  await profiles.list(caller);
+  expect(store.get()).toMatchObject({ deviceId });
 });
 
 test('two names of one program are one shell, and a shell that was installed since comes when asked', async () => {

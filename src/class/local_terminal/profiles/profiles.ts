@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { common } from '../../../common/common';
+import { isDiskFull } from '../../../common/errors';
 import { lazy } from '../../../common/lazy';
 import type { LocalProfile, LocalTerminalState, StoredLocalProfile } from '../../../types/local_profile';
 import type {
@@ -46,6 +47,8 @@ export class LocalTerminalProfiles {
   private queue: Promise<unknown> = Promise.resolve();
   /** Profile id to the number of terminals that use it. */
   private readonly leases = new Map<string, number>();
+  /** Of a new device whose disk is full: whoever has come to make room there needs a terminal for it. */
+  private unsaved: LocalTerminalState | undefined;
 
   constructor(private readonly dependencies: ProfileMachine & { store: DeviceStore }) {
     requireLocalPlatform(dependencies.platform);
@@ -180,6 +183,7 @@ export class LocalTerminalProfiles {
   /** Null on a new device. */
   private read(): LocalTerminalState | null {
     const stored = this.readStored();
+    if (stored === undefined && this.unsaved) return structuredClone(this.unsaved);
     return stored === undefined ? null : parseLocalTerminalState(stored, this.dependencies.platform);
   }
 
@@ -223,11 +227,15 @@ export class LocalTerminalProfiles {
 
     signal.throwIfAborted();
     const next = storedForm(state);
-    if (JSON.stringify(next) !== JSON.stringify(this.readStored())) {
+    const stored = this.readStored();
+    if (JSON.stringify(next) !== JSON.stringify(stored)) {
       try {
         store.set(KEY, next);
+        this.unsaved = undefined;
       } catch (cause) {
-        throw new LocalError('LOCAL_STATE_WRITE_FAILED', { cause });
+        if (stored !== undefined || !isDiskFull(cause))
+          throw new LocalError('LOCAL_STATE_WRITE_FAILED', { cause });
+        this.unsaved = next;
       }
     }
     const { deviceId, defaultProfileId } = state;
