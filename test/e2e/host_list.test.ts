@@ -235,6 +235,20 @@ test('a found server opens by Enter, an open one shows by a click, and one that 
   expect(await page.locator(`[id="${active}"]`).textContent()).toContain('two');
 });
 
+test('what a search finds among many servers is in sight, wherever the list was', async () => {
+  await page.evaluate(async (login) => {
+    const add = (_: unknown, index: number) =>
+      window.terminal.add({ ...login, name: `web-${index + 1}`, host: '10.0.0.1', port: index + 1 });
+    await Promise.all(Array.from({ length: 60 }, add));
+  }, LOGIN);
+  await row('web-1').click();
+  await press('End');
+  await row('web-60').waitFor();
+  await page.getByPlaceholder(label('word.findServer')).fill('web-33');
+  await expect.poll(async () => (await rows()).join(' ')).toBe('web-33');
+  await page.getByPlaceholder(label('word.findServer')).fill('');
+});
+
 test('groups are made and named, and notes written, in their dialogs', async () => {
   await page.evaluate(async (login) => {
     await window.termGroup.add('', '机房', 'room');
@@ -260,6 +274,8 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   await field(label('word.enterGroupName')).fill('二层');
   await press('Enter');
   await isLeft();
+  // A new one is shown where it is.
+  await row('二层').waitFor();
   await choose('办公室', '编辑');
   await expect.poll(() => field(label('word.enterGroupName')).inputValue()).toBe('办公室');
   await press('End');
@@ -267,7 +283,6 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   await press('Enter');
   await isLeft();
   await row('办公室楼').waitFor();
-  if (!(await row('二层').isVisible())) await row('机房').click();
   await expect.poll(async () => (await rows()).join(' ')).toBe('db 机房 二层 办公室楼');
 
   await choose('db', '备注');

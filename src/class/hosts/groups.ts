@@ -21,15 +21,16 @@ export function addGroup(
   name: string,
   givenId?: string,
   restore = false,
-): void {
+): { id: string } {
   requireName(name);
-  requireHandle('dataSource').transaction((tx) => {
+  return requireHandle('dataSource').transaction((tx) => {
     const parent = restore ? groupOrTop(tx, parentId) : parentId || null;
     if (parent !== null && !findRow(tx, TermGroup, parent)) throw new Refusal(say('PARENT_GROUP_GONE'));
     const id = givenId || newId();
     saveRow(tx, TermGroup, { id, name, sort: nextSort(tx, groupsOf(parent)) });
     hangGroup(tx, id, parent);
     if (!restore) addQueue('terminal_group', 'insert', { ...readGroup(tx, id), parentId }, tx);
+    return { id };
   });
 }
 

@@ -34,16 +34,22 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
   }
 
   /** A saved group of a given id is replaced; it stays where it is, or goes last in its new parent. */
-  addGroup(parentId: string | null | undefined, name: string, givenId?: string, restore = false): void {
+  addGroup(
+    parentId: string | null | undefined,
+    name: string,
+    givenId?: string,
+    restore = false,
+  ): { id: string } {
     requireName(name);
     const { groups, synced } = this.tables;
-    requireHandle('dataSource').transaction((tx) => {
+    return requireHandle('dataSource').transaction((tx) => {
       const id = givenId || newId();
       const parent = restore ? this.groupOrTop(tx, parentId) : parentId || '';
       this.checkParent(tx, id, parent);
       saveRow(tx, groups, { id, name, parentId: parent });
       this.positions.settle(tx, 'group', id, parent);
       if (!restore) addQueue(synced.groups, 'insert', this.readGroup(tx, id), tx);
+      return { id };
     });
   }
 
