@@ -88,7 +88,7 @@ export default {
         },
       },
       ploList: {
-        name: '请输入终端名称',
+        name: '请输入服务器名称',
         homeDir: '文件区首先打开的目录',
       },
     },

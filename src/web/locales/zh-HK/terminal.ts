@@ -88,7 +88,7 @@ export default {
         },
       },
       ploList: {
-        name: '請輸入終端名稱',
+        name: '請輸入伺服器名稱',
         homeDir: '檔案區首先開啟的目錄',
       },
     },
