@@ -161,9 +161,9 @@ test('a yes is for the very file that was asked about, and a change can be taken
   writeFileSync(at('saved'), 'pears');
   renameSync(at('saved'), path);
   await allow();
-  await shows('文件在你确认之前已被其他程序更改');
-  await button(label('aiAgentPanel.approval.deny')).click();
   await shows('menu: done');
+  // Nobody has said no, so it may look again.
+  expect(model.questions.at(-1)?.text).toContain('LOCAL_AGENT_FILE_CONFLICT');
   expect(readFileSync(path, 'utf8')).toBe('pears');
   expect(readdirSync(at('kitchen'))).toEqual(['menu']);
 

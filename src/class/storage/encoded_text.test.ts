@@ -6,11 +6,26 @@ import { decodeText, encodeText } from './encoded_text';
 
 afterEach(() => speak('zh-CN'));
 
+const latin = (text: string) => Buffer.from(text, 'latin1');
 const hex = (digits: string) => Buffer.from(digits.replaceAll(' ', ''), 'hex');
 
 test.each<[what: string, language: Locale, bytes: Buffer, text: string, encoding: TextEncoding]>([
   ['UTF-8, whatever the language', 'zh-HK', Buffer.from('中文'), '中文', 'utf-8'],
   ['GBK in simplified Chinese', 'zh-CN', hex('d6d0 cec4'), '中文', 'gb18030'],
+  [
+    'GBK that looks like UTF-8 for the most part',
+    'zh-CN',
+    hex('d3aad2b5cab1bce4a3ba'),
+    '营业时间：',
+    'gb18030',
+  ],
+  [
+    'a page in what it says it is',
+    'zh-CN',
+    latin('<meta charset=latin1>\xd6l'),
+    '<meta charset=latin1>Öl',
+    'windows-1252',
+  ],
   ['four bytes a character', 'zh-CN', hex('9439fc36'), '😀', 'gb18030'],
   ['Big5 in traditional Chinese', 'zh-HK', hex('a4a4 a4e5'), '中文', 'big5'],
   ['Windows-1252 in English', 'en-US', hex('4dfc6c6c657220 80'), 'Müller €', 'windows-1252'],

@@ -34,12 +34,20 @@ export function declaredEncoding(bytes: Buffer): TextEncoding | undefined {
 /** So many characters tell. */
 const SAMPLE = 64 * 1024;
 
-/** A log with a few broken characters is still no text in an older encoding, which would break all others, too. */
+/** Chinese, the letters of western Europe, and signs. */
+const FAMILIAR = /[\u00a0-\u017f\u2000-\ufffc\u{10000}-\u{10ffff}]/gu;
+
+/**
+ * A log with a few broken characters is still no text in an older encoding, which would break all others, too. Chinese in
+ * GBK often looks like rare letters of UTF-8 with some broken ones between them.
+ */
 export function isUtf8Mostly(text: string): boolean {
   const start = text.search(/\P{ASCII}/u);
   const sample = text.slice(start, start + SAMPLE);
   const count = (kind: RegExp) => sample.match(kind)?.length ?? 0;
-  return count(/[^\p{ASCII}\ufffd]/gu) > 2 * count(/\ufffd/g);
+  const [familiar, broken] = [count(FAMILIAR), count(/\ufffd/g)];
+  const rare = count(/\P{ASCII}/gu) - familiar - broken;
+  return familiar > 2 * (broken + rare) || familiar + rare > 50 * broken;
 }
 
 /**

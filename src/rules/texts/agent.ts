@@ -163,9 +163,9 @@ export const AGENT_TEXTS = {
     '此連線在任務開始後已更改，未執行任何操作；請發起新的任務（{changes}）',
   ],
   AGENT_FOUND_CHANGED: [
-    '确认时看到的内容已改变，未执行任何操作：{what}',
-    'This is no longer as it was when you were asked, so nothing was done: {what}',
-    '確認時看到的內容已改變，未執行任何操作：{what}',
+    '确认时看到的内容已改变，未执行任何操作：{what}（再次执行会先显示现在的内容）',
+    'This is no longer as it was when you were asked, so nothing was done: {what} (another attempt shows it as it is now)',
+    '確認時看到的內容已改變，未執行任何操作：{what}（再次執行會先顯示現在的內容）',
   ],
   AGENT_CHANGE_GONE: [
     '这次更改的记录已删除',

@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import type { AgentModelToolCall } from '../../../types/agent_message';
+import { localAgentContextErrorCode } from '../policy/local_errors';
 import type { AgentToolCallRow } from '../records/tool_call_store';
 import type { ActiveRun } from './active_run';
 import { answerUnbegunCalls, executeBatch } from './calls/carry_out';
@@ -39,5 +40,17 @@ async function executeApproved(
   call: AgentModelToolCall,
   row: AgentToolCallRow,
 ): Promise<void> {
-  await executeBatch(run, [{ prepared: await prepareCall(run, call), row }], false);
+  const prepared = await prepareCall(run, call).catch((error) => {
+    run.throwIfStopped();
+    if (localAgentContextErrorCode(error) !== CHANGED) throw error;
+  });
+  if (prepared) return executeBatch(run, [{ prepared, row }], false);
+  // Somebody has changed the file while the person was asked.
+  const result = { ok: false, error: CHANGED };
+  run.dependencies.store.updateToolCall(row.id, { status: 'failed', output: result, error: CHANGED });
+  run.refuse(call, CHANGED);
+  run.transition('observing');
+  run.append('tool_call_completed', { callId: call.id, toolName: call.name, result });
 }
+
+const CHANGED = 'LOCAL_AGENT_FILE_CONFLICT';

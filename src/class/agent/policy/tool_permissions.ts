@@ -20,7 +20,7 @@ import { isOfThisMachine } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
 
 /** One approval serves all of them: they read the same file, whole or in parts. */
-const FILE_CONTENT_READ_TOOLS = ['file_read', 'file_search', 'file_tail'];
+const FILE_CONTENT_READ_TOOLS = ['file_read', 'file_search', 'file_tail', 'ftp_read', 'ftp_search'];
 
 /** Of a setting or a stored run; whatever is no mode asks before it acts. */
 export function normalizeAgentPermissionMode(value: unknown): AgentPermissionMode {

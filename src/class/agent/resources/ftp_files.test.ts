@@ -39,6 +39,13 @@ describe.skipIf(!canRunFtpServer)('on a real server', () => {
     await server.stop();
   });
 
+  test('the model learns of a site what is no secret', async () => {
+    expect(await router.context(call, site, 'resource.context')).toEqual({
+      ...{ id: expect.any(String), name: 'Site', host: 'localhost', port: server.port, remark: 'Careful' },
+      ...{ secure: 'plain', anonymous: false, usesProxy: false, homeDirectory: server.home },
+    });
+  });
+
   test('files are found, read and written over the one login of the call', async () => {
     const path = server.write('file', 'a界b', 0o640);
     const read = (offset: number, limit: number) => router.read(call, site, 'file.read', path, offset, limit);
@@ -137,13 +144,5 @@ describe('where the server', () => {
     await making;
     await expect(router.stat(call, site, 'file.stat', '/')).rejects.toThrow('资源操作已取消');
     await expect(router.context(call, site, 'resource.context')).rejects.toThrow('资源操作已取消');
-  });
-});
-
-test('the model learns of a site what is no secret', async () => {
-  const site = saveSite({ port: 21 });
-  expect(await router.context(await startAgentCall([site]), site, 'resource.context')).toEqual({
-    ...{ id: expect.any(String), name: 'Site', host: 'localhost', port: 21, remark: 'Careful' },
-    ...{ secure: 'plain', anonymous: false, usesProxy: false },
   });
 });

@@ -36,9 +36,11 @@ export const ftpFiles: RoutedAdapter = {
   operations: {
     async context({ connectionId, logins }) {
       logins.assertOpen();
-      const { id, name, host, port, secure, anonymous, proxyType, remark } = requireSite(connectionId);
+      const site = requireSite(connectionId);
+      const { id, name, host, port, secure, anonymous, proxyType, remark } = site;
+      const { home } = await logins.site(connectionId, site);
       return {
-        ...{ id, name, host, port, secure: SECURITY[secure], remark },
+        ...{ id, name, host, port, secure: SECURITY[secure], remark, homeDirectory: await home },
         anonymous: anonymous === FtpLogin.anonymous,
         usesProxy: proxyType === FtpRoute.proxy,
       };

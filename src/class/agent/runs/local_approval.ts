@@ -10,30 +10,44 @@ import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { callerSignal } from '../../page_document/caller';
 import { parseJson } from '../../parse_json';
 import { localAgentOwner } from '../machine/sessions/owner';
+import { type FrozenCall, freezeCall } from '../policy/frozen_call';
 import { grantScopesOf } from '../policy/guard';
-import { contextError, LocalAgentContextError } from '../policy/local_errors';
+import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { hashLocalCall } from '../policy/local_hash';
 import type { AgentApprovalRow } from '../records/approval_store';
 import { AgentFileChangeStore } from '../records/file_changes';
 import type { AgentToolCallRow } from '../records/tool_call_store';
-import type { LocalCall } from '../tools/local_execution';
 import type { AgentTool } from '../tools/tool';
 import { localExecutionPort } from './local_port';
 import { agentRuns } from './runs';
 import { machineOfRuns } from './targets';
 
-/** Prepares once more what the person has said yes to. */
-export function prepareAskedCall(
+/**
+ * Prepares once more what the person has said yes to. Where a file has changed meanwhile the yes still counts: the call then
+ * fails, and the model looks anew, which a no would keep it from.
+ */
+export async function prepareAskedCall(
   context: LocalIpcContext,
-  { runId, callId }: AgentToolCallRow,
+  row: AgentToolCallRow,
   target: AgentLocalResourceRef,
   tool: AgentTool,
-): Promise<LocalCall> {
+): Promise<FrozenCall> {
+  const { runId, callId } = row;
   const { args } = waitingCall(runId, callId);
   if (!args) throw contextError('LOCAL_AGENT_CONTEXT_EXPIRED');
   const signal = callerSignal(context);
   const asked = { runId, callId, target, tool, signal, arguments: args };
-  return localExecutionPort(context, runId).prepareCall(asked);
+  try {
+    return await localExecutionPort(context, runId).prepareCall(asked);
+  } catch (error) {
+    const isChanged = localAgentContextErrorCode(error) === 'LOCAL_AGENT_FILE_CONFLICT';
+    if (!isChanged || !isAsAsked(row, target, tool, args)) throw error;
+    return freezeCall(
+      args,
+      () => row.argumentHash,
+      () => void isAsAsked(row, target, tool, args),
+    );
+  }
 }
 
 /** As it was resolved when the run came to it. */
@@ -72,7 +86,12 @@ export function showLocalCall(
 }
 
 function isAsAsked(
-  { runId, argumentHash, toolName, toolVersion }: AgentApprovalRow,
+  {
+    runId,
+    argumentHash,
+    toolName,
+    toolVersion,
+  }: Pick<AgentApprovalRow, 'runId' | 'argumentHash' | 'toolName' | 'toolVersion'>,
   target: AgentLocalResourceRef,
   tool: AgentTool,
   args: Record<string, unknown>,

@@ -20,6 +20,7 @@ import { lookAtFile } from './seen_files';
 import { boundedInteger } from './server/arguments';
 import { MAX_QUERY_CHARS, SSH_FILE_SEARCH_MAX_MATCHES } from './server/file_excerpts';
 import { PATCH_OPERATIONS, patchText } from './server/file_patch';
+import { CONTENT_READER } from './server/file_read';
 import { refuseRedacted } from './server/file_write';
 import { requireSha256, SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
 import type { RemoteText } from './server/whole_file';
@@ -27,8 +28,8 @@ import type { AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 
 export const ftpReadTool = ftpTool({
+  ...CONTENT_READER,
   name: 'ftp_read',
-  paths: { path: 'read' },
   description: `读取 FTP 文本文件，每次最多 ${RESOURCE_READ_MAX_BYTES} 字节；用 offset=nextOffset 继续读取`,
   properties: {
     path: PATH,
@@ -36,8 +37,7 @@ export const ftpReadTool = ftpTool({
     limit: { type: 'integer', minimum: 1, maximum: RESOURCE_READ_MAX_BYTES },
   },
   required: ['path'],
-  version: '1.1.0',
-  risk: 'controlled',
+  timeoutMs: 60_000,
   capability: 'file.read',
   async call(context, ref, args) {
     const path = validateResourcePath(args.path);
@@ -47,8 +47,8 @@ export const ftpReadTool = ftpTool({
 });
 
 export const ftpSearchTool = ftpTool({
+  ...CONTENT_READER,
   name: 'ftp_search',
-  paths: { path: 'read' },
   description:
     '在一个 FTP 文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行',
   properties: {
@@ -57,7 +57,6 @@ export const ftpSearchTool = ftpTool({
     maxMatches: { type: 'integer', minimum: 1, maximum: SSH_FILE_SEARCH_MAX_MATCHES },
   },
   required: ['path', 'query'],
-  risk: 'controlled',
   capability: 'file.search',
   timeoutMs: SEARCH_TIMEOUT_MS,
   async call(context, ref, { query, maxMatches, ...args }) {

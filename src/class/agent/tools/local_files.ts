@@ -2,10 +2,13 @@
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import { localTool } from './local_tool';
+import { PATCH_OPERATIONS } from './server/file_patch';
 import type { AgentTool } from './tool';
 
 const PATH = { type: 'string', minLength: 1, maxLength: 32_767 };
+const FILE = { ...PATH, description: '绝对路径、~/ 开头的路径，或相对初始目录的路径' };
 const DIGEST = { type: 'string', pattern: '^[a-f0-9]{64}$' };
+const SHA256 = { ...DIGEST, description: '文件当前的 sha256（读取或查看时给出）' };
 const integer = (minimum: number, maximum: number) => ({ type: 'integer', minimum, maximum });
 
 interface FileTool extends Pick<AgentTool, 'paths'> {
@@ -23,7 +26,7 @@ const fileTool = ({ properties, ...tool }: FileTool): AgentTool => {
   return localTool({
     ...tool,
     properties: {
-      cwd: { ...PATH, description: '可选工作目录；不是权限根或系统沙箱。' },
+      cwd: { ...PATH, description: 'path 的起点；省略时为任务的初始目录' },
       ...properties,
     },
     approvalScopes: executionClass === 'bounded_mutation' ? ['once', 'call_signature'] : ['once'],
@@ -38,21 +41,20 @@ const TOOLS: FileTool[] = [
     name: 'native_file_list',
     paths: { path: 'look' },
     version: '1.0.0',
-    description: '分页列举选定本机环境目录；path 必填，相对路径基于任务工作目录。链接只列元数据，不跟随。',
+    description: '分页列出本机目录的内容',
     capability: 'file.list',
     executionClass: 'read',
-    properties: { path: PATH, offset: integer(0, 10_000), limit: integer(1, 500) },
+    properties: { path: FILE, offset: integer(0, 10_000), limit: integer(1, 500) },
     required: ['path'],
   },
   {
     name: 'native_file_stat',
     paths: { path: 'look' },
     version: '1.0.0',
-    description:
-      '读取选定本机环境文件或目录元数据和 version；普通非敏感文件至多 64 KiB 时附完整 sha256。修改/删除必须提供 expectedSha256，可选 expectedVersion；准备审批时固定实际身份及版本。',
+    description: '查看本机文件或目录的大小、类型和修改时间；文件不超过 64 KiB 时附 sha256',
     capability: 'file.stat',
     executionClass: 'read',
-    properties: { path: PATH },
+    properties: { path: FILE },
     required: ['path'],
   },
   {
@@ -60,10 +62,10 @@ const TOOLS: FileTool[] = [
     paths: { path: 'read' },
     version: '1.0.0',
     description:
-      '有界读取选定本机环境 UTF-8 普通文件，返回实际路径、version、nextOffset 和 eof；正文仅作为非持久模型观察，敏感路径拒绝。',
+      '读取本机文本文件，用 offset=nextOffset 继续读取；一次读完时附 sha256。可能含密码或密钥的文件不可读取',
     capability: 'file.read',
     executionClass: 'read',
-    properties: { path: PATH, offset: integer(0, 2 ** 40), limit: integer(1, 65_536) },
+    properties: { path: FILE, offset: integer(0, 2 ** 40), limit: integer(1, 65_536) },
     required: ['path'],
   },
   {
@@ -71,11 +73,11 @@ const TOOLS: FileTool[] = [
     paths: { path: 'search' },
     version: '1.0.0',
     description:
-      '在显式 path 目录内有界搜索名称或 UTF-8 正文的字面量；跳过链接、敏感路径、.git 和 node_modules，返回截断及部分失败。',
+      '在本机目录及其子目录中搜索固定字符串（区分大小写）：默认搜索文本文件的内容，mode=name 时搜索文件名。跳过 .git、node_modules、链接和可能含密码的文件',
     capability: 'file.search',
     executionClass: 'read',
     properties: {
-      path: PATH,
+      path: FILE,
       query: { type: 'string', minLength: 1, maxLength: 256 },
       mode: { type: 'string', enum: ['name', 'content'] },
       limit: integer(1, 200),
@@ -87,11 +89,13 @@ const TOOLS: FileTool[] = [
     name: 'native_file_create',
     paths: { path: 'write' },
     version: '1.0.0',
-    description:
-      '在已存在父目录中原子创建空文件，不接受正文；目标必须不存在，竞争创建时拒绝覆盖。非空文件须先创建，再 stat 取得 sha256，最后单独批准 local_file_write_atomic 写入正文。撤销创建需另行批准回收站删除。',
+    description: '在本机已有的目录中新建文件，可同时写入内容；同名文件已存在时拒绝',
     capability: 'file.write.atomic',
     executionClass: 'bounded_mutation',
-    properties: { path: PATH },
+    properties: {
+      path: FILE,
+      content: { type: 'string', maxLength: 65_536, description: 'UTF-8 文本；省略时为空文件' },
+    },
     required: ['path'],
   },
   {
@@ -99,33 +103,33 @@ const TOOLS: FileTool[] = [
     paths: { path: 'write' },
     version: '3.0.0',
     description:
-      '原子修改至多 64 KiB 已有 UTF-8 普通文件；必须提交最近 stat 的 expectedSha256，可选 expectedVersion。准备审批时固定实际版本，先创建同目录备份，再核验并提交；外部变化时拒绝覆盖。',
+      '修改本机已有的文本文件（不超过 64 KiB）：用 operations 替换几处文字，其余保持不变；或用 content 写入全部内容，此时必须提供 expectedSha256。保留原编码和备份，返回的 changeId 可用 local_file_rollback 撤销',
     capability: 'file.write.atomic',
     executionClass: 'bounded_mutation',
     properties: {
-      path: PATH,
+      path: FILE,
       expectedVersion: DIGEST,
-      expectedSha256: DIGEST,
+      expectedSha256: SHA256,
       content: {
         type: 'string',
         maxLength: 65_536,
-        description: '严格 UTF-8 文本，编码后最多 64 KiB；不支持二进制或凭据正文。',
+        description: '完整的新内容，与 operations 二选一',
       },
+      operations: PATCH_OPERATIONS,
     },
-    required: ['path', 'expectedSha256', 'content'],
+    required: ['path'],
   },
   {
     name: 'local_file_delete',
     paths: { path: 'entry' },
     version: '3.0.0',
-    description:
-      '仅将至多 64 KiB 已核验普通单硬链接文件移入回收站；expectedSha256 必填，expectedVersion 可选，准备审批时固定实际版本。不支持目录、递归或永久删除，回收站失败绝不降级。',
+    description: '把一个本机文件（不超过 64 KiB）移入回收站；不支持目录和永久删除',
     capability: 'file.delete',
     executionClass: 'high_impact',
     properties: {
-      path: PATH,
+      path: FILE,
       expectedVersion: DIGEST,
-      expectedSha256: DIGEST,
+      expectedSha256: SHA256,
       mode: { type: 'string', enum: ['trash'] },
     },
     required: ['path', 'expectedSha256', 'mode'],
@@ -134,8 +138,7 @@ const TOOLS: FileTool[] = [
     name: 'local_file_rollback',
     paths: { path: 'write' },
     version: '3.0.0',
-    description:
-      '回滚新原生文件原子修改的备份；当前环境、授权代次、目标及备份精确身份和摘要均需匹配。旧工作区变更、创建、删除与未知结果不可认领。',
+    description: '撤销 local_file_write_atomic 的一次修改；此后文件又被改动时拒绝',
     capability: 'file.write.atomic',
     executionClass: 'bounded_mutation',
     properties: { changeId: { type: 'string', pattern: '^[a-f0-9]{48}$' } },

@@ -87,19 +87,42 @@ export const ftpTool = (tool: FileTool): AgentTool => ({
 });
 
 const list: Call = async (context, ref, args) => {
-  const path = validateResourcePath(args.path);
+  const path = validateResourcePath(args.path ?? (await homeOf(context, ref())));
   const entries = await context.executionRouter.list(context, ref(), 'file.list', path);
   const total = entries.length;
   const told = entries.slice(0, MAX_ENTRIES).map(asLine);
   return { path, entries: told, total, truncated: total > MAX_ENTRIES };
 };
 
-/** As `ls -l` has it, where the server says so: all fields one by one are four times as long, too long for many a folder. */
+/** Of an FTP site, where nobody knows the way to the pages. */
+async function homeOf(context: AgentToolContext, ref: AgentResourceRef): Promise<unknown> {
+  return (await context.executionRouter.context(context, ref, 'file.list')).homeDirectory;
+}
+
+/** As `ls -l` has it: all fields one by one are four times as long, too long for many a folder. */
 function asLine(entry: unknown): unknown {
-  const { name, longname } = isPlainRecord(entry) ? entry : {};
-  if (typeof name !== 'string' || typeof longname !== 'string' || !longname.endsWith(` ${name}`))
-    return entry;
+  if (!isPlainRecord(entry)) return entry;
+  const { name, longname } = entry;
+  if (typeof longname !== 'string') return siteLine(entry);
+  if (typeof name !== 'string' || !longname.endsWith(` ${name}`)) return entry;
   return longname.slice(0, -name.length).replace(/ +/g, ' ') + name;
+}
+
+const TYPE_LETTERS: Record<string, string> = { file: '-', directory: 'd', symbolic_link: 'l' };
+const RIGHTS = ['---', '--x', '-w-', '-wx', 'r--', 'r-x', 'rw-', 'rwx'];
+
+/** Servers tell rights, times and where a link leads, or leave them out. */
+function siteLine({ type, permissions, sizeBytes, modifiedAt, rawModifiedAt, name, link }: Args): string {
+  const rights = isPlainRecord(permissions)
+    ? ['user', 'group', 'world'].map((who) => RIGHTS[Number(permissions[who])]).join('')
+    : '';
+  const facts = [
+    `${TYPE_LETTERS[String(type)] ?? '?'}${rights}`,
+    sizeBytes,
+    modifiedAt ?? rawModifiedAt,
+    name,
+  ];
+  return `${facts.filter(Boolean).join(' ')}${link ? ` -> ${link}` : ''}`;
 }
 
 const mkdir: Call = async (context, ref, args) => {
@@ -204,7 +227,7 @@ export const fileChmodTool = hostTool({
 export const ftpContextTool = ftpTool({
   name: 'ftp_get_context',
   paths: {},
-  description: '获取 FTP 目标的非敏感连接信息',
+  description: '获取 FTP 目标的非敏感连接信息和登录后所在的目录',
   properties: {},
   timeoutMs: 20_000,
   ...READING,
@@ -215,8 +238,8 @@ export const ftpContextTool = ftpTool({
 export const ftpListTool = ftpTool({
   name: 'ftp_list',
   paths: { path: 'look' },
-  description: '列出 FTP 目录内容；结果最多返回 500 项',
-  ...ONE_PATH,
+  description: '列出 FTP 目录内容，最多 500 项；省略 path 时列出登录后所在的目录',
+  properties: { path: PATH },
   ...READING,
   capability: 'file.list',
   call: list,

@@ -208,7 +208,7 @@ export default {
       LOCAL_AGENT_SECRET_FILE:
         'This file is likely to hold passwords or keys. The agent reads none of those on this computer.',
       LOCAL_AGENT_FILE_CONFLICT:
-        'Another program changed the file before you allowed this, so nothing was written. Deny it, and the agent can read the file again.',
+        'Another program changed the file before you allowed this, so nothing was written.',
       LOCAL_AGENT_LIMIT_EXCEEDED: 'Too much at once. Start the task again later.',
     },
   },
@@ -300,7 +300,7 @@ export default {
     rollbackImpact: 'Puts the old text back, after comparing what is there now.',
     blankLines: '{count} blank lines',
     unread: 'There is more below. You can allow this once you have seen the end.',
-    createImpact: 'Creates an empty file there. Nothing is replaced if the name is taken.',
+    createImpact: 'Creates a new file there. Nothing is replaced if the name is taken.',
     deleteImpact: 'Moves the file to the trash, where you can get it back.',
     commandImpact:
       'Runs in this folder with your own rights. It can reach files elsewhere, programs and the network, and stopping it doesn’t undo it.',

@@ -199,8 +199,7 @@ export default {
       LOCAL_AGENT_INVALID_INPUT: '本机操作参数无效，请重新检查任务输入。',
       LOCAL_AGENT_REQUEST_CONFLICT: '此请求编号已用于不同的输入，请重新创建任务。',
       LOCAL_AGENT_SECRET_FILE: '此文件可能含有密码或密钥，Agent 不读取本机的这类文件。',
-      LOCAL_AGENT_FILE_CONFLICT:
-        '文件在你确认之前已被其他程序更改，没有写入任何内容。请拒绝此操作，让 Agent 重新读取文件。',
+      LOCAL_AGENT_FILE_CONFLICT: '文件在你确认之前已被其他程序更改，没有写入任何内容。',
       LOCAL_AGENT_LIMIT_EXCEEDED: '本机授权操作已达到资源限制，请稍后重新发起任务。',
     },
   },
@@ -290,7 +289,7 @@ export default {
     rollbackImpact: '核对当前文件与备份版本后恢复此变更；需要原文件夹的访问许可仍然有效。',
     blankLines: '{count} 个空行',
     unread: '下面还有内容，看到末尾后才能允许。',
-    createImpact: '在此位置创建一个空文件；同名文件已存在时不会覆盖。',
+    createImpact: '在此位置创建一个新文件；同名文件已存在时不会覆盖。',
     deleteImpact: '将目标文件移入系统回收站，不自动改为永久删除；恢复需使用系统回收站。',
     commandImpact:
       '在指定目录以当前系统账户权限运行，可能影响文件夹外的文件、进程或网络。请核对完整命令；停止或超时不代表已经回滚。',

@@ -200,8 +200,7 @@ export default {
       LOCAL_AGENT_INVALID_INPUT: '本機操作參數無效，請重新檢查任務輸入。',
       LOCAL_AGENT_REQUEST_CONFLICT: '此請求編號已用於不同的輸入，請重新建立任務。',
       LOCAL_AGENT_SECRET_FILE: '此檔案可能含有密碼或金鑰，Agent 不讀取本機的這類檔案。',
-      LOCAL_AGENT_FILE_CONFLICT:
-        '檔案在你確認之前已被其他程式更改，沒有寫入任何內容。請拒絕此操作，讓 Agent 重新讀取檔案。',
+      LOCAL_AGENT_FILE_CONFLICT: '檔案在你確認之前已被其他程式更改，沒有寫入任何內容。',
       LOCAL_AGENT_LIMIT_EXCEEDED: '本機授權操作已達到資源限制，請稍後重新發起任務。',
     },
   },
@@ -291,7 +290,7 @@ export default {
     rollbackImpact: '核對目前檔案與備份版本後恢復此變更；需要原資料夾的存取許可仍然有效。',
     blankLines: '{count} 個空行',
     unread: '下面還有內容，看到末尾後才能允許。',
-    createImpact: '在此位置建立一個空白檔案；同名檔案已存在時不會覆寫。',
+    createImpact: '在此位置建立一個新檔案；同名檔案已存在時不會覆寫。',
     deleteImpact: '將目標檔案移入系統資源回收筒，不自動改為永久刪除；恢復需使用系統資源回收筒。',
     commandImpact:
       '在指定目錄以目前系統帳戶權限執行，可能影響資料夾外的檔案、程序或網絡。請核對完整命令；停止或逾時不代表已經回滾。',

@@ -86,6 +86,22 @@ describe('looking', () => {
     expect(readFileSync(at('gbk/app.ini'), 'latin1')).toBe('\xd6ffnung: 10');
   });
 
+  test('a file is made with its text, and changed in one place', async () => {
+    await carryOut('native_file_create', { path: 'page', content: 'Mo 9-17\nDi 9-17\n' });
+    const patch = (find: string) => ({ path: 'page', operations: [{ find, replace: 'Mo 8-18' }] });
+    await expect(carryOut('local_file_write_atomic', patch('9-17'))).rejects.toThrow(
+      'operations[0].find 出现 2 次（第 1、2 行）',
+    );
+    const prepared = await prepare('local_file_write_atomic', patch('Mo 9-17'));
+    const content = 'Mo 8-18\nDi 9-17\n';
+    // What is approved is the whole text.
+    expect(prepared.arguments).toMatchObject({ content });
+    writeFileSync(at('page'), 'theirs\nMo 9-17\n');
+    expect(await prepared.execute(signal)).toMatchObject({ ok: false, error: 'LOCAL_AGENT_FILE_CONFLICT' });
+    expect(await carryOut('local_file_write_atomic', patch('Mo 9-17'))).toMatchObject({ ok: true });
+    expect(readFileSync(at('page'), 'utf8')).toBe('theirs\nMo 8-18\n');
+  });
+
   test('a long file is read page by page, without half characters and without its secrets', async () => {
     writeFileSync(at('long'), Buffer.alloc(3 * 1024 * 1024, 'hello world'));
     const page = { path: 'long', offset: 2_500_007, limit: 11 };
@@ -169,7 +185,7 @@ describe('refused before anybody is asked', () => {
       'native_file_read',
       { path: 'notes', targetRef: { ...target, deviceId: target.environmentId } },
     ],
-    ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '' }],
+    ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '\0' }],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\0')],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('\ud800')],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('x'.repeat(65_537))],

@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalError } from '../../../local/local_error';
@@ -140,7 +141,7 @@ const WINDOWS_REFUSED = /^[a-z]:(?![\\/])|^[\\/](?![\\/])/i;
 /** The folder that the call begins in is no fence: a path may lead out of it. */
 function resolvePath(value: unknown, cwd: string): string {
   const refused = hostPlatform() === 'windows' ? WINDOWS_REFUSED : POSIX_REFUSED;
-  const path = requirePath(value, refused);
+  const path = requirePath(value, refused).replace(/^~(?=$|[\\/])/, homedir);
   return normalizeLocalFilePath(pathsOf(hostPlatform()).resolve(cwd, path), process.platform);
 }
 

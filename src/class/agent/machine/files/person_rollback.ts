@@ -1,5 +1,4 @@
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import { sha256 } from '../../../digest';
 import { removeLocalTarget } from '../../../local_file/native_changes';
 import { parseJson } from '../../../parse_json';
 import { asLocalTarget } from '../../policy/local_target';
@@ -31,13 +30,12 @@ export async function takeBackHere(row: AgentFileChangeRow, signal: AbortSignal)
 
 const DONE = { status: 'done', facts: {}, told: {} } as const;
 
-/** It was made empty. */
 async function removeNew(
   { node, ...call }: RecordedCall & { node: BoundNode },
   row: AgentFileChangeRow,
   signal: AbortSignal,
 ): Promise<AgentToolResult> {
-  if (node.info && (await readWhole(node, signal)).sha256 !== sha256('')) throw changed();
+  if (node.info && (await readWhole(node, signal)).sha256 !== row.appliedSha256) throw changed();
   return recordRollback(call, row, async () => {
     try {
       if (node.info) await removeLocalTarget(node.path, node.identity, signal);

@@ -1,3 +1,4 @@
+import { Refusal } from '../../../../common/errors';
 import type { AgentFileChangeStore } from '../../records/file_changes';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
@@ -22,7 +23,8 @@ export function fewAtOnce(prepare: PrepareFileCall): PrepareFileCall {
     try {
       return await places.work(context.signal, () => prepare(context, ...call));
     } catch (error) {
-      throw asContextError(error);
+      // It tells the model what it got wrong.
+      throw error instanceof Refusal ? error : asContextError(error);
     }
   };
 }

@@ -73,11 +73,16 @@ export const searchRequest = {
 /** Changes of one file go one after the other. */
 const change = { isChange: true };
 
-export const createRequest = { ...change, fields: [], read: () => ({}) };
+export const createRequest = {
+  ...change,
+  fields: ['content'],
+  /** An empty file has none. */
+  read: ({ content }: Fields): { content?: string } => (content ? { content: requireContent(content) } : {}),
+};
 
 export const writeRequest = {
   ...change,
-  fields: ['content', 'expectedSha256', 'expectedVersion'],
+  fields: ['content', 'operations', 'expectedSha256', 'expectedVersion'],
   read: (given: Fields) => ({ content: requireContent(given.content), ...readExpected(given) }),
 };
 

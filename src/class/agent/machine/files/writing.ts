@@ -10,6 +10,7 @@ import { type BoundNode, changed } from './bound_node';
 import { backupNameOf, type ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';
 import { carryOut } from './installation';
+import { patchWhole } from './patching';
 import { readWhole, type WholeFile } from './reading';
 import { recordChange, replayChange } from './recorded_change';
 import { createRequest, writeRequest } from './requests';
@@ -29,12 +30,14 @@ const changingCall = ({ context, store, node }: FileCall) => ({ context, store, 
 export const createTool: FileTool = {
   ...createRequest,
   takes: 'nothing yet',
-  async prepare(call) {
+  async prepare(call, given) {
+    const asked = createRequest.read(given);
     if (isWriteProtected(call.node.parent)) throw new LocalError('LOCAL_FILE_PERMISSION_DENIED');
+    const content = Buffer.from(asked.content ?? '');
     return {
-      arguments: {},
+      arguments: asked,
       replay: (approved) => replayChange(changingCall(call), approved),
-      run: (running) => change(call, running, { operation: 'create', content: Buffer.alloc(0), old: null }),
+      run: (running) => change(call, running, { operation: 'create', content, old: null }),
     };
   },
 };
@@ -43,7 +46,11 @@ export const writeTool: FileTool = {
   ...writeRequest,
   takes: 'file',
   async prepare(call, given) {
-    const { content, ...asked } = writeRequest.read(given);
+    const isPatch = given.operations !== undefined;
+    const whole = isPatch
+      ? await patchWhole((await readWhole(call.node, call.context.signal)).bytes, given)
+      : given;
+    const { content, ...asked } = writeRequest.read(whole);
     const expected = requireExpected(call.node, asked);
     const readOld = (signal: AbortSignal) => readExpected(call, expected.expectedSha256, content, signal);
     await encode(content, await readOld(call.context.signal));

@@ -21,7 +21,7 @@ export async function change(
   await worker.inspect(approved, signal);
   const isNew = operation === 'create';
   const backup = isNew ? null : posix.join(posix.dirname(path), backupNameOf(context));
-  const newDigest = sha256(isNew ? '' : String(approved.content));
+  const newDigest = sha256(String(approved.content ?? ''));
   const oldDigest = isNew ? '' : String(approved.expectedSha256);
   const facts = { operation, approved, backup, oldDigest, newDigest };
   return recordChange(call, facts, () => {

@@ -91,6 +91,17 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     });
   const heardAgain = () => vi.mocked(runWslPython).mockImplementation(run);
 
+  test('a file is made with its text, and changed in one place', async () => {
+    await carryOut('native_file_create', { path: 'page', content: 'Mo 9-17\nDi 9-17\n' });
+    expect(text('page')).toBe('Mo 9-17\nDi 9-17\n');
+    const patch = (find: string) => ({ path: 'page', operations: [{ find, replace: 'Mo 8-18' }] });
+    await expect(carryOut('local_file_write_atomic', patch('9-17'))).rejects.toThrow(
+      'operations[0].find 出现 2 次（第 1、2 行）',
+    );
+    expect(await carryOut('local_file_write_atomic', patch('Mo 9-17'))).toMatchObject({ ok: true });
+    expect(text('page')).toBe('Mo 8-18\nDi 9-17\n');
+  });
+
   test('a file is made, written, read and taken back to what it was', async () => {
     const made = await carryOut('native_file_create', { path: 'new' });
     expect(made).toMatchObject({
@@ -244,7 +255,7 @@ os.fsync = wait
     ['INVALID_INPUT', 'native_file_read', { path: 'C:\\notes' }],
     ['INVALID_INPUT', 'native_file_read', { path: '//server/notes' }],
     ['INVALID_INPUT', 'native_file_read', { path: '\ud800' }],
-    ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '' }],
+    ['INVALID_INPUT', 'native_file_create', { path: 'new', content: '\0' }],
     ['INVALID_INPUT', 'local_file_write_atomic', writeOf('password: [redacted]')],
     ['REQUEST_CONFLICT', 'local_file_rollback', { changeId: 'a'.repeat(48) }],
     ['FILE_CONFLICT', 'native_file_read', { path: 'notes', backupVersion: 'a' }],

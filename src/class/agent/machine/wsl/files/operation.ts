@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256 } from '../../../../digest';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
@@ -10,6 +11,7 @@ import { type Fields, invalidInput, readFields } from '../../calls/request';
 import { UnfinishedNativeRun } from '../../commands/native_run';
 import { failure } from '../../files/file_work';
 import type { NativeFileToolName } from '../../files/operation';
+import { patchWhole } from '../../files/patching';
 import { FilePlaces } from '../../files/places';
 import { fewAtOnce } from '../../files/preparation';
 import {
@@ -17,6 +19,7 @@ import {
   createRequest,
   deleteRequest,
   listRequest,
+  MAX_WHOLE_BYTES,
   readRequest,
   requirePath,
   rollbackRequest,
@@ -24,7 +27,7 @@ import {
   statRequest,
   writeRequest,
 } from '../../files/requests';
-import { prepareWslDirectory } from '../directory';
+import { findWslDirectory, prepareWslDirectory } from '../directory';
 import type { GuestFileCall } from './call';
 import { change, requireRestorable, rollBack, trash } from './changing';
 import { type FileOperation, FileWorker, failureStatusOf, malformed } from './file_worker';
@@ -76,9 +79,10 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
   const wsl = requireDistribution(context);
   if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
   const tool = TOOLS[toolName];
-  const { asked, restorable, relativePath, folder, known } = readCall({ context, store }, tool, request);
+  const whole = await withWholeText(context, wsl, request);
+  const { asked, restorable, relativePath, folder, known } = readCall({ context, store }, tool, whole);
   const { cwd, cwdIdentity, ...directory } = await prepareWslDirectory(context, folder);
-  const path = posix.resolve(cwd, relativePath);
+  const path = await resolveInGuest(context, cwd, relativePath);
   if (!tool.request.takesSensitive && isSensitiveFilePath(path))
     throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
 
@@ -110,6 +114,33 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
     execute: executeOnce(call, tool, assertCurrent),
   };
 });
+
+/** Only the distribution knows where its home folder is. */
+async function resolveInGuest(context: LocalNativeCallContext, cwd: string, path: string): Promise<string> {
+  if (!/^~(?=$|\/)/.test(path)) return posix.resolve(cwd, path);
+  const home = await findWslDirectory({ ...context, wsl: requireDistribution(context) }, { path: null });
+  return posix.join(home.cwd, path.slice(1));
+}
+
+/** A change of a few places needs the text that they are in. */
+async function withWholeText(
+  context: LocalNativeCallContext,
+  wsl: WslCallTarget,
+  request: unknown,
+): Promise<unknown> {
+  if (!isPlainRecord(request) || request.operations === undefined) return request;
+  const { cwd: asked, cwdIdentity: known } = request;
+  if (asked !== undefined && typeof asked !== 'string') throw invalidInput();
+  const { assertCurrent, ...folder } = await prepareWslDirectory(context, { cwd: asked, cwdIdentity: known });
+  const { cwd, cwdIdentity } = folder;
+  const path = await resolveInGuest(context, cwd, requirePath(request.path, REFUSED));
+  const reader = new FileWorker(context, wsl, 'read', assertCurrent);
+  const page = { path, cwd, cwdIdentity, offset: 0, limit: MAX_WHOLE_BYTES };
+  const { bytesBase64, sizeBytes } = await reader.look(page, context.signal);
+  const bytes = Buffer.from(String(bytesBase64), 'base64');
+  if (bytes.length !== sizeBytes) throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');
+  return patchWhole(bytes, request);
+}
 
 /** What can be refused before anything runs. */
 function readCall(

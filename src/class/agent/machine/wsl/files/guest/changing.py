@@ -158,11 +158,14 @@ def describe_change(status, path, installed, data):
 def create(folder, name, path, request, progress):
     folder.check()
     progress.begin()
-    # Never over another file. An empty one is whole as soon as it is there.
-    with Staged(progress, folder, name, b"") as new:
+    data = request.get("content", "").encode()
+    # Never over another file.
+    with Staged(progress, folder, temporary_name(request) if data else name, data) as new:
+        if data:
+            rename_at(folder, new.name, folder, name, RENAME_NOREPLACE)
         progress.changed = True
         folder.sync()
-        return describe_change("applied", path, new.confirm(name), b"")
+        return describe_change("applied", path, new.confirm(name), data)
 
 
 def write(folder, name, path, old, request, progress):

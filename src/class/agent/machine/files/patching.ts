@@ -1,0 +1,19 @@
+import { sha256 } from '../../../digest';
+import { LocalError } from '../../../local/local_error';
+import { applyTextPatch, normalizePatchOperations } from '../../resources/text_patch';
+import { decodeWhole } from '../../resources/utf8_page';
+import type { Fields } from '../calls/request';
+import { changed } from './bound_node';
+
+/** A change of a few places, as one of the whole text: that is what is shown, approved and written. */
+export async function patchWhole(bytes: Buffer, { operations: asked, ...given }: Fields): Promise<Fields> {
+  const operations = normalizePatchOperations(asked);
+  const expectedSha256 = sha256(bytes);
+  if (given.expectedSha256 !== undefined && given.expectedSha256 !== expectedSha256) throw changed();
+  const words = operations.map(({ find }) => find);
+  const old = await decodeWhole(bytes, words);
+  if (!old) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
+  // What stands in files of this machine is written into no record, and a refusal is.
+  const { content } = applyTextPatch(old.text, operations, (_, at) => `operations[${at}].find`);
+  return { ...given, content, expectedSha256 };
+}

@@ -1,0 +1,74 @@
+/** Changes of a text in a few places, for whoever knows it and doesn't want to write all of it again. */
+import { Refusal } from '../../../common/errors';
+import { isPlainRecord } from '../../../rules/records';
+
+export const PATCH_LIMITS = { operations: 20, fileBytes: 1024 * 1024, textChars: 32_768, count: 1000 };
+
+interface PatchOperation {
+  find: string;
+  replace: string;
+  expectedCount: number;
+}
+
+export function normalizePatchOperations(value: unknown): PatchOperation[] {
+  if (!Array.isArray(value) || value.length < 1 || value.length > PATCH_LIMITS.operations)
+    throw new Refusal('operations are invalid');
+  return value.map((operation, at) => {
+    const name = `operations[${at}]`;
+    if (!isPlainRecord(operation)) throw new Refusal(`${name} is invalid`);
+    const { find, replace, expectedCount = 1 } = operation;
+    if (!isText(find) || find === '') throw new Refusal(`${name}.find is invalid or too large`);
+    if (!isText(replace)) throw new Refusal(`${name}.replace is invalid or too large`);
+    if (!isCount(expectedCount)) throw new Refusal(`${name}.expectedCount is invalid`);
+    return { find, replace, expectedCount };
+  });
+}
+
+const isText = (value: unknown): value is string =>
+  typeof value === 'string' && value.length <= PATCH_LIMITS.textChars && !value.includes('\0');
+
+const isCount = (value: unknown): value is number =>
+  Number.isInteger(value) && Number(value) >= 1 && Number(value) <= PATCH_LIMITS.count;
+
+const MAX_TOLD_LINES = 20;
+
+/** Says where the text stands, so that the next attempt can tell one place from the other. */
+function tellMatches(subject: string, find: string, parts: readonly string[], expected: number): string {
+  if (parts.length === 1) return `未找到 ${subject}：空格、缩进和换行也必须与文件完全一致，请重新读取该处`;
+  const lines: number[] = [];
+  let line = 1;
+  for (const part of parts.slice(0, Math.min(parts.length - 1, MAX_TOLD_LINES))) {
+    line += part.split('\n').length - 1;
+    lines.push(line);
+    line += find.split('\n').length - 1;
+  }
+  const places = `${[...new Set(lines)].join('、')}${parts.length - 1 > MAX_TOLD_LINES ? ' …' : ''}`;
+  return `${subject} 出现 ${parts.length - 1} 次（第 ${places} 行），预期 ${expected} 次：请在 find 中加入上下文，或设置 expectedCount`;
+}
+
+type NameOperation = (operation: PatchOperation, at: number) => string;
+
+const byItsText: NameOperation = ({ find }) =>
+  JSON.stringify(find.length > 80 ? `${find.slice(0, 80)}…` : find);
+
+/** Each operation finds what those before it have made. One that doesn't fit is told by a name. */
+export function applyTextPatch(
+  text: string,
+  operations: readonly PatchOperation[],
+  nameOf: NameOperation = byItsText,
+) {
+  let content = text;
+  const applied = operations.map((operation, at) => {
+    const { find, replace, expectedCount } = operation;
+    const parts = content.split(find);
+    const actualCount = parts.length - 1;
+    if (actualCount !== expectedCount)
+      throw new Refusal(tellMatches(nameOf(operation, at), find, parts, expectedCount));
+    content = parts.join(replace);
+    return { find, expectedCount, actualCount };
+  });
+  if (content === text) throw new Refusal('patch produced no content change');
+  if (Buffer.byteLength(content) > PATCH_LIMITS.fileBytes)
+    throw new Refusal(`patched file exceeds ${PATCH_LIMITS.fileBytes} bytes`);
+  return { content, applied };
+}
