@@ -7,10 +7,11 @@ import { parseJson } from '../../parse_json';
 import { tellLogin } from '../../place';
 import { nativeFileErrorCode } from '../machine/files/error_codes';
 import { takeBackHere } from '../machine/files/person_rollback';
+import { reachGuestOf, takeBackInGuest } from '../machine/wsl/files/person_rollback';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
-import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
+import { type AgentFileChangeRow, AgentFileChangeStore, isInDistribution } from '../records/file_changes';
 import { versioned } from '../records/page_records';
 import { reasonOfExit, tellRefusedRollback } from '../records/refused_rollback';
 import { AgentRefusal } from '../refusal';
@@ -65,7 +66,11 @@ async function takeBackOnSite(change: AgentFileChangeRow, connectionId: string):
 }
 
 function takeBackOnThisMachine(change: AgentFileChangeRow): Promise<AgentToolResult> {
-  return takeBackHere(change, new AbortController().signal).catch((error) => ({
+  const { signal } = new AbortController();
+  const takenBack = isInDistribution(change)
+    ? reachGuestOf(change, signal).then((guest) => takeBackInGuest(guest, change, signal))
+    : takeBackHere(change, signal);
+  return takenBack.catch((error) => ({
     ok: false,
     error: nativeFileErrorCode(error),
   }));

@@ -60,7 +60,7 @@ const CAN_ROLL_BACK: readonly AgentFileChangeStatus[] = [
 export const canBeTakenBack = ({ status }: Pick<AgentFileChangeRow, 'status'>): boolean =>
   CAN_ROLL_BACK.includes(status);
 
-/** Of Linux within Windows, whose files only a run reaches. */
+/** Of Linux within Windows, whose files its own programs change. */
 export const isInDistribution = ({ localMetadata }: Pick<AgentFileChangeRow, 'localMetadata'>): boolean =>
   (parseJson(localMetadata) as { kind?: unknown } | undefined)?.kind === 'wsl-file';
 

@@ -21,13 +21,14 @@ import { wslCall } from '../../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../../test/peers/wsl_launcher';
 import { sha256 } from '../../../../digest';
 import { LocalAgentContextError } from '../../../policy/local_errors';
-import { AgentFileChangeStore } from '../../../records/file_changes';
+import { type AgentFileChangeRow, AgentFileChangeStore } from '../../../records/file_changes';
 import type { LocalNativeCallContext } from '../../calls/call_context';
 import { UnfinishedNativeRun } from '../../commands/native_run';
 import type { NativeFileToolName } from '../../files/operation';
 import { runWslPython } from '../run_python';
 import { probeWslFileCapabilities } from './capabilities';
 import { prepareWslFileOperation } from './operation';
+import { takeBackInGuest } from './person_rollback';
 
 // What becomes of a run that has done its work.
 vi.mock('../run_python', async (original) => {
@@ -139,6 +140,27 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     expect(back).toMatchObject({ ok: true, data: { status: 'rolled_back', changeId, path: at('new') } });
     expect(text('new')).toBe('');
     expect(store.getNativeChange(changeId, call.snapshot.target)?.status).toBe('rolled_back');
+  });
+
+  test('the person takes back what was done there, and nobody else’s text', async () => {
+    const guest = { executable: call.executable, wsl: call.wsl ?? expect.fail('no guest') };
+    await carryOut('native_file_create', { path: 'new' });
+    await carryOut('local_file_write_atomic', writeOf('first'));
+    await carryOut('local_file_write_atomic', {
+      path: 'notes',
+      content: 'then',
+      expectedSha256: sha256('first'),
+    });
+    const [second, first, made] = store.list() as [
+      AgentFileChangeRow,
+      AgentFileChangeRow,
+      AgentFileChangeRow,
+    ];
+    await expect(takeBackInGuest(guest, first, signal)).rejects.toThrow('LOCAL_FILE_CHANGED');
+    for (const row of [second, first, made])
+      expect(await takeBackInGuest(guest, row, signal)).toMatchObject({ ok: true });
+    expect([text('notes'), names().includes('new')]).toEqual(['old', false]);
+    expect(store.list().map(({ status }) => status)).toEqual(Array(3).fill('rolled_back'));
   });
 
   test.each([

@@ -144,6 +144,8 @@ def mutate(folder, name, path, operation, request, progress, home):
     old = read_expected(folder, name, path, request)
     if operation == "delete":
         return trash(folder, name, path, old, request, progress, home)
+    if operation == "rollback" and not request["backupPath"]:
+        return remove_new(folder, name, path, old, progress)
     if operation == "rollback":
         installed, data = replace(folder, name, path, old, read_backup(request), request, progress)
         return describe_change("rolled_back", path, installed, data)
@@ -166,6 +168,16 @@ def create(folder, name, path, request, progress):
         progress.changed = True
         folder.sync()
         return describe_change("applied", path, new.confirm(name), data)
+
+
+def remove_new(folder, name, path, old, progress):
+    """A new file has no old text. It was made empty."""
+    status, data = old
+    require(data == b"")
+    progress.begin()
+    remove_owned(folder, name, status)
+    progress.changed = True
+    return {"status": "rolled_back", "path": path}
 
 
 def write(folder, name, path, old, request, progress):

@@ -70,7 +70,7 @@ def inspect_replaced(folder, name, path, operation, request):
     texts = {"before": text_of(data)}
     if operation == "write_atomic":
         require(texts["before"] is not None, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
-    if operation == "rollback":
+    if operation == "rollback" and request["backupPath"]:
         texts["after"] = text_of(read_backup(request))
     return texts
 
@@ -86,7 +86,9 @@ def read_expected(folder, name, path, request):
 def read_backup(request):
     path = request["backupPath"]
     status, data = read_path(path)
-    require(file_version(path, status) == request["backupVersion"])
+    version = file_version(path, status)
+    # For the person, what it holds is enough.
+    require(request.get("backupVersion", version) == version)
     require(digest_of(data) == request["originalSha256"])
     return data
 
