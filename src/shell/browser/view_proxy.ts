@@ -11,7 +11,7 @@ import {
 import type { AddressInfo, Socket } from 'node:net';
 import { type Duplex, pipeline } from 'node:stream';
 import tls, { type SecureContext } from 'node:tls';
-import { messageOf } from '../../common/errors';
+import { reasonOf } from '../../common/tell_failure';
 import { startThread } from '../../common/thread';
 import { hostOf, portOf } from '../../common/url_target';
 import type { Dial } from '../types';
@@ -93,7 +93,7 @@ export class ViewProxy {
     passed.once('error', (error) => {
       // The browser asks again when a connection that was used before has ended, as it does without a proxy.
       if (response.headersSent || passed.reusedSocket) response.destroy();
-      else response.writeHead(502, { 'Content-Type': TEXT }).end(messageOf(error));
+      else response.writeHead(502, { 'Content-Type': TEXT }).end(reasonOf(error));
     });
     response.once('close', () => passed.destroy());
     pipeline(request, passed, () => {});
@@ -122,7 +122,7 @@ export class ViewProxy {
       pipeline(plain, site, plain, () => {});
     } catch (error) {
       // Only an answer to a question is shown.
-      if (await firstBytes(plain)) plain.end(failurePage(messageOf(error)));
+      if (await firstBytes(plain)) plain.end(failurePage(reasonOf(error)));
       else plain.destroy();
     }
   }

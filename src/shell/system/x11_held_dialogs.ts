@@ -11,9 +11,11 @@ const OWNER = 68;
  */
 export class HeldDialogs {
   private readonly waiting = new Set<number>();
+  /** All that are open. */
+  private readonly own = new Set<number>();
   private hasEnded = false;
-  /** The site's window has the keys. */
-  private isEntered = false;
+  /** The window that has the keys. */
+  private active = 0;
   /** Once the site's window has gone, too. */
   readonly stop: () => void;
 
@@ -21,6 +23,8 @@ export class HeldDialogs {
     private readonly display: XDisplay,
     private readonly owner: number,
     private readonly isSeen: () => boolean,
+    /** Some window managers would give the keys to the window under the site. */
+    private readonly takeKeysBack: () => void,
   ) {
     this.stop = display.watch(display.root, SubstructureNotify | PropertyChange, ({ name, wid }) => {
       if (name === 'CreateNotify') this.watch(wid);
@@ -32,9 +36,14 @@ export class HeldDialogs {
   private async noteActive(): Promise<void> {
     // Few window managers don't tell.
     const [active = this.owner] = await this.display.numbers(this.display.root, '_NET_ACTIVE_WINDOW');
-    const isEntered = active === this.owner;
-    if (isEntered && !this.isEntered) this.release();
-    this.isEntered = isEntered;
+    const wasEntered = this.isEntered;
+    this.active = active;
+    if (this.isEntered && !wasEntered) this.release();
+  }
+
+  /** The site's window has the keys. */
+  private get isEntered(): boolean {
+    return this.active === this.owner;
   }
 
   /** The person is back. */
@@ -66,8 +75,12 @@ export class HeldDialogs {
     const stop = this.display.watch(window, PropertyChange | StructureNotify, ({ name, atom }) => {
       if (name === 'PropertyNotify' && atom === OWNER) void this.look(window, isEntered);
       if (name === 'MapNotify' && this.waiting.has(window)) this.display.unmap(window);
+      // Whoever has answered it goes on in the site.
+      const isAnswered = name === 'UnmapNotify' && this.own.has(window) && this.active === window;
+      if (isAnswered && this.isSeen()) this.takeKeysBack();
       if (name !== 'DestroyNotify') return;
       stop();
+      this.own.delete(window);
       this.waiting.delete(window);
     });
     // It may have said so before we listened.
@@ -76,8 +89,10 @@ export class HeldDialogs {
 
   private async look(window: number, wasEntered: boolean): Promise<void> {
     const [owner] = await this.display.numbers(window, 'WM_TRANSIENT_FOR');
+    if (owner !== this.owner) return;
+    this.own.add(window);
     const isCalledFor = (wasEntered || this.isEntered) && this.isSeen();
-    if (owner !== this.owner || isCalledFor || this.waiting.has(window)) return;
+    if (isCalledFor || this.waiting.has(window)) return;
     this.waiting.add(window);
     // No window manager hears of it, who would give it the keys.
     this.display.client.ChangeWindowAttributes(window, { overrideRedirect: 1 });

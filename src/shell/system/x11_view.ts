@@ -38,7 +38,12 @@ export class X11View implements SystemView {
     onRestless: () => void,
   ) {
     this.kept = new KeptPlace(display, id, onRestless);
-    this.dialogs = new HeldDialogs(display, id, () => this.isWanted);
+    this.dialogs = new HeldDialogs(
+      display,
+      id,
+      () => this.isWanted,
+      () => this.focus(),
+    );
   }
 
   /**
