@@ -319,7 +319,8 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
 });
 
 test('a console with unsaved work closes only when the person says so, and Control+F6 leads out of it and back', async () => {
-  const editor = `<title>Editor</title><input autofocus>
+  // A frame that may do little runs apart from its page.
+  const editor = `<title>Editor</title><input autofocus><iframe sandbox srcdoc="<input>"></iframe>
     <script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`;
   await save('北京', await start({ page: editor }));
   await button(label('word.refresh')).click();
@@ -329,11 +330,13 @@ test('a console with unsaved work closes only when the person says so, and Contr
   await openTabs().waitFor();
   await expect.poll(focusedTitle).toBe('Editor');
   const press = (key: string) => program.display.run('xdotool', 'key', key);
-  await press('a');
-  await press('ctrl+F6');
-  await expect.poll(focusedTitle).toBe('Kelvo终端');
-  await press('ctrl+shift+F6');
-  await expect.poll(focusedTitle).toBe('Editor');
+  for (const key of ['a', 'Tab']) {
+    await press(key);
+    await press('ctrl+F6');
+    await expect.poll(focusedTitle).toBe('Kelvo终端');
+    await press('ctrl+shift+F6');
+    await expect.poll(focusedTitle).toBe('Editor');
+  }
   for (const [answer, left] of [
     [label('word.cancel'), 1],
     [label('word.close'), 0],
@@ -372,6 +375,7 @@ test('a download of a console shows how far it is, and is named before its tab o
   await expect.poll(focusedTitle).toBe('Save File');
   await program.display.run('xdotool', 'key', 'alt+s');
   await page.getByText('50% backup.tar').waitFor();
+  await expect.poll(focusedTitle).toBe('Files');
 
   const close = () =>
     openTabs()

@@ -15,6 +15,11 @@ const HUNG_AFTER_MS = 2000;
 /** Has no content, which leaves the page before it in its place. */
 const NOWHERE = 'https://nowhere.invalid/';
 
+interface AttachedFrame {
+  sessionId: string;
+  targetInfo: { targetId: string };
+}
+
 interface DownloadProgress {
   guid: string;
   receivedBytes: number;
@@ -38,20 +43,47 @@ export async function prepareView(page: DevToolsSession, login: ViewLogin): Prom
       : { response: 'Default' };
     void page.attempt('Fetch.continueWithAuth', { requestId, authChallengeResponse });
   });
-  const run = (call: string) => `(() => { ${bridgeCode()}; kvBridge.${call}(); })();`;
   // A page that went elsewhere before they are answered would forget some of them.
   await Promise.all([
     // Its proxy ends TLS, and has checked the site's own certificate.
     page.attempt('Security.setIgnoreCertificateErrors', { ignore: true }),
     page.attempt('Fetch.enable', { handleAuthRequests: true }),
-    page.attempt('Page.enable'),
-    page.attempt('Runtime.enable'),
-    page.attempt('Runtime.addBinding', { name: SITE_BINDING, executionContextName: GUARD }),
-    page.attempt('Page.addScriptToEvaluateOnNewDocument', { source: run('guardSite'), worldName: GUARD }),
-    page.attempt('Page.addScriptToEvaluateOnNewDocument', { source: run('replaceSiteHabits') }),
-    page.attempt('Runtime.runIfWaitingForDebugger'),
+    begin(page),
   ]);
   return page;
+}
+
+/** Our scripts are there before the site's own. */
+async function begin(frame: DevToolsSession, runImmediately = false): Promise<void> {
+  const addScript = (call: string, worldName?: string) => {
+    const source = `(() => { ${bridgeCode()}; kvBridge.${call}(); })();`;
+    return frame.attempt('Page.addScriptToEvaluateOnNewDocument', { source, worldName, runImmediately });
+  };
+  frame.on('event', ({ method, params }) => {
+    if (method === 'Target.attachedToTarget') beginWithin(frame, params as unknown as AttachedFrame);
+  });
+  await Promise.all([
+    frame.attempt('Page.enable'),
+    frame.attempt('Runtime.enable'),
+    frame.attempt('Runtime.addBinding', { name: SITE_BINDING, executionContextName: GUARD }),
+    addScript('guardSite', GUARD),
+    addScript('replaceSiteHabits'),
+    frame.attempt('Target.setAutoAttach', {
+      ...{ autoAttach: true, waitForDebuggerOnStart: true, flatten: true },
+      filter: [{ type: 'iframe' }],
+    }),
+    frame.attempt('Runtime.runIfWaitingForDebugger'),
+  ]);
+}
+
+/** A frame of another site, or one that may do little, runs apart, and its keys reach nobody outside of it. */
+function beginWithin(outer: DevToolsSession, { sessionId, targetInfo }: AttachedFrame): void {
+  const frame = outer.pipe.openSession(sessionId, targetInfo.targetId);
+  frame.on('event', (event) => {
+    if (event.method === 'Runtime.bindingCalled') outer.emit('event', event);
+  });
+  // Its document may be there already.
+  void begin(frame, true);
 }
 
 /** A site in a browser window that lies over the program's. */
