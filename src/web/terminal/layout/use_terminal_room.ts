@@ -8,8 +8,14 @@ const LINES = 10;
 /** In pixels: what a terminal keeps free above its first line. */
 const MARGIN = 8;
 
+/** The tabs above terminals, and the bar below them. */
+const BARS = 64;
+
 /** The height of those lines in the device's font, in pixels. One terminal that is zoomed moves nothing around it. */
 export const terminalRoom = () => LINES * lineHeightOf(useTerminalThemeStore().settings.font) + MARGIN;
+
+/** What a page of terminals needs of the screen for them. */
+export const terminalPageRoom = () => terminalRoom() + BARS;
 
 /**
  * Keeps terminals in sight under all that can be opened below them. What was opened last has the room; what doesn't
