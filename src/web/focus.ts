@@ -84,9 +84,10 @@ export function isWindowLeft({ target }: FocusEvent): boolean {
 export async function giveFocusBack(): Promise<void> {
   await nextTick();
   if (document.activeElement !== document.body || !isAwaited()) return;
-  const latest = places.findLast((place) => canTakeFocus(place.deref()))?.deref();
-  latest?.focus({ preventScroll: true });
+  latestPlace()?.focus({ preventScroll: true });
 }
+
+const latestPlace = () => places.findLast((place) => canTakeFocus(place.deref()))?.deref();
 
 /**
  * For what is on screen again, whose places `own` selects: a text that was being edited there goes on. False when
@@ -157,8 +158,8 @@ export function useFocusRules(): void {
   });
   // A button that is off while it works lets go of the keys, and has them again unless somebody has gone on elsewhere.
   const backOn = (changes: MutationRecord[]) => {
-    const latest = places.at(-1)?.deref();
-    if (canTakeFocus(latest) && changes.some(({ target }) => target === latest)) void giveFocusBack();
+    const latest = latestPlace();
+    if (changes.some(({ target }) => target === latest)) void giveFocusBack();
   };
   const switches = { subtree: true, attributeFilter: ['disabled'] };
   useMutationObserver(document.body, backOn, switches);
