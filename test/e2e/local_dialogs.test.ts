@@ -114,9 +114,10 @@ test('a file that has changed is renamed only after another look at it', async (
   await row('late.txt').waitFor();
 });
 
-test('an Escape that ends what an input method puts together leaves the dialog open', async () => {
+test('an Escape or Enter that ends what an input method puts together leaves the dialog open', async () => {
   await choose('late.txt', '重命名');
   await compose(page, 'bei jing');
+  await press('Enter');
   await press('Escape');
   await page.keyboard.insertText('北京');
   await press('Enter');

@@ -10,10 +10,13 @@ export function isPrimaryModifier(event: KeyboardEvent | MouseEvent): boolean {
   return isMacPlatform() ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey;
 }
 
+/** The code of a key that an input method has taken. */
+export const INPUT_METHOD_KEY = 229;
+
 /** The key belongs to a text that an input method is still putting together. */
 export function isImeComposing(event: KeyboardEvent): boolean {
   // Some input methods report only this code.
-  return event.isComposing || event.keyCode === 229;
+  return event.isComposing || event.keyCode === INPUT_METHOD_KEY;
 }
 
 /**
@@ -21,9 +24,11 @@ export function isImeComposing(event: KeyboardEvent): boolean {
  * ahead of all other listeners. A terminal needs to see them, and passes none on.
  */
 export function keepToComposition(event: KeyboardEvent): void {
-  const { isComposing, target } = event;
-  if (isComposing && !(target instanceof Element && target.closest('.xterm')))
-    event.stopImmediatePropagation();
+  const { isComposing, target, key, keyCode } = event;
+  if (!isComposing || (target instanceof Element && target.closest('.xterm'))) return;
+  event.stopImmediatePropagation();
+  // The browser would send the form with half a text.
+  if (key === 'Enter' && keyCode !== INPUT_METHOD_KEY) event.preventDefault();
 }
 
 const EDITABLE =

@@ -9,6 +9,7 @@ import { resolveShortcut } from '../../shortcut_resolver';
 import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { readClipboardText } from '../../widgets/clipboard_text';
+import { INPUT_METHOD_KEY } from '../../widgets/key_events';
 import { showErrorToast } from '../../widgets/toasts';
 import { commandInput, INTERRUPT, LINE_KEYS, pasteInput } from './command_input';
 import { CursorBlink } from './cursor_blink';
@@ -28,8 +29,6 @@ const PROMPT_REST = 80;
 const PROMPT_LIMIT = 1000;
 /** A dragged border asks for many sizes; the one that stays counts. */
 const FIT_DELAY = 100;
-/** The code of a key that an input method has taken. */
-const INPUT_METHOD_KEY = 229;
 
 /**
  * One terminal on the page: the emulator in its element and, behind it, the shell that its owner connects, on a
