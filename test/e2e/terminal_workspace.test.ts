@@ -5,7 +5,7 @@ import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { label } from './label';
-import { type Program, startProgram } from './program';
+import { beginAnew, type Program, startProgram } from './program';
 
 let program: Program;
 let page: Page;
@@ -312,9 +312,17 @@ test('with every server closed, the last ones are a click away', async () => {
   await paneWith('tester$').waitFor();
 });
 
-test('ten lines of a terminal stay in a small window, whatever is opened below it', async () => {
+test('ten lines of a terminal stay in a small window, whatever is opened below it and in whatever font', async () => {
+  await page.evaluate(async () => {
+    const saved = await window.settings.getTerminalTheme();
+    if (!saved.ok) throw new Error(saved.error);
+    const { settings } = saved.data;
+    await window.settings.setTerminalTheme({ ...settings, font: { ...settings.font, size: 24 } });
+  });
+  await beginAnew(page);
   await openHost('工作机');
   await page.setViewportSize({ width: 800, height: 600 });
+  const lines = () => page.locator('.xterm-rows:visible').first().locator('> *').count();
   const texts = ['word.files', 'terminal.commandPane.quickCommand', 'transferTaskPanel.title'] as const;
   for (const text of [...texts, ...texts]) {
     const button = page.locator('.quick-command-bar:visible').getByRole('button', { name: label(text) });
@@ -322,7 +330,7 @@ test('ten lines of a terminal stay in a small window, whatever is opened below i
       button.evaluate((element) => element.matches('[aria-pressed=true], [aria-expanded=true]'));
     if (await isOn()) continue;
     await button.click();
-    await expect.poll(async () => (await panes().first().boundingBox())?.height).toBeGreaterThanOrEqual(178);
+    await expect.poll(lines).toBeGreaterThanOrEqual(10);
     // What was asked for is there, and its button too.
     expect([await isOn(), await button.isVisible()]).toEqual([true, true]);
   }
