@@ -154,6 +154,10 @@ describe('navigation', () => {
     await expect.poll(unfolded).toBe(false);
     await page.setViewportSize({ width: 1600, height: 900 });
     await expect.poll(unfolded).toBe(true);
+    await page.setViewportSize({ width: 800, height: 600 });
+    await expect.poll(unfolded).toBe(false);
+    await page.evaluate(() => window.openServers());
+    await expect.poll(unfolded).toBe(true);
   });
 
   test('the last press decides, also when a screen takes a while to come', async () => {

@@ -24,8 +24,9 @@ export function usePaneFolding(): void {
     panel: () => false,
     toolbox: () => app.toolboxOpenMenus.length > 0,
   };
+  const isOpen = () => route.meta.screen !== undefined && isInUse[route.meta.screen.name]();
   const fold = () => {
-    if (isNarrow.value && route.meta.screen && isInUse[route.meta.screen.name]()) app.issUnfold = false;
+    if (isNarrow.value && isOpen()) app.issUnfold = false;
   };
 
   /** As it was with room for both. */
@@ -40,5 +41,9 @@ export function usePaneFolding(): void {
     () => terminal.serverConnectionActivation,
     ({ id }) => id && fold(),
   );
+  // With nothing open any more, the list is what there is to see.
+  watch(isOpen, (open) => {
+    if (isNarrow.value && !open) app.issUnfold = true;
+  });
   watch(() => [route.name, ftp.ftpConnectionActivation, app.toolboxActiveMenu], fold);
 }
