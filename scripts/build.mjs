@@ -29,15 +29,30 @@ export async function buildAll({ isTried = false } = {}) {
   await installFirstPackages();
   // Mends the pseudo-terminal library when our part of it has changed since it was installed.
   await import('./build_pty.mjs');
-  const { build } = await import('vite');
   const name = String(Date.now());
   // It gets its name once it is whole.
   const folder = join(dist, `${name}.new`);
+  try {
+    await fill(folder);
+  } catch (error) {
+    // On a full disk it would be in everybody's way.
+    rmSync(folder, { recursive: true, force: true });
+    throw error;
+  }
+  renameSync(folder, join(dist, name));
+  chooseBuild(name, isTried);
+  // The build itself knows which others still run.
+  const { tidyBuilds } = createRequire(import.meta.url)(join(dist, name, 'main', 'builds.cjs'));
+  tidyBuilds(dist, KEPT_BUILDS);
+}
+
+async function fill(folder) {
+  const { build } = await import('vite');
   mkdirSync(folder, { recursive: true });
   const madeFrom = hashSources();
   writeServiceList();
   process.env.NODE_ENV = 'production';
-  await Promise.all(
+  const built = await Promise.allSettled(
     PARTS.map((part) =>
       build({
         configFile: part.configFile,
@@ -51,15 +66,12 @@ export async function buildAll({ isTried = false } = {}) {
       }),
     ),
   );
+  // Only now does nobody write any more.
+  for (const { reason } of built) if (reason) throw reason;
   copyPackages(folder);
   for (const part of ['resources', 'package.json'])
     cpSync(join(root, part), join(folder, part), { recursive: true });
   writeFileSync(join(folder, 'made-from'), madeFrom);
-  renameSync(folder, join(dist, name));
-  chooseBuild(name, isTried);
-  // The build itself knows which others still run.
-  const { tidyBuilds } = createRequire(import.meta.url)(join(dist, name, 'main', 'builds.cjs'));
-  tidyBuilds(dist, KEPT_BUILDS);
 }
 
 /** The launcher starts the Node that the native packages were built for, whatever the desktop's PATH. */

@@ -20,6 +20,9 @@ const LAST_PACKAGES = join(root, 'dist', 'last-packages');
 /** With npm's own patience, whoever has no network would wait for the last build for more than a minute. */
 const IMPATIENT = '--fetch-retries=1';
 
+/** No room, or no right to write, as Node and the bundler say it. */
+const UNWRITABLE = /ENOSPC|EDQUOT|EROFS|EACCES|os error (13|28|30|122)\b/;
+
 /**
  * Packages first, then the build: each only when what it is made from has changed. A build that is to be tried takes
  * the last one's place once its window stands.
@@ -47,7 +50,14 @@ export async function prepare({ isTried = false } = {}) {
     }
     console.log('Building …');
     const { buildAll } = await import('./build.mjs');
-    await buildAll({ isTried: hasLast });
+    try {
+      await buildAll({ isTried: hasLast });
+    } catch (error) {
+      // That is no mistake in the sources, and whoever has to make room may need the program for it.
+      if (!hasLast || !UNWRITABLE.test(error.message)) throw error;
+      const [reason] = error.message.split('Stack backtrace');
+      console.error(`${reason}\nThis version can't be written here. The last build starts instead.`);
+    }
   });
 }
 
@@ -79,7 +89,7 @@ async function updatePackages(needs = []) {
         : 'The first start takes a few minutes: it installs packages, compiles those with native parts, and builds.',
     );
     // A complete installation is only brought up to date, which spares a minute of compiling.
-    const isDone = await (installed && !isOtherNode ? changePackages(stamp, installed) : replacePackages());
+    const isDone = await (installed && !isOtherNode ? changePackages(stamp) : replacePackages());
     if (!isDone) return false;
     writeFileSync(stamp, lock);
     writeFileSync(nodeStamp, process.versions.modules);
@@ -88,11 +98,14 @@ async function updatePackages(needs = []) {
 }
 
 /** What npm can't finish, it takes back. Only a change that was broken off leaves no stamp. */
-async function changePackages(stamp, installed) {
-  rmSync(stamp);
-  if ((await runNpm(['install', '--no-save', IMPATIENT])) === 0) return true;
-  writeFileSync(stamp, installed);
-  return false;
+async function changePackages(stamp) {
+  const aside = `${stamp}-before`;
+  renameSync(stamp, aside);
+  const isDone = (await runNpm(['install', '--no-save', IMPATIENT])) === 0;
+  // On a full disk it could not be written anew.
+  if (isDone) rmSync(aside);
+  else renameSync(aside, stamp);
+  return isDone;
 }
 
 /** Here npm begins by deleting all that is there, and may then find no network. */
