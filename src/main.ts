@@ -48,7 +48,7 @@ async function start(shell: Shell): Promise<void> {
     if (failTrial(messageOf(error))) return shell.exitNow(1);
     await shell.showFatalBox({
       title: '错误提示',
-      text: `应用初始化失败：${explainFailure(error)}`,
+      text: `应用初始化失败：${explainFailure(error, shell.facts.userData)}`,
       button: '确定',
     });
     shell.exitNow(0);

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { buildFolder } from '../common/builds';
 import { messageOf } from '../common/errors';
@@ -7,13 +7,25 @@ import { say } from '../common/say';
 /** A package is missing, was made for another Node, or needs a newer system. */
 const UNLOADABLE = ['ERR_DLOPEN_FAILED', 'MODULE_NOT_FOUND', 'ERR_MODULE_NOT_FOUND'];
 
+/** What a file or a database that belongs to somebody else fails with. */
+const CLOSED = ['EACCES', 'EPERM', 'SQLITE_CANTOPEN', 'SQLITE_READONLY'];
+
 /** Why the program can't start, and what helps where that doesn't tell. */
-export function explainFailure(error: unknown): string {
+export function explainFailure(error: unknown, userData = ''): string {
   // The rest lists who has asked for it.
   const [reason = ''] = messageOf(error).split('\n');
   const { code = '' } = error as { code?: string };
+  const foreign = CLOSED.includes(code) && userData && findForeignFile(userData);
+  if (foreign) return say('DATA_OF_OTHERS', { file: foreign, folder: userData });
   if (!UNLOADABLE.includes(code)) return messageOf(error);
   const isReleased = existsSync(join(buildFolder, 'resources', 'update_key.pem'));
   const folder = resolve(buildFolder, '../..');
   return isReleased ? say('PARTS_UNFIT', { reason }) : say('PARTS_OUTDATED', { reason, folder });
+}
+
+/** Whoever has started the program as root once has such files since. */
+function findForeignFile(userData: string): string | undefined {
+  const folders = [userData, join(userData, 'db')].filter((folder) => existsSync(folder));
+  const files = folders.flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)));
+  return files.find((file) => lstatSync(file, { throwIfNoEntry: false })?.uid !== process.getuid?.());
 }

@@ -197,6 +197,11 @@ export const PROGRAM_TEXTS = {
     "The disk that holds the program's data is full: {folder}\nYou can go on working, but changes may not be saved until there is room again.",
     '資料資料夾所在的磁碟已滿：{folder}\n程式可以使用，但騰出空間之前的更改可能無法儲存。',
   ],
+  DATA_OF_OTHERS: [
+    '数据文件夹中有其他用户的文件，可能曾以管理员身份启动过程序：{file}\n请在终端中运行：sudo chown -R "$USER" "{folder}"',
+    'The data folder holds files of another user, perhaps since the program was once started as root: {file}\nRun this in a terminal: sudo chown -R "$USER" "{folder}"',
+    '資料資料夾中有其他使用者的檔案，可能曾以系統管理員身分啟動過程式：{file}\n請在終端機中執行：sudo chown -R "$USER" "{folder}"',
+  ],
   LOCK_FROM_EARLIER: [
     '部分内容需要原来的安全密码',
     'Some content needs the earlier security password',

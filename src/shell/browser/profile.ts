@@ -44,6 +44,8 @@ export async function prepareProfile(profile: string): Promise<void> {
   // One that has been used keeps what the browser has added.
   if (isPrepared(profile)) return;
   try {
+    // It may be somebody else's, who has started the program as root.
+    rmSync(preferencesOf(profile), { force: true });
     writeFileSync(preferencesOf(profile), JSON.stringify(PREFERENCES));
   } catch (error) {
     // On a full disk the browser has its own for this run.
