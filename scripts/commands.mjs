@@ -20,13 +20,24 @@ export function runNpm(args, options = {}) {
   return runWithUs(windows ? 'npm.cmd' : 'npm', args, { shell: windows, ...options });
 }
 
+/** Ends all that the command has started as soon as its fourth file does: with this process, even when that is killed. */
+const ENDING_WITH_US = '(read -r _ <&3; kill -KILL 0) & exec "$@" 3<&-';
+
 /**
  * Gives the status. Whatever ends this process ends the command and all that it has started: an installation that went
  * on by itself would take the packages from under the next one.
  */
-async function runWithUs(command, args, options) {
+async function runWithUs(command, args, { stdio = 'inherit', ...options }) {
   const isGroup = process.platform !== 'win32';
-  const child = spawn(command, args, { cwd: root, stdio: 'inherit', detached: isGroup, ...options });
+  const files = Array.isArray(stdio) ? stdio : [stdio, stdio, stdio];
+  const child = isGroup
+    ? spawn('sh', ['-c', ENDING_WITH_US, 'sh', command, ...args], {
+        cwd: root,
+        detached: true,
+        ...options,
+        stdio: [...files, 'pipe'],
+      })
+    : spawn(command, args, { cwd: root, ...options, stdio });
   const end = (signal) => {
     try {
       process.kill(isGroup ? -child.pid : child.pid, signal);
@@ -45,10 +56,11 @@ async function runWithUs(command, args, options) {
   const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
   for (const signal of signals) process.on(signal, endWithAll);
   process.on('exit', endAtOnce);
-  const [status] = await once(child, 'close').catch((error) => {
+  const [status] = await once(child, 'exit').catch((error) => {
     console.error(`${command}: ${error.message}`);
     return [1];
   });
+  child.stdio[3]?.destroy();
   if (isEnding) process.exit(1);
   for (const signal of signals) process.off(signal, endWithAll);
   process.off('exit', endAtOnce);

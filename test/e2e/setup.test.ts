@@ -29,16 +29,19 @@ test('of two starts at once one waits, says for what, and goes on when the other
   await until(() => expect(second.program.exitCode).toBe(0));
 });
 
-test('whoever ends the set-up ends all that it has started', async () => {
-  // Nobody else sleeps for so long.
-  const seconds = String(100_000 + process.pid);
-  const sleepers = () => {
-    const all = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n');
-    return all.filter((line) => line === `sleep ${seconds}`).length;
-  };
-  const { program } = runScript(`import { run } from '${scripts}/commands.mjs';
+test.each(['SIGINT', 'SIGKILL'] as const)(
+  '%s ends the set-up with all that it has started',
+  async (signal) => {
+    // Nobody else sleeps for so long.
+    const seconds = String(100_000 + process.pid);
+    const sleepers = () => {
+      const all = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n');
+      return all.filter((line) => line === `sleep ${seconds}`).length;
+    };
+    const { program } = runScript(`import { run } from '${scripts}/commands.mjs';
     await run('sh', ['-c', 'trap "" TERM; sleep ${seconds} & sleep ${seconds}']);`);
-  await until(() => expect(sleepers()).toBe(2));
-  program.kill('SIGINT');
-  await until(() => expect(sleepers()).toBe(0));
-});
+    await until(() => expect(sleepers()).toBe(2));
+    program.kill(signal);
+    await until(() => expect(sleepers()).toBe(0));
+  },
+);
