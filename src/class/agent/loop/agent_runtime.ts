@@ -4,6 +4,7 @@ import { tellFailure } from '../../../common/tell_failure';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import { AgentInterrupted, isCancellation, stopReasonOf } from '../cancellation';
+import { MAX_RESULT_CHARS } from '../policy/fitted_json';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { InlineAgentArtifactWriter } from '../records/tool_observation';
 import { createCurrentAgentKnowledgeRouter } from '../web/public_web';
@@ -21,7 +22,7 @@ import type { AgentRuntimeDependencies, CompleteDependencies } from './runtime_d
 
 const DEFAULT_LIMITS = {
   maxIterations: AGENT_LIMITS.maxIterations,
-  maxToolOutputChars: 16_000,
+  maxToolOutputChars: MAX_RESULT_CHARS,
   maxParallelTools: 4,
 };
 

@@ -77,7 +77,7 @@ test('of a result from this machine its facts are kept, and the model gets a cut
   const observation = localAgentModelObservation(result, 1000);
   expect(observation.length).toBeLessThan(1400);
   expect(JSON.parse(observation)).toMatchObject({
-    data: { truncated: true, content: expect.stringContaining('BODY BODY') },
+    data: { status: 'unknown', stdout: expect.stringMatching(/^BODY BODY.*\n.*省略.*\n.*BODY $/) },
     metadata: { localWorkspace: true },
   });
   const remote = { ok: true, data: 'BODY' };

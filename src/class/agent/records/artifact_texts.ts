@@ -69,7 +69,8 @@ function storeToolResult(
   // Its model reads the rest by the same rules as the beginning.
   const observation = observe(result, maxInlineChars, (json) => {
     artifact = store(origin, json, 'tool_result', 'application/json');
-    return { ...artifact, truncated: true };
+    const { id, contentChars } = artifact;
+    return { id, contentChars, truncated: true };
   });
   return { observation, ...(artifact && { artifact }) };
 }

@@ -26,8 +26,15 @@ test('a result is kept apart from the conversation as soon as it is too long for
   expect(await store.list('run')).toEqual([]);
 
   const { observation, artifact } = await store.storeToolResult('run', 'call', result, json.length - 1);
-  expect(observation).toEqual({ ok: true, error: '', artifact: { ...artifact, truncated: true } });
-  expect(artifact).toMatchObject({ contentChars: json.length, preview: json });
+  const { id = '', contentChars } = artifact ?? {};
+  expect(contentChars).toBe(json.length);
+  const { data, ...others } = observation as { data: { text: string; password: string } };
+  expect(others).toEqual({ ok: true, artifact: { id, contentChars, truncated: true } });
+  expect(data.password).toBe('[redacted]');
+  // The way to the rest leads to where the text breaks off.
+  const [, head = '', offset] = /^(a+)\n.*offset (\d+)/.exec(data.text) ?? [];
+  const rest = (await store.read('run', id, Number(offset))).content;
+  expect(json).toBe(`${json.slice(0, json.indexOf('a'.repeat(9)))}${head}${rest}`);
   expect(await store.read('run', artifact?.id ?? '')).toMatchObject({
     type: 'tool_result',
     content: json,
@@ -40,6 +47,7 @@ test('a long result holds no secret, and its conversation hears whether it was a
   const result = { ok: false, error: 'full', data };
   const { observation, artifact } = await store.storeToolResult('run', 'call', result, 100);
   expect(observation).toMatchObject({ ok: false, error: 'full' });
+  expect(JSON.stringify(observation)).not.toContain('hidden');
   const { content } = await store.read('run', artifact?.id ?? '');
   expect(content).toContain('DB_PASSWORD=[redacted]');
   expect(content + artifact?.preview).not.toContain('hidden');

@@ -1,5 +1,6 @@
-/** What stands in a conversation for the result of a tool: all of it, or its two ends when it is too long. */
+/** What stands in a conversation for the result of a tool: all of it, or what fits in when it is too long. */
 import type { AgentToolResult } from '../../../types/agent_tool_result';
+import { fitJson, type TellGap } from '../policy/fitted_json';
 import { safeAgentJson } from '../policy/redaction';
 
 const PREVIEW_CHARS = 2400;
@@ -42,7 +43,6 @@ export class InlineAgentArtifactWriter implements AgentArtifactWriter {
     const observation = observe(result, maxInlineChars, (json) => ({
       id: '',
       contentChars: json.length,
-      preview: createPreview(json, Math.min(maxInlineChars, PREVIEW_CHARS)),
       truncated: true,
       persisted: false,
     }));
@@ -50,17 +50,24 @@ export class InlineAgentArtifactWriter implements AgentArtifactWriter {
   }
 }
 
-/** Without its secrets. `keep` gives what tells of a result whose JSON has more characters. */
+/** Room for what tells of the whole. */
+const DESCRIPTION_CHARS = 200;
+
+/** Without its secrets. `keep` takes a result whose JSON has more characters, and gives what tells the way to it. */
 export function observe(
   result: AgentToolResult,
   maxInlineChars: number,
-  keep: (json: string) => object,
+  keep: (json: string) => { id: string },
 ): unknown {
   const json = safeAgentJson(result, 0);
   const safe = JSON.parse(json);
   if (json.length <= maxInlineChars) return safe;
-  const { ok, error = '', server } = safe;
-  return { ok: ok !== false, error, ...(server && { server }), artifact: keep(json) };
+  const artifact = keep(json);
+  const tellGap: TellGap = (count, unit, before) => {
+    const offset = before ? json.indexOf(before) + before.length : 0;
+    return `...[省略 ${count} ${unit}${artifact.id && `，可用 artifact_read 从 offset ${offset} 读取`}]...`;
+  };
+  return { ...(fitJson(safe, maxInlineChars - DESCRIPTION_CHARS, tellGap) as object), artifact };
 }
 
 export function createPreview(content: string, maxChars = PREVIEW_CHARS): string {

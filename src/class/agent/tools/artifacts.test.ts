@@ -13,12 +13,16 @@ beforeEach(() => {
 afterEach(() => handles.close());
 
 test('a run reads and searches its own long results, and no others', async () => {
-  const { id } = await new DatabaseAgentArtifactStore().storeText('run', 'call', `${'a'.repeat(7000)}needle`);
+  const { id } = await new DatabaseAgentArtifactStore().storeText(
+    'run',
+    'call',
+    `${'a'.repeat(17_000)}needle`,
+  );
   const read = (args: object, runId = 'run') => callTool(artifactReadTool, { ...args }, [], runId);
-  expect(await read({ artifactId: ` ${id} `, limit: 10_000 })).toMatchObject({
-    data: { nextOffset: 6000, done: false, totalChars: 7006 },
+  expect(await read({ artifactId: ` ${id} `, limit: 16_000 })).toMatchObject({
+    data: { nextOffset: 12_000, done: false, totalChars: 17_006 },
   });
-  expect(await read({ artifactId: id, offset: '7000' })).toMatchObject({
+  expect(await read({ artifactId: id, offset: '17000' })).toMatchObject({
     data: { content: 'needle', done: true },
   });
   await expect(read({ artifactId: id }, 'other')).rejects.toThrow('Agent Artifact 不存在');
@@ -26,7 +30,7 @@ test('a run reads and searches its own long results, and no others', async () =>
 
   const search = (args: object) => callTool(artifactSearchTool, { ...args });
   expect(await search({ query: 'NEEDLE' })).toMatchObject({
-    data: { matches: [{ artifactId: id, offset: 7000 }], truncated: false },
+    data: { matches: [{ artifactId: id, offset: 17_000 }], truncated: false },
   });
   expect(await search({ query: 'needle', artifactId: 'other' })).toMatchObject({ data: { matches: [] } });
 });

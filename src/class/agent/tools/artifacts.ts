@@ -5,8 +5,8 @@ import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 
-/** Less than a result may have, or the page would become an artifact itself. */
-const MAX_PAGE_CHARS = 6000;
+/** With its escapes it still fits into a result, and doesn't become an artifact itself. */
+const MAX_PAGE_CHARS = 12_000;
 
 const untargeted = {
   paths: {},

@@ -146,14 +146,15 @@ test('whatever was opened for a call is closed once it is over, before its resul
 });
 
 test('of a long result the model sees the ends, and can read all of it', async () => {
-  const data = `begin${'x'.repeat(20_000)}end`;
+  const data = `begin${'x'.repeat(30_000)}end`;
   agent.tools.register(tool('work', async () => ({ ok: true, data })));
   const runId = agent.start();
   await agent.launch(runId);
-  const { ok, artifact } = JSON.parse(agent.questions[1]?.text ?? '');
-  expect({ ok, ...artifact }).toMatchObject({ ok: true, preview: expect.stringMatching(/begin.*\n.*end/s) });
-  expect(artifact.preview.length).toBeLessThan(3000);
-  const { content } = await new DatabaseAgentArtifactStore().read(runId, artifact.id, 10_000);
+  const text = agent.questions[1]?.text ?? '';
+  expect(text.length).toBeLessThanOrEqual(24_000);
+  const { ok, data: told, artifact } = JSON.parse(text);
+  expect({ ok, told }).toMatchObject({ ok: true, told: expect.stringMatching(/^beginx.*\n.*xend$/s) });
+  const { content } = await new DatabaseAgentArtifactStore().read(runId, artifact.id, 20_000);
   expect(content).toMatch(/^x+end"}$/);
   const completed = agent.events(runId).find(({ type }) => type === 'tool_call_completed');
   expect(completed?.payload.artifact.id).toBe(artifact.id);

@@ -7,12 +7,13 @@ import type { LocalPlatform } from '../../../../types/local_profile';
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { localFileErrorCode } from '../../../local/path';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
+import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { readPart, readWhole } from './reading';
 import { listRequest, MAX_WHOLE_BYTES, readRequest, statRequest } from './requests';
-import { MAX_RESULT_CHARS, showPage } from './shown_text';
+import { showPage } from './shown_text';
 
 /** More than the rest of a listing takes. */
 const BESIDE_ENTRIES = 300;

@@ -14,6 +14,7 @@ import { describe, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { sha256 } from '../../../digest';
+import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { localAgentModelObservation } from '../../policy/local_audit';
 import { deleteLeftRows } from '../../upkeep/run_deletion';
 import type { NativeFileToolName } from './operation';
@@ -54,7 +55,7 @@ describe('looking', () => {
     const seen = new Set<string>();
     for (let offset = 0, truncated = true; truncated; ) {
       const result = await carryOut('native_file_list', { path: 'full', offset, limit: 500 });
-      const { data } = JSON.parse(localAgentModelObservation(result, 16_000));
+      const { data } = JSON.parse(localAgentModelObservation(result, MAX_RESULT_CHARS));
       for (const { name } of data.entries) seen.add(name);
       ({ truncated, nextOffset: offset } = data);
     }
@@ -132,7 +133,7 @@ describe('looking', () => {
       let read = '';
       for (let offset = 0, eof = false; !eof; ) {
         const result = await carryOut('native_file_read', { path: 'long', offset, limit: 65_536 });
-        const observed = JSON.parse(localAgentModelObservation(result, 16_000));
+        const observed = JSON.parse(localAgentModelObservation(result, MAX_RESULT_CHARS));
         read += observed.data.content;
         ({ eof, nextOffset: offset } = observed.data);
       }

@@ -1,5 +1,6 @@
 /** What a model sees of a file's text: never its secrets. */
 import { sha256 } from '../../../digest';
+import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
 import { decodeTextPage } from '../../resources/utf8_page';
@@ -12,14 +13,15 @@ interface TextPart {
   sizeBytes: number;
 }
 
-/** A longer result is cut before a model sees it, and nothing would tell where the next page begins. */
-export const MAX_RESULT_CHARS = 16_000;
 /** So many fit beside any path. */
 const LEAST_BYTES = 1024;
 
 type ReadPart = TextPart & { path: string; version: string };
 
-/** As much of the part as fits into a result, up to the end of a line where there is one. */
+/**
+ * As much of the part as fits into a result, up to the end of a line where there is one: of a longer one the middle would be
+ * missing.
+ */
 export function showPage(part: ReadPart): ReturnType<typeof describePage> {
   const page = describePage(part);
   const { bytes } = part;

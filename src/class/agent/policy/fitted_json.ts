@@ -1,0 +1,83 @@
+/**
+ * What a tool gives may be longer than a conversation has room for. It keeps its form then: long texts and lists in it lose
+ * their middle, since a log tells the most at its end and a listing at its beginning.
+ */
+import { isPlainRecord } from '../../../rules/records';
+
+/** In characters of JSON. A page of a file fits in, and most logs do. */
+export const MAX_RESULT_CHARS = 24_000;
+
+/** Says how much is missing. `before` is what stands ahead of the gap, as in the JSON of the whole value. */
+export type TellGap = (count: number, unit: '行' | '项', before: string) => string;
+
+/** Room for that. A text that is little longer stays whole. */
+const GAP_CHARS = 80;
+
+const lengthOf = (value: unknown): number => JSON.stringify(value)?.length ?? 0;
+
+export function fitJson(value: unknown, maxChars: number, tellGap: TellGap): unknown {
+  if (lengthOf(value) <= maxChars) return value;
+  if (typeof value === 'string') return fitText(value, maxChars, tellGap);
+  if (Array.isArray(value)) return fitList(value, maxChars, tellGap);
+  return isPlainRecord(value) ? fitMembers(value, maxChars, tellGap) : value;
+}
+
+/** What is short stays whole, and all others share the rest. */
+function fitMembers(value: Record<string, unknown>, maxChars: number, tellGap: TellGap) {
+  const members = Object.entries(value).map(([name, member]) => ({ name, length: lengthOf(member) }));
+  const room = new Map<string, number>();
+  let rest = maxChars - members.reduce((sum, { name }) => sum + name.length + 4, 2);
+  members
+    .toSorted((one, other) => one.length - other.length)
+    .forEach(({ name, length }, at) => {
+      const taken = Math.min(length, Math.max(0, Math.floor(rest / (members.length - at))));
+      room.set(name, taken);
+      rest -= taken;
+    });
+  return Object.fromEntries(
+    members.map(({ name }) => [name, fitJson(value[name], room.get(name) ?? 0, tellGap)]),
+  );
+}
+
+function fitList(list: readonly unknown[], maxChars: number, tellGap: TellGap): unknown[] {
+  const half = (maxChars - GAP_CHARS) / 2;
+  const countFitting = (items: readonly unknown[]) => {
+    let length = 0;
+    const end = items.findIndex((item) => {
+      length += lengthOf(item) + 1;
+      return length > half;
+    });
+    return Math.max(end, 0);
+  };
+  const first = list.slice(0, countFitting(list));
+  const last = list.slice(list.length - countFitting(list.toReversed()));
+  // Of a few large ones the first is told in part.
+  if (first.length === 0 && last.length === 0)
+    return [fitJson(list[0], Math.max(half, 0), tellGap), tellGap(list.length - 1, '项', '')];
+  const before = JSON.stringify(first).slice(0, -1);
+  return [...first, tellGap(list.length - first.length - last.length, '项', before), ...last];
+}
+
+function fitText(text: string, maxChars: number, tellGap: TellGap): string {
+  if (text.length < 2 * GAP_CHARS) return text;
+  const perCharacter = lengthOf(text) / text.length;
+  let half = Math.floor((maxChars - GAP_CHARS) / perCharacter / 2);
+  for (;;) {
+    const fitted = cutMiddle(text, Math.max(half, 0), tellGap);
+    if (half <= 0 || lengthOf(fitted) <= maxChars) return fitted;
+    // There are more signs with an escape at its ends.
+    half = Math.floor(half * 0.9);
+  }
+}
+
+/** At the ends of lines where these are near. */
+function cutMiddle(text: string, half: number, tellGap: TellGap): string {
+  const lineEnd = text.lastIndexOf('\n', half - 1) + 1;
+  const end = lineEnd > half * 0.8 ? lineEnd : half;
+  const lineStart = text.indexOf('\n', text.length - half) + 1;
+  const start = lineStart > 0 && text.length - lineStart > half * 0.8 ? lineStart : text.length - half;
+  const head = text.slice(0, end);
+  const lines = text.slice(end, start).split('\n').length - 1;
+  const gap = tellGap(Math.max(lines, 1), '行', JSON.stringify(head).slice(1, -1));
+  return `${head}${head.endsWith('\n') ? '' : '\n'}${gap}\n${text.slice(start)}`;
+}
