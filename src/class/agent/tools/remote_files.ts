@@ -90,9 +90,13 @@ const list: Call = async (context, ref, args) => {
   const path = validateResourcePath(args.path ?? (await homeOf(context, ref())));
   const entries = await context.executionRouter.list(context, ref(), 'file.list', path);
   const total = entries.length;
-  const told = entries.slice(0, MAX_ENTRIES).map(asLine);
+  // Servers list as they like.
+  const told = entries.toSorted(byName).slice(0, MAX_ENTRIES).map(asLine);
   return { path, entries: told, total, truncated: total > MAX_ENTRIES };
 };
+
+const byName = (one: unknown, other: unknown) => (nameOf(one) < nameOf(other) ? -1 : 1);
+const nameOf = (entry: unknown) => (isPlainRecord(entry) ? String(entry.name) : '');
 
 /** Of an FTP site, where nobody knows the way to the pages. */
 async function homeOf(context: AgentToolContext, ref: AgentResourceRef): Promise<unknown> {

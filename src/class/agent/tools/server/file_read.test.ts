@@ -6,6 +6,7 @@ import { callTool, saveServer } from '../../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../../../test/peers/sshd';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
+import { sha256 } from '../../../digest';
 import { fileReadTool, parseReadOutput } from './file_read';
 
 let handles: Handles;
@@ -65,7 +66,10 @@ test('only a regular file is read, under its own name', async () => {
       name,
       { ok: false, error: expect.stringContaining(error), data: { exitCode } },
     ]);
-  expect(await read(at('file'))).toMatchObject({ ok: true, data: { content: 'text', eof: true } });
+  expect(await read(at('file'))).toMatchObject({
+    ok: true,
+    data: { content: 'text', eof: true, sha256: sha256('text') },
+  });
   chmodSync(at('locked'), 0o700);
   await server.stop();
 });

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../../common/errors';
+import { sha256 } from '../../../digest';
 import { decodeTextPage, NoTextFile } from '../../resources/utf8_page';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
@@ -23,7 +24,8 @@ export const fileReadTool = serverTool({
   ...CONTENT_READER,
   definition: {
     name: 'file_read',
-    description: '读取 Linux 文本文件，每次最多 16000 字节；用 offset 继续读取',
+    description:
+      '读取 Linux 文本文件，每次最多 16000 字节；用 offset=nextOffset 继续读取。一次读完时附 sha256',
     parameters: schemaOf(
       {
         path: { type: 'string', description: '普通文件的绝对路径' },
@@ -90,7 +92,11 @@ export function parseReadOutput(stdout: string) {
   const nextOffset = offset + bytesRead;
   // The files of /proc say that they are empty, and a log grows while it is read.
   const eof = nextOffset === sizeBytes || (nextOffset > sizeBytes && bytes.length < limit);
-  return { content, encoding, offset, limit, bytesRead, sizeBytes, nextOffset, eof };
+  const isWhole = eof && offset === 0;
+  return {
+    ...{ content, encoding, offset, limit, bytesRead, sizeBytes, nextOffset, eof },
+    ...(isWhole && { sha256: sha256(bytes) }),
+  };
 }
 
 export function refuseBinary(bytes: Buffer): void {

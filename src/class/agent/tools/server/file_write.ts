@@ -37,7 +37,8 @@ export const fileWriteAtomicTool = serverTool({
         path: { type: 'string', description: '文件的绝对路径' },
         expectedSha256: {
           type: 'string',
-          description: '被替换文件当前的 SHA-256（file_checksum 给出）；新建时省略',
+          description:
+            '被替换文件当前的 SHA-256（file_read 一次读完时给出，否则用 file_checksum）；新建时省略',
         },
         content: {
           type: 'string',
