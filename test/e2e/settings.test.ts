@@ -106,7 +106,8 @@ test('a locked program gives its passwords to whoever knows the passphrase, and 
     await button(label('word.settings')).first().click();
     await button(label('setting.settings.title')).click();
     const lock = program.page.getByRole('switch', { name: label('word.passphrase') });
-    await lock.press('Space');
+    // Who sets one means to be protected by it.
+    await button(label('word.setUp')).last().click();
     await program.page
       .getByPlaceholder(label('setting.settings.model.from.ploList.newPassword'))
       .fill('passphrase');
