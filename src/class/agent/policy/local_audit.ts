@@ -55,6 +55,7 @@ const KEPT_DATA = [
   'cwd',
   'exitCode',
   'durationMs',
+  'endedInBackground',
   'originalSha256',
   'appliedSha256',
 ];

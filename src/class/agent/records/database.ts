@@ -6,6 +6,7 @@ import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { common, requireHandle } from '../../../common/common';
 import { messageOf } from '../../../common/errors';
 import { say } from '../../../common/say';
+import { reasonOf } from '../../../common/tell_failure';
 import { AGENT_ENTITIES } from '../../../entity';
 import { emptyLog, eraseLog, pagesInLog, useWriteAheadLog } from '../../database/log';
 import { type AppDatabase, named, openFile, type Transaction } from '../../database/open';
@@ -159,7 +160,7 @@ export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
   } catch (error) {
     waiting = [];
     throw STORAGE_FAILURE.test((error as { code?: string }).code ?? '')
-      ? unavailable(say('AGENT_RECORDS_UNWRITABLE', { reason: messageOf(error) }), error)
+      ? unavailable(say('AGENT_RECORDS_UNWRITABLE', { reason: reasonOf(error) }), error)
       : error;
   }
   const notifications = waiting;

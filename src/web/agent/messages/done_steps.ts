@@ -135,15 +135,14 @@ function subjectOf({ arguments: args, output }: AgentToolCallDTO): string {
 
 /** What has become of the file. Where its old text wasn't put back, that says why. */
 export const changeText = ({ status, error }: AgentFileChangeDTO): string =>
-  status === 'rollback_failed' && error
-    ? (findCodeText('aiAgentPanel.localPermission.errors', error) ?? error)
-    : stateText('changesStates', status);
+  status === 'rollback_failed' && error ? (codeReason(error) ?? error) : stateText('changesStates', status);
 
 const CODE = /^[A-Z][A-Z\d_]{0,79}$/;
 
 function detailsOf({ output, error, arguments: args, approval, durationMs }: AgentToolCallDTO): string {
   const data = recordOf(recordOf(output).data);
   const { code, exitCode } = { ...data, ...recordOf(data.execution) };
+  const { endedInBackground: ended } = data;
   const recoveryPath = textOf(data.recoveryPath);
   // A command that ended without success has no other fault than that.
   const isToldByExit = code === 'LOCAL_AGENT_INTERNAL_ERROR' && Number.isInteger(exitCode);
@@ -153,18 +152,22 @@ function detailsOf({ output, error, arguments: args, approval, durationMs }: Age
     approval !== 'not_required' && stateText('decisions', approval),
     typeof code === 'string' && CODE.test(code) ? !isToldByExit && codeDetail(code) : error,
     Number.isInteger(exitCode) && t('aiAgentPanel.audit.exitCode', { code: Number(exitCode) }),
+    Array.isArray(ended) && t('aiAgentPanel.audit.alsoEnded', { commands: ended.map(textOf).join(', ') }),
     durationMs > 0 && t('aiAgentPanel.audit.duration', { duration: durationMs }),
   ];
   return details.filter(Boolean).join(' · ');
 }
 
 function codeDetail(code: string): string {
-  const text =
-    findCodeText('aiAgentPanel.audit.errors', code) ??
-    findCodeText('localWorkspace.files.errors', code) ??
-    findCodeText('aiAgentPanel.localPermission.errors', code);
+  const text = codeReason(code);
   return text ? `${text} · ${code}` : code;
 }
+
+/** Why something was not done on this machine. */
+export const codeReason = (code: string): string | undefined =>
+  findCodeText('aiAgentPanel.audit.errors', code) ??
+  findCodeText('localWorkspace.files.errors', code) ??
+  findCodeText('aiAgentPanel.localPermission.errors', code);
 
 const TOLD = ['execution', 'status', 'code', 'exitCode', 'path', 'recoveryPath', 'changeId'];
 

@@ -254,9 +254,17 @@ export default {
     unknownHint: 'Nobody knows how some of it ended. Look at the files and programs before you try again.',
     exitCode: 'Exit code {code}',
     duration: 'Duration {duration} ms',
+    alsoEnded: 'Ended with it: {commands}',
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: 'This command is never allowed',
       LOCAL_AGENT_COMMAND_FAILED: 'The command failed',
+      LOCAL_AGENT_CANCELLED: 'Stopped before its end',
+      LOCAL_AGENT_TIMED_OUT: 'It took too long and was ended',
+      LOCAL_AGENT_RESULT_UNKNOWN: 'Nobody heard how it ended',
+      LOCAL_AGENT_PERMISSION_DENIED: 'This account or this task may not do that',
+      LOCAL_AGENT_CAPABILITY_UNAVAILABLE: 'Not possible with such a file, or in this shell',
+      LOCAL_AGENT_LIMIT_EXCEEDED: 'Too large, too much at once, or no room on the disk',
+      LOCAL_AGENT_FILE_CONFLICT: 'The file wasn’t as expected, so it stays as it is',
     },
     states: {
       left: 'Went on',

@@ -244,9 +244,17 @@ export default {
       '部分操作结果尚未确认。停止或中断不代表未执行或已回滚，请先核对文件和运行状态，再决定是否重试。',
     exitCode: '退出码 {code}',
     duration: '耗时 {duration} 毫秒',
+    alsoEnded: '随之终止：{commands}',
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: '命令被安全策略拒绝',
       LOCAL_AGENT_COMMAND_FAILED: '命令执行失败',
+      LOCAL_AGENT_CANCELLED: '已中途停止',
+      LOCAL_AGENT_TIMED_OUT: '执行超时，已终止',
+      LOCAL_AGENT_RESULT_UNKNOWN: '没有收到执行结果',
+      LOCAL_AGENT_PERMISSION_DENIED: '当前账户或任务的权限不允许此操作',
+      LOCAL_AGENT_CAPABILITY_UNAVAILABLE: '此环境无法对这类文件执行此操作',
+      LOCAL_AGENT_LIMIT_EXCEEDED: '文件过大、数量过多或磁盘空间不足',
+      LOCAL_AGENT_FILE_CONFLICT: '文件与预期不同，已保持现状',
     },
     states: {
       left: '转入后台运行',

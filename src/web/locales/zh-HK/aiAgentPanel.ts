@@ -245,9 +245,17 @@ export default {
       '部分操作結果尚未確認。停止或中斷不代表未執行或已回滾，請先核對檔案和執行狀態，再決定是否重試。',
     exitCode: '退出碼 {code}',
     duration: '耗時 {duration} 毫秒',
+    alsoEnded: '隨之終止：{commands}',
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: '命令被安全策略拒絕',
       LOCAL_AGENT_COMMAND_FAILED: '命令執行失敗',
+      LOCAL_AGENT_CANCELLED: '已中途停止',
+      LOCAL_AGENT_TIMED_OUT: '執行逾時，已終止',
+      LOCAL_AGENT_RESULT_UNKNOWN: '沒有收到執行結果',
+      LOCAL_AGENT_PERMISSION_DENIED: '目前帳戶或任務的權限不允許此操作',
+      LOCAL_AGENT_CAPABILITY_UNAVAILABLE: '此環境無法對這類檔案執行此操作',
+      LOCAL_AGENT_LIMIT_EXCEEDED: '檔案過大、數量過多或磁碟空間不足',
+      LOCAL_AGENT_FILE_CONFLICT: '檔案與預期不同，已保持現狀',
     },
     states: {
       left: '轉入背景執行',
