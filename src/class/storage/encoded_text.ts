@@ -87,13 +87,21 @@ export async function encodeText(text: string, encoding: TextEncoding = 'utf-8')
     if (!text.startsWith(again, same)) throw new MissingCharacter(encoding, firstOther(text, same, again));
     same += again.length;
   };
-  for (let at = 0; at < text.length; at += PIECE) {
-    take(encoder.write(text.slice(at, at + PIECE)));
+  for (let at = 0; at < text.length; ) {
+    const end = endOfCharacter(text, at + PIECE);
+    take(encoder.write(text.slice(at, end)));
+    at = end;
     await setImmediate();
   }
   take(encoder.end());
   take(undefined, decoder.end() ?? '');
   return Buffer.concat(pieces);
+}
+
+/** Most encoders know nothing of the half that came before. */
+function endOfCharacter(text: string, end: number): number {
+  const isCut = /[\ud800-\udbff]/.test(text.charAt(end - 1)) && /[\udc00-\udfff]/.test(text.charAt(end));
+  return isCut ? end + 1 : end;
 }
 
 /** The same for a short text. */

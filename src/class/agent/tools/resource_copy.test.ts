@@ -110,13 +110,13 @@ test('what was read before the yes is written after it, whatever has become of t
 
 test('nothing is written where the copy is refused', async () => {
   const from = files.make('source', 'a');
-  const large = files.make('large', 'a'.repeat(65_537));
+  const large = files.make('large', 'a'.repeat(1024 * 1024 + 1));
   const link = files.path('link');
   symlinkSync(from, link);
   const before = readdirSync(files.folder);
   const to = files.path('refused');
   const overwrite = true;
-  await expect(copy(large, to)).rejects.toThrow('terminal destination supports at most 65536 bytes');
+  await expect(copy(large, to)).rejects.toThrow('terminal destination supports at most 1048576 bytes');
   await expect(copy(from, link, { overwrite })).rejects.toThrow(`请改用真实路径：${from}`);
   await expect(copy(from, files.folder, { overwrite })).rejects.toThrow('not a regular file');
   await expect(copy(from, '/', { overwrite })).rejects.toThrow('destination cannot be root directory');
@@ -142,10 +142,10 @@ test.skipIf(!canRunFtpServer)('large texts go to an FTP site and come back from 
   const path = join(server.home, 'new');
   await copy(files.make('whole', text), path, {}, [site, files.host]);
   expect(readFileSync(path, 'utf8') === text).toBe(true);
-  const small = server.write('small', TEXT);
+  const small = server.write('small', TEXT.repeat(10));
   const back = files.path('back');
   await copy(small, back, {}, [files.host, site]);
-  expect(readFileSync(back, 'utf8')).toBe(TEXT);
+  expect(readFileSync(back, 'utf8')).toBe(TEXT.repeat(10));
   // "中文" in GBK.
   const older = Buffer.from('d6d0cec40a', 'hex');
   const there = join(server.home, 'gbk');
@@ -156,6 +156,12 @@ test.skipIf(!canRunFtpServer)('large texts go to an FTP site and come back from 
     files.host,
   ]);
   expect(readFileSync(there)).toEqual(older);
+  // What a colleague has written since the card was read stays.
+  const again = await lookFirst(resourceCopyTool, copied, [site, files.host]);
+  writeFileSync(there, 'theirs');
+  await expect(callTool(resourceCopyTool, again, [site, files.host])).rejects.toThrow(there);
+  expect(readFileSync(there, 'utf8')).toBe('theirs');
+  writeFileSync(there, older);
   await copy(there, back, { overwrite: true }, [files.host, site]);
   expect(readFileSync(back)).toEqual(older);
   await server.stop();

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import { isPlainRecord } from '../../../rules/records';
+import { isSha256 } from '../../digest';
 import { shellWord } from '../../server/shell_word';
 import { encodeText, parseEncoding } from '../../storage/encoded_text';
 import { isServed } from '../policy/powerful_paths';
@@ -22,16 +23,15 @@ import {
   requireCapability,
 } from './resource_texts';
 import { schemaOf } from './schema';
+import { lookAtFile } from './seen_files';
 import { replaceFile } from './server/file_write';
+import { SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
 import { aboutPath, DIGEST, REAL_PATH } from './server/server_file';
 import { giveUp, requireCommands } from './server/server_script';
 import { AS_ROOT, executeAgentCommand, failureOf } from './server/server_tool';
 import { readShownText } from './server/whole_file';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
-
-/** The text is a part of the script that writes it. */
-const MAX_SERVER_BYTES = 64 * 1024;
 
 /** What is longer the person reads as it will be, part by part. */
 const MAX_COMPARED_BYTES = 512 * 1024;
@@ -92,13 +92,14 @@ export const resourceCopyTool: AgentTool = {
     const bytes = await encodeText(text, encoding);
     requireRoom(copy, bytes);
     const told = (destination: object) => ({ source, destination: { ref: copy.to, ...destination } });
-    if (copy.to.kind === 'ftp') {
-      const { to, destination, overwrite } = copy;
-      const upload = [context, to, 'file.write', destination, bytes, { overwrite }] as const;
-      return { ok: true, data: told(withWayBack(await context.executionRouter.upload(...upload))) };
-    }
     const { replaced } = await lookAtDestination(context, copy);
     if (found?.replaced !== undefined && found.replaced !== replaced) throw changedSince(copy.destination);
+    if (copy.to.kind === 'ftp') {
+      const { to, destination, overwrite } = copy;
+      const overwriting = { overwrite, ...(isSha256(replaced) && { expectedSha256: replaced }) };
+      const upload = [context, to, 'file.write', destination, bytes, overwriting] as const;
+      return { ok: true, data: told(withWayBack(await context.executionRouter.upload(...upload))) };
+    }
     if (replaced) {
       const change = { path: copy.destination, expectedSha256: replaced, content: text };
       const { data, ...result } = await replaceFile(onServer(context, copy.to), change, encoding);
@@ -155,7 +156,7 @@ function sourceOf(context: AgentToolContext, { from, to, source }: Copy) {
 }
 
 interface Replaced {
-  /** The digest of a server's file; empty where there is none. */
+  /** The digest of what is there, or what else it is known by; empty where there is nothing. */
   replaced?: string;
   /** Where it is a text. */
   before?: string;
@@ -169,7 +170,10 @@ async function lookAtDestination(
     if (!overwrite) return {};
     const limits = { maxBytes: MAX_COMPARED_BYTES };
     const now = await readResource(context, to, destination, limits).catch(() => undefined);
-    return now ? { before: now.content } : {};
+    if (now) return { replaced: now.sha256, before: now.content };
+    // Of what is long or no text, the size and the time must do.
+    const found = await lookAtFile({ ...context, targetRef: to }, destination).catch(() => undefined);
+    return { replaced: found?.state ?? '' };
   }
   const side = onServer(context, to);
   const execution = await executeAgentCommand(side, destinationScript(destination, overwrite));
@@ -198,8 +202,8 @@ async function readRights(context: AgentToolContext, copy: Copy): Promise<string
 }
 
 function requireRoom({ to }: Copy, { length }: Buffer): void {
-  if (to.kind === 'terminal' && length > MAX_SERVER_BYTES)
-    throw new Refusal(`terminal destination supports at most ${MAX_SERVER_BYTES} bytes`);
+  if (to.kind === 'terminal' && length > SSH_FILE_WRITE_MAX_BYTES)
+    throw new Refusal(`terminal destination supports at most ${SSH_FILE_WRITE_MAX_BYTES} bytes`);
 }
 
 /** Prints the digest of what is there. */
