@@ -116,7 +116,7 @@ test.runIf(canMount())(
     mkdirSync(join(disk.path, 'db'));
     const filler = join(disk.path, 'filler');
     const fill = () => expect(() => writeFileSync(filler, Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
-    const full = /^无法(?:打开|写入) Agent 的记录：.*full/;
+    const full = /^无法(?:打开|写入) Agent 的记录：.*磁盘空间不足/;
     try {
       fill();
       expect(() => storeRun('first')).toThrow(full);
