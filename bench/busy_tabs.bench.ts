@@ -32,7 +32,9 @@ const access = accessByKey(server);
 const alone = await timeKeys();
 await program.run(addServers, { count: SERVERS, access });
 await wait(2000);
-const saving = await timeKeys(() => program.run(addServers, { count: 1, access }));
+const saving = await program.watchMain('while servers are saved', () =>
+  timeKeys(() => program.run(addServers, { count: 1, access })),
+);
 compareSlowest(`typed key while one more of ${SERVERS} servers is saved, to alone`, saving, alone, GOAL);
 
 const profile = join(server.home, '.bash_profile');
@@ -44,7 +46,8 @@ for (let tab = 0; tab < TABS; tab++) {
 writeFileSync(profile, `PS1='${PROMPT}'\n`);
 await press('ctrl+shift+t');
 await wait(5000);
-compareSlowest(`typed key beside ${TABS} busy tabs, to alone`, await timeKeys(), alone, GOAL);
+const busy = await program.watchMain('beside busy tabs', timeKeys);
+compareSlowest(`typed key beside ${TABS} busy tabs, to alone`, busy, alone, GOAL);
 
 await program.stop();
 await server.stop();

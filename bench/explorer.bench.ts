@@ -1,10 +1,11 @@
 // A folder of ten thousand files on a server, from the double click to its first rows, beside `ls -l` in a session
 // of OpenSSH's own client that is open already.
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { accessByKey, startSshServer } from '../test/peers/sshd';
 import { startMeasuredProgram } from './measured_program';
+import { OpenSftpClient } from './open_ssh';
 import { compare } from './report';
 
 const FILES = 10_000;
@@ -20,35 +21,17 @@ const program = await startMeasuredProgram();
 server.trustIn(program.dataDir);
 await program.run(openFiles, { ...accessByKey(server), homeDir: server.home });
 
-const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'];
-const args = ['-q', '-F', 'none', '-i', server.privateKeyFile, '-P', `${server.port}`, '-b', '-'];
-const client = spawn('sftp', [...args, ...options.flatMap((one) => ['-o', one]), `${server.user}@127.0.0.1`]);
-
-/** The end of a listing shows in the answer to the next command. */
-async function theirs(round: number): Promise<number> {
-  const start = performance.now();
-  const listed = new Promise<void>((done) => {
-    const read = (text: Buffer) => {
-      if (!text.includes(`end ${round}\n`)) return;
-      client.stdout.off('data', read);
-      done();
-    };
-    client.stdout.on('data', read);
-  });
-  client.stdin.write(`ls -l ${many}\n!echo end ${round}\n`);
-  await listed;
-  return performance.now() - start;
-}
-await theirs(-1);
+const client = new OpenSftpClient(server);
+await client.time('pwd');
 
 const times: [ours: number[], theirs: number[]] = [[], []];
 for (let round = 0; round < ROUNDS; round++) {
   times[0].push(await program.run(timeFolder, 'many'));
-  times[1].push(await theirs(round));
+  times[1].push(await client.time(`ls -l ${many}`));
 }
 compare(`${FILES} remote files, first rows`, ...times, 1.2);
 
-client.kill();
+client.close();
 await program.stop();
 await server.stop();
 

@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { HostAccess } from '../src/types/saved_host';
 import { accessByKey, startSshServer } from '../test/peers/sshd';
 import { startMeasuredProgram } from './measured_program';
 
@@ -30,44 +31,31 @@ const lines = Array.from({ length: KNOWN_HOSTS }, (_, at) => {
 writeFileSync(join(program.dataDir, 'known_hosts'), lines.join(''));
 
 await wait(3000);
-const { took, refused, stood } = await program.run(
-  async ({ hosts, common }) => {
-    const start = performance.now();
-    let last = start;
-    let longest = 0;
-    let isOver = false;
-    const watch = async () => {
-      while (!isOver) {
-        await window.settings.getTerminalTheme();
-        const now = performance.now();
-        longest = Math.max(longest, now - last);
-        last = now;
-      }
-    };
-    const watching = watch();
-    const failures: string[] = [];
-    const ended = new Promise<void>((done) => {
-      let left = hosts.length;
-      window.ssh_callbacks.on((event) => {
-        if (event.type !== 'status' || event.status === 0) return;
-        if (event.status !== 1) failures.push(event.message);
-        left -= 1;
-        if (left === 0) done();
-      });
-    });
-    await Promise.all(hosts.map((host) => window.ssh.connection({ ...common, host })));
-    await ended;
-    isOver = true;
-    await watching;
-    return { took: performance.now() - start, refused: failures, stood: longest };
-  },
-  { hosts: addresses, common: accessByKey(server) },
+const { took, refused } = await program.watchMain('while they open', () =>
+  program.run(openAll, { hosts: addresses, common: accessByKey(server) }),
 );
 console.log(
-  `${SERVERS} servers opened at once: ${took.toFixed()} ms, ${refused.length} refused (goal: none); ` +
-    `the longest standstill ${stood.toFixed()} ms (goal: at most 50)`,
+  `${SERVERS} servers opened at once: ${took.toFixed()} ms, ${refused.length} refused (goal: none)`,
 );
 if (refused[0]) console.log(refused[0]);
 
 await program.stop();
 await server.stop();
+
+/** Runs in the page. */
+async function openAll({ hosts, common }: { hosts: string[]; common: HostAccess }) {
+  const start = performance.now();
+  const failures: string[] = [];
+  const ended = new Promise<void>((done) => {
+    let left = hosts.length;
+    window.ssh_callbacks.on((event) => {
+      if (event.type !== 'status' || event.status === 0) return;
+      if (event.status !== 1) failures.push(event.message);
+      left -= 1;
+      if (left === 0) done();
+    });
+  });
+  await Promise.all(hosts.map((host) => window.ssh.connection({ ...common, host })));
+  await ended;
+  return { took: performance.now() - start, refused: failures };
+}

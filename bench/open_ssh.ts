@@ -1,5 +1,15 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { UnixTerminal } from '../src/class/local_terminal/pty/unix_terminal';
 import { PROMPT, type SshServer } from '../test/peers/sshd';
+
+/** For whoever comes to this server, and to no other. */
+const argumentsFor = (server: SshServer) => [
+  ...['-F', 'none', '-i', server.privateKeyFile],
+  ...['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'].flatMap((one) => [
+    '-o',
+    one,
+  ]),
+];
 
 /** OpenSSH's own client in a pseudo-terminal that is only read: what a terminal can at best be as fast as. */
 export class OpenSshClient {
@@ -8,12 +18,10 @@ export class OpenSshClient {
   private readonly terminal: UnixTerminal;
 
   constructor(server: SshServer) {
-    const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'];
-    const args = ['-F', 'none', '-i', server.privateKeyFile, '-p', String(server.port)];
     this.terminal = new UnixTerminal(
       {
         executable: '/usr/bin/ssh',
-        args: [...args, ...options.flatMap((one) => ['-o', one]), `${server.user}@${server.host}`],
+        args: [...argumentsFor(server), '-p', String(server.port), `${server.user}@${server.host}`],
         environment: { PATH: '/usr/bin:/bin', TERM: 'xterm-256color' },
         ...{ directory: '/', rows: 24, cols: 80 },
       },
@@ -48,5 +56,45 @@ export class OpenSshClient {
   private read(text: string): void {
     this.text = this.text.slice(-PROMPT.length) + text;
     if (this.found && this.text.includes(this.found.wanted)) this.found.done();
+  }
+}
+
+/** The one for files, in a session that stays open. */
+export class OpenSftpClient {
+  private commands = 0;
+  private readonly client: ChildProcessWithoutNullStreams;
+
+  constructor(server: SshServer) {
+    const address = `${server.user}@${server.host}`;
+    this.client = spawn('sftp', [
+      '-q',
+      ...argumentsFor(server),
+      '-P',
+      String(server.port),
+      '-b',
+      '-',
+      address,
+    ]);
+  }
+
+  /** Gives the time that a command takes. Its end shows in the answer to the next one. */
+  async time(command: string): Promise<number> {
+    const start = performance.now();
+    const end = `end ${this.commands++}\n`;
+    const ended = new Promise<void>((done) => {
+      const read = (text: Buffer) => {
+        if (!text.includes(end)) return;
+        this.client.stdout.off('data', read);
+        done();
+      };
+      this.client.stdout.on('data', read);
+    });
+    this.client.stdin.write(`${command}\n!echo ${end}`);
+    await ended;
+    return performance.now() - start;
+  }
+
+  close(): void {
+    this.client.kill();
   }
 }

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
+import { openMoves } from './file_moves';
 import { startMeasuredProgram } from './measured_program';
 import { compare, compareSlowest } from './report';
 import { openTypedPane } from './typed_pane';
@@ -44,44 +45,7 @@ const program = await startMeasuredProgram();
 server.trustIn(program.dataDir);
 const { press, timeDrawn } = await openTypedPane(program, server);
 
-type Move = (direction: 'upload' | 'download', into: string, path: string) => Promise<number>;
-interface Bench {
-  move: Move;
-}
-await program.run(async (access) => {
-  const given = async <T>(result: Promise<{ ok: true; data: T } | { ok: false; error: string }>) => {
-    const answer = await result;
-    if (!answer.ok) throw new Error(answer.error);
-    return answer.data;
-  };
-  const isOpen = new Promise<void>((open) => {
-    window.sftp_callbacks.on((event) => event.type === 'status' && event.status === 1 && open());
-  });
-  const session = await given(window.sftp.connection(access));
-  await isOpen;
-  const ends = new Map<string, (state: string) => void>();
-  window.sftp_transfer_callbacks.on((event) => {
-    if (event.type === 'upsert' && event.task.endedAt) ends.get(event.task.sourcePath)?.(event.task.state);
-  });
-  const move: Move = async (direction, into, path) => {
-    const start = performance.now();
-    const ended = new Promise<string>((end) => ends.set(path, end));
-    if (direction === 'upload') {
-      const { token } = await given(window.sftp.checkUploadConflictForPaths(session, into, [path]));
-      await given(window.sftp.upload(session, into, [path], 2, { token, allowOverwrite: true }));
-    } else {
-      const { token } = await given(window.sftp.checkDownloadConflictForPaths(session, into, [path]));
-      await given(window.sftp.download(session, into, [path], { token, allowOverwrite: true }));
-    }
-    const state = await ended;
-    if (state !== 'completed') throw new Error(`The transfer has ${state}.`);
-    return performance.now() - start;
-  };
-  Object.assign(window, { move });
-}, accessByKey(server));
-
-const ours = (...request: Parameters<Move>) =>
-  program.run((given) => (window as unknown as Bench).move(...given), request);
+const ours = await openMoves(program, accessByKey(server));
 
 async function theirs(command: string): Promise<number> {
   const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'];

@@ -13,9 +13,19 @@ export interface SlowLine {
 }
 
 const TICK_MS = 20;
+const PACKET_BYTES = 1460;
+/** A lost packet is sent again after about this time, and whatever comes behind it waits. */
+const SENT_AGAIN_AFTER_MS = 1000;
 
-/** A way to a port of this machine that carries so many bytes a second in each direction. */
-export async function startSlowLine(port: number, bytesPerSecond: number): Promise<SlowLine> {
+/**
+ * A way to a port of this machine that carries so many bytes a second in each direction, for each connection. Of so many
+ * packets it loses one.
+ */
+export async function startSlowLine(
+  port: number,
+  bytesPerSecond: number,
+  lossEvery = Number.POSITIVE_INFINITY,
+): Promise<SlowLine> {
   const sockets = new Set<Socket>();
   const ways: (() => void)[] = [];
   let rests = false;
@@ -23,14 +33,20 @@ export async function startSlowLine(port: number, bytesPerSecond: number): Promi
     sockets.add(from);
     from.on('error', () => to.destroy()).on('close', () => to.destroy());
     let allowed = 0;
+    let untilLoss = lossEvery;
+    let restsUntil = 0;
     const timer = setInterval(() => {
-      if (rests) return;
+      if (rests || performance.now() < restsUntil) return;
       const share = (bytesPerSecond * TICK_MS) / 1000;
       allowed = Math.min(allowed + share, 2 * share);
       const block = from.read(Math.min(Math.floor(allowed), from.readableLength));
       if (!block) return;
       allowed -= block.length;
       to.write(block);
+      untilLoss -= Math.ceil(block.length / PACKET_BYTES);
+      if (untilLoss > 0) return;
+      untilLoss = lossEvery;
+      restsUntil = performance.now() + SENT_AGAIN_AFTER_MS;
     }, TICK_MS);
     const leave = () => clearInterval(timer);
     from.on('close', leave);
