@@ -59,13 +59,19 @@ export function dropNext(dist: string): void {
   rmSync(join(dist, 'next'), { force: true });
 }
 
+/** For the launcher: it doesn't try the next build, which stays where nobody may delete it. */
+const NO_TRIAL = { KV_NO_TRIAL: '1' };
+
+/** The build that has worked, whatever else is there. */
+export const startFormerBuild = (args: string[]): void => startLauncher(args, undefined, NO_TRIAL);
+
 /** In a process that outlives this one. */
-export function startLauncher(args: string[], folder = resolve(buildFolder, '../..')): void {
+export function startLauncher(args: string[], folder = resolve(buildFolder, '../..'), more = {}): void {
   const windows = process.platform === 'win32';
   const launcher = join(folder, 'bin', windows ? 'kv-term.cmd' : 'kv-term');
   // The shell of Windows ends a name at its first blank.
   const quoted = (text: string) => (windows ? `"${text}"` : text);
-  const env = { ...process.env, KV_EARLY_BROWSER: undefined };
+  const env = { ...process.env, KV_EARLY_BROWSER: undefined, ...more };
   const options = { detached: true, stdio: 'ignore', cwd: folder, shell: windows, env } as const;
   spawn(quoted(launcher), args.map(quoted), options)
     .on('error', (error) => console.error(error))

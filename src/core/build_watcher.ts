@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { readSavedLanguage } from '../class/settings/saved_language';
-import { buildFolder, dropNext, NO_FAILURE, startLauncher } from '../common/builds';
+import { buildFolder, dropNext, NO_FAILURE, startFormerBuild } from '../common/builds';
 import { messageOf, reasonIn } from '../common/errors';
 import { say, speak } from '../common/say';
 import { readStartOptions } from '../shell/start_options';
@@ -36,9 +36,13 @@ async function watch(): Promise<void> {
     button: say('BUTTON_OK'),
   };
   console.error(`${message.title}: ${message.text}`);
-  // Otherwise the launcher would try it again.
-  dropNext(dirname(buildFolder));
-  startLauncher(programArguments);
+  startFormerBuild(programArguments);
+  try {
+    // Otherwise the next start would try it again.
+    dropNext(dirname(buildFolder));
+  } catch (error) {
+    console.error(messageOf(error));
+  }
   await wait(BOX_AFTER_MS);
   await systemDialogs()
     .tell(message)
