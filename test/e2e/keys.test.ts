@@ -241,6 +241,20 @@ test('while a text is put together, no shortcut runs and the shell gets nothing 
   await expect.poll(() => readFileSync(join(server.home, 'city'), 'utf8')).toBe('北京市\n');
 });
 
+test('punctuation of an input method reaches the shell once, also when it comes long after its key', async () => {
+  const devtools = await page.context().newCDPSession(page);
+  const taken = { windowsVirtualKeyCode: 229, key: 'Process' };
+  await page.keyboard.type('echo ');
+  for (const text of '，你。') {
+    await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...taken });
+    await page.evaluate(() => new Promise((later) => setTimeout(later)));
+    await page.keyboard.insertText(text);
+    await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...taken });
+  }
+  await page.keyboard.type(' > signs\n');
+  await expect.poll(() => readFileSync(join(server.home, 'signs'), 'utf8')).toBe('，你。\n');
+});
+
 /** Whoever has copied hangs before it is asked for the text. */
 async function copyAndHang(): Promise<ChildProcess> {
   const owner = spawn('xclip', ['-quiet', '-selection', 'clipboard'], {

@@ -17,6 +17,7 @@ import { drawOnlyInSight } from './draw_in_sight';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
 import { freshStart } from './fresh_start';
+import { takeInsertedText } from './inserted_text';
 import { OutputFeed, writeInPieces } from './output_feed';
 import { mayBeTyped } from './paste_question';
 import { TerminalInput } from './terminal_input';
@@ -58,6 +59,7 @@ export class ShellTerminal {
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
     scrollByLines(this.emulator);
+    takeInsertedText(this.emulator, element);
     this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => this.input.type(text));
@@ -311,6 +313,8 @@ export class ShellTerminal {
       return false;
     }
     if (event.type !== 'keydown') return true;
+    // What becomes of it is told by the text that comes.
+    if (event.keyCode === INPUT_METHOD_KEY) return false;
     const action = resolveShortcut(event, 'terminal.session');
     const handled =
       action === 'session.interrupt'

@@ -1,0 +1,61 @@
+import type { Terminal } from '@xterm/xterm';
+import { INPUT_METHOD_KEY } from '../../widgets/key_events';
+
+/**
+ * Sends what an input method gives, dictated words and chosen emoji. The emulator would look for all of that in its
+ * field a turn later, when on a busy machine the next keys have come, too, or the text hasn't yet: characters were
+ * lost, doubled or out of order. So it never finds any there.
+ */
+export function takeInsertedText(emulator: Terminal, element: HTMLElement): void {
+  const { textarea } = emulator;
+  if (!textarea) return;
+  /** The emulator sends the text of a plain key by itself. */
+  let isPlainKey = false;
+  /** Composed, and not yet sent: who leaves the field in mid-word means none of it. */
+  let composed = '';
+  /** Compositions that have ended, and that the emulator has yet to look for. */
+  let expected = 0;
+
+  const send = () => {
+    const text = composed;
+    composed = '';
+    if (text) emulator.input(text);
+  };
+  const listen = <Name extends keyof HTMLElementEventMap>(
+    name: Name,
+    listener: (event: HTMLElementEventMap[Name]) => void,
+  ) => element.addEventListener(name, listener, { capture: true });
+
+  listen('keydown', ({ keyCode, isComposing }) => {
+    send();
+    isPlainKey = keyCode !== INPUT_METHOD_KEY;
+    if (!isPlainKey && !isComposing) textarea.value = '';
+  });
+  listen('keyup', () => {
+    isPlainKey = false;
+  });
+  listen('blur', () => {
+    composed = '';
+  });
+  listen('compositionstart', send);
+  // Behind the emulator's own listener, so that its timer ends first.
+  element.addEventListener('compositionend', ({ data }) => {
+    composed = data;
+    textarea.value = '';
+    expected += 1;
+    setTimeout(() => {
+      send();
+      expected -= 1;
+    });
+  });
+  listen('input', (event) => {
+    if (!(event instanceof InputEvent) || event.inputType !== 'insertText' || !event.data) return;
+    event.stopPropagation();
+    if (!isPlainKey) {
+      send();
+      emulator.input(event.data);
+    }
+    // A screen reader says what has come into the field.
+    if (expected > 0 || !emulator.options.screenReaderMode) textarea.value = '';
+  });
+}
