@@ -6,7 +6,7 @@ export default {
   chooseSource: 'Choose a history source',
   unknownNote: 'Nobody knows how this has ended. Try again: it goes on where it stopped.',
   unfinished: '{count} transfer is unfinished | {count} transfers are unfinished',
-  unfinishedTitle: 'Transfers (unfinished: {count})',
+  unfinishedTitle: 'Transfer tasks ({count} unfinished)',
   retryAll: 'Retry all',
   stoppedTrackingNote:
     'It is no longer followed, and nobody knows how it has ended. Clearing the record deletes no files.',
