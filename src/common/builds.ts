@@ -48,10 +48,10 @@ export function readEntry(dist: string, place: Place): string {
   return existsSync(file) ? readFileSync(file, 'utf8') : '';
 }
 
-/** In one step: the launcher may read it at any moment. */
+/** In one step: the launcher may read it at any moment, also after a power cut. */
 export function writeEntry(dist: string, place: Place, entry: string): void {
   const draft = join(dist, `${place}-${process.pid}`);
-  writeFileSync(draft, entry);
+  writeFileSync(draft, entry, { flush: true });
   renameSync(draft, join(dist, place));
 }
 
@@ -89,10 +89,15 @@ export function addRelease(release: string, folder: string): void {
   const entry = readEntry(join(release, 'dist'), 'current');
   const build = join(dist, nameIn(entry));
   // Another window may have brought it already.
-  const isInUse = isRunning(build) || nameIn(readEntry(dist, 'current')) === nameIn(entry);
-  if (!isInUse) {
+  const isThere = (['current', 'next'] as const).some((place) => readEntry(dist, place) === entry);
+  if (!isThere && !isRunning(build)) {
     rmSync(build, { recursive: true, force: true });
-    renameSync(join(release, 'dist', nameIn(entry)), build);
+    try {
+      renameSync(join(release, 'dist', nameIn(entry)), build);
+    } catch (error) {
+      // Or just now.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOTEMPTY') throw error;
+    }
   }
   for (const name of ['bin', 'scripts']) {
     mkdirSync(join(folder, name), { recursive: true });

@@ -37,12 +37,15 @@ export function passTrial(): void {
   if (!trial) return;
   const { entry } = trial;
   try {
-    const former = nameIn(readEntry(dist, 'current'));
-    writeEntry(dist, 'current', entry);
+    const former = readEntry(dist, 'current');
+    // Another window may have been quicker.
+    if (former !== entry) {
+      writeEntry(dist, 'current', entry);
+      // Newer than the one that has worked until now may be others that have not.
+      tidyBuilds(dist, 1, nameIn(former));
+    }
     // Yet another one may be waiting there by now.
     if (readEntry(dist, 'next') === entry) dropNext(dist);
-    // Newer than the one that has worked until now may be others that have not.
-    tidyBuilds(dist, 1, former);
   } catch (error) {
     // The program runs, and the next start tries this build once more.
     console.error(error);

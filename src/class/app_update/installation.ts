@@ -35,6 +35,8 @@ export async function install(archive: string, { folder }: Installation): Promis
     // Otherwise a file that can't be written, as on a full disk, would only be missing.
     await extract({ file: archive, cwd: release, strict: true });
     await requireRunnable(release);
+    // After a power cut, the files of a build that has just taken its place could be empty. Other systems go without.
+    await promisify(execFile)('sync', ['-f', release]).catch(() => {});
     addRelease(release, folder);
   } finally {
     // After a failure, some of the files are still being written.
