@@ -1,8 +1,17 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { dropBrokenOff, tidyBuilds, writeEntry } from './builds';
+import { addRelease, dropBrokenOff, tidyBuilds, writeEntry } from './builds';
 
 let copy: string;
 let dist: string;
@@ -23,6 +32,17 @@ test('old builds go, but for those that run or may be started', () => {
   for (const name of ['700.new', 'release-a1', 'dev-data']) utimesSync(join(dist, name), 0, 0);
   tidyBuilds(dist, 1, '400');
   expect(readdirSync(dist).sort()).toEqual(['100', '300', '400', '600', '800.new', 'current', 'dev-data']);
+});
+
+test('two windows that bring the same release take nothing from each other', () => {
+  const releases = ['release-1', 'release-2'].map((name) => join(dist, name));
+  for (const release of releases) {
+    for (const part of ['bin', 'scripts', 'dist/700']) mkdirSync(join(release, part), { recursive: true });
+    writeFileSync(join(release, 'dist/700/from'), release);
+    writeEntry(join(release, 'dist'), 'current', 'node\n700\n');
+    addRelease(release, copy);
+  }
+  expect(readFileSync(join(dist, '700/from'), 'utf8')).toBe(releases[0]);
 });
 
 test('what a killed update has unpacked goes ahead of the next one', () => {
