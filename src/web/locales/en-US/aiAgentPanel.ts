@@ -192,7 +192,7 @@ export default {
       LOCAL_AGENT_CANCELLED: 'Canceled. Your text is still here.',
       LOCAL_AGENT_TIMED_OUT: 'This computer didn’t get ready in time. Try again.',
       LOCAL_AGENT_RESULT_UNKNOWN:
-        'Nobody knows how a step of this task ended, so nothing is repeated. Look, then start a new task.',
+        'Nobody knows how a step of this task ended, so it isn’t repeated. If you go on, the agent looks first.',
       LOCAL_AGENT_PERMISSION_DENIED:
         'The permissions of this task forbid this. Choose others and start a new task.',
       LOCAL_AGENT_AUTHORIZATION_REVOKED:

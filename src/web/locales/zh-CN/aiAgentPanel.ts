@@ -187,8 +187,7 @@ export default {
         '此本机任务已无法安全恢复；确认已清理且没有未知结果后，可重试创建新任务。',
       LOCAL_AGENT_CANCELLED: '本机上下文准备已取消，输入已保留。',
       LOCAL_AGENT_TIMED_OUT: '本机上下文准备超时，请确认环境可用后重试。',
-      LOCAL_AGENT_RESULT_UNKNOWN:
-        '原任务存在未确认的结果，本次请求已拒绝。请先核查实际状态，再另建明确任务；不会自动重放。',
+      LOCAL_AGENT_RESULT_UNKNOWN: '有一步操作的结果无法确认，不会自动重复。继续时 Agent 会先查看实际状态。',
       LOCAL_AGENT_PERMISSION_DENIED: '当前任务权限或硬性策略不允许此操作。需要调整时，请选择权限后新建任务。',
       LOCAL_AGENT_AUTHORIZATION_REVOKED: '本机执行授权已撤销，当前任务不能继续使用此授权。请重新发起任务。',
       LOCAL_AGENT_CONTEXT_MISMATCH: '本机执行上下文与当前目标、目录或权限不一致，请重新准备任务。',

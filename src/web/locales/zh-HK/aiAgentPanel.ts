@@ -188,8 +188,7 @@ export default {
         '此本機任務已無法安全恢復；確認已清理且沒有未知結果後，可重試建立新任務。',
       LOCAL_AGENT_CANCELLED: '本機上下文準備已取消，輸入已保留。',
       LOCAL_AGENT_TIMED_OUT: '本機上下文準備逾時，請確認環境可用後重試。',
-      LOCAL_AGENT_RESULT_UNKNOWN:
-        '原任務存在未確認的結果，本次請求已拒絕。請先核查實際狀態，再另建明確任務；不會自動重放。',
+      LOCAL_AGENT_RESULT_UNKNOWN: '有一步操作的結果無法確認，不會自動重複。繼續時 Agent 會先查看實際狀態。',
       LOCAL_AGENT_PERMISSION_DENIED: '目前任務權限或硬性策略不允許此操作。需要調整時，請選擇權限後新建任務。',
       LOCAL_AGENT_AUTHORIZATION_REVOKED: '本機執行授權已撤銷，目前任務不能繼續使用此授權。請重新發起任務。',
       LOCAL_AGENT_CONTEXT_MISMATCH: '本機執行上下文與目前目標、目錄或權限不一致，請重新準備任務。',
