@@ -31,19 +31,19 @@ export async function decodeText(bytes: Buffer, chosen?: TextEncoding): Promise<
 }
 
 /**
- * A piece of a file that isn't UTF-8, without the character that its end has cut. Undefined for what is no text, and for
- * a piece of UTF-8 that begins within a character.
+ * A piece of a file that isn't UTF-8, without the character that its end has cut. Undefined for what is no text in any of
+ * the encodings; with a single one, what is broken is shown as such.
  */
 export function decodePiece(
   bytes: Buffer,
   encodings = olderEncodings(bytes, languageInForce()),
 ): { text: string; encoding: TextEncoding; length: number } | undefined {
-  if (isUtf8Mostly(bytes.toString())) return undefined;
   for (const encoding of encodings) {
     const text = iconv.getDecoder(encoding, { stripBOM: false }).write(bytes);
     const again = iconv.encode(text, encoding);
     const isWhole = bytes.subarray(0, again.length).equals(again) && bytes.length - again.length < 4;
     if (isWhole && text) return { text, encoding, length: again.length };
+    if (encodings.length === 1) return { text, encoding, length: bytes.length };
   }
   return undefined;
 }

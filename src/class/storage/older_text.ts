@@ -11,12 +11,12 @@ import type { TextEncoding } from '../../types/text_encoding';
 const DECLARATION = /(?:<meta\s[^>]*\bcharset\s*=|<\?xml\s[^>]*\bencoding\s*=|@charset)\s*["']?([\w-]+)/i;
 /** Browsers look for it no further. */
 const DECLARED_WITHIN = 1024;
-const OTHERS = ['windows-1252', 'gb18030', 'big5'] as const;
+export const OLDER_TEXT_ENCODINGS = ['windows-1252', 'gb18030', 'big5'] as const;
 
 /** The most likely first. */
 export function olderEncodings(bytes: Buffer, language: Locale): TextEncoding[] {
   const declared = declaredEncoding(bytes);
-  return [...new Set([...(declared ? [declared] : []), OLDER_ENCODINGS[language], ...OTHERS])];
+  return [...new Set([...(declared ? [declared] : []), OLDER_ENCODINGS[language], ...OLDER_TEXT_ENCODINGS])];
 }
 
 /** Where it is an older one. */
@@ -24,7 +24,7 @@ export function declaredEncoding(bytes: Buffer): TextEncoding | undefined {
   const [, name = ''] = DECLARATION.exec(bytes.toString('latin1', 0, DECLARED_WITHIN)) ?? [];
   try {
     const known = new TextDecoder(name).encoding.replace('gbk', 'gb18030');
-    return OTHERS.find((encoding) => encoding === known);
+    return OLDER_TEXT_ENCODINGS.find((encoding) => encoding === known);
   } catch {
     // Nobody knows that name.
     return undefined;
@@ -63,7 +63,7 @@ export function textToSearch(bytes: Buffer, language: Locale, isFound: (text: st
 
 /** How a word stands in older files, wherever that is another way than in UTF-8. */
 export function olderForms(word: string): { encoding: TextEncoding; bytes: Buffer }[] {
-  return OTHERS.map((encoding) => ({ encoding, bytes: iconv.encode(word, encoding) })).filter(
+  return OLDER_TEXT_ENCODINGS.map((encoding) => ({ encoding, bytes: iconv.encode(word, encoding) })).filter(
     ({ encoding, bytes }) => !bytes.equals(Buffer.from(word)) && iconv.decode(bytes, encoding) === word,
   );
 }

@@ -1,6 +1,8 @@
 /** What tools for files check of their arguments before they ask a server for anything. */
 import { Refusal } from '../../../common/errors';
 import type { AgentResourceKind, AgentResourceRef } from '../../../types/agent_resource';
+import type { TextEncoding } from '../../../types/text_encoding';
+import { OLDER_TEXT_ENCODINGS } from '../../storage/older_text';
 import { agentResourceRefKey } from '../policy/resource_refs';
 
 const RESOURCE_PATH_MAX_CHARS = 4096;
@@ -26,6 +28,20 @@ export function boundedResourceRead(value: unknown, fallback = RESOURCE_READ_MAX
   if (!isWithin(value, 1, RESOURCE_READ_MAX_BYTES))
     throw new Refusal(`limit 必须是 1 到 ${RESOURCE_READ_MAX_BYTES} 之间的整数`);
   return value;
+}
+
+/** Of the tools that read a text. */
+export const READ_IN = {
+  type: 'string',
+  enum: OLDER_TEXT_ENCODINGS,
+  description: '仅在内容显示为乱码时指定文件的编码',
+};
+
+export function validateEncoding(value: unknown): TextEncoding | undefined {
+  if (value === undefined) return undefined;
+  const encoding = OLDER_TEXT_ENCODINGS.find((known) => known === value);
+  if (!encoding) throw new Refusal(`encoding 必须是 ${OLDER_TEXT_ENCODINGS.join('、')} 之一`);
+  return encoding;
 }
 
 export function boundedResourceOffset(value: unknown = 0): number {

@@ -56,7 +56,7 @@ export const ftpFiles: RoutedAdapter = {
         return { path, ...describe(found) };
       }),
 
-    read: (target, path, offset, limit) =>
+    read: (target, path, offset, limit, readIn) =>
       onSite(target, async (commands) => {
         await requireRealPath(commands, path);
         const size = await commands.size(path);
@@ -64,11 +64,11 @@ export const ftpFiles: RoutedAdapter = {
         const refusal = 'FTP 文件包含二进制内容，无法作为文本读取';
         if (size > MAX_FETCHED_BYTES) {
           const rest = offset < size ? await readFromSite(commands, path, { offset }) : Buffer.alloc(0);
-          return filePage(asked, size, rest.subarray(0, limit), { refusal });
+          return filePage(asked, size, rest.subarray(0, limit), { refusal, encoding: readIn });
         }
         const whole = await readFromSite(commands, path);
         // Its beginning tells what all of it is in.
-        const encoding = (await decodeWhole(whole))?.encoding;
+        const encoding = readIn ?? (await decodeWhole(whole))?.encoding;
         const bytes = whole.subarray(offset, offset + limit);
         const page = filePage(asked, whole.length, bytes, { refusal, encoding });
         return { ...page, sha256: await sha256Of(whole) };

@@ -45,14 +45,14 @@ export const remoteLinuxSftp: RoutedAdapter = {
         return entries;
       }),
 
-    read: (target, path, offset, limit) =>
+    read: (target, path, offset, limit, encoding) =>
       onHost(target, async (files) => {
         const found = await files.stat(path);
         if (!found.isFile()) throw new Refusal('SFTP 只能读取普通文件');
         const length = Math.max(0, Math.min(limit, found.size - offset));
         const bytes = await readPart(files, path, offset, length);
         const refusal = 'SFTP 文件包含二进制内容';
-        return filePage({ path, offset, limit }, found.size, bytes, { refusal });
+        return filePage({ path, offset, limit }, found.size, bytes, { refusal, encoding });
       }),
 
     mkdir: (target, path) =>

@@ -1,6 +1,7 @@
 /** What can be done on a host or an FTP server, whichever way leads there. */
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
+import type { TextEncoding } from '../../../types/text_encoding';
 import type { SiteMatches } from './ftp_search';
 
 export interface AgentCommandResult {
@@ -57,7 +58,8 @@ export interface ResourceOperations {
   context(): Promise<Record<string, unknown>>;
   list(path: string): Promise<unknown[]>;
   stat(path: string): Promise<Record<string, unknown>>;
-  read(path: string, offset: number, limit: number): Promise<AgentFilePage>;
+  /** In its own encoding, where none is given. */
+  read(path: string, offset: number, limit: number, encoding?: TextEncoding): Promise<AgentFilePage>;
   /** The whole file. */
   fetch(path: string, maxBytes: number): Promise<Buffer>;
   search(path: string, query: string, maxMatches: number): Promise<SiteMatches>;

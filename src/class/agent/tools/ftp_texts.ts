@@ -5,9 +5,11 @@ import { addsGraveLine, heldBack } from '../policy/programs';
 import {
   boundedResourceOffset,
   boundedResourceRead,
+  READ_IN,
   RESOURCE_READ_MAX_BYTES,
   RESOURCE_WRITE_MAX_BYTES,
   requireResourceTarget,
+  validateEncoding,
   validateResourceContent,
   validateResourcePath,
 } from '../resources/file_input';
@@ -35,6 +37,7 @@ export const ftpReadTool = ftpTool({
     path: PATH,
     offset: { type: 'integer', minimum: 0 },
     limit: { type: 'integer', minimum: 1, maximum: RESOURCE_READ_MAX_BYTES },
+    encoding: READ_IN,
   },
   required: ['path'],
   timeoutMs: 60_000,
@@ -42,7 +45,8 @@ export const ftpReadTool = ftpTool({
   async call(context, ref, args) {
     const path = validateResourcePath(args.path);
     const [offset, limit] = [boundedResourceOffset(args.offset), boundedResourceRead(args.limit)];
-    return context.executionRouter.read(context, ref(), 'file.read', path, offset, limit);
+    const encoding = validateEncoding(args.encoding);
+    return context.executionRouter.read(context, ref(), 'file.read', path, offset, limit, encoding);
   },
 });
 

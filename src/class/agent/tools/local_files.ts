@@ -1,6 +1,7 @@
 /** Files of this machine. */
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
+import { READ_IN } from '../resources/file_input';
 import { localTool } from './local_tool';
 import { PATCH_OPERATIONS } from './server/file_patch';
 import type { AgentTool } from './tool';
@@ -65,7 +66,7 @@ const TOOLS: FileTool[] = [
       '读取本机文本文件，用 offset=nextOffset 继续读取；一次读完时附 sha256。可能含密码或密钥的文件不可读取',
     capability: 'file.read',
     executionClass: 'read',
-    properties: { path: FILE, offset: integer(0, 2 ** 40), limit: integer(1, 65_536) },
+    properties: { path: FILE, offset: integer(0, 2 ** 40), limit: integer(1, 65_536), encoding: READ_IN },
     required: ['path'],
   },
   {

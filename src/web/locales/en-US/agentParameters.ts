@@ -8,6 +8,7 @@ export default {
   changeId: 'Number of the change',
   container: 'Container',
   destinationRef: 'Copy to',
+  encoding: 'Encoding',
   expectedSha256: 'Checksum before',
   expectedVersion: 'Version before',
   leftPath: 'First file',

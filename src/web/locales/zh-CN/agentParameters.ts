@@ -8,6 +8,7 @@ export default {
   changeId: '变更编号',
   container: '容器',
   destinationRef: '复制到',
+  encoding: '编码',
   expectedSha256: '原内容校验值',
   expectedVersion: '原文件版本',
   leftPath: '第一个文件',

@@ -8,6 +8,7 @@ export default {
   changeId: '變更編號',
   container: '容器',
   destinationRef: '複製到',
+  encoding: '編碼',
   expectedSha256: '原內容校驗值',
   expectedVersion: '原檔案版本',
   leftPath: '第一個檔案',

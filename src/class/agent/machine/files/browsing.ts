@@ -138,15 +138,19 @@ export const readTool: FileTool = {
   ...readRequest,
   takes: 'file',
   async prepare({ node }, given) {
-    const { offset, limit } = readRequest.read(given);
+    const asked = readRequest.read(given);
+    const { offset, limit, encoding: readIn } = asked;
     return {
-      arguments: { offset, limit },
+      arguments: asked,
       async run({ signal }) {
         const { path, version } = node;
         const sizeBytes = Number(node.present.size);
         const length = Math.min(limit, Math.max(0, sizeBytes - offset));
         const bytes = await readPart(node, { offset, length }, signal);
-        return { ok: true, data: showPage({ path, version, bytes, offset, limit, sizeBytes }) };
+        return {
+          ok: true,
+          data: showPage({ path, version, bytes, offset, limit, sizeBytes, readIn }),
+        };
       },
     };
   },

@@ -2,6 +2,7 @@
 import { isSha256 } from '../../../digest';
 import { CONTROL } from '../../../local/checks';
 import { holdsRedactionMark } from '../../policy/redaction';
+import { validateEncoding } from '../../resources/file_input';
 import { type Fields, invalidInput, requireInteger } from '../calls/request';
 
 /** What an earlier preparation has resolved. It is compared, and never taken for what is there now. */
@@ -42,10 +43,11 @@ export const listRequest = {
 export const statRequest = { fields: [], takesSensitive: true, read: () => ({}) };
 
 export const readRequest = {
-  fields: ['offset', 'limit'],
-  read: ({ offset, limit }: Fields) => ({
+  fields: ['offset', 'limit', 'encoding'],
+  read: ({ offset, limit, encoding }: Fields) => ({
     offset: requireInteger(offset ?? 0, 0, MAX_FILE_OFFSET),
     limit: requireInteger(limit ?? 16_000, 1, 65_536),
+    ...(encoding !== undefined && { encoding: validateEncoding(encoding) }),
   }),
 };
 

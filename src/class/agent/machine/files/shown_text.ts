@@ -1,4 +1,5 @@
 /** What a model sees of a file's text: never its secrets. */
+import type { TextEncoding } from '../../../../types/text_encoding';
 import { sha256 } from '../../../digest';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
@@ -11,6 +12,8 @@ interface TextPart {
   limit: number;
   /** Of the whole file. */
   sizeBytes: number;
+  /** Its own encoding, where none is given. */
+  readIn?: TextEncoding | undefined;
 }
 
 /** So many fit beside any path. */
@@ -38,8 +41,8 @@ function describePage({ path, version, ...part }: ReadPart) {
   return isWhole ? { ...page, sha256: sha256(part.bytes) } : page;
 }
 
-export function pageOf({ bytes, offset, limit, sizeBytes }: TextPart) {
-  const { content, bytesConsumed: bytesRead, encoding } = decodeText(bytes);
+export function pageOf({ bytes, offset, limit, sizeBytes, readIn }: TextPart) {
+  const { content, bytesConsumed: bytesRead, encoding } = decodeText(bytes, readIn);
   const nextOffset = offset + bytesRead;
   return {
     ...{ content: redactAgentText(content), encoding },
@@ -48,10 +51,10 @@ export function pageOf({ bytes, offset, limit, sizeBytes }: TextPart) {
 }
 
 /** Without the character that the end of the part has cut. */
-export function decodeText(bytes: Buffer) {
+export function decodeText(bytes: Buffer, readIn?: TextEncoding) {
   if (bytes.includes(0)) throw noText();
   try {
-    return decodeTextPage(bytes);
+    return decodeTextPage(bytes, readIn);
   } catch {
     throw noText();
   }

@@ -103,6 +103,13 @@ test.each<[string, string, object]>([
   expect(parseReadOutput(output)).toMatchObject({ encoding: 'utf8', ...page });
 });
 
+test('a page is read in the encoding that is asked for', () => {
+  // "中文" in GBK, which is "ÖÐÎÄ" as well.
+  const output = printed(5, 0, 5, base64([0xd6, 0xd0, 0xce, 0xc4, 0xff]));
+  expect(parseReadOutput(output, 'windows-1252')).toMatchObject({ content: 'ÖÐÎÄÿ' });
+  expect(parseReadOutput(output, 'gb18030')).toMatchObject({ content: expect.stringMatching(/^中文/) });
+});
+
 test.each([
   ['something else', 'size=1', '无法解析远程文件内容'],
   ['more lines', `${printed(1, 0, 9, 'YQ==')}\n`, '无法解析远程文件内容'],

@@ -1,5 +1,7 @@
 import { Refusal } from '../../../../common/errors';
+import type { TextEncoding } from '../../../../types/text_encoding';
 import { sha256 } from '../../../digest';
+import { READ_IN, validateEncoding } from '../../resources/file_input';
 import { decodeTextPage, NoTextFile } from '../../resources/utf8_page';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
@@ -41,19 +43,22 @@ export const fileReadTool = serverTool({
           maximum: SSH_FILE_READ_MAX_BYTES,
           description: '读取字节数，默认且最多 16000',
         },
+        encoding: READ_IN,
       },
       ['path'],
     ),
   },
   capability: 'file.read',
-  async look(_context, { path, offset, limit }) {
+  async look(_context, { path, offset, limit, encoding }) {
     buildFileReadCommand(path, offset, limit);
+    validateEncoding(encoding);
     return undefined;
   },
   async execute(context, args) {
     const { command, path } = buildFileReadCommand(args.path, args.offset, args.limit);
+    const encoding = validateEncoding(args.encoding);
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
-    return answerOf(execution, (stdout) => ({ path, ...parseReadOutput(stdout) }));
+    return answerOf(execution, (stdout) => ({ path, ...parseReadOutput(stdout, encoding) }));
   },
 });
 
@@ -78,7 +83,7 @@ ${printed('content_base64', `dd bs=1 skip=${offset} count=${limit} status=none`)
 
 const READ_OUTPUT = /^size=(\d+)\noffset=(\d+)\nlimit=(\d+)\ncontent_base64=([A-Za-z0-9+/=]*)\n?$/;
 
-export function parseReadOutput(stdout: string) {
+export function parseReadOutput(stdout: string, readIn?: TextEncoding) {
   const [, ...fields] = READ_OUTPUT.exec(stdout) ?? [];
   if (fields.length === 0) throw new Refusal('无法解析远程文件内容');
   const [sizeBytes = 0, offset = 0, limit = 0] = fields.slice(0, 3).map(Number);
@@ -88,7 +93,7 @@ export function parseReadOutput(stdout: string) {
   if (!bytes) throw new Refusal('远程文件 Base64 内容不合法');
   if (bytes.length > Math.min(limit, SSH_FILE_READ_MAX_BYTES)) throw new Refusal('远程文件返回内容超过限制');
   refuseBinary(bytes);
-  const { content, bytesConsumed: bytesRead, encoding } = decodeTextPage(bytes);
+  const { content, bytesConsumed: bytesRead, encoding } = decodeTextPage(bytes, readIn);
   const nextOffset = offset + bytesRead;
   // The files of /proc say that they are empty, and a log grows while it is read.
   const eof = nextOffset === sizeBytes || (nextOffset > sizeBytes && bytes.length < limit);

@@ -3,6 +3,7 @@ import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { olderEncodings } from '../../../../storage/older_text';
 import { LocalAgentContextError } from '../../../policy/local_errors';
+import { validateEncoding } from '../../../resources/file_input';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
 import type { GuestFileCall } from './call';
@@ -30,7 +31,8 @@ export async function readPage(call: GuestFileCall, signal: AbortSignal): Promis
   if (bytes.toString('base64') !== bytesBase64) throw malformed();
   if (bytes.length > limit) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   const { path, version } = call;
-  return { ok: true, data: showPage({ path, version, bytes, offset, limit, sizeBytes }) };
+  const readIn = validateEncoding(call.approved.encoding);
+  return { ok: true, data: showPage({ path, version, bytes, offset, limit, sizeBytes, readIn }) };
 }
 
 export async function search(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
