@@ -91,7 +91,9 @@ export const resourceCopyTool: AgentTool = {
     // What was read in it comes out byte for byte.
     const bytes = await encodeText(text, encoding);
     requireRoom(copy, bytes);
-    const told = (destination: object) => ({ source, destination: { ref: copy.to, ...destination } });
+    // Of the file: what is kept of it for the run is in another encoding.
+    const file = { ...source, bytes: bytes.length, sha256: await sha256Of(bytes) };
+    const told = (destination: object) => ({ source: file, destination: { ref: copy.to, ...destination } });
     const { replaced } = await lookAtDestination(context, copy);
     if (found?.replaced !== undefined && found.replaced !== replaced) throw changedSince(copy.destination);
     if (copy.to.kind === 'ftp') {
