@@ -11,7 +11,7 @@ import {
 } from '../class/sftp/last_directory';
 import { listDirectory } from '../class/sftp/listing';
 import { checkPaste, type PasteItem, paste } from '../class/sftp/paste';
-import { inSession, sftpSessions } from '../class/sftp/sessions';
+import { inSession, readingIn, sftpSessions } from '../class/sftp/sessions';
 import { parseEncoding } from '../class/storage/encoded_text';
 import { transferText } from '../class/transfer/requests';
 import { transfers } from '../class/transfer/transfers';
@@ -52,11 +52,11 @@ export class Sftp extends ServiceBase {
 
   /** The directory in which the login lands. */
   static home(termId: string) {
-    return answer(() => inSession(termId)((files) => files.realPath('.')));
+    return answer(() => readingIn(termId)((files) => files.realPath('.')));
   }
 
   static readdir(termId: string, location: string) {
-    return answer(() => listDirectory(inSession(termId), location));
+    return answer(() => listDirectory(readingIn(termId), location));
   }
 
   static create(termId: string, filename: string, isDirectory: boolean) {
@@ -89,7 +89,7 @@ export class Sftp extends ServiceBase {
     filename: string,
     chosen?: TextEncoding,
   ): Promise<ServiceResult<string> & { readOnly?: true; encoding?: TextEncoding }> {
-    const result = await answer(() => readText(inSession(termId), filename, parseEncoding(chosen)));
+    const result = await answer(() => readText(readingIn(termId), filename, parseEncoding(chosen)));
     if (!result.ok) return result;
     const { text, encoding, readOnly } = result.data;
     return {
@@ -120,15 +120,15 @@ export class Sftp extends ServiceBase {
   }
 
   static previewImage(termId: string, filepath: string) {
-    return answer(() => readPicture(inSession(termId), filepath));
+    return answer(() => readPicture(readingIn(termId), filepath));
   }
 
   static attr(termId: string, filename: string) {
-    return answer(() => readAttributes(inSession(termId), filename));
+    return answer(() => readAttributes(readingIn(termId), filename));
   }
 
   static getUsers(termId: string) {
-    return answer(() => listUsers(inSession(termId)));
+    return answer(() => listUsers(readingIn(termId)));
   }
 
   /** What is null stays as it is, and below a folder each file's own. */

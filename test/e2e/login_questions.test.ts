@@ -3,8 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ServerChannel } from 'ssh2';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { PASSWORD, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
+import { startSlowLine } from '../peers/slow_line';
 import { findBarriers } from './accessibility';
 import { label } from './label';
 import { type Program, startProgram } from './program';
@@ -16,7 +17,8 @@ const folder = mkdtempSync(join(tmpdir(), 'kv-shared-'));
 let isWhole = false;
 
 function runFor(channel: ServerChannel, command: string): void {
-  const child = spawn('sh', ['-c', command]);
+  // With a process of its own above it, which the next connection ends when this one is lost.
+  const child = spawn('sh', ['-c', 'sh -c "$0"; exit $?', command]);
   channel.pipe(child.stdin);
   child.stdin.on('error', () => {});
   child.stdout.pipe(channel, { end: false });
@@ -114,5 +116,41 @@ test('one answer is enough for the terminal, its files and the monitor, which ou
   await page.getByText('按回车键重试').waitFor();
   await files.getByText('outer', { exact: true }).dblclick();
   await files.getByText('inner', { exact: true }).waitFor();
+  expect(server.logins.length).toBe(asked + 1);
+});
+
+test('a line that has fallen silent is no reason to ask for a code, until somebody wants it back', async () => {
+  const { page } = program;
+  const line = await startSlowLine(server.port, 1_000_000);
+  onTestFinished(() => line.close());
+  const login = { host: server.host, port: line.port, user: 'them', pass: PASSWORD, auType: 0, proxyType: 0 };
+  const host = { ...login, homeDir: folder, name: '远方', osType: 0 };
+  await page.evaluate((saved) => window.terminal.add(saved), host);
+  const form = page.getByRole('dialog', { name: label('trust.login.title') });
+  const signIn = async () => {
+    await form.getByLabel('One-time password:').fill('123456');
+    await form.getByLabel('Desk:').fill('seven');
+    await form.getByLabel('Desk:').press('Enter');
+  };
+  await page.getByRole('treeitem', { name: '远方' }).dblclick();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
+  await signIn();
+  const files = page.locator('.sftp-explorer:visible');
+  await files.getByText('outer', { exact: true }).waitFor();
+  const asked = server.logins.length;
+
+  line.fallSilent();
+  await files.getByRole('button', { name: label('word.refresh') }).click();
+  await files.getByText(label('extra.files.silent')).waitFor();
+  // By now another login would have been tried several times.
+  await page.getByText('服务器没有响应，请稍后重试').waitFor();
+  expect(server.logins.length).toBe(asked);
+  expect(await form.isVisible()).toBe(false);
+
+  await files.getByRole('button', { name: label('word.reconnect') }).click();
+  await signIn();
+  mkdirSync(join(folder, 'since then'));
+  await files.getByRole('button', { name: label('word.refresh') }).click();
+  await files.getByText('since then', { exact: true }).waitFor();
   expect(server.logins.length).toBe(asked + 1);
 });

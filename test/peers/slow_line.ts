@@ -7,6 +7,8 @@ export interface SlowLine {
   cut(): void;
   /** The same, but the server never hears of it, as when a laptop leaves its network. */
   vanish(): void;
+  /** Neither side hears anything more over its connections, and none ends; new ones are carried, as after a laptop has woken elsewhere. */
+  fallSilent(): void;
   /** Carries nothing for a while, and then what was sent meanwhile. */
   rest(isResting: boolean): void;
   close(): void;
@@ -27,7 +29,7 @@ export async function startSlowLine(
   lossEvery = Number.POSITIVE_INFINITY,
 ): Promise<SlowLine> {
   const sockets = new Set<Socket>();
-  const ways: (() => void)[] = [];
+  const ways: { near: Socket; leave(): void }[] = [];
   let rests = false;
   const carry = (from: Socket, to: Socket) => {
     sockets.add(from);
@@ -57,10 +59,10 @@ export async function startSlowLine(
   const server = createServer((near) => {
     const far = connect(port, '127.0.0.1');
     const leaves = [carry(near, far), carry(far, near)];
-    ways.push(() => {
-      for (const leave of leaves) leave();
-      near.removeAllListeners('close').destroy();
-    });
+    const leave = () => {
+      for (const leaveOne of leaves) leaveOne();
+    };
+    ways.push({ near, leave });
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
   const cut = () => {
@@ -70,7 +72,13 @@ export async function startSlowLine(
     port: (server.address() as AddressInfo).port,
     cut,
     vanish() {
-      for (const vanish of ways.splice(0)) vanish();
+      for (const { near, leave } of ways.splice(0)) {
+        leave();
+        near.removeAllListeners('close').destroy();
+      }
+    },
+    fallSilent() {
+      for (const { leave } of ways.splice(0)) leave();
     },
     rest(isResting) {
       rests = isResting;

@@ -1,3 +1,4 @@
+import { networkInterfaces } from 'node:os';
 import type { Duplex } from 'node:stream';
 import { MessageChannel, type MessagePort } from 'node:worker_threads';
 import type { ServerHostKeyAlgorithm } from 'ssh2';
@@ -10,6 +11,9 @@ import { type Arguments, type CallLimits, fileThread, type Method, type Result }
 import { received } from './messages';
 import { PortStream } from './port_stream';
 import type { ThreadClientStart } from './thread/thread_client';
+
+/** The system's list of addresses takes a moment. */
+const LOOK_EVERY_MS = 1000;
 
 /** A connection for remote files and for commands, whose work is done in a thread of its own. */
 export class FileConnection extends Connection<FileClient> {
@@ -44,6 +48,14 @@ export class FileClient {
   private onFilesClosed = () => {};
   /** Hears of each command that goes on should this program end, when it begins and when it is over. */
   onLasting: OnLasting = () => {};
+  /** Hears when the line carries nothing any more, and when it does so again. */
+  onSilence = (_isSilent: boolean) => {};
+  private isSilent = false;
+  /** This machine's own end of the line, where it is known. */
+  private address: string | undefined;
+  /** This machine has left the network in which the line begins. */
+  hasMoved = false;
+  private lookedAt = 0;
   /** Grows while the server answers, whatever it was asked. */
   answers = 0;
   /** The shortest time in which the server has answered something small: how far away it is. */
@@ -51,8 +63,13 @@ export class FileClient {
 
   constructor(start: ThreadClientStart, events: ClientEvents) {
     this.id = this.thread.connect(start, (event) => {
-      if ('ready' in event) events.ready();
-      else if ('ended' in event) events.ended(event.ended && received(event.ended));
+      if ('ready' in event) {
+        this.address = event.address;
+        events.ready();
+      } else if ('silent' in event) {
+        this.isSilent = event.silent;
+        this.onSilence(event.silent);
+      } else if ('ended' in event) events.ended(event.ended && received(event.ended));
       else if ('heard' in event) {
         this.answers += 1;
         events.heard();
@@ -65,6 +82,16 @@ export class FileClient {
         events.checkHostKey(Buffer.from(event.hostKey), accept);
       }
     });
+  }
+
+  /** The line carries nothing, or can't any more: it begins at an address that this machine had in another network. */
+  get isLost(): boolean {
+    const now = performance.now();
+    if (this.address && now > this.lookedAt + LOOK_EVERY_MS) {
+      this.hasMoved = !hasAddress(this.address);
+      this.lookedAt = now;
+    }
+    return this.isSilent || this.hasMoved;
   }
 
   call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {
@@ -100,6 +127,12 @@ export class FileClient {
   private tell<M extends Method>(method: M, args: Arguments<M>): void {
     this.call(method, args).catch(() => {});
   }
+}
+
+function hasAddress(address: string): boolean {
+  // A number at the end names the interface.
+  const [own] = address.replace(/^::ffff:(?=\d+\.)/, '').split('%');
+  return Object.values(networkInterfaces()).some((all) => all?.some((one) => one.address === own));
 }
 
 /** The way through a proxy or a jump host stays in this thread. */

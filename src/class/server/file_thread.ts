@@ -16,7 +16,7 @@ export interface CallLimits {
   signal?: AbortSignal;
 }
 
-export type Method = Exclude<keyof ThreadClient, 'isOver'>;
+export type Method = Exclude<keyof ThreadClient, 'isOver' | 'watch'>;
 export type Arguments<M extends Method> =
   Parameters<ThreadClient[M]> extends [unknown, ...infer Rest] ? Rest : [];
 export type Result<M extends Method> = Awaited<ReturnType<ThreadClient[M]>>;

@@ -15,7 +15,10 @@ export type Reply =
   | { client: number; event: ThreadClientEvent };
 
 export type ThreadClientEvent =
-  | { ready: true }
+  /** `address` is this machine's own end of the line, where there is no proxy or jump host on the way. */
+  | { ready: true; address: string | undefined }
+  /** The line carries nothing, though somebody waits for an answer, or does so again. */
+  | { silent: boolean }
   | { ended: SentError | null }
   /** Wants `answerHostKey`. */
   | { hostKey: Uint8Array }

@@ -7,11 +7,11 @@ import type { HostAccess } from '../../types/saved_host';
 import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import { onLocalIpcInvalidated } from '../page_document/caller';
-import { type FileClient, FileConnection } from '../server/connection';
+import type { FileClient } from '../server/connection';
+import { LastingSession } from '../server/lasting_session';
 import type { ConnectionError } from '../ssh/client';
 import { HostMistake } from '../ssh/prepare';
 import { LockedKeyError } from '../ssh/private_key';
-import { ServerSession } from '../ssh/session';
 import { SessionList } from '../ssh/session_list';
 import { lost, SshMonitorError } from './errors';
 import { SshMonitorSession } from './sampler';
@@ -22,18 +22,30 @@ const CLAIM_LIMIT_MS = 30_000;
 const invalid = (message: string) => new SshMonitorError(message, 'MONITOR_INVALID_PARAMS');
 
 /** A connection beside the person's own ones, through which a server is watched. */
-class MonitorConnection extends ServerSession<FileClient> {
+class MonitorConnection extends LastingSession {
   private sampler: SshMonitorSession | undefined;
   private claimLimit: NodeJS.Timeout | undefined;
 
   constructor(id: string) {
-    super(id, 'monitoring', FileConnection);
+    super(id, 'monitoring');
   }
 
   async sample(): Promise<MonitorSample> {
     if (!this.sampler) throw new SshMonitorError(say('MONITOR_NOT_READY'), 'MONITOR_NOT_READY');
     clearTimeout(this.claimLimit);
-    return this.sampler.get();
+    const { sampler } = this;
+    try {
+      return await sampler.get();
+    } catch (error) {
+      const isLost = this.client?.isLost || (this.sampler && this.sampler !== sampler);
+      if (!isLost) throw error;
+      // Figures are only read, and so asked for again over the next line.
+      const client = await this.awake().catch(() => {
+        throw error;
+      });
+      if (this.sampler === sampler) this.goOver(client);
+      return this.sampler.get();
+    }
   }
 
   /** Commands are ended while the server can still hear of it. */
@@ -44,9 +56,18 @@ class MonitorConnection extends ServerSession<FileClient> {
   }
 
   protected override open(client: FileClient): void {
-    this.sampler = new SshMonitorSession(client, () => this.disconnect());
+    this.watchLine(client);
+    this.goOver(client);
     this.claimLimit = setTimeout(() => this.expire(), CLAIM_LIMIT_MS).unref();
     this.opened();
+  }
+
+  protected override async enter(): Promise<void> {}
+
+  protected override goOver(client: FileClient): void {
+    const { sampler } = this;
+    this.sampler = new SshMonitorSession(client, () => client.isLost || this.disconnect());
+    sampler?.dispose(lost());
   }
 
   protected override lose(error: ConnectionError | null): void {

@@ -1,11 +1,15 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openFileSession } from '../../../test/peers/file_session';
+import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { canHaveOwnUser } from '../../../test/peers/own_users';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
+import { sshStatus } from '../../types/ssh_event';
+import { TerminalSession } from '../ssh/terminal_session';
+import { answerQuestions, openNotices } from '../trust/notices';
 
 let handles: Handles;
 let server: SshServer;
@@ -42,3 +46,29 @@ test('what a lost connection has left at work has ended before the next one writ
   next.disconnect();
   line.close();
 });
+
+test.runIf(canHaveOwnUser)(
+  'files that a terminal’s login carries leave that terminal alone when they are opened anew',
+  async () => {
+    const server = await startSshServer({ passwordBy: 'keyboard-interactive' });
+    const options = trustedOptions(server, { privateKey: undefined, password: '' });
+    const terminal = new TerminalSession('terminal');
+    terminal.begin({ ...options, asksFor: 'terminal' });
+    await until(() => expect(openNotices()).toHaveLength(1));
+    answerQuestions(openNotices()[0]?.id ?? '', [server.password ?? '']);
+    await until(() =>
+      expect(
+        handles.events('ssh').some((event) => 'status' in event && event.status === sshStatus.CONNECTED),
+      ).toBe(true),
+    );
+    for (let round = 0; round < 2; round++) {
+      const files = await openFileSession(server, server.port, options);
+      await files.settle();
+      await files.close('closed');
+    }
+    expect(terminal.ended.aborted).toBe(false);
+    expect(await terminal.findActivity()).toMatchObject({ isIdle: true });
+    terminal.disconnect();
+    await server.stop();
+  },
+);

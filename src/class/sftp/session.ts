@@ -2,15 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { setMaxListeners } from 'node:events';
 import pLimit from 'p-limit';
 import { anySignal } from '../../common/any_signal';
-import { messageOf, Refusal } from '../../common/errors';
+import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
-import { type CommandLimits, outputOf, runCommand, runToEnd } from '../server/command';
-import { type FileClient, FileConnection } from '../server/connection';
+import { CommandError, type CommandLimits, outputOf, runCommand, runToEnd } from '../server/command';
+import type { FileClient } from '../server/connection';
+import { LastingSession, LostLine } from '../server/lasting_session';
 import type { OpenServer } from '../server/open_server';
 import { RemoteFiles } from '../server/remote_files';
+import { SteadyClient } from '../server/steady_client';
 import { placeOf, type SshConnectOptions } from '../ssh/options';
-import { ServerSession } from '../ssh/session';
 import { isTidy } from '../storage/files_beside';
 import { noteConnection } from './lost_connection';
 import { tidyServer } from './tidy_server';
@@ -28,10 +29,12 @@ const NO_FILES = /^Unable to start subsystem/;
 type StopWork = (why: SessionEnd) => Promise<unknown>;
 
 /** A connection for remote files, with room for commands beside them. */
-export class SftpSession extends ServerSession<FileClient> implements OpenServer {
+export class SftpSession extends LastingSession implements OpenServer {
   /** "terminal:" and the id of the saved host, whatever key the page gave, or one of its own. */
   readonly connectionKey: string;
   place = '';
+  /** For whoever looks at files over whatever line there is. */
+  readonly steady = new SteadyClient(this);
   private remoteFiles: RemoteFiles | undefined;
   private noted: Promise<void> | undefined;
   private reach = () => {};
@@ -47,7 +50,7 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
   private abandoned = false;
 
   constructor(id: string, connectionKey = `adhoc:${randomUUID()}`) {
-    super(id, 'sftp', FileConnection);
+    super(id, 'sftp');
     this.connectionKey = connectionKey;
     // Every command and transfer waits for the session's end.
     setMaxListeners(0, this.ended);
@@ -85,8 +88,8 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
   }
 
   private async runUntilClosed<T>(run: (client: FileClient, closing: AbortSignal) => Promise<T>): Promise<T> {
-    const { client, ended } = this;
-    if (!client) throw new Refusal(say('NOT_CONNECTED'));
+    const { ended } = this;
+    const client = await this.awake();
     const closing = new AbortController();
     const running = run(client, closing.signal);
     const done = this.startWork(() => {
@@ -94,8 +97,10 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
       return running;
     });
     try {
-      return await running;
+      return await this.unlessLost(client, running);
     } catch (error) {
+      closing.abort();
+      if (error instanceof LostLine) throw new CommandError('COMMAND_UNKNOWN', say('CHANGE_UNKNOWN'));
       throw ended.aborted ? ended.reason : error;
     } finally {
       done();
@@ -104,6 +109,8 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
 
   /** Belongs before anything is written: done once nothing that a lost connection has left writes there any more. */
   async settle(): Promise<void> {
+    // Whoever then moves something finds out for himself.
+    await this.awake().catch(() => {});
     await this.noted;
     const { files, place } = this;
     if (files && !isTidy(place)) await tidyServer(files, this);
@@ -133,15 +140,26 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
 
   protected override async open(client: FileClient): Promise<void> {
     try {
-      await client.openFiles(() => this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED')));
+      await this.enter(client);
     } catch (error) {
       const reason = messageOf(error);
       return this.finish(sshStatus.ERROR, NO_FILES.test(reason) ? say('SFTP_MISSING') : reason);
     }
-    this.remoteFiles = new RemoteFiles(client);
+    this.watchLine(client);
+    this.goOver();
+    if (!this.closing) this.opened();
+  }
+
+  protected override async enter(client: FileClient): Promise<void> {
+    await client.openFiles(() => {
+      if (client === this.client) this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED'));
+    });
+  }
+
+  protected override goOver(): void {
+    this.remoteFiles ??= new RemoteFiles(this.steady);
     this.noted = this.note();
     void tidyServer(this.remoteFiles, this);
-    if (!this.closing) this.opened();
   }
 
   protected override opened(): void {
@@ -151,10 +169,18 @@ export class SftpSession extends ServerSession<FileClient> implements OpenServer
 
   /** What this connection leaves at work, should it be lost, is known to the next one. */
   private async note(): Promise<void> {
+    const { lineEnded, remoteFiles } = this;
+    // The server's process for it is that of a terminal, which goes on.
+    if (this.isCarried) return;
     const noted = await noteConnection(this);
-    const letGo = () => noted?.[Symbol.dispose]();
-    if (this.ended.aborted) letGo();
-    else this.ended.addEventListener('abort', letGo);
+    const letGo = () => {
+      noted?.[Symbol.dispose]();
+      // For a line that was replaced the server may still be at work.
+      const isReplaced = lineEnded !== this.lineEnded && !this.ended.aborted;
+      if (remoteFiles && isReplaced) void tidyServer(remoteFiles, this);
+    };
+    if (lineEnded?.aborted) letGo();
+    else lineEnded?.addEventListener('abort', letGo);
   }
 
   protected override finish(status: SshStatus, message: string, level?: string): void {

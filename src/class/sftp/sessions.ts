@@ -85,3 +85,18 @@ export function inSession(termId: string): OnServer {
     }
   };
 }
+
+/** The same for what only reads: it is done once more where the session has gone over to another line in its middle. */
+export function readingIn(termId: string): OnServer {
+  const client = () => sftpSessions().get(termId)?.client;
+  return async (work) => {
+    const before = client();
+    try {
+      return await inSession(termId)(work);
+    } catch (error) {
+      const now = client();
+      if (!now || now === before) throw error;
+      return inSession(termId)(work);
+    }
+  };
+}

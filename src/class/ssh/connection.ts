@@ -80,7 +80,7 @@ export abstract class Connection<C extends { end(): void }> {
   /** The person has answered what the server asks at the login. */
   private answered = false;
   /** Another connection carries this one, and has proved the server. */
-  private isCarried = false;
+  isCarried = false;
   /** Withdraws what the server asks the person: nobody waits for the answer any more. */
   private withdraw = () => {};
 
@@ -117,6 +117,11 @@ export abstract class Connection<C extends { end(): void }> {
 
   get hasAnswered(): boolean {
     return this.answered;
+  }
+
+  /** Another login would ask the person something, or send a code. */
+  get needsPerson(): boolean {
+    return this.answered || this.isCarried;
   }
 
   /** Cuts the connection at once, without a word to the server. */
@@ -217,7 +222,7 @@ export abstract class Connection<C extends { end(): void }> {
       if (this.hungUp) await this.connectAgain();
       else accept(true);
     } catch (error) {
-      if (error instanceof ChangedHostKeyError) {
+      if (error instanceof ChangedHostKeyError && !this.options.isQuiet) {
         reportChange(this.options, hostKeyProof(key), error.known.map(shownKey));
       }
       this.fail(error as Error);
@@ -276,11 +281,14 @@ export abstract class Connection<C extends { end(): void }> {
     this.limit?.resume();
     this.tellWaiting(false);
     this.answered = answers !== undefined;
-    if (answers) answer(answers);
-    else if (!asking.signal.aborted) this.fail(asUnanswered(say('LOGIN_NOT_ANSWERED')));
+    if (answers) {
+      options.answered?.();
+      answer(answers);
+    } else if (!asking.signal.aborted) this.fail(asUnanswered(say('LOGIN_NOT_ANSWERED')));
   }
 
   private async askToTrust(key: Buffer): Promise<void> {
+    if (this.options.isQuiet) throw new UntrustedHostKeyError(key);
     this.question = 'open';
     this.limit?.stop();
     this.tellWaiting(true);

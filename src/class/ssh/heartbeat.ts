@@ -1,9 +1,15 @@
 import type { Client } from 'ssh2';
 
+/** Milliseconds. */
+interface Patience {
+  /** After a key or a request that nothing has followed for so long, a heartbeat leaves. */
+  answered: number;
+  /** A line that has carried nothing for so long after a heartbeat is taken for dead, until it carries something. */
+  silent: number;
+}
+
 /** Most keys are answered at once, if only by their echo. */
-const KEYS_ANSWERED_MS = 3000;
-/** A line that has carried nothing for so long after a heartbeat is taken for dead, until it carries something. */
-const SILENT_AFTER_MS = 5000;
+const WITH_KEYS: Patience = { answered: 3000, silent: 5000 };
 
 /** What the library asks for signs of life with, of which its types say nothing. */
 interface Parts {
@@ -31,6 +37,7 @@ export class Heartbeat {
     /** From one heartbeat to the next on a quiet line; zero sends them after unanswered keys only. */
     private readonly intervalMs: number,
     private readonly onChange: (isSilent: boolean) => void,
+    private readonly patience = WITH_KEYS,
   ) {
     this.plan();
   }
@@ -46,7 +53,8 @@ export class Heartbeat {
     this.plan();
   }
 
-  type(): void {
+  /** Somebody waits for an answer. */
+  expect(): void {
     this.typedAt ??= performance.now();
     this.plan();
   }
@@ -67,9 +75,9 @@ export class Heartbeat {
 
   private nextStep(): number {
     if (this.isSilent) return Number.POSITIVE_INFINITY;
-    if (this.askedAt !== undefined) return this.askedAt + SILENT_AFTER_MS;
+    if (this.askedAt !== undefined) return this.askedAt + this.patience.silent;
     const byInterval = this.intervalMs > 0 ? this.heardAt + this.intervalMs : Number.POSITIVE_INFINITY;
-    return Math.min(byInterval, (this.typedAt ?? Number.POSITIVE_INFINITY) + KEYS_ANSWERED_MS);
+    return Math.min(byInterval, (this.typedAt ?? Number.POSITIVE_INFINITY) + this.patience.answered);
   }
 
   private look(): void {

@@ -15,12 +15,16 @@ export interface SshConnectOptions extends Login {
   waiting?: ((begun: boolean) => void) | undefined;
   /** There is a person who can answer what the server asks at the login, and what it is for. */
   asksFor?: LoginPurpose | undefined;
+  /** Nobody has asked for this login: it fails where a person would have to be asked or told something. */
+  isQuiet?: boolean;
+  /** Called when a person has answered what the server asks. */
+  answered?: (() => void) | undefined;
   /** Others that log in alike wait for this one from its start on. */
   goesFirst?: boolean;
   /** Carries the connection in place of a TCP connection of its own, and belongs to it. */
   transport?: Duplex | undefined;
   /** Opens the same way again when the server hung up while a person was being asked. */
-  reopenTransport?: ((signal?: AbortSignal) => Promise<Duplex>) | undefined;
+  reopenTransport?: ((signal?: AbortSignal, isQuiet?: boolean) => Promise<Duplex>) | undefined;
   trace?: ((line: string) => void) | undefined;
   /** Called with whatever the server sends. */
   heard?: (() => void) | undefined;
@@ -35,6 +39,13 @@ export function placeOf(options: Pick<SshConnectOptions, 'host' | 'port' | 'user
   const { road = '', host, port, username } = options;
   return serverPlace('ssh', road, host, port, username);
 }
+
+/** The same for a login that nobody has asked for. */
+export const quietly = (options: SshConnectOptions): SshConnectOptions => ({
+  ...options,
+  asksFor: undefined,
+  isQuiet: true,
+});
 
 /** The keepalive setting is read each time, so a change counts from the next connection on. */
 export function baseOptions(host: string, port: number): SshConnectOptions {

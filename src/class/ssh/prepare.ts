@@ -11,7 +11,7 @@ import { addressOf, createProxySocket } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { lookUpHostKeys } from '../trust/host_keys';
 import { createJumpStream } from './jump';
-import { baseOptions, placeOf, type SshConnectOptions } from './options';
+import { baseOptions, placeOf, quietly, type SshConnectOptions } from './options';
 import { unlockKey } from './unlocked_keys';
 
 /** What differs between those who open connections. */
@@ -87,6 +87,15 @@ export async function prepareConnection(
   return { ...options, road: way.road, transport: await way.open(signal), reopenTransport: way.open };
 }
 
+/** For another login in the same way, which nobody has asked for. */
+export async function prepareAgain(
+  options: SshConnectOptions,
+  signal?: AbortSignal,
+): Promise<SshConnectOptions> {
+  await makeReady(options);
+  return { ...quietly(options), transport: await options.reopenTransport?.(signal, true) };
+}
+
 /** In threads, since all terminals would stand still while the connection itself does it. */
 async function makeReady(options: SshConnectOptions): Promise<void> {
   await Promise.all([unlockKey(options), lookUpHostKeys(options)]);
@@ -122,7 +131,7 @@ export function requireAddress({ host, port }: HostAccess): void {
 
 interface Way {
   road: string;
-  open(signal?: AbortSignal): Promise<Duplex>;
+  open(signal?: AbortSignal, isQuiet?: boolean): Promise<Duplex>;
 }
 
 /** Undefined is the direct way. */
@@ -146,12 +155,17 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       if (!jump) throw new MissingRecord(say(caller.missingJumpHost));
       if (jump.osType !== HostSystem.linux) throw new HostMistake(say('JUMP_HOST_NOT_SSH'));
       // Its own proxy or jump host is not used: the way is one hop.
-      const options = loginOptions(jump, caller);
+      let needsPerson = false;
+      const answered = () => {
+        needsPerson = true;
+      };
+      const options = { ...loginOptions(jump, caller), answered };
       return {
         road: addressOf(jump.host, jump.port),
-        async open(signal) {
+        async open(signal, isQuiet = false) {
+          if (isQuiet && needsPerson) throw new Refusal(say('LOGIN_NOT_ANSWERED'));
           await makeReady(options);
-          return createJumpStream(options, host, port, signal);
+          return createJumpStream(isQuiet ? quietly(options) : options, host, port, signal);
         },
       };
     }

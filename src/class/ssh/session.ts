@@ -33,18 +33,44 @@ export abstract class ServerSession<C extends { end(): void }> {
     return this.connection?.client;
   }
 
+  /** It goes over somebody else's connection. */
+  protected get isCarried(): boolean {
+    return this.connection?.isCarried ?? false;
+  }
+
+  protected get lineEnded(): AbortSignal | undefined {
+    return this.connection?.ended;
+  }
+
+  /** Another login would ask the person something. */
+  protected get needsPerson(): boolean {
+    return this.connection?.needsPerson ?? false;
+  }
+
   protected get hostKey(): Buffer | undefined {
     return this.connection?.hostKey;
   }
 
   /** Returns at once; what becomes of the session arrives as events. */
   begin(options: SshConnectOptions): void {
-    const connection = new this.Connection(options, {
+    const connection: Connection<C> = new this.Connection(options, {
       ready: () => this.open(connection.client),
-      ended: (error) => this.lose(error),
+      ended: (error) => connection === this.connection && this.lose(error),
     });
     this.connection = connection;
     this.sendStatus(sshStatus.CONNECTING, 'Connecting...');
+  }
+
+  /** Another connection with the same server takes the place of this one, which is given back. */
+  protected replaceConnection(connection: Connection<C>): Connection<C> | undefined {
+    const old = this.connection;
+    this.connection = connection;
+    connection.ended.addEventListener('abort', () => {
+      const { reason } = connection.ended;
+      const isOurs = connection === this.connection && !this.ended.aborted;
+      if (isOurs) this.lose((reason instanceof Error ? reason.cause : null) as ConnectionError | null);
+    });
+    return old;
   }
 
   /** Closes everything at once and without an event. Closing twice is harmless. */

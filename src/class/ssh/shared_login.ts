@@ -1,10 +1,13 @@
-import { duplexPair } from 'node:stream';
+import { type Duplex, duplexPair } from 'node:stream';
 import type { Client, ClientChannel, ServerChannel, Session } from 'ssh2';
 import { askServer } from './ask_server';
 import { ssh2 } from './library';
 
 /** A server that gives no channel beside the shell, or answers no command, is asked for a login of its own. */
 const PROBE_LIMIT_MS = 5000;
+
+/** Nobody is cut off who is silent because the line is. The library takes no zero. */
+const UNHURRIED = { keepaliveInterval: 2 ** 31 - 1 };
 
 /** By where they lead. */
 const logins = new Map<string, SharedLogin>();
@@ -18,7 +21,9 @@ export const findSharedLogin = (place: string): SharedLogin | undefined => login
  * them has to know.
  */
 export class SharedLogin {
-  private readonly users = new Set<{ destroy(): void }>();
+  private readonly users = new Set<Duplex>();
+  private isSilent = false;
+  private mayCarry = false;
   private readonly probe: Promise<boolean>;
   private whenUnused: (() => void) | undefined;
 
@@ -27,6 +32,8 @@ export class SharedLogin {
     private readonly place: string,
     private readonly client: Client,
     shellIsOpen: Promise<unknown>,
+    /** Called when somebody waits for an answer over it. */
+    private readonly asked: () => void,
   ) {
     this.probe = shellIsOpen
       .then(() => askServer(client, ':', PROBE_LIMIT_MS))
@@ -34,6 +41,9 @@ export class SharedLogin {
         () => true,
         () => false,
       );
+    void this.probe.then((mayCarry) => {
+      this.mayCarry = mayCarry;
+    });
     logins.set(place, this);
     client.once('close', () => {
       this.withdraw();
@@ -41,20 +51,30 @@ export class SharedLogin {
     });
   }
 
+  get isUsable(): boolean {
+    return this.mayCarry && !this.isSilent;
+  }
+
+  /** The line carries nothing, or does so again: those that it carries find out for themselves. */
+  set silent(isSilent: boolean) {
+    this.isSilent = isSilent;
+    for (const near of this.users) isSilent ? near.pause() : near.resume();
+  }
+
   /** A way to the server for one more connection; undefined where it needs a login of its own. */
   async open() {
-    if (!(await this.probe) || !logins.has(this.place)) return undefined;
+    if (!(await this.probe) || this.isSilent || !logins.has(this.place)) return undefined;
     const [near, far] = duplexPair();
-    const server = new ssh2.Server({ hostKeys: [ownKey()] }, (connection) => {
+    const server = new ssh2.Server({ hostKeys: [ownKey()], ...UNHURRIED }, (connection) => {
       connection.on('authentication', (login) => login.accept());
       connection.on('session', (accept) => this.serve(accept()));
       // Whoever cuts the connection is rid of it.
       connection.on('error', () => {});
     });
-    this.users.add(far);
+    this.users.add(near);
     near.once('close', () => far.destroy());
     far.once('close', () => {
-      this.users.delete(far);
+      this.users.delete(near);
       near.destroy();
       if (this.users.size === 0) this.whenUnused?.();
     });
@@ -80,7 +100,9 @@ export class SharedLogin {
       (error: Error | undefined, channel: ClientChannel) => {
         if (error) return refuse();
         remote = channel;
-        join(accept(), channel);
+        const near = accept();
+        near.on('data', this.asked);
+        join(near, channel);
       };
     session.on('exec', (accept, refuse, { command }) => {
       this.attempt(() => this.client.exec(command, passOn(accept, refuse)), refuse);

@@ -60,7 +60,7 @@ export class TerminalSession extends ServerSession<Client> {
   write(text: string): void {
     if (!this.shell?.writable || this.heartbeat?.isSilent) return;
     this.shell.write(this.takesTextForKeys ? keepFromKeys(text, this.recent.read()) : text);
-    this.heartbeat?.type();
+    this.heartbeat?.expect();
   }
 
   /** False while the shell is not open. */
@@ -105,13 +105,15 @@ export class TerminalSession extends ServerSession<Client> {
 
   override disconnect(): void {
     super.disconnect();
-    this.heartbeat?.stop();
     this.shell?.close();
   }
 
   /** Files, monitor and agent may still work over it. */
   protected override cutConnection(): void {
-    const cut = () => super.cutConnection();
+    const cut = () => {
+      this.heartbeat?.stop();
+      super.cutConnection();
+    };
     if (this.shared) this.shared.leave(cut);
     else cut();
   }
@@ -120,7 +122,8 @@ export class TerminalSession extends ServerSession<Client> {
     const shellIsOpen = new Promise<void>((opened) => {
       this.noteShell = opened;
     });
-    if (this.hasAnswered) this.shared = new SharedLogin(this.place, client, shellIsOpen);
+    const asked = () => this.heartbeat?.expect();
+    if (this.hasAnswered) this.shared = new SharedLogin(this.place, client, shellIsOpen, asked);
     void this.request?.send(client, this.ended, (error, shell, warning) => {
       this.noteShell();
       if (this.ended.aborted) return;
@@ -138,9 +141,11 @@ export class TerminalSession extends ServerSession<Client> {
         const status = hasExited ? sshStatus.CHANNEL_DISCONNECTED : sshStatus.DISCONNECTED;
         this.finish(status, say('SESSION_ENDED'));
       });
-      this.heartbeat = new Heartbeat(client, this.heartbeatMs, (isSilent) =>
-        isSilent ? this.sendStatus(sshStatus.SILENT, 'No answer') : this.opened(),
-      );
+      this.heartbeat = new Heartbeat(client, this.heartbeatMs, (isSilent) => {
+        if (this.shared) this.shared.silent = isSilent;
+        if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
+        else this.opened();
+      });
       this.opened();
       this.takesTextForKeys = warning !== undefined;
       for (const line of [this.weakness.warning(this.hostKey), warning]) if (line) this.print(`${line}\r\n`);

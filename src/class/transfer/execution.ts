@@ -52,6 +52,8 @@ export interface TransferExecution {
   /** It has let go of all that it had open, and can be tried again. Known before the last report. */
   readonly isOver: boolean;
   readonly mayPause: boolean;
+  /** Only its line has ended it, and its connection has another one by now. */
+  readonly isCutOff: boolean;
   /** Begins at the first call; every call waits for the same end. Fails only when the end can't be stored. */
   start(): Promise<void>;
   /** Done once nothing moves any more. */

@@ -8,6 +8,7 @@ import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets
 import type {
   TransferDirection,
   TransferErrorCode,
+  TransferIdentity,
   TransferSource,
   TransferTask,
   TransferTaskDto,
@@ -43,7 +44,11 @@ export class TransferQueue {
   private readonly inTurn = pLimit(AT_ONCE);
   private readonly oneByOne = pLimit(1);
 
-  constructor(private readonly history: () => SftpTransferHistory) {}
+  constructor(
+    private readonly history: () => SftpTransferHistory,
+    /** Hears of a transfer that has lost nothing but its line, once everything is free for its next attempt. */
+    private readonly onCutOff: (task: TransferIdentity, connectionId: string) => void,
+  ) {}
 
   /** Until it has let go of everything that it had open. */
   find(taskId: string): Readonly<Entry> | undefined {
@@ -91,6 +96,7 @@ export class TransferQueue {
         this.claims.release([claim]);
         sayDone();
         if (isLate) this.history().tellAgain({ sourceId, taskId, attempt });
+        if (execution.isCutOff) this.onCutOff({ sourceId, taskId, attempt }, connection.id);
       },
     };
     const execution = task.direction === 'upload' ? connection.send(order) : connection.fetch(order);

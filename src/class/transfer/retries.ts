@@ -61,6 +61,17 @@ export class TransferRetries {
     return { token, conflict, risksOld: risksOld(task), sourcePath, targetPath, isDirectory };
   }
 
+  /** The same over the next line of a connection, by itself: unless there is something to ask, or it had arrived. */
+  async goOn(identity: TransferIdentity, termId: string): Promise<void> {
+    try {
+      const { token, conflict } = await this.prepareOne({ ...identity, termId });
+      if (!conflict) await this.retryOne({ ...identity, termId, token, allowOverwrite: false });
+    } catch (error) {
+      // It stays as it ended, and the person can try again.
+      if (transferErrorCode(error) === 'SFTP_TRANSFER_FAILED') console.error(error);
+    }
+  }
+
   /** Of one server. Those that can't be tried again now stay as they are. */
   async prepareSeveral(request: unknown): Promise<TransferRetryCheck> {
     const identities = parseIdentities(transferRecord(request).tasks);

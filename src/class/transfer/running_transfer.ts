@@ -55,6 +55,20 @@ export abstract class RunningTransfer implements TransferExecution {
   /** Ends when it has closed all that it had open, on both sides. */
   protected abstract transfer(): Promise<void>;
 
+  get isCutOff(): boolean {
+    return false;
+  }
+
+  /** Called when it begins. Gives back the way to let go. */
+  protected holdLine(): () => void {
+    return () => {};
+  }
+
+  /** What it moves over has ended. */
+  protected get isLineOver(): boolean {
+    return this.order.connection.ended.aborted;
+  }
+
   start(): Promise<void> {
     this.run ??= this.execute();
     return this.run;
@@ -202,7 +216,8 @@ export abstract class RunningTransfer implements TransferExecution {
       this.lastReport.at = performance.now();
       await this.unlessStopped(this.order.connection.settle());
       // A cancel that came too late changes nothing about what is done.
-      await this.transfer();
+      const letGo = this.holdLine();
+      await this.transfer().finally(letGo);
     } catch (error) {
       code = this.codeOf(error);
       const isNamed = error instanceof SftpTransferError || error instanceof PutError;
@@ -232,8 +247,7 @@ export abstract class RunningTransfer implements TransferExecution {
     }
     // Whatever has stopped it, this is what the person has to know.
     if (code === 'SFTP_TRANSFER_INCOMPLETE') return code;
-    if (this.order.connection.ended.aborted)
-      return this.signal.aborted ? this.stopCode : 'SFTP_TRANSFER_DISCONNECTED';
+    if (this.isLineOver) return this.signal.aborted ? this.stopCode : 'SFTP_TRANSFER_DISCONNECTED';
     if (code === 'SFTP_TRANSFER_UNKNOWN' || code === 'SFTP_TRANSFER_TIMEOUT') return code;
     return this.signal.aborted ? this.stopCode : code;
   }

@@ -31,8 +31,8 @@ export function sftpConnection(session: SftpSession): TransferConnection {
     startWork: (stop) => session.startWork(stop),
     abandon: () => session.abandon(),
     side(assertCurrent) {
-      if (!session.files || !session.client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-      return new SftpSide(filesInTime(session.client), assertCurrent);
+      if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+      return new SftpSide(filesInTime(session.steady), assertCurrent);
     },
     send: (order) => new SftpUpload(order, session),
     fetch: (order) => new SftpDownload(order, session),

@@ -18,10 +18,16 @@ import { lineOf } from './line';
 import { RunningTransfer } from './running_transfer';
 import { compareTrees, type isSameFile, type TreeNode } from './tree_nodes';
 import type { NodeMetadata } from './tree_stamp';
+import type { TransferErrorCode } from './types';
 import { endsAlike, type ReadPiece } from './watch_source';
 
 /** Bytes. What is smaller is sent again faster than anybody could look what is there. */
 const GOES_ON_FROM = 4 * 1024 * 1024;
+
+const CUT_OFF: readonly unknown[] = [
+  'SFTP_TRANSFER_TIMEOUT',
+  'SFTP_TRANSFER_DISCONNECTED',
+] satisfies TransferErrorCode[];
 
 /** Servers give no more of a file at once. */
 export const PIECE_BYTES = 32 * 1024;
@@ -68,8 +74,9 @@ export type MovePiece = (offset: number, length: number) => Promise<void>;
 
 /** What uploads and downloads over SSH share: the server's files and commands, and how bytes move. */
 export abstract class SftpTransfer extends RunningTransfer {
-  protected readonly files: RemoteFiles;
-  protected readonly client: FileClient;
+  protected files: RemoteFiles;
+  protected client: FileClient;
+  private line: AbortSignal | undefined;
   protected abstract readonly to: Arrival;
 
   constructor(
@@ -82,6 +89,25 @@ export abstract class SftpTransfer extends RunningTransfer {
     // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
     this.files = filesInTime(client);
     this.client = client;
+  }
+
+  override get isCutOff(): boolean {
+    const { task, session, client } = this;
+    return CUT_OFF.includes(task.errorCode) && session.files !== undefined && session.client !== client;
+  }
+
+  /** It stays on the line on which it begins: what is open on one is known to no other. */
+  protected override holdLine(): () => void {
+    if (!this.session.files) return super.holdLine();
+    const { client, ended, letGo } = this.session.holdLine();
+    this.files = filesInTime(client);
+    this.client = client;
+    this.line = ended;
+    return letGo;
+  }
+
+  protected override get isLineOver(): boolean {
+    return super.isLineOver || (this.line?.aborted ?? false);
   }
 
   /** Of a file on the side that it comes from. */

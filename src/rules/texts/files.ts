@@ -125,5 +125,10 @@ export const FILES_TEXTS = {
     'The server is no longer connected. Connect again',
     '伺服器已斷開，請重新連線',
   ],
+  CHANGE_UNKNOWN: [
+    '服务器没有回应，不确定这项操作是否已完成，请刷新后查看',
+    'The server didn’t answer, so it isn’t known whether this was done. Refresh to see',
+    '伺服器沒有回應，不確定這項操作是否已完成，請重新整理後查看',
+  ],
   SESSION_ID_INVALID: ['服务器连接标识无效', 'This connection’s ID isn’t valid', '伺服器連線標識無效'],
 } as const;

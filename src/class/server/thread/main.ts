@@ -40,7 +40,8 @@ async function answer({ client, call, method, args }: Extract<Request, { call: n
     const target = clients.get(client);
     if (!target) throw new Error('Not connected');
     const about: Call = { signal: stop.signal };
-    const value = packed(await (target[method] as Method).call(target, about, ...args.map(unpacked)));
+    const asked = (target[method] as Method).call(target, about, ...args.map(unpacked));
+    const value = packed(await target.watch(asked));
     post({ call, value }, memoryOf(value));
   } catch (error) {
     post({ call, error: sendable(error) });

@@ -1,3 +1,4 @@
+import { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { MessagePort } from 'node:worker_threads';
 import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
@@ -7,6 +8,7 @@ import { unlessSilent } from '../../../common/unless_silent';
 import { piecesOf } from '../../../types/packed_list';
 import { NO_ANSWER } from '../../../types/service_result';
 import { type Login, openSocket, startClient } from '../../ssh/client';
+import { Heartbeat } from '../../ssh/heartbeat';
 import { ssh2 } from '../../ssh/library';
 import { CommandError, type CommandNews, type CommandOptions, type CommandResult } from '../command';
 import { type Call, sendable, type ThreadClientEvent } from '../messages';
@@ -72,6 +74,9 @@ const HEARD_EVERY_MS = 500;
 /** Within the time of every such look. */
 const STORING_EVERY_MS = 900;
 
+/** Milliseconds. Whoever opens a folder waits no longer until another way to the server is looked for. */
+const PATIENCE = { answered: 2000, silent: 4000 };
+
 type Answer<T> = (error?: Error | null, value?: T) => void;
 
 /** One connection with a server, and the local files that are moved over it. The program calls its methods. */
@@ -89,6 +94,9 @@ export class ThreadClient {
   private isDestroyed = false;
   private answers = 0;
   private heardAt = 0;
+  private heartbeat: Heartbeat | undefined;
+  /** So many calls wait for their answers. */
+  private waiting = 0;
   private acceptKey: ((valid: boolean) => void) | undefined;
   private takeAnswers: ((answers: string[]) => void) | undefined;
 
@@ -98,7 +106,11 @@ export class ThreadClient {
   ) {
     this.socket = transport ? new PortStream(transport) : openSocket(login.host, login.port);
     this.client = startClient(login, serverHostKey, this.socket, {
-      ready: () => tell({ ready: true }),
+      ready: () => {
+        this.heartbeat = new Heartbeat(this.client, 0, (silent) => tell({ silent }), PATIENCE);
+        this.socket.on('data', () => this.hearLine());
+        tell({ ready: true, address: this.socket instanceof Socket ? this.socket.localAddress : undefined });
+      },
       ended: (error) => tell({ ended: error && sendable(error) }),
       checkHostKey: (key, accept) => {
         this.acceptKey = accept;
@@ -125,6 +137,22 @@ export class ThreadClient {
     this.client.end();
   }
 
+  /** Looks whether the line still carries anything for as long as somebody waits for what was asked over it. */
+  async watch<T>(asked: T): Promise<Awaited<T>> {
+    this.waiting += 1;
+    this.heartbeat?.expect();
+    try {
+      return await asked;
+    } finally {
+      this.waiting -= 1;
+    }
+  }
+
+  private hearLine(): void {
+    this.heartbeat?.hear();
+    if (this.waiting > 0) this.heartbeat?.expect();
+  }
+
   /** Nobody will call it any more. */
   get isOver(): boolean {
     return this.isDestroyed && this.localFiles.size === 0 && this.opening === 0;
@@ -133,6 +161,7 @@ export class ThreadClient {
   /** Cuts the connection. Local files stay open until they are closed. */
   destroy(): void {
     this.isDestroyed = true;
+    this.heartbeat?.stop();
     this.socket.destroy();
   }
 

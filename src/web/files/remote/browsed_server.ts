@@ -46,6 +46,8 @@ export interface RemoteSession {
   isUsable: Readonly<Ref<boolean>>;
   /** What the pane says without a connection, and on the button that brings it back; missing while there is one. */
   loss: Readonly<Ref<{ reason: string; retry: string } | undefined>>;
+  /** The connection stands, but its line carries nothing. */
+  isSilent?: Readonly<Ref<boolean>>;
   reconnect(): unknown;
 }
 

@@ -1,5 +1,6 @@
 export default {
   files: {
+    silent: 'The server doesn’t answer. This goes on once the line is back, or you can reconnect.',
     standing: 'There now',
     arriving: 'New one',
     count: '{count} item | {count} items',

@@ -1,5 +1,6 @@
 export default {
   files: {
+    silent: '服务器没有回应。线路恢复后自动继续，也可以重新连接。',
     standing: '已有的',
     arriving: '新的',
     count: '{count} 项',

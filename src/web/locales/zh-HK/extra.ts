@@ -1,5 +1,6 @@
 export default {
   files: {
+    silent: '伺服器沒有回應。線路恢復後自動繼續，也可以重新連線。',
     standing: '已有的',
     arriving: '新的',
     count: '{count} 項',

@@ -25,6 +25,7 @@ export function useFileSession(serverKey: string, tabId: string) {
   const store = useTerminalStore();
   const id = ref('');
   const isLost = ref(false);
+  const isSilent = ref(false);
   /** Why no connection stands; empty when it was closed from here. */
   const reason = ref('');
   /** The session that is being opened, or stands. */
@@ -44,6 +45,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     current = '';
     id.value = '';
     isLost.value = true;
+    isSilent.value = false;
     showStatus(status);
   }
 
@@ -51,7 +53,14 @@ export function useFileSession(serverKey: string, tabId: string) {
     const { termId, status, level, message } = event;
     if (termId !== current) {
       if (attempt) early.set(termId, event);
+    } else if (status === sshStatus.SILENT) {
+      isSilent.value = true;
+      showStatus(status);
+      // The person may bring it back together with the terminal.
+      noteLost(member);
     } else if (status === sshStatus.CONNECTED) {
+      if (isSilent.value) leaveReconnectGroup(member);
+      isSilent.value = false;
       id.value = current;
       showStatus(status);
       // What takes a connection is offered again with the transfers.
@@ -130,6 +139,7 @@ export function useFileSession(serverKey: string, tabId: string) {
         ? { reason: reason.value || t('terminal.disconnected'), retry: t('word.retry') }
         : undefined,
     ),
+    isSilent,
     isConnecting: computed(() => !id.value && !isLost.value),
     /** Files can be worked on. */
     isUsable: computed(() => id.value !== '' && !isServerClosing(serverKey)),

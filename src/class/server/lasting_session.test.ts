@@ -1,0 +1,47 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openFileSession } from '../../../test/peers/file_session';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSlowLine } from '../../../test/peers/slow_line';
+import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { NO_ANSWER } from '../../types/service_result';
+import type { RemoteFiles } from './remote_files';
+
+let handles: Handles;
+let server: SshServer;
+beforeAll(async () => {
+  handles = openHandles();
+  server = await startSshServer();
+});
+afterAll(async () => {
+  await server?.stop();
+  handles.close();
+});
+
+const logins = () => server.log().split('Accepted publickey').length - 1;
+
+test('after a line has fallen silent, what reads is answered over the next one, and a change is told as unknown', async () => {
+  const line = await startSlowLine(server.port, 10_000_000);
+  const session = await openFileSession(server, line.port);
+  const files = session.files as RemoteFiles;
+  const old = join(server.home, 'old');
+  writeFileSync(old, 'text');
+  const before = logins();
+  const start = performance.now();
+  line.fallSilent();
+  const [listed, renamed, said] = await Promise.allSettled([
+    files.list(server.home),
+    files.rename(old, join(server.home, 'new')),
+    session.run('cat old'),
+  ]);
+  expect(listed.status).toBe('fulfilled');
+  for (const change of [renamed, said]) expect(change).toMatchObject({ status: 'rejected' });
+  expect(renamed).toMatchObject({ reason: { code: NO_ANSWER } });
+  expect(performance.now() - start).toBeLessThan(15_000);
+  expect(existsSync(old)).toBe(true);
+  expect(await session.run('cat old')).toBe('text');
+  expect(logins() - before).toBe(1);
+  session.disconnect();
+  line.close();
+});

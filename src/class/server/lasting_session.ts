@@ -1,0 +1,200 @@
+import { setMaxListeners } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
+import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import { untilAborted } from '../../common/until_aborted';
+import { NO_ANSWER } from '../../types/service_result';
+import { sshStatus } from '../../types/ssh_event';
+import { type ConnectionError, isRefusedLogin } from '../ssh/client';
+import { type Connection, logInBy } from '../ssh/connection';
+import { placeOf, type SshConnectOptions } from '../ssh/options';
+import { prepareAgain } from '../ssh/prepare';
+import { ServerSession } from '../ssh/session';
+import { findSharedLogin } from '../ssh/shared_login';
+import { type FileClient, FileConnection } from './connection';
+
+/** After so long without a way to the server, whoever has asked something hears that there is no answer. */
+const LONGEST_SEARCH_MS = 24_000;
+/** A network takes a moment to come back, too. */
+const BETWEEN_LOGINS_MS = 2000;
+/** A line that has rested, as in a tunnel, goes on with what is being moved over it; for longer that isn't held up. */
+const REVIVAL_MS = 20_000;
+
+/** Nobody answers any more what was asked over a line. */
+export class LostLine extends Error {}
+
+/**
+ * A session that outlives its line. Once that carries nothing any more, as after waking in another network, it logs in a
+ * second time, unless that would ask the person something. All that is new then goes over the new line, and the old one
+ * ends when nobody holds it.
+ */
+export abstract class LastingSession extends ServerSession<FileClient> {
+  private options: SshConnectOptions | undefined;
+  private search: Promise<void> | undefined;
+  private attempt: AbortController | undefined;
+  private isRefused = false;
+  private isToldSilent = false;
+  /** Aborted when nobody is to wait any longer for what was asked. */
+  private patience = newPatience();
+  private readonly holders = new Map<FileClient, number>();
+  /** They were replaced, and somebody holds them. */
+  private readonly oldLines = new Set<Connection<FileClient>>();
+
+  /** Opens on a line what the session is for. Fails where that can't be. */
+  protected abstract enter(client: FileClient): Promise<void>;
+
+  /** It is the session's from now on. */
+  protected abstract goOver(client: FileClient): void;
+
+  constructor(id: string, channel: 'sftp' | 'monitoring') {
+    super(id, channel, FileConnection);
+  }
+
+  override begin(options: SshConnectOptions): void {
+    this.options = options;
+    super.begin(options);
+  }
+
+  /** Belongs before something is asked: after a lost line it waits for the next one. */
+  async awake(): Promise<FileClient> {
+    if (this.client?.isLost) {
+      this.search ??= this.findLine().finally(() => {
+        this.search = undefined;
+      });
+      await this.search;
+    }
+    const { client } = this;
+    if (!client) throw new Refusal(say('NOT_CONNECTED'));
+    if (client.isLost) throw new CodedError(say('SERVER_SILENT'), NO_ANSWER);
+    return client;
+  }
+
+  /** Fails with a `LostLine` as soon as it makes no sense any more to wait for what was asked. */
+  async unlessLost<T>(client: FileClient, asked: Promise<T>): Promise<T> {
+    if (client === this.client) return untilAborted(this.patience.signal, asked);
+    asked.catch(() => {});
+    throw new LostLine();
+  }
+
+  /** For work that stays on its line, however long that is silent. */
+  holdLine(): { client: FileClient; ended: AbortSignal; letGo: () => void } {
+    const { client, lineEnded: ended, holders } = this;
+    if (!client || !ended) throw new Refusal(say('NOT_CONNECTED'));
+    holders.set(client, (holders.get(client) ?? 0) + 1);
+    const letGo = () => {
+      const others = (holders.get(client) ?? 1) - 1;
+      if (others > 0) return void holders.set(client, others);
+      holders.delete(client);
+      for (const line of this.oldLines) if (line.client === client) this.end(line);
+    };
+    return { client, ended, letGo };
+  }
+
+  protected watchLine(client: FileClient): void {
+    client.onSilence = (isSilent) => {
+      if (client !== this.client) return;
+      // Whoever waits hears of it by the end of the search.
+      if (isSilent) return void this.awake().catch(() => {});
+      this.attempt?.abort();
+      this.tellSilence(false);
+    };
+  }
+
+  protected override cutConnection(): void {
+    this.attempt?.abort();
+    for (const line of this.oldLines) line.destroy();
+    super.cutConnection();
+  }
+
+  /** A line may end while another one is being looked for. */
+  protected override lose(error: ConnectionError | null): void {
+    const { client, search } = this;
+    const loseIt = () => super.lose(error);
+    if (search) void search.then(() => client === this.client && loseIt());
+    else loseIt();
+  }
+
+  private async findLine(): Promise<void> {
+    const { client } = this;
+    const isNeeded = () => client === this.client && client?.isLost && !this.ended.aborted;
+    const until = performance.now() + LONGEST_SEARCH_MS;
+    const limit = setTimeout(() => this.answerNobody(), LONGEST_SEARCH_MS).unref();
+    while (isNeeded() && performance.now() < until) {
+      if (this.mayLogIn()) await this.logInAgain().catch((error) => this.noteRefusal(error));
+      if (!isNeeded()) break;
+      this.tellSilence(true);
+      await wait(BETWEEN_LOGINS_MS, undefined, { ref: false });
+    }
+    clearTimeout(limit);
+  }
+
+  /** A login that a person has answered for may be followed by one over their next terminal. */
+  private mayLogIn(): boolean {
+    const { options, isRefused, needsPerson } = this;
+    if (!options || isRefused) return false;
+    return !needsPerson || (findSharedLogin(placeOf(options))?.isUsable ?? false);
+  }
+
+  private async logInAgain(): Promise<void> {
+    const { options } = this;
+    if (!options) return;
+    const attempt = new AbortController();
+    this.attempt = attempt;
+    const { signal } = attempt;
+    try {
+      const line = await logInBy(FileConnection, await prepareAgain(options, signal), signal);
+      await untilAborted(line.ended, this.enter(line.client));
+      this.attempt = undefined;
+      this.follow(line);
+    } catch (error) {
+      attempt.abort();
+      throw error;
+    }
+  }
+
+  private follow(line: Connection<FileClient>): void {
+    const old = this.replaceConnection(line);
+    // Before anything is asked over the new one.
+    this.answerNobody();
+    this.watchLine(line.client);
+    this.goOver(line.client);
+    this.tellSilence(false);
+    if (!old) return;
+    if (this.holders.has(old.client) && !old.client.hasMoved) {
+      this.oldLines.add(old);
+      setTimeout(() => old.client.isLost && this.end(old), REVIVAL_MS).unref();
+    } else this.end(old);
+  }
+
+  private end(line: Connection<FileClient>): void {
+    this.oldLines.delete(line);
+    line.destroy();
+  }
+
+  /** What is asked from now on may be answered. */
+  private answerNobody(): void {
+    const { patience } = this;
+    this.patience = newPatience();
+    patience.abort(new LostLine());
+  }
+
+  /** A server shuts out whoever tries a refused login again and again. */
+  private noteRefusal(error: unknown): void {
+    const { cause } = error as Error;
+    this.isRefused ||= isRefusedLogin((cause ?? null) as ConnectionError | null);
+  }
+
+  private tellSilence(isSilent: boolean): void {
+    if (isSilent === this.isToldSilent) return;
+    this.isToldSilent = isSilent;
+    if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
+    else this.opened();
+  }
+}
+
+/** As many wait as there are requests under way. */
+function newPatience(): AbortController {
+  const patience = new AbortController();
+  setMaxListeners(0, patience.signal);
+  return patience;
+}

@@ -1,0 +1,53 @@
+import { CodedError } from '../../common/errors';
+import { say } from '../../common/say';
+import { NO_ANSWER } from '../../types/service_result';
+import { ssh2 } from '../ssh/library';
+import type { FileClient } from './connection';
+import type { Arguments, CallLimits, Method, Result } from './file_thread';
+import { type LastingSession, LostLine } from './lasting_session';
+
+const { OPEN_MODE } = ssh2.utils.sftp;
+
+/** By paths, and by what is open. */
+const READING = ['stat', 'lstat', 'realpath', 'readlink', 'opendir', 'ext_openssh_statvfs'];
+const READING_OPEN = ['fstat', 'readdir', 'close'];
+
+/**
+ * The file requests of a session, over whatever line it has. What only reads is asked again over the next line. Of a change
+ * nobody knows then whether it was made, and it is never asked for twice.
+ */
+export class SteadyClient {
+  /** What was opened over a line is known to no other. */
+  private readonly openedOver = new WeakMap<Buffer, FileClient>();
+
+  constructor(private readonly session: LastingSession) {}
+
+  get answers(): number {
+    return this.session.client?.answers ?? 0;
+  }
+
+  async call<M extends Method>(method: M, args: Arguments<M>, limits?: CallLimits): Promise<Result<M>> {
+    const { session, openedOver } = this;
+    const [request, target] = method === 'ask' ? args : [method, args[0]];
+    const opener = Buffer.isBuffer(target) ? openedOver.get(target) : undefined;
+    for (;;) {
+      // At once, so that requests leave in their order.
+      const client = opener ?? (session.client?.isLost === false ? session.client : await session.awake());
+      try {
+        const answer = await session.unlessLost(client, client.call(method, args, limits));
+        if (method === 'ask' && Buffer.isBuffer(answer)) openedOver.set(answer, client);
+        return answer;
+      } catch (error) {
+        if (!(error instanceof LostLine)) throw error;
+        const isReading = isRead(String(request), args);
+        if (!isReading || opener || client === session.client)
+          throw new CodedError(say(isReading ? 'SERVER_SILENT' : 'CHANGE_UNKNOWN'), NO_ANSWER);
+      }
+    }
+  }
+}
+
+function isRead(request: string, args: unknown[]): boolean {
+  if (request === 'open') return args[2] === OPEN_MODE.READ;
+  return ['read', 'listDirectory', ...READING, ...READING_OPEN].includes(request);
+}

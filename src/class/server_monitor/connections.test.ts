@@ -1,0 +1,31 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { trustedOptions } from '../../../test/peers/file_session';
+import { type Handles, openHandles } from '../../../test/peers/handles';
+import { startSlowLine } from '../../../test/peers/slow_line';
+import { accessByKey, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
+import { sshStatus } from '../../types/ssh_event';
+import { closeMonitor, openMonitor, sampleMonitor } from './connections';
+
+let handles: Handles;
+beforeAll(() => {
+  handles = openHandles();
+});
+afterAll(() => handles.close());
+
+test('figures go on over another login once the line has fallen silent', async () => {
+  const server = await startSshServer();
+  const line = await startSlowLine(server.port, 10_000_000);
+  const { port } = line;
+  trustedOptions({ ...server, port });
+  const id = await openMonitor({ ...accessByKey(server), port });
+  const statuses = () => handles.events('monitoring').map(({ status }) => status);
+  await until(() => expect(statuses()).toContain(sshStatus.CONNECTED));
+  const { sampledAt } = await sampleMonitor(id);
+  line.fallSilent();
+  await until(async () => expect((await sampleMonitor(id)).sampledAt).toBeGreaterThan(sampledAt));
+  expect(statuses()).not.toContain(sshStatus.ERROR);
+  closeMonitor(id);
+  line.close();
+  await server.stop();
+});
