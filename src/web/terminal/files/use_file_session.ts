@@ -19,6 +19,7 @@ import {
   type ReconnectableConnection,
   reportRefusedLogin,
 } from '../reconnect_groups';
+import { holdsTerminals, tabStatus } from '../tab_status';
 
 /** A file pane's connection to its server, one session after the other. */
 export function useFileSession(serverKey: string, tabId: string) {
@@ -35,9 +36,17 @@ export function useFileSession(serverKey: string, tabId: string) {
   /** What is heard of sessions before the answer that names this one. */
   const early = new Map<string, SshStatusEvent>();
 
+  const findTab = () => store.findServer(serverKey)?.tabList.find((one) => one.id === tabId);
+
   function showStatus(status: SshStatus): void {
-    const tab = store.findServer(serverKey)?.tabList.find((one) => one.id === tabId);
+    const tab = findTab();
     if (tab) tab.status = status;
+  }
+
+  /** The reason stands once on the screen: in the tab's terminals, where these are lost, too. */
+  function isToldByTerminals(): boolean {
+    const tab = findTab();
+    return tab !== undefined && holdsTerminals(tab) && tabStatus(tab) === 2;
   }
 
   function lose(status: SshStatus, why = ''): void {
@@ -136,7 +145,10 @@ export function useFileSession(serverKey: string, tabId: string) {
     id,
     loss: computed(() =>
       isLost.value
-        ? { reason: reason.value || t('terminal.disconnected'), retry: t('word.retry') }
+        ? {
+            reason: (!isToldByTerminals() && reason.value) || t('terminal.disconnected'),
+            retry: t('word.retry'),
+          }
         : undefined,
     ),
     isSilent,
