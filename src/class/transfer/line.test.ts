@@ -31,14 +31,18 @@ test('half a minute without an answer ends a piece, an hour of sleep does not', 
   expect(ended).toHaveBeenCalledWith('SFTP_TRANSFER_TIMEOUT');
 });
 
-test.each([
+test.each<{ name: string; wayMs: number; bytesPerMs: number; least: number; lossEvery?: number }>([
   { name: 'a satellite', wayMs: 600, bytesPerMs: 125, least: 0.9 },
   { name: 'two satellites', wayMs: 1200, bytesPerMs: 125, least: 0.9 },
   { name: 'a fast line across the world', wayMs: 300, bytesPerMs: 5000, least: 0.9 },
   { name: 'a slow line nearby', wayMs: 20, bytesPerMs: 100, least: 0.9 },
-])('$name is filled, and nothing waits on it for long', async ({ wayMs, bytesPerMs, least }) => {
+  // For each lost packet it stands still for a second, which leaves 0.23 of its room.
+  { name: 'a satellite in the rain', wayMs: 600, bytesPerMs: 1000, least: 0.2, lossEvery: 300_000 },
+])('$name is filled, and nothing waits on it for long', async (given) => {
+  const { wayMs, bytesPerMs, least, lossEvery = Number.POSITIVE_INFINITY } = given;
   const line = new Line({ answers: 0, wayMs });
   let freeAt = 0;
+  let untilLoss = lossEvery;
   let arrived = 0;
   let longestWait = 0;
   let isOver = false;
@@ -48,6 +52,11 @@ test.each([
       const now = performance.now();
       freeAt = Math.max(freeAt, now) + bytes / bytesPerMs;
       longestWait = Math.max(longestWait, freeAt - now);
+      untilLoss -= bytes;
+      if (untilLoss <= 0) {
+        untilLoss += lossEvery;
+        freeAt += SECOND;
+      }
       const ms = freeAt - now + wayMs;
       void line
         .carry(bytes, () => new Promise((answer) => setTimeout(answer, ms)))
@@ -64,5 +73,5 @@ test.each([
   await vi.advanceTimersByTimeAsync(30 * SECOND);
   isOver = true;
   expect(arrived / (30 * SECOND * bytesPerMs)).toBeGreaterThan(least);
-  expect(longestWait).toBeLessThan(1.5 * SECOND);
+  expect(longestWait).toBeLessThan((given.lossEvery ? 2.5 : 1.5) * SECOND);
 });

@@ -7,6 +7,11 @@ import { SftpTransferError } from './errors';
  * meanwhile, waits no longer than that. The way itself comes on top: a satellite's takes most of a second.
  */
 const LONGEST_WAIT_MS = 1000;
+/**
+ * A packet that is lost holds up all that comes behind it for a second or more, and says nothing of the line's width. Only
+ * when all answers have been late for so long does too much wait on it.
+ */
+const PATIENCE_MS = 3000;
 /** Beyond this the fastest lines gain nothing; it bounds the memory of all transfers of a session. */
 const MOST_BYTES = 16 * 1024 * 1024;
 /** A line of 100 KB/s takes less than a second for it. Faster ones are known after some answers. */
@@ -23,6 +28,7 @@ const PIECES_AT_ONCE = 4;
  */
 export class Line {
   private room = FIRST_BYTES;
+  private lastInTime = Number.NEGATIVE_INFINITY;
   private taken = 0;
   private readonly waiting: (() => void)[] = [];
 
@@ -61,7 +67,9 @@ export class Line {
   private learn(bytes: number, together: number, tookMs: number): void {
     const wayMs = Math.min(this.client.wayMs, tookMs);
     const longestMs = wayMs + LONGEST_WAIT_MS;
-    if (tookMs > longestMs) {
+    const now = performance.now();
+    if (tookMs <= longestMs) this.lastInTime = now;
+    if (tookMs > longestMs && now - this.lastInTime > PATIENCE_MS) {
       this.room = Math.max(SMALLEST_PIECE, Math.min(this.room, (together * longestMs) / tookMs));
     } else if (tookMs < wayMs + LONGEST_WAIT_MS / 2 && together > this.room / 2) {
       this.room = Math.min(MOST_BYTES, this.room + bytes);
