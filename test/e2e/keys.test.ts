@@ -241,11 +241,14 @@ test('while a text is put together, no shortcut runs and the shell gets nothing 
   await expect.poll(() => readFileSync(join(server.home, 'city'), 'utf8')).toBe('北京市\n');
 });
 
-test('punctuation of an input method reaches the shell once, also when it comes long after its key', async () => {
+test('punctuation of an input method reaches the shell once, in place of its key or long after it', async () => {
   const devtools = await page.context().newCDPSession(page);
   const taken = { windowsVirtualKeyCode: 229, key: 'Process' };
+  const comma = { windowsVirtualKeyCode: 188, key: ',' };
   await page.keyboard.type('echo ');
-  for (const text of '，你。') {
+  await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', ...comma, text: '，' });
+  await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...comma });
+  for (const text of '你。') {
     await devtools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...taken });
     await page.evaluate(() => new Promise((later) => setTimeout(later)));
     await page.keyboard.insertText(text);

@@ -9,8 +9,8 @@ import { INPUT_METHOD_KEY } from '../../widgets/key_events';
 export function takeInsertedText(emulator: Terminal, element: HTMLElement): void {
   const { textarea } = emulator;
   if (!textarea) return;
-  /** The emulator sends the text of a plain key by itself. */
-  let isPlainKey = false;
+  /** The emulator sends what a key gives by itself. */
+  let isSent = false;
   /** Composed, and not yet sent: who leaves the field in mid-word means none of it. */
   let composed = '';
   /** Compositions that have ended, and that the emulator has yet to look for. */
@@ -28,11 +28,13 @@ export function takeInsertedText(emulator: Terminal, element: HTMLElement): void
 
   listen('keydown', ({ keyCode, isComposing }) => {
     send();
-    isPlainKey = keyCode !== INPUT_METHOD_KEY;
-    if (!isPlainKey && !isComposing) textarea.value = '';
+    isSent = false;
+    if (keyCode === INPUT_METHOD_KEY && !isComposing) textarea.value = '';
   });
-  listen('keyup', () => {
-    isPlainKey = false;
+  // After a composition it can come without the key's first event.
+  listen('keypress', () => {
+    send();
+    isSent = true;
   });
   listen('blur', () => {
     composed = '';
@@ -51,10 +53,11 @@ export function takeInsertedText(emulator: Terminal, element: HTMLElement): void
   listen('input', (event) => {
     if (!(event instanceof InputEvent) || event.inputType !== 'insertText' || !event.data) return;
     event.stopPropagation();
-    if (!isPlainKey) {
+    if (!isSent) {
       send();
       emulator.input(event.data);
     }
+    isSent = false;
     // A screen reader says what has come into the field.
     if (expected > 0 || !emulator.options.screenReaderMode) textarea.value = '';
   });

@@ -320,11 +320,11 @@ export class ShellTerminal {
       action === 'session.interrupt'
         ? this.emulator.hasSelection() && this.runShortcut('session.copy')
         : this.runShortcut(action);
-    if (handled) {
-      event.preventDefault();
-      event.stopPropagation();
-    }
-    return !handled;
+    if (handled) event.preventDefault();
+    const isText = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
+    if (handled || isText) event.stopPropagation();
+    // An input method makes `，` of a comma, which only the browser's next event tells. The emulator hears that one, too.
+    return !handled && !isText;
   }
 
   /** The browser pastes by itself what is selected, at a press of the middle button. */
