@@ -24,9 +24,6 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 
 setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_LIMIT_MS);
 
-// Whoever ends the program has not found it wanting.
-for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.once(signal, leaveTrial);
-
 void start(openShell());
 
 async function start(shell: Shell): Promise<void> {

@@ -30,6 +30,13 @@ export function beginTrial(args: string[]): void {
   // Once it has heard enough, it is gone before we are.
   watcher.stdin?.on('error', () => {});
   trial = { entry, watcher };
+  // Whoever ends the program has not found it wanting, however early that is.
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+    process.once(signal, () => {
+      leaveTrial();
+      if (process.listenerCount(signal) === 0) process.kill(process.pid, signal);
+    });
+  }
 }
 
 /** The window stands: from now on the launcher starts this build. */
