@@ -18,7 +18,7 @@ import { loadStore } from '../class/settings/settings_file';
 import { getInitialStartupPage } from '../class/settings/startup_preferences';
 import { renewAutoLaunch } from '../class/settings/system_settings';
 import { isOtherBuild } from '../common/builds';
-import { common, sendToPage } from '../common/common';
+import { common, requireHandle, sendToPage } from '../common/common';
 import { isDiskFull, messageOf } from '../common/errors';
 import { releaseForQuit } from '../common/quit';
 import { say, speak } from '../common/say';
@@ -105,16 +105,11 @@ export class Core {
 
   /** An administrator needs the program just then: it runs, and says what it can't do. */
   private tellFullDisk(): void {
-    const probe = join(this.shell.facts.userData, 'disk-probe');
-    try {
-      writeFileSync(probe, 'x'.repeat(PROBE_BYTES));
-    } catch (error) {
-      if (!isDiskFull(error)) return;
-      const text = say('DATA_DISK_FULL_DETAIL', { folder: this.shell.facts.userData });
-      void this.shell.showFatalBox({ title: say('DATA_DISK_FULL'), text, button: say('BUTTON_OK') });
-    } finally {
-      rmSync(probe, { force: true });
-    }
+    const { userData } = this.shell.facts;
+    // There may have been no room for the tables alone.
+    if (!requireHandle('dataSource').$client.memory && hasRoom(join(userData, 'disk-probe'))) return;
+    const text = say('DATA_DISK_FULL_DETAIL', { folder: userData });
+    void this.shell.showFatalBox({ title: say('DATA_DISK_FULL'), text, button: say('BUTTON_OK') });
   }
 
   /** Somebody has brought `app.db` back from a copy, and what was encrypted since can't be read with that. */
@@ -185,6 +180,17 @@ export class Core {
       // Never from inside the event that is being handled.
       setImmediate(() => this.shell.quit());
     });
+  }
+}
+
+function hasRoom(probe: string): boolean {
+  try {
+    writeFileSync(probe, 'x'.repeat(PROBE_BYTES));
+    return true;
+  } catch (error) {
+    return !isDiskFull(error);
+  } finally {
+    rmSync(probe, { force: true });
   }
 }
 

@@ -1,4 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
@@ -84,23 +92,25 @@ test.runIf(canMount()).each(['rollback journal', 'write-ahead log'] as const)(
   },
 );
 
-test.runIf(canMount())(
-  'a disk without any room keeps nobody from what is saved, nor from beginning',
-  async () => {
-    const disk = smallDisk('1m');
-    const files = ['transfers.db', 'new.db'].map((name) => join(disk.path, name));
-    const [old = ''] = files;
-    try {
-      const before = openDatabase(old, [], 'write-ahead log').$client;
-      before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
-      before.close();
-      expect(() => writeFileSync(join(disk.path, 'filler'), Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
-      const [full, begun] = files.map((file) => openDatabase(file, APP_ENTITIES, 'write-ahead log').$client);
-      expect(full?.prepare('SELECT value FROM notes').pluck().all()).toEqual(['old']);
-      begun?.exec("INSERT INTO accounts (id) VALUES ('1')");
-      for (const client of [full, begun]) client?.close();
-    } finally {
-      disk.end();
-    }
-  },
-);
+test.runIf(canMount())('a disk without any room keeps nobody from what is saved, nor from beginning', () => {
+  const disk = smallDisk('1m');
+  const at = (name: string) => join(disk.path, name);
+  try {
+    const before = openDatabase(at('ended.db'), [], 'write-ahead log').$client;
+    before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
+    // A killed program leaves its log.
+    for (const end of ['', '-wal', '-shm']) copyFileSync(at(`ended.db${end}`), at(`killed.db${end}`));
+    before.close();
+    expect(() => writeFileSync(at('filler'), Buffer.alloc(2 ** 21))).toThrow('ENOSPC');
+    const names = ['ended.db', 'killed.db', 'new.db'];
+    const clients = names.map((name) => openDatabase(at(name), APP_ENTITIES, 'write-ahead log').$client);
+    for (const client of clients) client.exec("INSERT INTO accounts (id) VALUES ('1')");
+    const notes = clients
+      .slice(0, 2)
+      .map((client) => client.prepare('SELECT value FROM notes').pluck().get());
+    expect(notes).toEqual(['old', 'old']);
+    for (const client of clients) client.close();
+  } finally {
+    disk.end();
+  }
+});

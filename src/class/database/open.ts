@@ -27,7 +27,11 @@ export function openDatabase(
   const client = openFile(file);
   try {
     requireKnownVersion(client, file);
-    if (journal === 'write-ahead log') useWriteAheadLog(client);
+    if (journal === 'write-ahead log') {
+      useWriteAheadLog(client);
+      // Whoever keeps a list there writes as soon as it is opened: on a full disk that fails here, and not there.
+      client.pragma(`user_version = ${client.pragma('user_version', { simple: true })}`);
+    }
     // Otherwise a password that was changed or deleted would stand in the file until its place is used again.
     else client.pragma('secure_delete = ON');
     keepSchema(client, entities);
