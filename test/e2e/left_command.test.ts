@@ -41,7 +41,7 @@ const button = (name: string) => program.page.getByRole('button', { name, exact:
 const notice = () => program.page.getByText('命令仍在 web 上运行');
 
 /** Settles once it is at work. */
-async function haveRun(sleep: string, isNew = false): Promise<void> {
+async function haveRun(sleep: string, { isNew = false, timeoutMs = 30_000 } = {}): Promise<void> {
   const { page } = program;
   await page.getByRole('button', { name: /^选择 AI 可访问的资源/ }).click();
   await page.getByRole('dialog').getByRole('treeitem', { name: 'web' }).click();
@@ -49,7 +49,8 @@ async function haveRun(sleep: string, isNew = false): Promise<void> {
   const task = page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') });
   // By then the server has told by what the command is found again.
   const command = `sleep 0.5; ${sleep}`;
-  await task.fill(`Do this:\nterminal_exec ${JSON.stringify({ command, missingCapability: 'none has it' })}`);
+  const asked = { command, missingCapability: 'none has it', timeoutMs };
+  await task.fill(`Do this:\nterminal_exec ${JSON.stringify(asked)}`);
   await task.press('Enter');
   await button(label('aiAgentPanel.approval.allowOnce')).click();
   if (isNew) await button(label('trust.unknown.trust')).click();
@@ -59,7 +60,7 @@ async function haveRun(sleep: string, isNew = false): Promise<void> {
 test('of a command whose line was cut, the task says that it is still at work, and ends it', async () => {
   const sleep = longSleep();
   await button(label('aiAgentPanel.open')).click();
-  await haveRun(sleep, true);
+  await haveRun(sleep, { isNew: true });
   line.cut();
   await notice().waitFor();
   expect(commandsWith(sleep)).toHaveLength(1);
@@ -79,4 +80,15 @@ test('a command that outlives a killed program is found again by the next one, u
   expect(commandsWith(sleep)).toHaveLength(1);
   execFileSync('pkill', ['-xf', sleep]);
   await notice().waitFor({ state: 'hidden' });
+});
+
+test('a task that is done says what it has left at work', async () => {
+  const sleep = longSleep();
+  await button(label('aiAgentPanel.newConversation')).click();
+  await haveRun(sleep, { timeoutMs: 1000 });
+  await notice().waitFor();
+  expect(commandsWith(sleep)).toHaveLength(1);
+  await button(label('aiAgentPanel.endCommand')).click();
+  await notice().waitFor({ state: 'hidden' });
+  expect(commandsWith(sleep)).toEqual([]);
 });

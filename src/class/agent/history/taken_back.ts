@@ -11,6 +11,7 @@ import { reachGuestOf, takeBackInGuest } from '../machine/wsl/files/person_rollb
 import { LocalAgentContextError, localAgentContextErrorCode } from '../policy/local_errors';
 import { parseOptionalStoredAgentResourceRef } from '../policy/resource_refs';
 import { agentStore } from '../records/agent_store';
+import { isUnwritable } from '../records/database';
 import { type AgentFileChangeRow, AgentFileChangeStore, isInDistribution } from '../records/file_changes';
 import { versioned } from '../records/page_records';
 import { reasonOfExit, tellRefusedRollback } from '../records/refused_rollback';
@@ -70,10 +71,14 @@ function takeBackOnThisMachine(change: AgentFileChangeRow): Promise<AgentToolRes
   const takenBack = isInDistribution(change)
     ? reachGuestOf(change, signal).then((guest) => takeBackInGuest(guest, change, signal))
     : takeBackHere(change, signal);
-  return takenBack.catch((error) => ({
-    ok: false,
-    error: nativeFileErrorCode(error),
-  }));
+  return takenBack.catch((error) => {
+    // Nothing has been done yet.
+    if (isUnwritable(error)) throw error;
+    return {
+      ok: false,
+      error: nativeFileErrorCode(error),
+    };
+  });
 }
 
 /** As whoever the agent was there: what only root may write needs root once more. */

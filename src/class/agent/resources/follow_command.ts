@@ -89,6 +89,9 @@ export function storeCommand(
   }
 }
 
+/** Both the call that has lost a command and the end of its run ask for it. */
+const followed = new Set<string>();
+
 /** The same with a record, by which the program goes on with it when it starts again. `known` is what that says already. */
 export function followLeftCommand(
   runId: string,
@@ -96,6 +99,9 @@ export function followLeftCommand(
   command: LeftCommand,
   known?: 'command_begun' | 'command_left',
 ): void {
+  const key = `${runId} ${connectionId} ${command.shell}`;
+  if (followed.has(key)) return;
+  followed.add(key);
   const tell = (isOver: boolean) => {
     const type = isOver ? 'command_over' : 'command_left';
     if (type !== known) storeCommand(runId, type, { connectionId, ...command });

@@ -1,6 +1,6 @@
 import type { HostAccess } from '../../../types/saved_host';
 import type { LeftCommand } from '../../server/command';
-import { storeCommand } from './follow_command';
+import { followLeftCommand, storeCommand } from './follow_command';
 import { HostLogin } from './host_login';
 
 /**
@@ -9,6 +9,8 @@ import { HostLogin } from './host_login';
  */
 export class RunLogins {
   private readonly hosts = new Map<string, HostLogin>();
+  /** By host and shell: what goes on should the program end, or the run. */
+  private readonly atWork = new Map<string, { connectionId: string; command: LeftCommand }>();
 
   constructor(private readonly runId = '') {}
 
@@ -27,8 +29,13 @@ export class RunLogins {
     if (known?.isFor(access)) return known;
     void known?.close();
     const { runId } = this;
-    const onLasting = (command: LeftCommand, isOver: boolean) =>
+    const onLasting = (command: LeftCommand, isOver: boolean) => {
+      const key = `${connectionId} ${command.shell}`;
+      // Whoever follows it since tells of its end.
+      if (isOver && !this.atWork.delete(key)) return;
+      if (!isOver) this.atWork.set(key, { connectionId, command });
       storeCommand(runId, isOver ? 'command_over' : 'command_begun', { connectionId, ...command });
+    };
     const login = new HostLogin(access, asRoot, runId ? onLasting : undefined);
     this.hosts.set(key, login);
     return login;
@@ -41,6 +48,9 @@ export class RunLogins {
 
   /** The same once the commands have ended that may take long. */
   async leave(): Promise<void> {
+    for (const { connectionId, command } of this.atWork.values())
+      followLeftCommand(this.runId, connectionId, command, 'command_begun');
+    this.atWork.clear();
     await Promise.all([...this.hosts.values()].map((login) => login.leave()));
   }
 }

@@ -96,7 +96,7 @@ const COMMON_STATES = {
   cancelled: 'state.canceled',
 } as const;
 
-function stateOf(run: AgentRunDTO, { status, output }: AgentToolCallDTO): string {
+function stateOf(run: AgentRunDTO, { status, output, targetRef }: AgentToolCallDTO): string {
   if (status === 'pending' || status === 'running' || status === 'waiting_approval') {
     // It had begun, and nobody has heard of its end.
     if (isFinished(run)) return 'unknown';
@@ -104,7 +104,7 @@ function stateOf(run: AgentRunDTO, { status, output }: AgentToolCallDTO): string
   }
   const result = textOf(recordOf(recordOf(output).data).status);
   // Nobody waits for it any more.
-  if (result === 'running') return 'left';
+  if (result === 'running') return targetRef?.kind === 'local' ? 'leftHere' : 'left';
   return status !== 'denied' && RESULT_STATES.has(result) ? result : status;
 }
 

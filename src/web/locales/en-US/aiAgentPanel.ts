@@ -258,6 +258,7 @@ export default {
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: 'This command is never allowed',
       LOCAL_AGENT_COMMAND_FAILED: 'The command failed',
+      LOCAL_AGENT_INTERNAL_ERROR: 'It failed inside the program',
       LOCAL_AGENT_CANCELLED: 'Stopped before its end',
       LOCAL_AGENT_TIMED_OUT: 'It took too long and was ended',
       LOCAL_AGENT_RESULT_UNKNOWN: 'Nobody heard how it ended',
@@ -268,6 +269,7 @@ export default {
     },
     states: {
       left: 'Went on',
+      leftHere: 'Went on, but no longer than its task',
       denied: 'Denied, not done',
       applied: 'Written',
       rolled_back: 'Rolled back',

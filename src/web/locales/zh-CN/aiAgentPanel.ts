@@ -247,6 +247,7 @@ export default {
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: '命令被安全策略拒绝',
       LOCAL_AGENT_COMMAND_FAILED: '命令执行失败',
+      LOCAL_AGENT_INTERNAL_ERROR: '程序内部出错',
       LOCAL_AGENT_CANCELLED: '已中途停止',
       LOCAL_AGENT_TIMED_OUT: '执行超时，已终止',
       LOCAL_AGENT_RESULT_UNKNOWN: '没有收到执行结果',
@@ -257,6 +258,7 @@ export default {
     },
     states: {
       left: '转入后台运行',
+      leftHere: '转入后台运行，最迟随任务结束',
       denied: '已拒绝，未执行',
       applied: '已写入',
       rolled_back: '已回滚',

@@ -248,6 +248,7 @@ export default {
     errors: {
       LOCAL_AGENT_COMMAND_DENIED: '命令被安全策略拒絕',
       LOCAL_AGENT_COMMAND_FAILED: '命令執行失敗',
+      LOCAL_AGENT_INTERNAL_ERROR: '程式內部出錯',
       LOCAL_AGENT_CANCELLED: '已中途停止',
       LOCAL_AGENT_TIMED_OUT: '執行逾時，已終止',
       LOCAL_AGENT_RESULT_UNKNOWN: '沒有收到執行結果',
@@ -258,6 +259,7 @@ export default {
     },
     states: {
       left: '轉入背景執行',
+      leftHere: '轉入背景執行，最遲隨任務結束',
       denied: '已拒絕，未執行',
       applied: '已寫入',
       rolled_back: '已回滾',
