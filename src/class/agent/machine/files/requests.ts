@@ -84,8 +84,12 @@ export const createRequest = {
 
 export const writeRequest = {
   ...change,
-  fields: ['content', 'operations', 'expectedSha256', 'expectedVersion'],
-  read: (given: Fields) => ({ content: requireContent(given.content), ...readExpected(given) }),
+  fields: ['content', 'operations', 'encoding', 'expectedSha256', 'expectedVersion'],
+  read: (given: Fields) => ({
+    content: requireContent(given.content),
+    ...(given.encoding !== undefined && { encoding: validateEncoding(given.encoding) }),
+    ...readExpected(given),
+  }),
 };
 
 export const deleteRequest = {

@@ -53,7 +53,8 @@ export const writeTool: FileTool = {
     const { content, ...asked } = writeRequest.read(whole);
     const expected = requireExpected(call.node, asked);
     const readOld = (signal: AbortSignal) => readExpected(call, expected.expectedSha256, content, signal);
-    await encode(content, await readOld(call.context.signal));
+    // What its encoding lacks the model is told by name.
+    await encodeText(content, (await readOld(call.context.signal)).encoding);
     return {
       arguments: { content, ...expected },
       replay: (approved) => replayChange(changingCall(call), approved),

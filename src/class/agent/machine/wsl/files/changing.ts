@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256, sha256 } from '../../../../digest';
+import { encodeAtOnce, parseEncoding } from '../../../../storage/encoded_text';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { backupNameOf, changeIdOf, findOwnFacts, findRestorable } from '../../files/change_facts';
 import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../../files/recorded_change';
@@ -21,11 +22,13 @@ export async function change(
   await worker.inspect(approved, signal);
   const isNew = operation === 'create';
   const backup = isNew ? null : posix.join(posix.dirname(path), backupNameOf(context));
-  const newDigest = sha256(String(approved.content ?? ''));
+  const content = encodeAtOnce(String(approved.content ?? ''), parseEncoding(approved.encoding));
+  const newDigest = sha256(content);
   const oldDigest = isNew ? '' : String(approved.expectedSha256);
   const facts = { operation, approved, backup, oldDigest, newDigest };
   return recordChange(call, facts, () => {
-    const request = { ...approved, nonce: changeIdOf(context), backupPath: backup ?? '' };
+    const contentBase64 = content.toString('base64');
+    const request = { ...approved, contentBase64, nonce: changeIdOf(context), backupPath: backup ?? '' };
     return carryOut(call, request, signal, { status: 'applied', sha256: newDigest });
   });
 }

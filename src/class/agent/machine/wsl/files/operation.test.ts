@@ -103,6 +103,22 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     expect(text('page')).toBe('Mo 8-18\nDi 9-17\n');
   });
 
+  test('a text in an older encoding is changed in it', async () => {
+    // "说明=中文" in GBK.
+    writeFileSync(at('notes'), Buffer.from('cbb5c3f73dd6d0cec4', 'hex'));
+    const hex = () => readFileSync(at('notes')).toString('hex');
+    const operations = [{ find: '中文', replace: '文' }];
+    const prepared = await prepare('local_file_write_atomic', { path: 'notes', operations });
+    expect(await prepared.look?.(signal)).toMatchObject({ files: [{ before: '说明=中文' }] });
+    expect(await prepared.execute(signal)).toMatchObject({ ok: true });
+    expect(hex()).toBe('cbb5c3f73dcec4');
+    const expectedSha256 = sha256(readFileSync(at('notes')));
+    const write = (content: string) =>
+      carryOut('local_file_write_atomic', { path: 'notes', content, expectedSha256 });
+    await write('中');
+    expect(hex()).toBe('d6d0');
+  });
+
   test('a file is made, written, read and taken back to what it was', async () => {
     const made = await carryOut('native_file_create', { path: 'new' });
     expect(made).toMatchObject({

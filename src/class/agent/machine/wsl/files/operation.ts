@@ -4,6 +4,7 @@ import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256 } from '../../../../digest';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
+import { decodeWhole, tellingWords } from '../../../resources/utf8_page';
 import { requireOwnTarget } from '../../calls/call_checks';
 import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
 import type { PreparedNativeOperation } from '../../calls/prepared_operation';
@@ -79,7 +80,9 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
   const wsl = requireDistribution(context);
   if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
   const tool = TOOLS[toolName];
-  const whole = await withWholeText(context, wsl, request);
+  const isNewWrite =
+    toolName === 'local_file_write_atomic' && isPlainRecord(request) && request.pathVersion === undefined;
+  const whole = isNewWrite ? await withOldText(context, wsl, request) : request;
   const { asked, restorable, relativePath, folder, known } = readCall({ context, store }, tool, whole);
   const { cwd, cwdIdentity, ...directory } = await prepareWslDirectory(context, folder);
   const path = await resolveInGuest(context, cwd, relativePath);
@@ -122,13 +125,17 @@ async function resolveInGuest(context: LocalNativeCallContext, cwd: string, path
   return posix.join(home.cwd, path.slice(1));
 }
 
-/** A change of a few places needs the text that they are in. */
-async function withWholeText(
+/**
+ * A change of a few places needs the text that they are in, and every one the encoding of the old text. Once it is resolved,
+ * a call holds both.
+ */
+async function withOldText(
   context: LocalNativeCallContext,
   wsl: WslCallTarget,
-  request: unknown,
-): Promise<unknown> {
-  if (!isPlainRecord(request) || request.operations === undefined) return request;
+  request: Fields,
+): Promise<Fields> {
+  // Nothing runs for what is refused anyway.
+  if (request.operations === undefined) writeRequest.read(request);
   const { cwd: asked, cwdIdentity: known } = request;
   if (asked !== undefined && typeof asked !== 'string') throw invalidInput();
   const { assertCurrent, ...folder } = await prepareWslDirectory(context, { cwd: asked, cwdIdentity: known });
@@ -139,7 +146,9 @@ async function withWholeText(
   const { bytesBase64, sizeBytes } = await reader.look(page, context.signal);
   const bytes = Buffer.from(String(bytesBase64), 'base64');
   if (bytes.length !== sizeBytes) throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');
-  return patchWhole(bytes, request);
+  const whole = request.operations === undefined ? request : await patchWhole(bytes, request);
+  const old = await decodeWhole(bytes, tellingWords(String(whole.content)));
+  return old && old.encoding !== 'utf-8' ? { ...whole, encoding: old.encoding } : whole;
 }
 
 /** What can be refused before anything runs. */

@@ -76,7 +76,12 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
   const carryOut = (request: Record<string, unknown>) => run('execute', bind(request));
 
   const write = (content: string, old = 'old') => ({
-    ...{ operation: 'write_atomic', content, expectedSha256: sha256(old), backupPath: at('.backup') },
+    ...{
+      operation: 'write_atomic',
+      contentBase64: btoa(content),
+      expectedSha256: sha256(old),
+      backupPath: at('.backup'),
+    },
   });
   const remove = { operation: 'delete', expectedSha256: sha256('old') };
 

@@ -1,5 +1,6 @@
 """Changes files, each by one step that is done or not. What may be the person's own always stays."""
 
+import base64
 import contextlib
 import ctypes
 import os
@@ -160,7 +161,7 @@ def describe_change(status, path, installed, data):
 def create(folder, name, path, request, progress):
     folder.check()
     progress.begin()
-    data = request.get("content", "").encode()
+    data = base64.b64decode(request.get("contentBase64", ""))
     # Never over another file.
     with Staged(progress, folder, temporary_name(request) if data else name, data) as new:
         if data:
@@ -181,7 +182,7 @@ def remove_new(folder, name, path, old, progress):
 
 
 def write(folder, name, path, old, request, progress):
-    data = request["content"].encode()
+    data = base64.b64decode(request["contentBase64"])
     backup_path = valid_path(request["backupPath"])
     is_text = len(data) <= MAX_WHOLE_BYTES and b"\0" not in data
     require(is_text and posixpath.dirname(backup_path) == folder.path, "LOCAL_AGENT_INVALID_INPUT")

@@ -67,7 +67,7 @@ def inspect_replaced(folder, name, path, operation, request):
     status, data = read_expected(folder, name, path, request)
     require(request.get("expectedVersion", request["pathVersion"]) == request["pathVersion"])
     require(status.st_mode & 0o222, "LOCAL_AGENT_PERMISSION_DENIED")
-    texts = {"before": text_of(data)}
+    texts = {"before": text_of(data, request.get("encoding", "utf-8"))}
     if operation == "write_atomic":
         require(texts["before"] is not None, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
     if operation == "rollback" and request["backupPath"]:
@@ -93,9 +93,9 @@ def read_backup(request):
     return data
 
 
-def text_of(data):
+def text_of(data, encoding="utf-8"):
     """None for what is no text."""
     try:
-        return None if b"\0" in data else data.decode()
+        return None if b"\0" in data else data.decode(encoding)
     except UnicodeDecodeError:
         return None
