@@ -31,7 +31,7 @@ export async function buildAll({ isTried = false } = {}) {
   await import('./build_pty.mjs');
   const name = String(Date.now());
   // It gets its name once it is whole.
-  const folder = join(dist, `${name}.new`);
+  const folder = join(dist, `${process.pid}.new`);
   try {
     await fill(folder);
   } catch (error) {
@@ -48,6 +48,8 @@ export async function buildAll({ isTried = false } = {}) {
 
 async function fill(folder) {
   const { build } = await import('vite');
+  // One that was killed may have had the same number.
+  rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   const madeFrom = hashSources();
   writeServiceList();

@@ -5,7 +5,6 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -28,10 +27,12 @@ test('old builds go, but for those that run or may be started', () => {
   // Killed, it could not take its mark away.
   writeFileSync(join(dist, '200', 'run-99999999'), '');
   writeEntry(dist, 'current', 'node\n300\n');
-  for (const name of ['700.new', '800.new', 'release-a1', 'dev-data']) mkdirSync(join(dist, name));
-  for (const name of ['700.new', 'release-a1', 'dev-data']) utimesSync(join(dist, name), 0, 0);
+  const making = `${process.pid}.new`;
+  for (const name of ['99999999.new', making, 'dev-data']) mkdirSync(join(dist, name));
   tidyBuilds(dist, 1, '400');
-  expect(readdirSync(dist).sort()).toEqual(['100', '300', '400', '600', '800.new', 'current', 'dev-data']);
+  expect(readdirSync(dist).sort()).toEqual(
+    ['100', '300', '400', '600', 'current', 'dev-data', making].sort(),
+  );
 });
 
 test('two windows that bring the same release take nothing from each other', () => {

@@ -3,16 +3,7 @@
  * while others come and go. Names no package, since it also serves before any can be loaded.
  */
 import { spawn } from 'node:child_process';
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 
 /** The launcher starts the build that `current` names, and tries the one in `next` once there is one. */
@@ -36,11 +27,10 @@ const FORMERLY_SHARED = [
   'resources',
 ];
 const FORMER_KEY = 'resources/update_key.pem';
-/** Before the process that unpacks a release. */
+/** Begins the name of a release that is being unpacked; the process that does it follows. */
 export const UNPACKED = 'release-';
-/** A build in the making, or a release that is being unpacked. After this time it was broken off. */
-const UNFINISHED = /^(\d+\.new|release-[\w-]+)$/;
-const MAKING_MS = 60 * 60 * 1000;
+/** Ends the name of a build in the making, which begins with its process. */
+const MAKING = '.new';
 
 /** What the launcher reads: the Node of the build, and its name. Empty where no build is named. */
 export function readEntry(dist: string, place: Place): string {
@@ -126,27 +116,28 @@ export function noteRun(folder = buildFolder): void {
   process.once('exit', () => rmSync(mark, { force: true }));
 }
 
-/** Deletes what updates have left that were killed: each is as large as the program. */
+/** Deletes what killed updates and builds have left: each is as large as the program. */
 export function dropBrokenOff(dist: string): void {
-  for (const name of readdirSync(dist).filter((one) => one.startsWith(UNPACKED)))
-    if (!isAlive(Number.parseInt(name.slice(UNPACKED.length), 10))) remove(join(dist, name));
+  for (const name of readdirSync(dist)) {
+    if (!name.startsWith(UNPACKED) && !name.endsWith(MAKING)) continue;
+    if (!isAlive(Number.parseInt(name.replace(UNPACKED, ''), 10))) remove(join(dist, name));
+  }
 }
 
 /** Deletes all but the newest builds, the former one, those that the launcher may start, and those that run. */
 export function tidyBuilds(dist: string, kept: number, former = ''): void {
   const named = [former, nameIn(readEntry(dist, 'current')), nameIn(readEntry(dist, 'next'))];
-  const entries = readdirSync(dist);
-  const builds = entries.filter((name) => BUILD_NAME.test(name)).sort();
-  const broken = entries.filter((name) => UNFINISHED.test(name) && ageOf(join(dist, name)) > MAKING_MS);
+  const builds = readdirSync(dist)
+    .filter((name) => BUILD_NAME.test(name))
+    .sort();
   const old = builds.slice(0, -kept).filter((name) => !named.includes(name) && !isRunning(join(dist, name)));
-  for (const name of [...broken, ...old]) remove(join(dist, name));
+  for (const name of old) remove(join(dist, name));
+  dropBrokenOff(dist);
   const left = builds.filter((name) => !old.includes(name));
   const isFormer = existsSync(join(dist, '..', FORMER_KEY));
   if (isFormer && left.every((name) => existsSync(join(dist, name, 'node_modules'))))
     for (const name of FORMERLY_SHARED) remove(join(dist, '..', name));
 }
-
-const ageOf = (path: string) => Date.now() - (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0);
 
 function remove(path: string): void {
   try {
