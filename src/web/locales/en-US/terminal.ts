@@ -12,6 +12,7 @@ export default {
   },
   heard: {
     input: 'Terminal input',
+    silent: 'Terminal input. To hear its output, turn on Settings → System → Screen reader mode',
     tooMuch: 'Too much output to read aloud. Go through the rows to read it.',
   },
   workspaceEmpty: {

@@ -12,6 +12,7 @@ export default {
   },
   heard: {
     input: '终端输入',
+    silent: '终端输入。要朗读输出，请打开“设置 → 系统配置 → 屏幕阅读器模式”',
     tooMuch: '输出过多，未朗读。请逐行查看。',
   },
   workspaceEmpty: {

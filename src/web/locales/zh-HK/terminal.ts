@@ -12,6 +12,7 @@ export default {
   },
   heard: {
     input: '終端輸入',
+    silent: '終端輸入。要朗讀輸出，請開啟「設定 → 系統配置 → 螢幕閱讀器模式」',
     tooMuch: '輸出過多，未朗讀。請逐行查看。',
   },
   workspaceEmpty: {

@@ -1,6 +1,6 @@
 import { type ITerminalAddon, Terminal } from '@xterm/xterm';
 import { watch } from 'vue';
-import { t } from '../../locales';
+import { locale, t } from '../../locales';
 import { useSettingsStore } from '../../stores/settings';
 
 /** Has a screen reader read the lines and what comes anew, while the person's settings ask for it. */
@@ -8,16 +8,16 @@ export class ScreenReader implements ITerminalAddon {
   private stop = () => {};
 
   activate(emulator: Terminal): void {
-    Object.assign(Terminal.strings, {
-      promptLabel: t('terminal.heard.input'),
-      tooMuchOutput: t('terminal.heard.tooMuch'),
-    });
     const settings = useSettingsStore();
     const isWanted = () => settings.stored?.terminal.screenReader === 1;
     this.stop = watch(
-      isWanted,
-      (wanted) => {
+      [isWanted, locale],
+      ([wanted]) => {
         emulator.options.screenReaderMode = wanted;
+        // One that isn't read aloud tells how it would be.
+        const promptLabel = t(wanted ? 'terminal.heard.input' : 'terminal.heard.silent');
+        Object.assign(Terminal.strings, { promptLabel, tooMuchOutput: t('terminal.heard.tooMuch') });
+        emulator.textarea?.setAttribute('aria-label', promptLabel);
       },
       { immediate: true },
     );
