@@ -6,6 +6,7 @@ import { agentStore } from '../records/agent_store';
 import type { AgentEventStore } from '../records/event_store';
 import { noteLeftCommand } from '../records/left_commands';
 import { HostLogin } from './host_login';
+import { savedNameOf } from './saved_connections';
 import { requireLinuxHost } from './saved_host';
 
 /** The server tells at once when it is over, and in any case after so long: a line can have died meanwhile. */
@@ -18,6 +19,36 @@ const LONGEST_PAUSE_MS = 10 * 60_000;
 /** By run: asks the servers to end what may be ended. */
 const endings = new Map<string, Set<() => Promise<void>>>();
 
+const requireHost = (connectionId: string) =>
+  requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
+
+const WHOEVER_WAITS = { signal: new AbortController().signal };
+
+/** With its run, and the way to end it. Gives the way to take it out again. */
+export function showLeftCommand(
+  runId: string,
+  connectionId: string,
+  { shell, asRoot, mayEnd }: LeftCommand,
+  login?: HostLogin,
+): () => void {
+  const server = savedNameOf({ kind: 'terminal', connectionId }) ?? connectionId;
+  const forget = noteLeftCommand(runId, { server, mayEnd });
+  if (!mayEnd) return forget;
+  const end = async () => {
+    const limits = { asRoot, timeoutMs: 2 * ANSWER_LIMIT_MS };
+    const own = login ?? new HostLogin(requireHost(connectionId));
+    await own.run(WHOEVER_WAITS, endShellScript(shell), limits);
+    if (!login) void own.close();
+  };
+  const ends = endings.get(runId) ?? new Set();
+  endings.set(runId, ends.add(end));
+  return () => {
+    forget();
+    ends.delete(end);
+    if (ends.size === 0) endings.delete(runId);
+  };
+}
+
 /**
  * Has the server tell when a command is over that nobody waits for any more. `tell` hears that it goes on, and that it
  * doesn't. Unless it is known to be at work, nothing is said before the server has been asked.
@@ -25,34 +56,26 @@ const endings = new Map<string, Set<() => Promise<void>>>();
 export async function followCommand(
   runId: string,
   connectionId: string,
-  { shell, asRoot, mayEnd }: LeftCommand,
+  command: LeftCommand,
   tell: (isOver: boolean) => void,
   isKnown = true,
 ): Promise<void> {
-  const host = requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
+  const host = requireHost(connectionId);
+  const { shell, asRoot } = command;
   const login = new HostLogin(host);
-  const call = { signal: new AbortController().signal };
-  const run = (script: string, timeoutMs = ANSWER_LIMIT_MS) => login.run(call, script, { asRoot, timeoutMs });
-  const end = async () => void (await run(endShellScript(shell), 2 * ANSWER_LIMIT_MS));
   let forget: (() => void) | undefined;
   const note = () => {
     if (forget) return;
-    const forgetCommand = noteLeftCommand(runId, { server: host.name, mayEnd });
-    const ends = endings.get(runId) ?? new Set();
-    if (mayEnd) endings.set(runId, ends.add(end));
-    forget = () => {
-      forgetCommand();
-      ends.delete(end);
-      if (ends.size === 0) endings.delete(runId);
-    };
+    forget = showLeftCommand(runId, connectionId, command, login);
     tell(false);
   };
   if (isKnown) note();
   for (let pauseMs = FIRST_PAUSE_MS; ; ) {
     const seconds = forget ? WAIT_S : 0;
-    const answer = await run(untilOverScript(shell, seconds), seconds * 1000 + ANSWER_LIMIT_MS).catch(
-      (error) => console.warn(messageOf(error)),
-    );
+    const limits = { asRoot, timeoutMs: seconds * 1000 + ANSWER_LIMIT_MS };
+    const answer = await login
+      .run(WHOEVER_WAITS, untilOverScript(shell, seconds), limits)
+      .catch((error) => console.warn(messageOf(error)));
     if (answer?.exitCode === IS_OVER) break;
     if (answer?.exitCode === 0) {
       pauseMs = FIRST_PAUSE_MS;
@@ -91,6 +114,10 @@ export function storeCommand(
 
 /** Both the call that has lost a command and the end of its run ask for it. */
 const followed = new Set<string>();
+const keyOf = (runId: string, connectionId: string, { shell }: LeftCommand) =>
+  `${runId} ${connectionId} ${shell}`;
+
+export const isFollowed = (...command: Parameters<typeof keyOf>): boolean => followed.has(keyOf(...command));
 
 /** The same with a record, by which the program goes on with it when it starts again. `known` is what that says already. */
 export function followLeftCommand(
@@ -99,9 +126,8 @@ export function followLeftCommand(
   command: LeftCommand,
   known?: 'command_begun' | 'command_left',
 ): void {
-  const key = `${runId} ${connectionId} ${command.shell}`;
-  if (followed.has(key)) return;
-  followed.add(key);
+  if (isFollowed(runId, connectionId, command)) return;
+  followed.add(keyOf(runId, connectionId, command));
   const tell = (isOver: boolean) => {
     const type = isOver ? 'command_over' : 'command_left';
     if (type !== known) storeCommand(runId, type, { connectionId, ...command });

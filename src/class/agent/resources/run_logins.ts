@@ -1,7 +1,14 @@
 import type { HostAccess } from '../../../types/saved_host';
 import type { LeftCommand } from '../../server/command';
-import { followLeftCommand, storeCommand } from './follow_command';
+import { followLeftCommand, isFollowed, showLeftCommand, storeCommand } from './follow_command';
 import { HostLogin } from './host_login';
+
+interface CommandAtWork {
+  connectionId: string;
+  command: LeftCommand;
+  /** Once its run has ended, it is shown there. */
+  forget?: () => void;
+}
 
 /**
  * The hosts that a run is logged in to, each from the first call on until the run has ended: a login takes longer than most
@@ -10,7 +17,7 @@ import { HostLogin } from './host_login';
 export class RunLogins {
   private readonly hosts = new Map<string, HostLogin>();
   /** By host and shell: what goes on should the program end, or the run. */
-  private readonly atWork = new Map<string, { connectionId: string; command: LeftCommand }>();
+  private readonly atWork = new Map<string, CommandAtWork>();
 
   constructor(private readonly runId = '') {}
 
@@ -28,17 +35,18 @@ export class RunLogins {
     const known = this.hosts.get(key);
     if (known?.isFor(access)) return known;
     void known?.close();
-    const { runId } = this;
-    const onLasting = (command: LeftCommand, isOver: boolean) => {
-      const key = `${connectionId} ${command.shell}`;
-      // Whoever follows it since tells of its end.
-      if (isOver && !this.atWork.delete(key)) return;
-      if (!isOver) this.atWork.set(key, { connectionId, command });
-      storeCommand(runId, isOver ? 'command_over' : 'command_begun', { connectionId, ...command });
-    };
-    const login = new HostLogin(access, asRoot, runId ? onLasting : undefined);
+    const onLasting = (command: LeftCommand, isOver: boolean) => this.hear(connectionId, command, isOver);
+    const login = new HostLogin(access, asRoot, this.runId ? onLasting : undefined);
     this.hosts.set(key, login);
     return login;
+  }
+
+  private hear(connectionId: string, command: LeftCommand, isOver: boolean): void {
+    const key = `${connectionId} ${command.shell}`;
+    this.atWork.get(key)?.forget?.();
+    if (isOver) this.atWork.delete(key);
+    else this.atWork.set(key, { connectionId, command });
+    storeCommand(this.runId, isOver ? 'command_over' : 'command_begun', { connectionId, ...command });
   }
 
   /** What still runs is killed first. */
@@ -48,10 +56,20 @@ export class RunLogins {
 
   /** The same once the commands have ended that may take long. */
   async leave(): Promise<void> {
-    for (const { connectionId, command } of this.atWork.values())
-      followLeftCommand(this.runId, connectionId, command, 'command_begun');
-    this.atWork.clear();
+    const { runId } = this;
+    for (const left of this.atWork.values()) {
+      const { connectionId, command } = left;
+      if (isFollowed(runId, connectionId, command)) continue;
+      left.forget = showLeftCommand(runId, connectionId, command);
+      storeCommand(runId, 'command_left', { connectionId, ...command });
+    }
     await Promise.all([...this.hosts.values()].map((login) => login.leave()));
+    // Nobody has heard the end of these: their line was cut.
+    for (const { connectionId, command, forget } of this.atWork.values()) {
+      forget?.();
+      followLeftCommand(runId, connectionId, command, 'command_left');
+    }
+    this.atWork.clear();
   }
 }
 
