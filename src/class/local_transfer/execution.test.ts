@@ -3,6 +3,7 @@ import {
   appendFileSync,
   chmodSync,
   chownSync,
+  existsSync,
   linkSync,
   lstatSync,
   mkdirSync,
@@ -17,7 +18,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { canHaveMemoryStick, canMount, memoryStick, smallDisk } from '../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../test/peers/handles';
@@ -26,8 +27,9 @@ import type {
   LocalTransferQuestion,
   TransferRequest,
 } from '../../native/transfer/messages';
-import type { LocalTransferProgress } from '../../types/local_transfer';
+import type { LocalTransferProgress, LocalTransferTask } from '../../types/local_transfer';
 import { executeLocalTransfer } from './execution';
+import { leftItems } from './left_items';
 
 let handles: Handles;
 beforeAll(() => {
@@ -200,6 +202,24 @@ test('of two files of one name that are moved together the first is not lost', a
   expect([tree(at('to')), tree(at('two'))]).toEqual([{ file: 'one' }, { file: 'two' }]);
 });
 
+test.each(['copy', 'move'] as const)('a second %s takes only what the first has left', async (operation) => {
+  for (const path of ['from/inner/file', 'from/inner/held', 'to/from/inner/held']) {
+    mkdirSync(dirname(at(path)), { recursive: true });
+    writeFileSync(at(path), path);
+  }
+  chmodSync(at('to/from/inner/held'), 0o400);
+  const first = await run({ operation, conflictPolicy: 'overwrite' });
+  expect(first).toMatchObject({ state: 'failed', errorCode: 'LOCAL_FILE_PERMISSION_DENIED' });
+  const left = leftItems({ ...first.progress, state: 'failed' } as LocalTransferTask);
+  chmodSync(at('to/from/inner/held'), 0o600);
+  writeFileSync(at('to/from/inner/file'), 'changed since');
+  const again = await run({ operation, left }, { answer: 'overwrite' });
+  expect(again).toMatchObject({ state: 'completed', progress: { totalFiles: 1, completedFiles: 1 } });
+  expect(again.questions.map(({ targetPath }) => targetPath)).toEqual([at('to/from/inner/held')]);
+  expect(tree(at('to/from/inner'))).toEqual({ file: 'changed since', held: 'from/inner/held' });
+  expect(existsSync(at('from'))).toBe(operation === 'copy');
+});
+
 test('links are copied as links, over older ones too, also into a folder that a link leads to', async () => {
   writeFileSync(at('from/file'), 'text');
   symlinkSync('file', at('from/link'));
@@ -243,7 +263,7 @@ test('one thing that can’t be copied keeps nothing else from it, but a folder 
   writeFileSync(at('from/file'), 'text');
   execFileSync('mkfifo', [at('from/pipe')]);
   mkdirSync(at('other'));
-  const sourcePaths = [at('missing'), at('from'), at('other')];
+  const sourcePaths = [at('other'), at('missing'), at('from')];
   const end = await run({ operation: 'move', sourcePaths, targetPath: away });
   expect(end).toMatchObject({ state: 'failed', errorCode: 'LOCAL_FILE_NOT_FOUND' });
   const results = end.progress.items.map(({ sourcePath, status, errorCode }) => [
@@ -252,8 +272,9 @@ test('one thing that can’t be copied keeps nothing else from it, but a folder 
     errorCode,
   ]);
   expect(results).toContainEqual([at('from/pipe'), 'failed', 'LOCAL_TRANSFER_NO_FILE']);
-  expect(end.progress).toMatchObject({ totalFiles: 5, completedFiles: 1, partialFiles: [] });
-  expect([readdirSync(away), readdirSync(at('from'))]).toEqual([['other'], ['file', 'pipe']]);
+  // What moves together stays together.
+  expect(end.progress).toMatchObject({ totalFiles: 5, completedFiles: 0, partialFiles: [] });
+  expect([readdirSync(away), readdirSync(at('from'))]).toEqual([[], ['file', 'pipe']]);
   expect(await run({ targetPath: away })).toMatchObject({ state: 'failed', progress: { partialFiles: [] } });
   expect(tree(join(away, 'from'))).toEqual({ file: 'text' });
 

@@ -1,6 +1,8 @@
+import type { LeftItem } from '../../native/transfer/messages';
 import type { LocalTransferEvent, LocalTransferRequest, LocalTransferTask } from '../../types/local_transfer';
 import type { LocalTransferExecution, LocalTransferOutcome } from './execution';
 import { AT_REST, LocalTransferHistory, type Stored } from './history';
+import { leftItems } from './left_items';
 import { LocalTransferRun } from './run';
 import { isWhole } from './state';
 import { canRun, viewTask } from './task_view';
@@ -22,6 +24,8 @@ export interface QueueDependencies {
  */
 export class LocalTransferQueue {
   private readonly runs = new Map<string, LocalTransferRun>();
+  /** By the ids of tasks that are tried again, all that they are to do. After a start of the program it is everything. */
+  private readonly left = new Map<string, LeftItem[]>();
   private opened: LocalTransferHistory | null = null;
   private fault: LocalTransferError | null = null;
   private tryingAgain: NodeJS.Timeout | undefined;
@@ -54,6 +58,12 @@ export class LocalTransferQueue {
   }
 
   readonly view = (record: Stored) => viewTask(record, this.runs.get(record.task.taskId));
+
+  /** The next attempt at it leaves alone what this one has done. */
+  keepDone(task: Readonly<LocalTransferTask>): void {
+    const left = leftItems(task);
+    if (left) this.left.set(task.taskId, left);
+  }
 
   hasPlace({ preferences }: LocalTransferHistory): boolean {
     const isMoving = (run: LocalTransferRun) => !run.isStuck && !run.isAsking;
@@ -134,7 +144,13 @@ export class LocalTransferQueue {
       if (!canRun(request)) throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
       const { operation, sourcePaths, targetPath, conflictPolicy } = request;
       const { state, errorCode, progress } = await this.dependencies.execute({
-        request: { operation, sourcePaths, targetPath, conflictPolicy },
+        request: {
+          operation,
+          sourcePaths,
+          targetPath,
+          conflictPolicy,
+          left: this.left.get(run.action.taskId),
+        },
         signal: run.signal,
         report: (reported) => run.report(reported),
         ask: (question) => {
@@ -150,6 +166,7 @@ export class LocalTransferQueue {
       end = { state: run.signal.aborted ? 'unknown' : 'failed', errorCode: localTransferErrorCode(error) };
     }
     this.runs.delete(run.action.taskId);
+    if (end.state === 'completed') this.left.delete(run.action.taskId);
     if (this.fault || this.isShutDown) return;
     try {
       if (!run.isSealed) run.store();

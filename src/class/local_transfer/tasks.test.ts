@@ -100,6 +100,26 @@ test('a task that says it is whole but has left something has failed; a new atte
   expect(() => tasks.get(actionOf(first))).toThrow('LOCAL_TRANSFER_STALE_ATTEMPT');
 });
 
+test('a task that has done all but some is tried again with these alone, also when they fail once more', async () => {
+  const item = {
+    itemId: '2',
+    sourcePath: '/from/file',
+    targetPath: '/to/from/file',
+    bytes: 0,
+    decision: null,
+  };
+  const held = { ...item, status: 'failed', errorCode: 'LOCAL_FILE_PERMISSION_DENIED' } as const;
+  const progress = { ...done(1), totalFiles: 2, items: [held] };
+  let task = tasks.enqueue(request());
+  for (const completedFiles of [1, 0, 0]) {
+    const ended = { ...progress, completedFiles, totalFiles: completedFiles + 1 };
+    works.at(-1)?.end({ state: 'failed', errorCode: held.errorCode, progress: ended });
+    await settled();
+    task = tasks.retry(actionOf(task));
+    expect(works.at(-1)?.request.left).toEqual([{ sourcePath: '/from/file', targetPath: '/to/from/file' }]);
+  }
+});
+
 test('a cancel answers when the copy has stopped; one that doesn’t stop keeps its place', async () => {
   tasks.updatePreferences({ ...tasks.getPreferences(), concurrency: 1 });
   const [obeys, hangs, waits] = [request(), request(), request()].map((each) => tasks.enqueue(each));

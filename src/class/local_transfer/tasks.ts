@@ -156,7 +156,7 @@ export class LocalTransferTasks {
     return view;
   }
 
-  /** Begins again from the start, and deletes nothing of what is there. */
+  /** Begins again, after all that has been done if that is known, and deletes nothing of what is there. */
   retry(input: unknown): LocalTransferTaskView {
     const action = parseLocalTransferAction(input);
     const { task, request } = this.findIdle(action);
@@ -180,6 +180,7 @@ export class LocalTransferTasks {
       retryCount: attempt,
       previousAttempts: [...task.previousAttempts, ended],
     };
+    this.queue.keepDone(task);
     this.history.put({ task: next, request, resumeVerified: false });
     this.queue.startNext();
     return this.get({ taskId: action.taskId, attempt: attempt + 1 });

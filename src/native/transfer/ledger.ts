@@ -1,12 +1,11 @@
 import { sep } from 'node:path';
+import { ITEMS_BYTES, itemBytes } from '../../class/local_transfer/left_items';
 import { LocalTransferError, type LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
 import type { LocalTransferItem } from '../../types/local_transfer';
 import { BesideNotes } from '../beside_notes';
 import type { Progress } from '../operations';
 import type { LocalTransferAnswer, LocalTransferQuestion, TransferNews } from './messages';
 
-/** What the record of a transfer says of its files; the others are counted. */
-const ITEMS_BYTES = 64 * 1024;
 const PARTIAL_BYTES = 16 * 1024;
 
 /** What a transfer has done so far, and what of it may lie about half done. */
@@ -49,7 +48,7 @@ export class Ledger {
     if (item.status === 'completed' || item.status === 'skipped') this.completedFiles += 1;
     this.firstError ??= item.errorCode;
     if (item.status === 'completed' || this.itemBytes > ITEMS_BYTES) return;
-    this.itemBytes += Buffer.byteLength(JSON.stringify(item));
+    this.itemBytes += itemBytes(item);
     this.newItems.push(item);
   }
 

@@ -14,7 +14,11 @@ export interface TransferRequest {
   sourcePaths: string[];
   targetPath: string;
   conflictPolicy: LocalTransferConflictPolicy;
+  /** All that is left to do of the request, which has been tried before. */
+  left?: LeftItem[] | undefined;
 }
+
+export type LeftItem = Pick<LocalTransferItem, 'sourcePath' | 'targetPath'>;
 
 /** The target has the name already. */
 export type LocalTransferQuestion = Omit<LocalTransferConflict, 'conflictId'>;

@@ -6,7 +6,7 @@ import { systemPath } from '../../common/byte_names';
 import { tryDisk, type Unfit } from '../unfit';
 import type { Ledger } from './ledger';
 import { nodeKey, type Workplace } from './place';
-import { type FoundNode, flat } from './scan';
+import { flat, type SourceNode } from './scan';
 
 /** In which every system counts what a file takes on its disk; one with holes takes less than it holds. */
 const BLOCK_BYTES = 512n;
@@ -22,35 +22,39 @@ const CODES: Record<Unfit, LocalTransferErrorCode> = {
 export const bytesOnDisk = ({ size, blocks }: { size: bigint; blocks: bigint }): bigint =>
   blocks * BLOCK_BYTES < size ? blocks * BLOCK_BYTES : size;
 
-/** Notes with each node of a folder why it can't lie in another one, which is on another disk. */
-export async function noteUnfit(top: FoundNode, to: Workplace, ledger: Ledger): Promise<void> {
+/** Notes with each node of some folders why it can't lie in another one, which is on another disk. */
+export async function noteUnfit(tops: SourceNode[], to: Workplace, ledger: Ledger): Promise<void> {
   const work = await to.work();
   const reasonAgainst = tryDisk((name) => work.pathTo(name));
-  const above = join(top.path, '..');
-  for (const node of flat(top)) {
-    await ledger.breathe();
-    const info = node.found?.info;
-    if (!info || node.errorCode) continue;
-    const inTree = relative(above, node.path).replaceAll(sep, '/');
-    const kind = info.isSymbolicLink() ? 'link' : info.isFile() ? 'file' : 'directory';
-    const reason = reasonAgainst({ inTree, kind, size: Number(info.size) });
-    if (reason) node.errorCode = CODES[reason];
+  for (const top of tops) {
+    const above = join(top.path, '..');
+    for (const node of flat(top)) {
+      await ledger.breathe();
+      const info = node.found?.info;
+      if (!info || node.errorCode) continue;
+      const inTree = relative(above, node.path).replaceAll(sep, '/');
+      const kind = info.isSymbolicLink() ? 'link' : info.isFile() ? 'file' : 'directory';
+      const reason = reasonAgainst({ inTree, kind, size: Number(info.size) });
+      if (reason) node.errorCode = CODES[reason];
+    }
   }
 }
 
-/** Whether a folder has room for all that is in another one. What it replaces of that goes. */
-export function hasRoom(top: FoundNode, to: Workplace, name: string): boolean {
+/** Whether a folder has room for some nodes with all that is in them, under these names. What they replace there goes. */
+export function hasRoom(tops: { node: SourceNode; name: string }[], to: Workplace): boolean {
   const { bavail, bsize } = statfsSync(to.folder.pathTo('.'), { bigint: true });
+  const blocks = (bytes: bigint) => (bytes + bsize - 1n) / bsize;
   const counted = new Set<string>();
   let needed = 0n;
-  for (const { path, found } of flat(top)) {
-    if (!found || counted.has(nodeKey(found.info))) continue;
-    counted.add(nodeKey(found.info));
-    const target = systemPath(join(to.path, name, relative(top.path, path)));
-    const old = lstatSync(target, { bigint: true, throwIfNoEntry: false });
-    const blocks = (bytes: bigint) => (bytes + bsize - 1n) / bsize;
-    needed += found.info.isFile() ? blocks(bytesOnDisk(found.info)) : old ? 0n : 1n;
-    if (old?.isFile()) needed -= blocks(bytesOnDisk(old));
+  for (const { node, name } of tops) {
+    for (const { path, found } of flat(node)) {
+      if (!found || counted.has(nodeKey(found.info))) continue;
+      counted.add(nodeKey(found.info));
+      const target = systemPath(join(to.path, name, relative(node.path, path)));
+      const old = lstatSync(target, { bigint: true, throwIfNoEntry: false });
+      needed += found.info.isFile() ? blocks(bytesOnDisk(found.info)) : old ? 0n : 1n;
+      if (old?.isFile()) needed -= blocks(bytesOnDisk(old));
+    }
   }
   return needed <= bavail;
 }

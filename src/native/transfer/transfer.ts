@@ -1,5 +1,5 @@
 import { accessSync, type BigIntStats, constants, lstatSync, mkdirSync, rmdirSync } from 'node:fs';
-import { basename, dirname, join, relative } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { requireLocalPlatform } from '../../class/local/checks';
 import { realPathSync } from '../../class/local/real_path';
 import { areApart, isAmongOrIn } from '../../class/local_transfer/paths';
@@ -35,6 +35,8 @@ interface Result {
   /** Something of the source stays, so that a move must leave the folder around it. */
   stays: boolean;
 }
+
+type Errand = Pick<TransferRequest, 'sourcePaths' | 'targetPath'>;
 
 /** Copies or moves files and folders into a folder. All that goes wrong is in the answer. */
 export async function transfer(
@@ -74,12 +76,17 @@ class Transfer {
 
   async run(): Promise<void> {
     const { hold, ledger } = this;
-    const { sourcePaths, operation } = this.request;
-    using target = this.openTarget();
+    const { operation } = this.request;
+    using target = this.openTarget(this.request.targetPath);
     const scan = new Scan(hold, ledger, { operation, device: target.info.dev });
     this.scan = scan;
-    const nodes: SourceNode[] = [];
-    for (const path of sourcePaths) nodes.push(await scan.source(path));
+    const errands: { nodes: SourceNode[]; targetPath: string }[] = [];
+    for (const { sourcePaths, targetPath } of errandsOf(this.request)) {
+      const nodes: SourceNode[] = [];
+      for (const path of sourcePaths) nodes.push(await scan.source(path));
+      errands.push({ nodes, targetPath });
+    }
+    const nodes = errands.flatMap((errand) => errand.nodes);
     const found = nodes.filter((node) => node.found).map(({ path }) => path);
     // Only now are all links on the way out of the paths.
     if (!areApart(found, PLATFORM) || isAmongOrIn(target.path, found, PLATFORM))
@@ -87,20 +94,51 @@ class Transfer {
 
     const totals = totalsOf(nodes);
     await ledger.setTotals(totals.files, totals.bytes);
+    if (operation === 'move' && !(await this.mayLeave(nodes, target))) return;
 
-    try {
-      using ahead = new CopiesAhead(hold, nodes, target, operation);
-      for (const node of nodes) await this.process(node, null, target, ahead);
-    } finally {
-      target.folder.sync();
-      this.leaveAround();
+    for (const { nodes, targetPath } of errands) {
+      using into = this.openTarget(targetPath);
+      try {
+        using ahead = new CopiesAhead(hold, nodes, into, operation);
+        for (const node of nodes) await this.process(node, null, into, ahead);
+      } finally {
+        into.folder.sync();
+        this.leaveAround();
+      }
     }
+    if (operation === 'move' && this.request.left) removeEmptied(this.request);
     ledger.requireWanted();
   }
 
+  /**
+   * Whether all that is to move to another disk can lie there. Otherwise nothing moves, and what is in the way is told: who
+   * moves several things together wants them in one place.
+   */
+  private async mayLeave(nodes: SourceNode[], to: Workplace): Promise<boolean> {
+    if (!nodes.some(({ found }) => found && found.info.dev !== to.info.dev)) return true;
+    const isSkipped = ({ path }: SourceNode) =>
+      this.request.conflictPolicy === 'skip' && lookUp(to, basename(path)) !== null;
+    const away = nodes.filter((node) => node.found?.info.dev !== to.info.dev && !isSkipped(node));
+    await noteUnfit(away, to, this.ledger);
+    for (const node of away) {
+      const held = [...flat(node)].filter(({ errorCode }) => errorCode);
+      if (held.length > 0) this.leave(node, held, join(to.path, basename(node.path)));
+    }
+    if (this.ledger.errorCode) return false;
+    if (
+      !hasRoom(
+        away.map((node) => ({ node, name: basename(node.path) })),
+        to,
+      )
+    )
+      throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
+    for (const { found } of away.flatMap((node) => [...flat(node)])) if (found) this.fitting.add(found);
+    return true;
+  }
+
   /** By whatever links the path leads there. */
-  private openTarget(): Workplace {
-    const path = realPathSync(this.request.targetPath);
+  private openTarget(targetPath: string): Workplace {
+    const path = realPathSync(targetPath);
     if (!lstatSync(systemPath(path)).isDirectory())
       throw new LocalTransferError('LOCAL_TRANSFER_UNSUPPORTED');
     accessSync(systemPath(path), constants.W_OK | constants.X_OK);
@@ -191,11 +229,11 @@ class Transfer {
     if (canRename && this.rename(node, from, to, destination)) return { isGood: true, stays: false };
     await this.lookInside(node);
     if (!isSameDisk && info.isDirectory() && !this.fitting.has(node.found)) {
-      await noteUnfit(node, to, ledger);
+      await noteUnfit([node], to, ledger);
       // Nothing in a folder stays behind: it would be in two places, and whole in neither.
       const held = operation === 'move' ? [...flat(node)].filter(({ errorCode }) => errorCode) : [];
       if (held.length > 0) return this.leave(node, held, targetPath);
-      if (operation === 'move' && !hasRoom(node, to, name))
+      if (operation === 'move' && !hasRoom([{ node, name }], to))
         throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
       for (const { found } of flat(node)) if (found) this.fitting.add(found);
     }
@@ -365,6 +403,33 @@ class Transfer {
       decision: null,
       ...item,
     });
+  }
+}
+
+/**
+ * What is copied or moved into which folder. Of what has been tried before only the rest, where that went; but all of it
+ * once more where a folder has gone that had arrived.
+ */
+function errandsOf({ sourcePaths, targetPath, left = [] }: TransferRequest): Errand[] {
+  const folders = new Map<string, string[]>();
+  for (const item of left) {
+    const folder = dirname(item.targetPath);
+    folders.set(folder, [...(folders.get(folder) ?? []), item.sourcePath]);
+  }
+  const isThere = (path: string) => lstatSync(systemPath(path), { throwIfNoEntry: false })?.isDirectory();
+  if (left.length === 0 || ![...folders.keys()].every(isThere)) return [{ sourcePaths, targetPath }];
+  return [...folders].map(([path, sources]) => ({ sourcePaths: sources, targetPath: path }));
+}
+
+/** Of a move that has been tried before: the folders that had stayed for the sake of what has only gone now. */
+function removeEmptied({ sourcePaths, left = [] }: TransferRequest): void {
+  for (const { sourcePath } of left) {
+    const isOurs = (path: string) => sourcePaths.some((top) => path === top || path.startsWith(top + sep));
+    try {
+      for (let path = dirname(sourcePath); isOurs(path); path = dirname(path)) rmdirSync(systemPath(path));
+    } catch {
+      // Something else is in it.
+    }
   }
 }
 

@@ -1,0 +1,24 @@
+import { sep } from 'node:path';
+import type { LeftItem } from '../../native/transfer/messages';
+import type { LocalTransferItem, LocalTransferTask } from '../../types/local_transfer';
+
+/** What the record of a transfer says of its files; the others are counted. */
+export const ITEMS_BYTES = 64 * 1024;
+
+export const itemBytes = (item: LocalTransferItem): number => Buffer.byteLength(JSON.stringify(item));
+
+/**
+ * What a transfer that has done all else has left to do. Undefined where it has done nothing, may have stopped halfway, or
+ * has left more than its record could take.
+ */
+export function leftItems(task: Readonly<LocalTransferTask>): LeftItem[] | undefined {
+  const { state, items, completedFiles, partialFiles } = task;
+  const isDone = state === 'failed' && completedFiles > 0 && partialFiles.length === 0;
+  const isListed = items.reduce((sum, item) => sum + itemBytes(item), 0) <= ITEMS_BYTES;
+  if (!isDone || !isListed) return undefined;
+  const left = items.filter(({ status }) => status === 'failed');
+  const isIn = (folder: LeftItem, { sourcePath }: LeftItem) => sourcePath.startsWith(folder.sourcePath + sep);
+  return left
+    .filter((item) => !left.some((other) => isIn(other, item)))
+    .map(({ sourcePath, targetPath }) => ({ sourcePath, targetPath }));
+}
