@@ -12,6 +12,7 @@ import { readClipboardText } from '../../widgets/clipboard_text';
 import { INPUT_METHOD_KEY } from '../../widgets/key_events';
 import { showErrorToast } from '../../widgets/toasts';
 import { commandInput, INTERRUPT, LINE_KEYS, pasteInput } from './command_input';
+import { keepCompositionInSight } from './composition_place';
 import { CursorBlink } from './cursor_blink';
 import { drawOnlyInSight } from './draw_in_sight';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
@@ -60,6 +61,7 @@ export class ShellTerminal {
     joinWrappedWords(this.emulator);
     scrollByLines(this.emulator);
     takeInsertedText(this.emulator, element);
+    keepCompositionInSight(this.emulator, element);
     this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => this.input.type(text));
