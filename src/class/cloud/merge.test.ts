@@ -195,6 +195,38 @@ test('the whole record of an earlier version takes back nothing that is still to
   });
 });
 
+test('lists stand in one order everywhere, though one device has tidied up and both have added to them', async () => {
+  const add = (id: string) => () => {
+    addHost(server(id), id);
+    addGroup(null, id, `group ${id}`);
+    addCommand({ name: id, value: 'ls' }, `command ${id}`);
+  };
+  const order = () => {
+    const database = requireHandle('dataSource');
+    const hosts = database.select().from(Terminal).orderBy(Terminal.sort).all();
+    const groups = database.select().from(TermGroup).orderBy(TermGroup.sort).all();
+    return [hosts, groups, commandTree.tree()].map((list) => list.map(({ id }) => id));
+  };
+  for (const id of ['a', 'b', 'c', 'd']) office.do(add(id));
+  await syncAll();
+  office.do(() => {
+    // The first is moved again, after another one has taken its place by it.
+    for (const [id, place] of [
+      ['a', 3],
+      ['b', 1],
+      ['a', 0],
+    ] as const) {
+      moveHost(id, null, place);
+      moveGroup(`group ${id}`, null, place);
+      commandTree.move(`command ${id}`, 'command', '', place + 1);
+    }
+  });
+  office.do(add('office'));
+  laptop.do(add('laptop'));
+  await syncAll();
+  expect(laptop.do(order)).toEqual(office.do(order));
+});
+
 test('a host arrives though the group and the proxy that it began with are gone again', async () => {
   office.do(() => {
     addGroup(null, 'trial', 'g');

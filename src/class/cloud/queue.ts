@@ -1,4 +1,4 @@
-import { and, asc, eq, gt, inArray, like, max, notExists } from 'drizzle-orm';
+import { and, asc, eq, gt, inArray, like, max, notExists, or } from 'drizzle-orm';
 import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
@@ -90,7 +90,7 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
     const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting(CloudSync, other));
-    const isReplaced = notExists(laterGroupDeletion(tx, other));
+    const isReplaced = notExists(laterDependent(tx, other, action));
     const replaced = and(sameRecord, eq(CloudSync.action, action), isReplaced);
     // Whoever deletes a shared login elsewhere compares it with this one, and must have heard of its last change.
     const isCompared = table === 'terminal_credential';
@@ -137,9 +137,14 @@ function otherAccount(
   return undefined;
 }
 
-/** A record may have left the group before; the others must hear of that first, or they delete it too. */
-function laterGroupDeletion(tx: Transaction, other: string | undefined) {
+/**
+ * What others can repeat only after the earlier change. A record may have left a group before that was deleted, or they
+ * delete it too; and whatever was moved since has counted its place with the record where it was.
+ */
+function laterDependent(tx: Transaction, other: string | undefined, action: SyncAction) {
   const later = alias(CloudSync, 'later');
+  const isGroupDeletion = and(eq(later.action, 'delete'), like(later.tableName, '%_group'));
+  const isMove = and(eq(later.action, 'move'), eq(later.tableName, CloudSync.tableName));
   return tx
     .select({ id: later.id })
     .from(later)
@@ -147,8 +152,7 @@ function laterGroupDeletion(tx: Transaction, other: string | undefined) {
       and(
         gt(later.seq, CloudSync.seq),
         isWaiting(later, other),
-        eq(later.action, 'delete'),
-        like(later.tableName, '%_group'),
+        action === 'move' ? or(isGroupDeletion, isMove) : isGroupDeletion,
       ),
     );
 }

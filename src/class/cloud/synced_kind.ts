@@ -3,6 +3,7 @@ import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
 import type { Entity } from '../database/rows';
+import type { Newcomers } from '../ordered_tree/tree';
 import { parentsFirst } from '../parents_first';
 import type { SyncAction } from './queue';
 
@@ -17,6 +18,8 @@ export interface SyncedKind {
    * told not to send it back. An action that is missing is passed over.
    */
   restore: Partial<Record<SyncAction, Restore>>;
+  /** Puts new records, which come last, in their place. Missing for what nobody puts in order. */
+  placeNewcomers?(...newcomers: Newcomers): void;
   /** How one machine's record is known to be another's that was saved apart. Missing where that doesn't matter. */
   doubles?: {
     /** What both have in common, secrets included. */

@@ -7,6 +7,7 @@ import { addCommand, type CommandFields, deleteCommand, updateCommand } from './
 export const syncedCommands: SyncedKind = {
   entity: Command,
   list: oldestFirst(Command),
+  placeNewcomers: commandTree.placeNewcomers,
   doubles: {
     identity: ({ name, value, groupId }: CommandFields) => [name, value, namedId(groupId)],
   },

@@ -10,7 +10,7 @@ import type { SyncedTable } from '../cloud/synced_records';
 import type { Transaction } from '../database/open';
 import { type Entity, findRow, saveRow, updateRow } from '../database/rows';
 import { Positions } from './positions';
-import { buildTree, LAST_POSITION, openRing, requireOutside, subtreeIds } from './tree';
+import { buildTree, LAST_POSITION, type Newcomers, openRing, requireOutside, subtreeIds } from './tree';
 
 interface Tables<Type extends string> {
   /** What positions and the page call a record of this tree. */
@@ -169,6 +169,9 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
       }
     });
   }
+
+  readonly placeNewcomers = (...newcomers: Newcomers): void =>
+    requireHandle('dataSource').transaction((tx) => this.positions.placeNewcomers(tx, ...newcomers));
 
   /** The group that a record is to stand in. One that another device names and that is missing is the top. */
   groupFor(tx: Transaction, id: string | null | undefined, restore: boolean): string {

@@ -22,6 +22,7 @@ export const syncedGroups = (
 ): SyncedKind => ({
   entity: groups,
   list: parentGroupsFirst(groups),
+  placeNewcomers: tree.placeNewcomers,
   doubles: {
     identity: ({ name, parentId }: GroupFields) => [name, namedId(parentId)],
     replace: (id, by) => tree.moveContents(id, by),
