@@ -37,17 +37,18 @@ export interface TransactionAdapter {
   /** Whether all that is in a folder can move into another one by getting another name. */
   canMoveInto(path: string, targetPath: string): Promise<boolean>;
   /**
-   * Puts all that is in a folder into another one: what both have is replaced, name by name, and all else stays. False where
-   * one of them is no folder.
+   * Puts all that is in a folder into another one: what both have is replaced, name by name, and all else stays. Where
+   * something may not be replaced there, it stays behind, or with `isWhole` nothing changes. False where one of them is no
+   * folder.
    */
-  mergeFolder(path: string, targetPath: string): Promise<boolean>;
+  mergeFolder(path: string, targetPath: string, isWhole?: boolean): Promise<boolean>;
   /** Gives the way to see whether what `incoming` would replace there is still as it was. */
   watchTarget(targetPath: string): Promise<(incoming: string) => Promise<boolean>>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
   removePath(path: string): Promise<unknown>;
-  /** The same for a source whose content has its new place. Fails when somebody has changed it since, and then it stays. */
+  /** The same for a source whose content has its new place, but for what has stayed behind. Fails when somebody has changed it since, and then it stays. */
   removeMoved(sourcePath: string): Promise<unknown>;
 }
 
@@ -185,8 +186,8 @@ class Transaction {
     if (incoming === undefined) return;
     const { targetPath } = item;
     if (isTaken && (await adapter.replaceFile(incoming, targetPath))) return this.commit();
-    if (isTaken && (await adapter.mergeFolder(incoming, targetPath))) {
-      // Of what has moved only the folders are left.
+    // Of what has moved only the folders may be left, which go.
+    if (isTaken && (await adapter.mergeFolder(incoming, targetPath, this.isMoved))) {
       await adapter.removePath(incoming);
       return this.commit();
     }

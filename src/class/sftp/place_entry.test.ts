@@ -117,18 +117,14 @@ test('a move into a folder that ends in the middle leaves each file in one of th
   expect(readdirSync(targetPath).toSorted()).toEqual([...names, 'theirs'].toSorted());
 });
 
-test.each([
-  ['a file that is protected in the target', 'to/site/objects/1', 0o444, 'site/objects/1：没有权限'],
-  ['a folder that is protected in the target', 'to/site/objects', 0o500, 'site/objects/2：没有权限'],
-  ['a folder that is protected in the source', 'site/objects', 0o500, '/site/objects'],
-] as const)('a move into a folder changes nothing because of %s', async (_, name, mode, reason) => {
+test('a move into a folder changes nothing because of a folder that is protected in the source', async () => {
   const root = join(server.home, 'locked');
   const [sourcePath, targetPath] = paths('locked/site', 'locked/to/site');
   make(sourcePath, { index: 'new', 'objects/1': 'new', 'objects/2': 'new' });
   make(targetPath, { index: 'old', 'objects/1': 'old' });
   execFileSync('chown', ['-R', '--reference', server.home, root]);
-  chmodSync(join(root, name), mode);
-  await expect(place({ operation: 'cut', sourcePath, targetPath })).rejects.toThrow(reason);
+  chmodSync(join(sourcePath, 'objects'), 0o500);
+  await expect(place({ operation: 'cut', sourcePath, targetPath })).rejects.toThrow('/site/objects');
   expect(readFileSync(join(targetPath, 'index'), 'utf8')).toBe('old');
   expect(readdirSync(join(targetPath, 'objects'))).toEqual(['1']);
   expect(readdirSync(join(sourcePath, 'objects')).toSorted()).toEqual(['1', '2']);
@@ -154,18 +150,41 @@ test('what is written to all the time stays, too, where it was when its folder m
   expect(readdirSync(sourcePath).toSorted()).toEqual(['log', 'page']);
 });
 
-test('what is protected in a folder keeps nothing else from being copied there, and is named', async () => {
-  const [sourcePath, targetPath] = paths('kept/site', 'kept/to/site');
-  make(sourcePath, { index: 'new', 'objects/1': 'new', 'objects/2': 'new' });
-  make(targetPath, { index: 'old', 'objects/1': 'old' });
-  execFileSync('chown', ['-R', '--reference', server.home, join(server.home, 'kept')]);
-  chmodSync(join(targetPath, 'objects/1'), 0o444);
-  const told = await place({ operation: 'copy', sourcePath, targetPath });
-  expect(told).toBe(`其余已复制，以下没有写入权限，保持原样：${join(targetPath, 'objects/1')}`);
-  const textOf = (name: string) => readFileSync(join(targetPath, name), 'utf8');
-  expect(['index', 'objects/1', 'objects/2'].map(textOf)).toEqual(['new', 'old', 'new']);
-  expect(readdirSync(join(targetPath, '..'))).toEqual(['site']);
-});
+test.each([
+  ['copy', 'on its disk'],
+  ['cut', 'on its disk'],
+  ['cut', 'to another disk'],
+] as const)(
+  '%s %s: what is protected in a folder holds nothing else back, and is named',
+  async (operation, where) => {
+    const root = join(server.home, 'kept');
+    const disk = where === 'on its disk' ? join(root, 'to') : mkdtempSync('/dev/shm/kv-move-');
+    const [sourcePath, targetPath] = [join(root, 'site'), join(disk, 'site')];
+    make(sourcePath, {
+      index: 'new',
+      'objects/1': 'new',
+      'objects/2': 'new',
+      'closed/3': 'new',
+      'inner/4': 'new',
+    });
+    make(targetPath, { index: 'old', 'objects/1': 'old', 'closed/other': 'old' });
+    execFileSync('chown', ['-R', '--reference', server.home, root, disk]);
+    chmodSync(join(targetPath, 'objects/1'), 0o444);
+    chmodSync(join(targetPath, 'closed'), 0o500);
+    const told = await place({ operation, sourcePath, targetPath });
+    expect(told).toMatch(
+      operation === 'copy' ? '其余已复制，以下没有写入权限' : '其余已移动，以下没有写入权限',
+    );
+    for (const path of ['objects/1', 'closed/3']) expect(told).toContain(join(targetPath, path));
+    const textOf = (name: string) => readFileSync(join(targetPath, name), 'utf8');
+    expect(['index', 'objects/1', 'objects/2', 'inner/4'].map(textOf)).toEqual(['new', 'old', 'new', 'new']);
+    expect(readdirSync(disk)).toEqual(['site']);
+    const left = readdirSync(sourcePath, { recursive: true }).toSorted();
+    if (operation === 'cut') expect(left).toEqual(['closed', 'closed/3', 'objects', 'objects/1']);
+    else expect(left).toHaveLength(8);
+    execFileSync('rm', ['-rf', root, disk]);
+  },
+);
 
 test('what may not be read keeps nothing else from a copy, and is named', async () => {
   const [sourcePath, targetPath] = paths('unread/site', 'unread/copy');

@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import { say } from '../../common/say';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
@@ -21,15 +22,22 @@ export async function placeEntry(
 ): Promise<string> {
   await using adapter = transactionAdapter(files, server, item.operation, signal);
   const { operation, sourcePath, targetPath } = item;
+  const isCut = operation === 'cut';
   const follow = async () => {
-    if (operation === 'cut') await followOnServer(server.place, sourcePath, targetPath);
+    if (!isCut) return;
+    await followOnServer(server.place, sourcePath, targetPath);
+    for (const file of adapter.kept) {
+      await followOnServer(server.place, posix.join(targetPath, file), posix.join(sourcePath, file));
+    }
   };
   try {
     const { unread } = await executeSftpClipboardTransaction(item, adapter);
     await follow();
+    const kept = adapter.kept.map((file) => posix.join(targetPath, file));
     const told = [
       unread.length > 0 && say('PASTED_BUT_UNREAD', { paths: firstOf(unread) }),
-      adapter.kept.length > 0 && say('PASTED_BUT_PROTECTED', { paths: firstOf(adapter.kept) }),
+      kept.length > 0 &&
+        say(isCut ? 'MOVED_BUT_PROTECTED' : 'PASTED_BUT_PROTECTED', { paths: firstOf(kept) }),
     ];
     return told.filter(Boolean).join('；');
   } catch (error) {

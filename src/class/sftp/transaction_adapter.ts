@@ -26,7 +26,7 @@ export function transactionAdapter(
   operation: ClipboardOperation,
   signal?: AbortSignal,
 ): TransactionAdapter & AsyncDisposable & { kept: string[] } {
-  /** What a copy may not replace in a folder that it merges into. */
+  /** What may not be replaced in a folder that another one merges into, by its path there. */
   const kept: string[] = [];
   const noted = new Map<string, NotedFile>();
   /** What was stopped says why, and not that some command was. */
@@ -134,11 +134,11 @@ export function transactionAdapter(
         return false;
       }
     },
-    async mergeFolder(path, targetPath) {
+    async mergeFolder(path, targetPath, isWhole = false) {
       const [folder, target] = await Promise.all([files.lstat(path), files.findItself(targetPath)]);
       if (!folder.isDirectory() || !target?.isDirectory()) return false;
       const assertCurrent = () => signal?.throwIfAborted();
-      if (operation === 'cut') {
+      if (isWhole) {
         await mergeFolder(files, server, path, targetPath, assertCurrent);
         return true;
       }
@@ -146,7 +146,7 @@ export function transactionAdapter(
       const keep = (file: string, error: PutError) => {
         if (error.code !== 'FILE_REFUSED') throw error;
         refusal ??= error;
-        kept.push(posix.join(targetPath, file));
+        kept.push(file);
       };
       const placed = await mergeFolder(files, server, path, targetPath, assertCurrent, keep);
       if (refusal && placed === 0) throw refusal;
@@ -171,7 +171,7 @@ export function transactionAdapter(
     pathExists,
     removePath: (path) => removePath(path),
     async removeMoved(sourcePath) {
-      if (!copied) return removeEmptied(files, sourcePath);
+      if (!copied) return removeEmptied(files, sourcePath, kept);
       const { mark, changes } = copied;
       // A new name counts as a change of the file itself.
       const touched = `find ${escapePath(sourcePath)} -prune ! -type d -cnewer ${escapePath(mark)} 2>/dev/null`;
@@ -183,7 +183,10 @@ export function transactionAdapter(
       try {
         if ((await server.run(changesSince(mark, aside))) !== changes)
           throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
-        await removePath(aside, removeTree);
+        if (kept.length === 0) return await removePath(aside, removeTree);
+        await removeAllBut(kept, files, aside);
+        await files.rename(aside, sourcePath);
+        return forget(aside);
       } catch (error) {
         await files.rename(aside, sourcePath);
         forget(aside);
@@ -205,14 +208,25 @@ export function transactionAdapter(
 }
 
 /** Of a folder whose files have moved. Whatever is in it now is somebody's, and stays. */
-async function removeEmptied(files: RemoteFiles, path: string): Promise<void> {
-  const remove = (folder: string) =>
-    files.removeDirectory(folder).catch((error) => {
-      if (!isRefused(error)) throw error;
-    });
+async function removeEmptied(files: RemoteFiles, path: string, kept: string[]): Promise<void> {
+  const remove = (folder: string) => removeIfEmpty(files, folder);
   await eachInTree(files, path, async ({ attrs }, inner) => attrs.isDirectory() && remove(inner));
   await remove(path);
-  if (await files.findItself(path)) throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
+  if (kept.length === 0 && (await files.findItself(path)))
+    throw new Refusal(say('SOURCE_CHANGED_DURING_MOVE'));
+}
+
+const removeIfEmpty = (files: RemoteFiles, folder: string) =>
+  files.removeDirectory(folder).catch((error) => {
+    if (!isRefused(error)) throw error;
+  });
+
+async function removeAllBut(kept: string[], files: RemoteFiles, path: string): Promise<void> {
+  const isKept = (inner: string) => kept.some((file) => `${inner}/`.startsWith(`${posix.join(path, file)}/`));
+  await eachInTree(files, path, async ({ attrs }, inner) => {
+    if (isKept(inner)) return;
+    await (attrs.isDirectory() ? removeIfEmpty(files, inner) : files.remove(inner));
+  });
 }
 
 /**
