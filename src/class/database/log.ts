@@ -8,9 +8,23 @@ import { inThread } from './in_thread';
 const HOLD_WRITERS_ABOVE = 25_000;
 /** Should the thread fail, the log must not grow for ever. */
 const EMPTY_HERE_ABOVE = 100_000;
+/** How often a log is tried that somebody still reads from, and the pause in between. */
+const TRIES = 600;
+const TRY_AGAIN_AFTER_MS = 100;
+
+/** Begins the log anew. SQLite would keep all writers waiting until the last reader has ended, so this one asks again. */
+const BEGIN_ANEW = `
+  const pause = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  const beginAnew = () => {
+    database.pragma('busy_timeout = 0');
+    for (let tries = 0; tries < ${TRIES} && database.pragma('wal_checkpoint(TRUNCATE)')[0].busy; tries++)
+      pause(${TRY_AGAIN_AFTER_MS});
+  };
+`;
 const EMPTY_LOG = `
+  ${BEGIN_ANEW}
   const [{ log }] = database.pragma('wal_checkpoint(PASSIVE)');
-  if (log > ${HOLD_WRITERS_ABOVE}) database.pragma('wal_checkpoint(TRUNCATE)');
+  if (log > ${HOLD_WRITERS_ABOVE}) beginAnew();
 `;
 
 /**
@@ -29,28 +43,36 @@ export function pagesInLog(client: Database): number {
   return state.log - state.checkpointed;
 }
 
-/** In pages of 4 KB: it takes some 1 ms, for which a writer may have to wait. */
-const GIVEN_BACK_AT_ONCE = 200;
-const REST_MS = 1;
-
-/**
- * For what was deleted: it stands there until then. Its room goes back to the disk, little by little, where the file is
- * made for that. Writers wait for no more than what has come meanwhile.
- */
+/** For what was deleted: it stands there until then. */
 const ERASE_LOG = `
-  const pause = new Int32Array(new SharedArrayBuffer(4));
+  ${BEGIN_ANEW}
+  database.pragma('wal_checkpoint(PASSIVE)');
+  beginAnew();
+`;
+
+/** In pages of 4 KB. Writers wait for so many, which takes a disk that isn't busy 1 ms. */
+const MOST_GIVEN_BACK_AT_ONCE = 200;
+const LONGEST_MS = 2;
+
+/** A gigabyte can take a minute. */
+const GIVE_ROOM_BACK = `
+  ${BEGIN_ANEW}
   const emptyPages = () => database.pragma('freelist_count', { simple: true });
-  try {
-    for (let left = emptyPages(), before = Infinity; left < before; before = left, left = emptyPages()) {
-      database.exec('PRAGMA incremental_vacuum(${GIVEN_BACK_AT_ONCE})');
-      Atomics.wait(pause, 0, 0, ${REST_MS});
-    }
-  } finally {
-    database.pragma('wal_checkpoint(PASSIVE)');
-    database.pragma('wal_checkpoint(TRUNCATE)');
+  let atOnce = 1;
+  for (let left = emptyPages(), before = Infinity; left < before; before = left, left = emptyPages()) {
+    const start = performance.now();
+    database.exec('PRAGMA incremental_vacuum(' + atOnce + ')');
+    const isQuick = performance.now() - start < ${LONGEST_MS};
+    atOnce = isQuick ? Math.min(2 * atOnce, ${MOST_GIVEN_BACK_AT_ONCE}) : Math.ceil(atOnce / 2);
+    pause(1);
   }
+  database.pragma('wal_checkpoint(PASSIVE)');
+  beginAnew();
 `;
 
 export const eraseLog = (file: string): Promise<void> => inThread(file, ERASE_LOG);
 
 export const emptyLog = (file: string): Promise<void> => inThread(file, EMPTY_LOG);
+
+/** What was deleted has left empty places in the file, which go back to the disk where the file is made for that. */
+export const giveRoomBack = (file: string): Promise<void> => inThread(file, GIVE_ROOM_BACK);

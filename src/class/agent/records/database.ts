@@ -8,7 +8,7 @@ import { messageOf } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { reasonOf } from '../../../common/tell_failure';
 import { AGENT_ENTITIES } from '../../../entity';
-import { emptyLog, eraseLog, pagesInLog, useWriteAheadLog } from '../../database/log';
+import { emptyLog, eraseLog, giveRoomBack, pagesInLog, useWriteAheadLog } from '../../database/log';
 import { type AppDatabase, named, openFile, type Transaction } from '../../database/open';
 import { keepSchema } from '../../database/schema';
 import { AgentRefusal } from '../refusal';
@@ -16,6 +16,9 @@ import { AGENT_SCHEMA_VERSION, migrate, pendingMigrations } from './migrations';
 
 /** In pages of 4 KB. Above that the log is emptied into the file, by a thread, since that waits for the disk. */
 const EMPTY_ABOVE = 4000;
+
+/** In pages, too. Less is soon used again. */
+const GIVE_BACK_ABOVE = 1000;
 
 /** What a full or failing disk makes of a change. Whatever else SQLite complains about is a mistake of ours. */
 const STORAGE_FAILURE = /^SQLITE_(BUSY|CANTOPEN|CORRUPT|FULL|IOERR|NOTADB|READONLY)/;
@@ -63,7 +66,7 @@ function openAgentDatabase(file: string): AppDatabase {
     const database = drizzle({ client });
     // Before anything is written, the kind of journal included.
     const pending = pendingMigrations(client);
-    giveRoomBack(client);
+    prepareRoomBack(client);
     useRecords(client);
     keepSchema(client, AGENT_ENTITIES);
     for (const migration of pending) migrate(database, migration);
@@ -74,11 +77,8 @@ function openAgentDatabase(file: string): AppDatabase {
   }
 }
 
-/**
- * What conversations leave empty goes back to the disk, see `eraseLog`. A file has to begin so: an older one stays as
- * long as it is, and uses its empty places again.
- */
-function giveRoomBack(client: Database): void {
+/** A file has to begin so: an older one stays as long as it is, and uses its empty places again. */
+function prepareRoomBack(client: Database): void {
   const isNew = client.pragma('page_count', { simple: true }) === 0;
   if (isNew) client.pragma('auto_vacuum = INCREMENTAL');
 }
@@ -91,8 +91,22 @@ function useRecords(client: Database): void {
 
 /** Belongs behind every deletion that somebody has asked for. One that fails keeps nobody from deleting. */
 export async function eraseDeleted(): Promise<void> {
-  await eraseLog(agentDatabase().$client.name).catch((error) => console.error('agent log error:', error));
+  const { $client } = agentDatabase();
+  await eraseLog($client.name).catch(logError);
+  if (isGivingRoomBack || !$client.open) return;
+  if (Number($client.pragma('freelist_count', { simple: true })) < GIVE_BACK_ABOVE) return;
+  isGivingRoomBack = true;
+  // Nobody waits for that.
+  void giveRoomBack($client.name)
+    .catch(logError)
+    .finally(() => {
+      isGivingRoomBack = false;
+    });
 }
+
+let isGivingRoomBack = false;
+
+const logError = (error: unknown) => console.error('agent log error:', error);
 
 /** One more connection to a database that `agentDatabase` has opened, for another thread. */
 export function connectAgentDatabase(file: string): AppDatabase {
@@ -200,14 +214,17 @@ let emptying: Promise<void> | undefined;
 function keepLogShort({ $client }: AppDatabase): void {
   if (emptying || pagesInLog($client) < EMPTY_ABOVE) return;
   emptying = emptyLog($client.name)
-    .catch((error) => console.error('agent log error:', error))
+    .catch(logError)
     .finally(() => {
       emptying = undefined;
     });
 }
 
 /**
- * For whoever changes much and has time: the log would grow faster than it is emptied, until all writers are held up for
- * it, and every terminal's keys with them.
+ * For whoever changes much and has time, before each part of it: the log would grow faster than it is emptied, until all
+ * writers are held up for it, and every terminal's keys with them.
  */
-export const untilLogIsShort = async (): Promise<void> => emptying;
+export async function untilQuiet(): Promise<void> {
+  await emptying;
+  await untilWritable();
+}

@@ -8,7 +8,7 @@ import { AgentConversation, AgentRun, AgentRunEvent } from '../../../entity/agen
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { type Entity, findRow } from '../../database/rows';
 import { boundedCount } from '../records/bounded_count';
-import { AgentPersistence, agentDatabase, untilLogIsShort, withAgentTransaction } from '../records/database';
+import { AgentPersistence, agentDatabase, untilQuiet, withAgentTransaction } from '../records/database';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
@@ -159,6 +159,6 @@ async function deleteRows(entity: Entity, ids: string[], atOnce: number): Promis
     if (some.length === 0) return false;
     deleted += withAgentTransaction((tx) => tx.delete(entity).where(inArray(entity.id, some)).run()).changes;
     return true;
-  }, untilLogIsShort);
+  }, untilQuiet);
   return deleted;
 }

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { count, eq } from 'drizzle-orm';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
@@ -110,7 +110,11 @@ test('the room of a deleted run goes back to the disk, whatever came after it', 
   for (let part = 0; part < 5; part++) add(old, `old ${part}`);
   add(later, 'kept');
   await deleteRunsCascade([old]);
-  expect(statSync(agentDatabase().$client.name).size).toBeLessThan(3_000_000);
+  const { name } = agentDatabase().$client;
+  await vi.waitFor(() => {
+    expect(statSync(name).size).toBeLessThan(3_000_000);
+    expect(statSync(`${name}-wal`).size).toBe(0);
+  }, 5000);
   const kept = agentDatabase().select().from(AgentArtifact).where(eq(AgentArtifact.id, 'kept')).get();
   expect(kept?.content).toBe(content);
 });

@@ -4,7 +4,7 @@ import { inSlices } from '../../../common/slices';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import type { Transaction } from '../../database/open';
 import { removeBackups } from '../machine/files/backups';
-import { agentDatabase, eraseDeleted, untilLogIsShort, withAgentTransaction } from '../records/database';
+import { agentDatabase, eraseDeleted, untilQuiet, withAgentTransaction } from '../records/database';
 import { workWithTexts } from '../records/long_texts';
 import { DatabaseAgentMemoryStore } from '../records/memory/store';
 import { type DeletedRunRows, RUN_DEPENDENTS } from '../records/run_dependents';
@@ -95,7 +95,7 @@ async function deleteDependents(runIds: string[], deleted: DeletedRunRows): Prom
     deleted[name] += changes;
     if (changes < atOnce) left.pop();
     return true;
-  }, untilLogIsShort);
+  }, untilQuiet);
   await eraseDeleted();
 }
 
