@@ -40,7 +40,7 @@ const commandTask = (command: string) =>
 
 test('what is missing for a first task is said, with the way there', async () => {
   await button(label('aiAgentPanel.open')).press('Enter');
-  await panel().getByText('未配置 AI 服务商').waitFor();
+  await panel().getByText(label('aiAgentPanel.noProvider')).waitFor();
   await expect.poll(focused).toBe('前往配置');
   await scope().click();
   await page

@@ -20,7 +20,7 @@ const cells = () => page.getByRole('cell').allInnerTexts();
 test('a login and a proxy that are added on the way to a server are kept for others', async () => {
   await goTo('/');
   await button(label('word.server')).click();
-  await page.getByPlaceholder(label('terminal.model.form.ploList.name')).fill('web');
+  await page.getByPlaceholder(label('terminal.model.form.ploList.name'), { exact: true }).fill('web');
   await page.getByPlaceholder(label('word.enterHost')).fill('10.0.0.1');
   await page.getByRole('radio', { name: label('word.credential') }).click();
   await page.locator('.el-select').last().click();
