@@ -64,6 +64,14 @@ test.each<[string, unknown, answer: string | undefined, exposes: boolean]>([
   expect(exposedBy(call, answer)).toEqual(exposes ? [agentResourceRefKey(targetRef)] : undefined);
 });
 
+test('what a command here prints after its time limit counts as well', () => {
+  const tool = tools.get('local_command_wait') ?? { paths: {} };
+  const targetRef: AgentResourceRef = { kind: 'local', deviceId: 'device', environmentId: 'native' };
+  const call = { tool, arguments: { running: 1, targetRef } };
+  expect(exposedBy(call, 'PASSWORD=[redacted]')).toEqual([agentResourceRefKey(targetRef)]);
+  expect(exposedBy(call, 'PORT=80')).toBeUndefined();
+});
+
 test('once a secret was read, the first file for the visitors of a web site asks', () => {
   const tool = tools.get('file_write_atomic') ?? { paths: {} };
   const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };

@@ -15,7 +15,7 @@ import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
 
 interface GuardedCall {
-  tool: Pick<AgentTool, 'paths' | 'pathBehind' | 'sendsOut' | 'localExecutionClass'>;
+  tool: Pick<AgentTool, 'paths' | 'pathBehind' | 'sendsOut' | 'localExecutionClass' | 'requiredCapabilities'>;
   arguments: Record<string, unknown>;
   /** See the checkpoint of the run. */
   exposedTo?: readonly string[] | undefined;
@@ -50,8 +50,8 @@ export function exposedBy(call: GuardedCall, answer = ''): string[] | undefined 
 }
 
 /** Also the wait for one that goes on. */
-const isCommand = ({ arguments: { command, waitFor } }: GuardedCall): boolean =>
-  typeof command === 'string' || waitFor !== undefined;
+const isCommand = ({ tool }: GuardedCall): boolean =>
+  tool.requiredCapabilities?.includes('command.exec') === true;
 
 /** To most shells, quotes and backslashes within a name are nothing. */
 function namesSecrets({ command, cwd }: Record<string, unknown>): boolean {

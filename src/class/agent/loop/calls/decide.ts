@@ -41,6 +41,7 @@ type DecidedTool = Pick<
   | 'risk'
   | 'approvalScopes'
   | 'localExecutionClass'
+  | 'requiredCapabilities'
 >;
 
 export interface AgentPolicy {
@@ -215,7 +216,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
     if (call.permissionMode === 'full_access') return decision;
-    if (guarded === 'ask' || this.asksForRoot(call) || this.wasHeldBack(call)) return 'ask';
+    if (guarded === 'ask' || this.asksForRoot(call) || this.changesHeldBackFile(call)) return 'ask';
     const asks = decision === 'ask' || this.isDoubted(call);
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
@@ -238,7 +239,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 
   /** Only the first attempt has told what the text does. */
-  private wasHeldBack({ runId, tool, targetRef, arguments: args }: DecidedCall): boolean {
+  private changesHeldBackFile({ runId, tool, targetRef, arguments: args }: DecidedCall): boolean {
     const path = changedPath(args);
     if (tool.risk !== 'write' || !path || !targetRef) return false;
     const target = JSON.stringify(targetRef);
