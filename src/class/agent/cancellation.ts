@@ -1,4 +1,5 @@
 import { Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 
 /** Work that has ended because the person stopped it. Whoever stops a request or a command names it so, too. */
 export class AgentCancelled extends Refusal {
@@ -13,4 +14,4 @@ export const isCancellation = (error: unknown): boolean =>
 
 /** In words for the person, of a run whose signal was aborted. */
 export const stopReasonOf = ({ reason }: AbortSignal): string =>
-  reason instanceof AgentCancelled ? reason.message : '用户已停止 Agent 运行';
+  reason instanceof AgentCancelled ? reason.message : say('AGENT_STOPPED');

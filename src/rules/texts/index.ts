@@ -2,6 +2,7 @@
 import { LOCALES, type Locale } from '../settings';
 import { shownName } from '../shown_name';
 import { AGENT_TEXTS } from './agent';
+import { AGENT_TOOLS_TEXTS } from './agent_tools';
 import { AI_TEXTS } from './ai';
 import { FILES_TEXTS } from './files';
 import { FTP_TEXTS } from './ftp';
@@ -22,6 +23,7 @@ type Table = Record<string, readonly [string, string, string]>;
 
 export const TEXTS = {
   ...AGENT_TEXTS,
+  ...AGENT_TOOLS_TEXTS,
   ...AI_TEXTS,
   ...FILES_TEXTS,
   ...FTP_TEXTS,

@@ -1,3 +1,4 @@
+import { say } from '../../../common/say';
 import type { AgentEventType } from '../../../rules/agent_events';
 import type { AgentRunState } from '../../../rules/agent_run_states';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
@@ -51,7 +52,7 @@ export class ActiveRun {
   }
 
   throwIfStopped(): void {
-    if (this.signal.aborted) throw new AgentCancelled('Agent 运行已取消');
+    if (this.signal.aborted) throw new AgentCancelled(say('AGENT_CANCELLED'));
   }
 
   /** What comes of something that may take long, once the run can write it down. */

@@ -77,7 +77,7 @@ export class AgentRuntime {
   private async begin(run: ActiveRun): Promise<AgentModelToolCall | undefined> {
     if (run.state === 'waiting_approval') return continueAfterDecision(run);
     if (run.state !== 'created' && run.state !== 'interrupted')
-      throw new Refusal(`Agent 运行不能从 ${run.state} 状态继续`);
+      throw new Refusal(say('AGENT_CANNOT_GO_ON', { state: run.state }));
     if (run.state === 'interrupted') {
       answerUnbegunCalls(run);
       // Of an answer that was being looked at. Some services refuse a conversation that ends with their own words.

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentModelToolCall } from '../../../types/agent_message';
 import { localAgentContextErrorCode } from '../policy/local_errors';
 import type { AgentToolCallRow } from '../records/tool_call_store';
@@ -11,14 +12,14 @@ import { prepareCall } from './calls/prepare';
 export async function continueAfterDecision(run: ActiveRun): Promise<AgentModelToolCall | undefined> {
   const { checkpoint } = run;
   const call = checkpoint.pendingToolCall;
-  if (!call) throw new Refusal('Agent 审批检查点缺少工具调用');
+  if (!call) throw new Refusal(say('AGENT_ASKED_CALL_LOST'));
   const row = run.dependencies.store.getToolCall(run.id, call.id);
   if (!row || row.approval === 'pending') return call;
 
   delete checkpoint.pendingToolCall;
   if (row.approval === 'approved') await executeApproved(run, call, row);
   else {
-    run.refuse(call, '用户拒绝了此工具调用：不要用其他工具或命令达到同样的目的，请说明情况或询问用户');
+    run.refuse(call, say('AGENT_DENIED_BY_PERSON'));
     run.transition('observing');
   }
 

@@ -18,7 +18,7 @@ test('a long log keeps both of its ends in whole lines, and all that stands besi
   const after = shown.slice(gap + 1);
   expect(after).toEqual(lines.slice(-after.length));
   const missing = lines.length - gap - after.length;
-  expect(shown[gap]).toBe(`<${missing} 行 ${JSON.stringify(lines.slice(0, gap).join('\n')).length}>`);
+  expect(shown[gap]).toBe(`<${missing} lines ${JSON.stringify(lines.slice(0, gap).join('\n')).length}>`);
   expect(shorten(result, 1_000_000)).toBe(result);
 });
 
@@ -30,5 +30,5 @@ test.each<[what: string, value: unknown]>([
 ])('%s fits, and says what is missing', (_, value) => {
   const json = JSON.stringify(shorten(value, 3000));
   expect(json.length).toBeLessThanOrEqual(3000);
-  expect(json).toMatch(/<\d+ [行项] \d+>/);
+  expect(json).toMatch(/<\d+ (lines|items) \d+>/);
 });

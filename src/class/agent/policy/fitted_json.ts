@@ -2,13 +2,17 @@
  * What a tool gives may be longer than a conversation has room for. It keeps its form then: long texts and lists in it lose
  * their middle, since a log tells the most at its end and a listing at its beginning.
  */
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 
 /** In characters of JSON. A page of a file fits in, and most logs do. */
 export const MAX_RESULT_CHARS = 24_000;
 
 /** Says how much is missing. `before` is what stands ahead of the gap, as in the JSON of the whole value. */
-export type TellGap = (count: number, unit: '行' | '项', before: string) => string;
+export type TellGap = (count: number, unit: 'lines' | 'items', before: string) => string;
+
+export const tellMissing = (count: number, unit: 'lines' | 'items'): string =>
+  say(unit === 'lines' ? 'LINES_LEFT_OUT' : 'ITEMS_LEFT_OUT', { count });
 
 /** Room for that. A text that is little longer stays whole. */
 const GAP_CHARS = 80;
@@ -53,9 +57,9 @@ function fitList(list: readonly unknown[], maxChars: number, tellGap: TellGap): 
   const last = list.slice(list.length - countFitting(list.toReversed()));
   // Of a few large ones the first is told in part.
   if (first.length === 0 && last.length === 0)
-    return [fitJson(list[0], Math.max(half, 0), tellGap), tellGap(list.length - 1, '项', '')];
+    return [fitJson(list[0], Math.max(half, 0), tellGap), tellGap(list.length - 1, 'items', '')];
   const before = JSON.stringify(first).slice(0, -1);
-  return [...first, tellGap(list.length - first.length - last.length, '项', before), ...last];
+  return [...first, tellGap(list.length - first.length - last.length, 'items', before), ...last];
 }
 
 function fitText(text: string, maxChars: number, tellGap: TellGap): string {
@@ -78,6 +82,6 @@ function cutMiddle(text: string, half: number, tellGap: TellGap): string {
   const start = lineStart > 0 && text.length - lineStart > half * 0.8 ? lineStart : text.length - half;
   const head = text.slice(0, end);
   const lines = text.slice(end, start).split('\n').length - 1;
-  const gap = tellGap(Math.max(lines, 1), '行', JSON.stringify(head).slice(1, -1));
+  const gap = tellGap(Math.max(lines, 1), 'lines', JSON.stringify(head).slice(1, -1));
   return `${head}${head.endsWith('\n') ? '' : '\n'}${gap}\n${text.slice(start)}`;
 }

@@ -8,7 +8,7 @@ import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_mess
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { sha256 } from '../../digest';
 import { parseJson } from '../../parse_json';
-import { fitJson } from './fitted_json';
+import { fitJson, tellMissing } from './fitted_json';
 import { adviceOn } from './local_advice';
 import { safeAgentJson } from './redaction';
 
@@ -112,7 +112,7 @@ export function summarizeLocalAgentResult(result: AgentToolResult): AgentToolRes
 export function localAgentModelObservation(result: AgentToolResult, maxChars: number): string {
   const safe = result.data === undefined ? undefined : parseJson(safeAgentJson(result.data, 0));
   // Nothing of it is stored, so that the rest can only be asked for by another call.
-  const data = fitJson(safe, maxChars, (count, unit) => `...[省略 ${count} ${unit}]...`);
+  const data = fitJson(safe, maxChars, (count, unit) => `...[${tellMissing(count, unit)}]...`);
   return safeAgentJson({ ...result, ...adviceOn(result.error), data, metadata: { localWorkspace: true } }, 0);
 }
 

@@ -1,6 +1,7 @@
 /** What a run may use of the program itself. The order is the person's, and is compared. */
 
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AGENT_PLATFORM_CAPABILITIES, type AgentPlatformCapability } from '../../../rules/agent_capabilities';
 import { AgentRefusal } from '../refusal';
 
@@ -10,7 +11,8 @@ export function parseAgentPlatformCapabilities(
   field = 'platformCapabilities',
 ): AgentPlatformCapability[] {
   if (value === undefined) return [];
-  if (!Array.isArray(value)) throw new AgentRefusal('AGENT_INVALID_INPUT', `${field}必须是数组`);
+  if (!Array.isArray(value))
+    throw new AgentRefusal('AGENT_INVALID_INPUT', say('AGENT_REFS_NO_LIST', { field }));
   const capabilities = value.map((item, at) => {
     const capability = AGENT_PLATFORM_CAPABILITIES.find((known) => known === item);
     if (!capability) throw new AgentRefusal('AGENT_INVALID_INPUT', `${field}[${at}]无效`);

@@ -4,6 +4,9 @@
  * are about to be changed.
  */
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
+import { LOCALES } from '../../../rules/settings';
+import { type PlainTextCode, textOf } from '../../../rules/texts';
 
 const GRAVE_LINE = new RegExp(
   [
@@ -21,11 +24,10 @@ export function addsGraveLine(before: string, after: string): boolean {
   return after.split('\n').some((line) => GRAVE_LINE.test(line) && !old.has(line));
 }
 
-/** By it the records tell that a call was held back. */
-const HELD_BACK = '需要用户确认';
-
 /** Nothing was changed yet. From then on the person is asked about each change of that file. */
-export const heldBack = (reason: string) =>
-  new Refusal(`${HELD_BACK}：${reason}，尚未更改。请原样再调用一次，由用户决定`);
+export const heldBack = (reason: PlainTextCode) =>
+  new Refusal(say('AGENT_HELD_BACK', { needsYes: say('AGENT_NEEDS_YES'), reason: say(reason) }));
 
-export const wasHeldBack = (error: string): boolean => error.startsWith(HELD_BACK);
+/** By its beginning the records tell such a call, in whatever language it was written down. */
+export const wasHeldBack = (error: string): boolean =>
+  LOCALES.some((locale) => error.startsWith(textOf(locale, 'AGENT_NEEDS_YES')));

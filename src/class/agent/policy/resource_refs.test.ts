@@ -107,6 +107,6 @@ test('earlier versions find a single host, and the model all targets', () => {
   const web = { ref: host, label: 'web-01', machine: serverPlace('ssh', '', '10.0.0.5', 22, 'deploy') };
   expect(formatAgentBoundTargetContext([web])).toContain('web-01（deploy@10.0.0.5:22）');
   const [, ...lines] = formatAgentBoundTargetContext([web, { ref: ftp }]).split('\n');
-  expect(lines[0]).toContain('web-01（deploy@10.0.0.5:22）：{"kind":"terminal","connectionId":"host-1"}');
+  expect(lines[0]).toContain('web-01（deploy@10.0.0.5:22）: {"kind":"terminal","connectionId":"host-1"}');
   expect(lines[1]).toContain(JSON.stringify(ftp));
 });

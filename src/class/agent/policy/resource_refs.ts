@@ -23,13 +23,14 @@ export { agentResourceRefKey };
 const MAX_REFS = 32;
 const MAX_CONNECTION_ID_CHARS = 128;
 
-export function parseAgentResourceRef(value: unknown, field = '资源引用'): AgentResourceRef {
+export function parseAgentResourceRef(value: unknown, field = say('AGENT_REF')): AgentResourceRef {
   if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw malformed(`${field}格式无效`);
+    throw malformed(say('AGENT_REF_MALFORMED', { field }));
   const { kind: givenKind, connectionId: givenId } = value as Record<string, unknown>;
   const members = givenKind === 'local' ? ['kind', 'deviceId', 'environmentId'] : ['kind', 'connectionId'];
   const unknown = Object.keys(value).filter((name) => !members.includes(name));
-  if (unknown.length > 0) throw malformed(`${field}包含未知字段：${unknown.join(', ')}`);
+  if (unknown.length > 0)
+    throw malformed(say('AGENT_REF_UNKNOWN_FIELDS', { field, names: unknown.join(', ') }));
 
   const kind = trimmedText(givenKind);
   if (kind === 'local') {
@@ -37,10 +38,11 @@ export function parseAgentResourceRef(value: unknown, field = '资源引用'): A
     if (!target) throw new LocalAgentContextError('LOCAL_AGENT_INVALID_INPUT');
     return target;
   }
-  if (!isRemoteKind(kind)) throw malformed(`${field}类型无效：${kind || '空'}`);
+  if (!isRemoteKind(kind))
+    throw malformed(say('AGENT_REF_KIND', { field, kind: kind || say('AGENT_NOTHING') }));
   const connectionId = trimmedText(givenId);
-  if (!connectionId) throw malformed(`${field}缺少 connectionId`);
-  if (connectionId.length > MAX_CONNECTION_ID_CHARS) throw malformed(`${field}的 connectionId 过长`);
+  if (!connectionId) throw malformed(say('AGENT_REF_WITHOUT_ID', { field }));
+  if (connectionId.length > MAX_CONNECTION_ID_CHARS) throw malformed(say('AGENT_REF_ID_LONG', { field }));
   return { kind, connectionId };
 }
 
@@ -51,12 +53,12 @@ function isRemoteKind(kind: string): kind is AgentRemoteResourceRef['kind'] {
 }
 
 export function parseAgentResourceRefs(value: unknown, field = 'requestedRefs'): AgentResourceRef[] {
-  if (!Array.isArray(value)) throw malformed(`${field}必须是数组`);
-  if (value.length > MAX_REFS) throw malformed(`${field}数量不能超过 ${MAX_REFS}`);
+  if (!Array.isArray(value)) throw malformed(say('AGENT_REFS_NO_LIST', { field }));
+  if (value.length > MAX_REFS) throw malformed(say('AGENT_REFS_TOO_MANY', { field, max: MAX_REFS }));
   const refs = value.map((item, at) => parseAgentResourceRef(item, `${field}[${at}]`));
   const seen = new Set<string>();
   for (const key of refs.map(agentResourceRefKey)) {
-    if (seen.has(key)) throw malformed(`${field}包含重复资源：${key}`);
+    if (seen.has(key)) throw malformed(say('AGENT_REFS_TWICE', { field, key }));
     seen.add(key);
   }
   return refs;
@@ -146,11 +148,11 @@ export function isRetiredResource({
 /** Tells the model what it can act on: by the person's names, with who is logged in where, and how a call says so. */
 export function formatAgentBoundTargetContext(resources: readonly NamedTarget[]): string {
   const [first, ...others] = resources;
-  if (!first) return '本次任务没有选择任何机器。不得自行选择其他连接执行操作。';
-  if (others.length === 0) return `本次任务操作的机器：${nameTarget(first)}。工具调用不需要 targetRef。`;
+  if (!first) return say('AGENT_NO_TARGETS');
+  if (others.length === 0) return say('AGENT_ONE_TARGET', { name: nameTarget(first) });
   return [
-    '本次任务操作以下机器。有 targetRef 参数的工具，必须用它准确指明其中一台：',
-    ...resources.map((resource) => `- ${nameTarget(resource)}：${JSON.stringify(resource.ref)}`),
+    say('AGENT_SEVERAL_TARGETS'),
+    ...resources.map((resource) => `- ${nameTarget(resource)}: ${JSON.stringify(resource.ref)}`),
   ].join('\n');
 }
 
@@ -162,7 +164,7 @@ interface NamedTarget {
 }
 
 export function nameTarget({ ref, label, machine }: NamedTarget): string {
-  if (ref.kind === 'local') return `用户的这台电脑（${label ?? '本机'}）`;
+  if (ref.kind === 'local') return say('AGENT_THIS_MACHINE', { name: label ?? say('AGENT_HERE') });
   const kind = ref.kind === 'ftp' ? 'FTP ' : '';
   // Runs of earlier versions have a hash there.
   const login = machine?.startsWith('[') ? `（${tellLogin(machine)}）` : '';

@@ -2,6 +2,7 @@
 
 import { and, asc, eq, getTableColumns, inArray, ne, or, type SQL, sql } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { AgentArtifact } from '../../../entity/agent_artifact';
 import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
@@ -126,7 +127,7 @@ function readArtifact(
 ): AgentArtifactPage {
   const artifact = findText(runId, id);
   if (!artifact || (artifact.type === SHOWN_TEXT && !isForPerson))
-    throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent Artifact 不存在');
+    throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_OUTPUT_MISSING'));
   const { type, content } = artifact;
   const totalChars = content.length;
   const offset = Math.min(countToSkip(from), totalChars);
@@ -143,8 +144,8 @@ function searchArtifacts(
   limit: unknown,
 ): AgentArtifactSearch {
   const query = text.trim();
-  if (!query) throw new Refusal('Artifact 搜索内容不能为空');
-  if (query.length > MAX_QUERY_CHARS) throw new Refusal('Artifact 搜索内容过长');
+  if (!query) throw new Refusal(say('AGENT_OUTPUT_QUERY_EMPTY'));
+  if (query.length > MAX_QUERY_CHARS) throw new Refusal(say('AGENT_OUTPUT_QUERY_LONG'));
   const most = boundedCount(limit, 20, MAX_HITS);
   const wanted = query.toLowerCase();
   const matches: AgentArtifactSearch['matches'] = [];

@@ -155,8 +155,8 @@ export class AgentFileChangeStore {
 
   getForRollback(id: string, terminalId: string): AgentFileChangeRow {
     const change = this.getLocalChange(id, terminalId);
-    if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent 文件变更记录不存在');
-    if (!canBeTakenBack(change)) throw new Refusal(`Agent 文件变更当前不能回滚：${change.status}`);
+    if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CHANGE_UNKNOWN'));
+    if (!canBeTakenBack(change)) throw new Refusal(say('AGENT_CHANGE_STAYS', { status: change.status }));
     return change;
   }
 

@@ -169,7 +169,7 @@ export class AgentToolCallStore extends AgentEventLog {
   /** Notes of the calls of a run that had begun that nobody will learn how they ended. */
   loseToolCalls(runId: string): void {
     const isLeft = and(eq(AgentToolCall.runId, runId), eq(AgentToolCall.status, 'running'));
-    const end = { status: 'unknown', error: '执行期间任务中断，结果未知' } as const;
+    const end = { status: 'unknown', error: say('AGENT_CALL_CUT_OFF') } as const;
     withAgentTransaction((tx) => tx.update(AgentToolCall).set(end).where(isLeft).run());
   }
 }

@@ -1,6 +1,7 @@
 /** What stands in a conversation for the result of a tool: all of it, or what fits in when it is too long. */
+import { say } from '../../../common/say';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
-import { fitJson, type TellGap } from '../policy/fitted_json';
+import { fitJson, type TellGap, tellMissing } from '../policy/fitted_json';
 import { safeAgentJson } from '../policy/redaction';
 
 const PREVIEW_CHARS = 2400;
@@ -65,7 +66,7 @@ export function observe(
   const artifact = keep(json);
   const tellGap: TellGap = (count, unit, before) => {
     const offset = before ? json.indexOf(before) + before.length : 0;
-    return `...[省略 ${count} ${unit}${artifact.id && `，可用 artifact_read 从 offset ${offset} 读取`}]...`;
+    return `...[${tellMissing(count, unit)}${artifact.id && say('AGENT_READ_FROM', { offset })}]...`;
   };
   return { ...(fitJson(safe, maxInlineChars - DESCRIPTION_CHARS, tellGap) as object), artifact };
 }
@@ -77,5 +78,5 @@ export function createPreview(content: string, maxChars = PREVIEW_CHARS): string
   const between = content.slice(chars - tail, -tail);
   // The lines of a text are written as escapes within JSON.
   const lines = between.split(/\n|\\n/).length - 1;
-  return `${content.slice(0, chars - tail)}\n...[省略 ${lines} 行，可用 artifact_read 读取]...\n${content.slice(-tail)}`;
+  return `${content.slice(0, chars - tail)}\n...[${tellMissing(lines, 'lines')}${say('AGENT_READ_ALL')}]...\n${content.slice(-tail)}`;
 }

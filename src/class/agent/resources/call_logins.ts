@@ -1,5 +1,6 @@
 import { setMaxListeners } from 'node:events';
 import { anySignal } from '../../../common/any_signal';
+import { say } from '../../../common/say';
 import type { FtpAccess } from '../../../types/saved_ftp';
 import type { HostAccess } from '../../../types/saved_host';
 import { type FtpClient, logInToFtp } from '../../ftp/client';
@@ -64,7 +65,7 @@ export class CallLogins {
 
   /** Fails when the call has ended or was stopped. */
   assertOpen(): void {
-    if (this.signal.aborted) throw new AgentCancelled('资源操作已取消');
+    if (this.signal.aborted) throw new AgentCancelled(say('AGENT_RESOURCES_CANCELLED'));
   }
 
   /** What still runs is killed first. */

@@ -1,5 +1,7 @@
 /** Pages of files that the model is given, and what it writes: the same for every kind of server. */
+
 import { webcrypto } from 'node:crypto';
+import { say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import type { FtpCommands } from '../../ftp/commands';
 import type { AgentFilePage } from './operations';
@@ -13,8 +15,8 @@ export function readFromSite(
   path: string,
   { offset = 0, maxBytes = MAX_FETCHED_BYTES } = {},
 ): Promise<Buffer> {
-  const from = offset > 0 ? '从该处起' : '';
-  return commands.read(path, maxBytes, `FTP 文件${from}超过 ${maxBytes} 字节，无法读取`, offset);
+  const tooLarge = offset > 0 ? 'AGENT_FTP_REST_TOO_LARGE' : 'AGENT_FTP_TOO_LARGE';
+  return commands.read(path, maxBytes, say(tooLarge, { max: maxBytes }), offset);
 }
 
 /** `bytes` are those from the offset on, up to the limit. */

@@ -41,8 +41,8 @@ test.each<[(value: unknown) => unknown, string, unknown[]]>([
   [validateResourceContent, 'content 不能超过 65536 字节', ['界'.repeat(21_846)]],
   [validateResourceContent, 'content 不能包含 NUL 字节', ['a\0']],
   [validateOverwrite, 'overwrite 必须是布尔值', [1, 'true', null]],
-  [validatePosixMode, 'mode must be an octal permission value', ['', '8', '75', '00755', 0.5, null]],
-  [validatePosixMode, 'mode contains unsupported special bits', ['4755', 1777]],
+  [validatePosixMode, 'mode 必须是八进制权限', ['', '8', '75', '00755', 0.5, null]],
+  [validatePosixMode, 'mode 不能包含特殊位', ['4755', 1777]],
   [validateTransferBuffer, 'transfer content must be bytes', ['a']],
   [validateTransferBuffer, 'transfer content exceeds 8388608 bytes', [Buffer.alloc(MOST_BYTES + 1)]],
   [

@@ -1,5 +1,7 @@
 /** What tools for files check of their arguments before they ask a server for anything. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentResourceKind, AgentResourceRef } from '../../../types/agent_resource';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { OLDER_TEXT_ENCODINGS } from '../../storage/older_text';
@@ -16,17 +18,17 @@ const MAX_OFFSET = 2 ** 40;
 export function validateResourcePath(value: unknown, field = 'path'): string {
   const isAbsolute = typeof value === 'string' && value.startsWith('/');
   if (!isAbsolute || value.length > RESOURCE_PATH_MAX_CHARS || /[\0\r\n]/.test(value))
-    throw new Refusal(`${field} 必须是合法的绝对路径`);
+    throw new Refusal(say('AGENT_PATH_NOT_ABSOLUTE', { field }));
   const [, ...names] = value.split('/');
-  if (value !== '/' && names.includes('')) throw new Refusal(`${field} 路径格式无效`);
-  if (names.includes('.') || names.includes('..')) throw new Refusal(`${field} 不能包含相对路径段`);
+  if (value !== '/' && names.includes('')) throw new Refusal(say('AGENT_PATH_MALFORMED', { field }));
+  if (names.includes('.') || names.includes('..')) throw new Refusal(say('AGENT_PATH_RELATIVE', { field }));
   return value;
 }
 
 export function boundedResourceRead(value: unknown, fallback = RESOURCE_READ_MAX_BYTES): number {
   if (value === undefined) return fallback;
   if (!isWithin(value, 1, RESOURCE_READ_MAX_BYTES))
-    throw new Refusal(`limit 必须是 1 到 ${RESOURCE_READ_MAX_BYTES} 之间的整数`);
+    throw new Refusal(say('AGENT_LIMIT_WRONG', { max: RESOURCE_READ_MAX_BYTES }));
   return value;
 }
 
@@ -40,12 +42,12 @@ export const READ_IN = {
 export function validateEncoding(value: unknown): TextEncoding | undefined {
   if (value === undefined) return undefined;
   const encoding = OLDER_TEXT_ENCODINGS.find((known) => known === value);
-  if (!encoding) throw new Refusal(`encoding 必须是 ${OLDER_TEXT_ENCODINGS.join('、')} 之一`);
+  if (!encoding) throw new Refusal(say('AGENT_ENCODING_WRONG', { names: OLDER_TEXT_ENCODINGS.join('、') }));
   return encoding;
 }
 
 export function boundedResourceOffset(value: unknown = 0): number {
-  if (!isWithin(value, 0, MAX_OFFSET)) throw new Refusal('offset 必须是合法的非负整数');
+  if (!isWithin(value, 0, MAX_OFFSET)) throw new Refusal(say('AGENT_OFFSET_WRONG'));
   return value;
 }
 
@@ -53,25 +55,25 @@ const isWithin = (value: unknown, min: number, max: number): value is number =>
   Number.isInteger(value) && Number(value) >= min && Number(value) <= max;
 
 export function validateResourceContent(value: unknown): { content: string; bytes: number } {
-  if (typeof value !== 'string') throw new Refusal('content 必须是 UTF-8 文本字符串');
+  if (typeof value !== 'string') throw new Refusal(say('AGENT_CONTENT_NO_TEXT'));
   const bytes = Buffer.byteLength(value);
   if (bytes > RESOURCE_WRITE_MAX_BYTES)
-    throw new Refusal(`content 不能超过 ${RESOURCE_WRITE_MAX_BYTES} 字节`);
-  if (value.includes('\0')) throw new Refusal('content 不能包含 NUL 字节');
+    throw new Refusal(say('AGENT_CONTENT_TOO_LONG', { max: RESOURCE_WRITE_MAX_BYTES }));
+  if (value.includes('\0')) throw new Refusal(say('AGENT_CONTENT_WITH_NUL'));
   return { content: value, bytes };
 }
 
 export function validateOverwrite(value: unknown = false): boolean {
-  if (typeof value !== 'boolean') throw new Refusal('overwrite 必须是布尔值');
+  if (typeof value !== 'boolean') throw new Refusal(say('AGENT_OVERWRITE_WRONG'));
   return value;
 }
 
 /** Digits count as they are written: the number 644 is "0644". */
 export function validatePosixMode(value: unknown): { text: string; mode: number } {
   const digits = typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
-  if (!/^[0-7]{3,4}$/.test(digits)) throw new Refusal('mode must be an octal permission value');
+  if (!/^[0-7]{3,4}$/.test(digits)) throw new Refusal(say('AGENT_MODE_NOT_OCTAL'));
   const mode = Number.parseInt(digits, 8);
-  if (mode > 0o777) throw new Refusal('mode contains unsupported special bits');
+  if (mode > 0o777) throw new Refusal(say('AGENT_MODE_SPECIAL'));
   return { text: octal(mode), mode };
 }
 
@@ -89,15 +91,15 @@ export function requireResourceTarget(
   kind: AgentResourceKind,
   boundTargets: readonly AgentResourceRef[],
 ): AgentResourceRef {
-  if (ref?.kind !== kind) throw new Refusal(`工具需要 ${kind} 目标资源`);
+  if (ref?.kind !== kind) throw new Refusal(say('AGENT_WRONG_TARGET_KIND', { kind }));
   const key = agentResourceRefKey(ref);
   if (!boundTargets.some((bound) => agentResourceRefKey(bound) === key))
-    throw new Refusal('目标资源不属于当前 Agent 运行');
+    throw new Refusal(say('AGENT_TARGET_NOT_OF_RUN'));
   return ref;
 }
 
 /** Of a path with a link in it: the model can name the real one, and that is what gets judged and approved. */
-export const leadsElsewhere = (real: string) => new Refusal(`路径经过符号链接，请改用真实路径：${real}`);
+export const leadsElsewhere = (real: string) => new Refusal(say('AGENT_LINK_IN_PATH', { what: real }));
 
-export const nameTaken = () => new Refusal('目标文件已存在；请明确提供 overwrite=true');
-export const noPlainFile = () => new Refusal('目标路径不是普通文件');
+export const nameTaken = () => new Refusal(say('AGENT_NAME_TAKEN'));
+export const noPlainFile = () => new Refusal(say('AGENT_NO_PLAIN_FILE'));

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { messageOf } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { LeftCommand } from '../../server/command';
 import { endShellScript, IS_OVER, untilOverScript } from '../../server/thread/guarded_script';
 import { agentStore } from '../records/agent_store';
@@ -20,7 +21,7 @@ const LONGEST_PAUSE_MS = 10 * 60_000;
 const endings = new Map<string, Set<() => Promise<void>>>();
 
 const requireHost = (connectionId: string) =>
-  requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
+  requireLinuxHost(connectionId, say('AGENT_HOST_GONE'), say('AGENT_LINUX_ONLY'));
 
 const WHOEVER_WAITS = { signal: new AbortController().signal };
 

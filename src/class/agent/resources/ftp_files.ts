@@ -2,6 +2,7 @@ import { posix } from 'node:path';
 import { FileInfo, FileType } from 'basic-ftp';
 import { requireHandle } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { FtpConnection } from '../../../entity/ftp';
 import { FtpLogin, FtpRoute, FtpSecurity } from '../../../types/saved_ftp';
 import { findRow } from '../../database/rows';
@@ -52,7 +53,7 @@ export const ftpFiles: RoutedAdapter = {
       onSite(target, async (commands) => {
         if (path === '/') return { path, name: '/', type: 'directory', sizeBytes: 0, rawModifiedAt: '' };
         const found = await commands.find(path);
-        if (!found) throw new Refusal('FTP 路径不存在');
+        if (!found) throw new Refusal(say('AGENT_FTP_PATH_MISSING'));
         return { path, ...describe(found) };
       }),
 
@@ -61,7 +62,7 @@ export const ftpFiles: RoutedAdapter = {
         await requireRealPath(commands, path);
         const size = await commands.size(path);
         const asked = { path, offset, limit };
-        const refusal = 'FTP 文件包含二进制内容，无法作为文本读取';
+        const refusal = say('AGENT_FTP_BINARY');
         if (size > MAX_FETCHED_BYTES) {
           const rest = offset < size ? await readFromSite(commands, path, { offset }) : Buffer.alloc(0);
           return filePage(asked, size, rest.subarray(0, limit), { refusal, encoding: readIn });
@@ -102,9 +103,9 @@ export const ftpFiles: RoutedAdapter = {
       onSite(target, async (commands) => {
         // Of a link it is the link itself that gets another name.
         for (const path of [oldPath, newPath]) await requireRealPath(commands, path, false);
-        if (!(await commands.exists(oldPath))) throw new Refusal('旧路径不存在');
+        if (!(await commands.exists(oldPath))) throw new Refusal(say('AGENT_OLD_PATH_MISSING'));
         const overwritten = await commands.exists(newPath);
-        if (overwritten && !overwrite) throw new Refusal('新路径已存在；请明确提供 overwrite=true');
+        if (overwritten && !overwrite) throw new Refusal(say('AGENT_NEW_PATH_TAKEN'));
         await commands.rename(oldPath, newPath);
         await followOnServer(commands.place, oldPath, newPath);
         return { oldPath, newPath, overwritten };
@@ -123,7 +124,7 @@ export const ftpFiles: RoutedAdapter = {
 
 function requireSite(id: string): typeof FtpConnection.$inferSelect {
   const site = findRow(requireHandle('dataSource'), FtpConnection, id);
-  if (!site) throw new Refusal('FTP 目标连接不存在');
+  if (!site) throw new Refusal(say('AGENT_FTP_SITE_GONE'));
   return site;
 }
 

@@ -1,8 +1,9 @@
 /** FTP has no search, so that the texts of a site are fetched one by one, and looked through here. */
+
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { Refusal } from '../../../common/errors';
-import { languageInForce } from '../../../common/say';
+import { languageInForce, say } from '../../../common/say';
 import type { FtpCommands } from '../../ftp/commands';
 import { inspectLocalPreviewFormat } from '../../local_file/preview_format';
 import { olderForms, textToSearch } from '../../storage/older_text';
@@ -80,7 +81,7 @@ class SiteSearch {
     this.folders.push(root);
     for (let folder = this.folders[0]; folder !== undefined; folder = this.folders[0]) {
       const entries = await unlessRefused(this.commands.list(folder));
-      if (!entries && folder === root) throw new Refusal(`无法列出 FTP 文件夹：${root}`);
+      if (!entries && folder === root) throw new Refusal(say('AGENT_FTP_NO_LISTING', { folder: root }));
       for (const entry of entries ?? []) {
         if (this.isOver) return;
         const path = posix.join(folder, entry.name);

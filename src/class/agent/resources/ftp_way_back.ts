@@ -28,7 +28,7 @@ export async function replaceKeeping(
   { connectionId, runId = '', toolCallId }: OperationTarget,
 ): Promise<{ changeId?: string }> {
   const old = await readKept(commands, path);
-  if (!old && expectedSha256) throw new Refusal(`FTP 文件超过 ${KEPT_BYTES} 字节，无法保留旧内容，未更改`);
+  if (!old && expectedSha256) throw new Refusal(say('AGENT_FTP_TOO_LARGE_TO_KEEP', { max: KEPT_BYTES }));
   if (!old) {
     await storeFile(commands, path, inMemory(bytes), existing);
     return {};

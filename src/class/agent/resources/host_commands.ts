@@ -1,3 +1,4 @@
+import { say } from '../../../common/say';
 import { CommandError } from '../../server/command';
 import { REMOTE_LINUX_SSH_ADAPTER } from './adapters';
 import type { CallLogins } from './call_logins';
@@ -22,7 +23,7 @@ export const remoteLinuxSsh: RoutedAdapter = {
     async context({ connectionId, logins }) {
       logins.assertOpen();
       // One of another system is none that the agent knows.
-      return describeHost(requireLinuxHost(connectionId, '目标终端不存在', '目标终端不存在'));
+      return describeHost(requireLinuxHost(connectionId, say('AGENT_HOST_GONE'), say('AGENT_HOST_GONE')));
     },
   },
 };
@@ -31,7 +32,7 @@ async function onHost<T>(
   { connectionId, logins }: OperationTarget,
   work: (host: ReturnType<CallLogins['host']>) => Promise<T>,
 ): Promise<T> {
-  const host = requireLinuxHost(connectionId, '目标终端不存在', '当前工具只支持 Linux SSH 终端');
+  const host = requireLinuxHost(connectionId, say('AGENT_HOST_GONE'), say('AGENT_LINUX_ONLY'));
   try {
     return await work(logins.host(connectionId, host));
   } catch (error) {

@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import { CodedError, messageOf, Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { OpenServer } from '../../server/open_server';
 import { isRefused, type RemoteFiles } from '../../server/remote_files';
 import type { RemoteStats } from '../../server/remote_stats';
@@ -32,7 +33,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
     list: (target, path) =>
       onHost(target, async (files) => {
         const place = await realPathOf(files, path);
-        if (isOwnPath(place)) throw new Refusal(`此路径属于本程序自身，任何工具都不能访问：${place}`);
+        if (isOwnPath(place)) throw new Refusal(say('AGENT_OWN_PATH', { path: place }));
         const entries: object[] = [];
         for await (const found of readEntries(files, path))
           entries.push(
@@ -48,16 +49,16 @@ export const remoteLinuxSftp: RoutedAdapter = {
     read: (target, path, offset, limit, encoding) =>
       onHost(target, async (files) => {
         const found = await files.stat(path);
-        if (!found.isFile()) throw new Refusal('SFTP 只能读取普通文件');
+        if (!found.isFile()) throw new Refusal(say('AGENT_READ_PLAIN_FILES'));
         const length = Math.max(0, Math.min(limit, found.size - offset));
         const bytes = await readPart(files, path, offset, length);
-        const refusal = 'SFTP 文件包含二进制内容';
+        const refusal = say('AGENT_FILE_BINARY');
         return filePage({ path, offset, limit }, found.size, bytes, { refusal, encoding });
       }),
 
     mkdir: (target, path) =>
       onHost(target, async (files) => {
-        if (await files.findItself(path)) throw new Refusal('目标路径已存在');
+        if (await files.findItself(path)) throw new Refusal(say('AGENT_PATH_TAKEN'));
         await makeFolders(files, path);
       }),
 
@@ -71,15 +72,15 @@ export const remoteLinuxSftp: RoutedAdapter = {
         // Of a link it is the link itself that gets another name.
         for (const path of [oldPath, newPath]) await requireRealPath(files, path, false);
         const moved = await files.findItself(oldPath);
-        if (!moved) throw new Refusal('旧路径不存在');
+        if (!moved) throw new Refusal(say('AGENT_OLD_PATH_MISSING'));
         const replaced = await files.findItself(newPath);
-        if (replaced && !overwrite) throw new Refusal('新路径已存在；请明确提供 overwrite=true');
+        if (replaced && !overwrite) throw new Refusal(say('AGENT_NEW_PATH_TAKEN'));
         // Refused where somebody else has taken the name meanwhile.
         if (!replaced) await files.rename(oldPath, newPath);
         else if (!(await files.renameOver(oldPath, newPath))) {
           const hasFolder = moved.isDirectory() || replaced.isDirectory();
           if (hasFolder || !(await swap(files, server, oldPath, newPath)))
-            throw new Refusal('服务器拒绝替换新路径，未作更改');
+            throw new Refusal(say('AGENT_NOT_REPLACED'));
         }
         await followOnServer(server.place, oldPath, newPath);
         return { oldPath, newPath, overwritten: replaced !== null };
@@ -88,7 +89,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
     delete: (target, path) =>
       onHost(target, async (files) => {
         const found = await files.findItself(path);
-        if (!found) throw new Refusal('目标路径不存在');
+        if (!found) throw new Refusal(say('AGENT_PATH_MISSING'));
         const isDirectory = found.isDirectory();
         await (isDirectory ? files.removeDirectory(path) : files.remove(path));
         return { path, type: isDirectory ? 'directory' : 'file' };
@@ -107,7 +108,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
 };
 
 const requireHost = (id: string) =>
-  requireLinuxHost(id, 'SFTP 目标终端不存在', 'SFTP Agent 工具只支持 Linux SSH 终端');
+  requireLinuxHost(id, say('AGENT_FILES_HOST_GONE'), say('AGENT_FILES_LINUX_ONLY'));
 
 async function onHost<T>(
   { connectionId, logins }: OperationTarget,
@@ -120,7 +121,7 @@ async function onHost<T>(
     // A stop ends the connection, and whatever was asked over it fails.
     logins.assertOpen();
     if (logins.asRoot || !isRefused(error, PERMISSION_DENIED)) throw error;
-    throw new Refusal(`${messageOf(error)}（可加上 asRoot: true 以 root 重试）`);
+    throw new Refusal(say('AGENT_TRY_AS_ROOT', { reason: messageOf(error) }));
   }
 }
 

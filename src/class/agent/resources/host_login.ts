@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf, Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { tellMoved } from '../../place';
@@ -78,7 +79,7 @@ export class HostLogin {
   /** Only the signal kills it. */
   async waitFor({ signal }: HostCall, number: number, limitMs: number): Promise<LastingResult> {
     const login = this.commands.get(number);
-    if (!login) throw new Refusal(`没有编号为 ${number} 的运行中命令：它已结束，或属于其他主机或任务`);
+    if (!login) throw new Refusal(say('AGENT_NO_SUCH_COMMAND', { number }));
     return this.hear(number, login.waitFor(String(number), limitMs, signal));
   }
 
@@ -219,7 +220,10 @@ function accessOf(host: HostAccess): HostAccess {
 
 async function openFiles(login: ServerLogin): Promise<void> {
   const limit = new AbortController();
-  const timer = setTimeout(() => limit.abort(new Refusal('SFTP 连接超时')), FILES_LIMIT_MS).unref();
+  const timer = setTimeout(
+    () => limit.abort(new Refusal(say('AGENT_FILES_TIMED_OUT'))),
+    FILES_LIMIT_MS,
+  ).unref();
   try {
     await untilAborted(
       limit.signal,

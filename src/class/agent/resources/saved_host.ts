@@ -1,5 +1,6 @@
 import { requireHandle } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { TermGroup } from '../../../entity/term_group';
 import { Terminal } from '../../../entity/terminal';
 import { HostAuth, HostRoute, HostSystem } from '../../../types/saved_host';
@@ -16,7 +17,7 @@ function requireHost(id: string, missing: string): SavedHostRow {
 }
 
 /** Of an id that comes from the page. */
-export const requireHostId = (id: unknown): string => requireHost(trimmedText(id), '目标终端不存在').id;
+export const requireHostId = (id: unknown): string => requireHost(trimmedText(id), say('AGENT_HOST_GONE')).id;
 
 /** It may have been deleted or changed since the run was given it. */
 export function requireLinuxHost(id: string, missing: string, notLinux: string): SavedHostRow {

@@ -1,5 +1,7 @@
 /** Changes of a text in a few places, for whoever knows it and doesn't want to write all of it again. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 
 export const PATCH_LIMITS = { operations: 20, fileBytes: 1024 * 1024, textChars: 32_768, count: 1000 };
@@ -12,14 +14,14 @@ interface PatchOperation {
 
 export function normalizePatchOperations(value: unknown): PatchOperation[] {
   if (!Array.isArray(value) || value.length < 1 || value.length > PATCH_LIMITS.operations)
-    throw new Refusal('operations are invalid');
+    throw new Refusal(say('AGENT_PATCH_INVALID'));
   return value.map((operation, at) => {
     const name = `operations[${at}]`;
-    if (!isPlainRecord(operation)) throw new Refusal(`${name} is invalid`);
+    if (!isPlainRecord(operation)) throw new Refusal(say('AGENT_PATCH_PART_INVALID', { name }));
     const { find, replace, expectedCount = 1 } = operation;
-    if (!isText(find) || find === '') throw new Refusal(`${name}.find is invalid or too large`);
-    if (!isText(replace)) throw new Refusal(`${name}.replace is invalid or too large`);
-    if (!isCount(expectedCount)) throw new Refusal(`${name}.expectedCount is invalid`);
+    if (!isText(find) || find === '') throw new Refusal(say('AGENT_PATCH_FIND_INVALID', { name }));
+    if (!isText(replace)) throw new Refusal(say('AGENT_PATCH_REPLACE_INVALID', { name }));
+    if (!isCount(expectedCount)) throw new Refusal(say('AGENT_PATCH_COUNT_INVALID', { name }));
     return { find, replace, expectedCount };
   });
 }
@@ -34,7 +36,7 @@ const MAX_TOLD_LINES = 20;
 
 /** Says where the text stands, so that the next attempt can tell one place from the other. */
 function tellMatches(subject: string, find: string, parts: readonly string[], expected: number): string {
-  if (parts.length === 1) return `未找到 ${subject}：空格、缩进和换行也必须与文件完全一致，请重新读取该处`;
+  if (parts.length === 1) return say('AGENT_TEXT_NOT_FOUND', { subject });
   const lines: number[] = [];
   let line = 1;
   for (const part of parts.slice(0, Math.min(parts.length - 1, MAX_TOLD_LINES))) {
@@ -43,7 +45,7 @@ function tellMatches(subject: string, find: string, parts: readonly string[], ex
     line += find.split('\n').length - 1;
   }
   const places = `${[...new Set(lines)].join('、')}${parts.length - 1 > MAX_TOLD_LINES ? ' …' : ''}`;
-  return `${subject} 出现 ${parts.length - 1} 次（第 ${places} 行），预期 ${expected} 次：请在 find 中加入上下文，或设置 expectedCount`;
+  return say('AGENT_TEXT_FOUND_OFTEN', { subject, count: parts.length - 1, places, expected });
 }
 
 type NameOperation = (operation: PatchOperation, at: number) => string;
@@ -67,8 +69,8 @@ export function applyTextPatch(
     content = parts.join(replace);
     return { find, expectedCount, actualCount };
   });
-  if (content === text) throw new Refusal('patch produced no content change');
+  if (content === text) throw new Refusal(say('AGENT_PATCH_NO_CHANGE'));
   if (Buffer.byteLength(content) > PATCH_LIMITS.fileBytes)
-    throw new Refusal(`patched file exceeds ${PATCH_LIMITS.fileBytes} bytes`);
+    throw new Refusal(say('AGENT_PATCH_TOO_LARGE', { max: PATCH_LIMITS.fileBytes }));
   return { content, applied };
 }

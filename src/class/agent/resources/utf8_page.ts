@@ -1,5 +1,5 @@
 import { Refusal } from '../../../common/errors';
-import { languageInForce } from '../../../common/say';
+import { languageInForce, say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { type DecodedText, decodePiece, decodeText } from '../../storage/encoded_text';
 import { isUtf8Mostly, olderEncodings, textToSearch } from '../../storage/older_text';
@@ -130,4 +130,4 @@ function decode(bytes: Uint8Array): string {
 /** There is such a file, but none that could be shown or changed as a text. */
 export class NoTextFile extends Refusal {}
 
-export const notText = () => new NoTextFile('远程文件不是文本，或其编码无法识别');
+export const notText = () => new NoTextFile(say('AGENT_NO_KNOWN_TEXT'));

@@ -1,6 +1,7 @@
 import { isNotNull, notInArray, or } from 'drizzle-orm';
 import { Refusal } from '../../../common/errors';
 import { lazy } from '../../../common/lazy';
+import { say } from '../../../common/say';
 import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_TERMINAL_STATUSES } from '../../../rules/agent_run_states';
 import { isPlainRecord } from '../../../rules/records';
@@ -15,8 +16,6 @@ import { isEnded } from './register';
 import { agentRuns } from './runs';
 
 type LocalWork = Pick<AgentRunRow, 'localExecutions' | 'localSessionStates'>;
-
-const REASON = '应用退出时运行尚未完成';
 
 /**
  * Notes which runs an earlier process has left in the middle, and gives their ids. Whoever lists, starts or resumes
@@ -51,7 +50,9 @@ function interruptLeftRun(store: AgentEventStore, run: AgentRunRow): boolean {
   if (run.status === 'interrupted') return false;
   // One that had not begun has nothing to go on with. It can be started once more.
   const end =
-    run.status === 'created' ? store.finish(run.id, 'failed', REASON) : store.interrupt(run.id, REASON);
+    run.status === 'created'
+      ? store.finish(run.id, 'failed', say('AGENT_APP_ENDED'))
+      : store.interrupt(run.id, say('AGENT_APP_ENDED'));
   return end !== undefined;
 }
 

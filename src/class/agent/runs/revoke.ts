@@ -1,3 +1,4 @@
+import { say } from '../../../common/say';
 import { openThisMachine } from '../machine/this_machine';
 import { agentRuns } from './runs';
 
@@ -14,6 +15,6 @@ export async function revokeLocalExecutions(signal: AbortSignal): Promise<LocalR
   const authorizationEpoch = registry.advanceAuthorizationEpoch(signal);
   const { runIds: affectedRunIds, stopped } = contexts.revokeExecutions();
   stopped.catch((error) => console.error('本机 Agent 撤销后清理未确认完成。', error));
-  for (const runId of affectedRunIds) agentRuns().stop(runId, '本机执行权限已撤销');
+  for (const runId of affectedRunIds) agentRuns().stop(runId, say('AGENT_REVOKED'));
   return { authorizationEpoch, affectedRunIds };
 }

@@ -1,5 +1,6 @@
 import { lazy } from '../../../common/lazy';
 import { isQuitting, onQuit } from '../../../common/quit';
+import { say } from '../../../common/say';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { onLocalIpcInvalidated } from '../../page_document/caller';
@@ -14,7 +15,7 @@ import { RunRegister } from './register';
 export const agentRuns = lazy(() => {
   const runs = new RunRegister(agentStore(), { sessionSignal, release });
   onLocalIpcInvalidated((document) => releaseDocument(runs, document));
-  onQuit('agent runs', () => interruptAll(runs, runs.live, '程序退出时任务尚未完成'));
+  onQuit('agent runs', () => interruptAll(runs, runs.live, say('AGENT_APP_ENDING')));
   return runs;
 });
 
@@ -27,7 +28,7 @@ function releaseDocument(runs: RunRegister, document: LocalIpcContext): Promise<
     .ownedBy(document)
     .filter((runId) => agentStore().requireRun(runId).localExecutions !== null)
     .filter((runId) => runs.isLive(runId) || !isQuitting());
-  return interruptAll(runs, ending, '任务所在的页面已关闭或重新载入');
+  return interruptAll(runs, ending, say('AGENT_PAGE_CLOSED'));
 }
 
 async function interruptAll(runs: RunRegister, runIds: string[], reason: string): Promise<void> {

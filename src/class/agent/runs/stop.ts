@@ -12,5 +12,5 @@ export function stopRun(runId: string): void {
   // Nobody has looked yet at what an earlier process has left.
   if (run.status === 'running' && !runs.isOurs(runId))
     throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CANNOT_STOP'));
-  runs.stop(runId, '用户已停止 Agent 运行');
+  runs.stop(runId, say('AGENT_STOPPED'));
 }

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { trimmedText } from '../../trimmed_text';
 import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
@@ -39,7 +40,7 @@ export const artifactDiffTool: AgentTool = {
 
 function idOf(value: unknown): string {
   const id = trimmedText(value);
-  if (!id) throw new Refusal('Artifact ID 不能为空');
+  if (!id) throw new Refusal(say('AGENT_OUTPUT_ID_MISSING'));
   return id;
 }
 

@@ -40,8 +40,8 @@ test('a text of the run becomes a file of the server, and replaces one only when
   for (const [args, refusal] of [
     [{}, '目标文件已存在；请明确提供 overwrite=true'],
     [{ overwrite: 'true' }, 'overwrite 必须是布尔值'],
-    [{ path: '/' }, 'path cannot be root directory'],
-    [{ artifactId: 'a.b' }, 'artifactId is invalid'],
+    [{ path: '/' }, 'path 不能是根目录'],
+    [{ artifactId: 'a.b' }, 'artifactId 不合法'],
     [{ artifactId: 'other' }, 'Agent Artifact 不存在'],
   ] as const)
     await expect(upload(args)).rejects.toThrow(refusal);

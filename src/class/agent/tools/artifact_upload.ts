@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { sha256Of } from '../resources/file_content';
 import {
   RESOURCE_TRANSFER_MAX_BYTES,
@@ -77,10 +78,10 @@ function uploadTool(
 
 async function readUpload(runId: string, { artifactId, ...args }: Record<string, unknown>) {
   if (typeof artifactId !== 'string' || !/^[\w-]{1,128}$/.test(artifactId))
-    throw new Refusal('artifactId is invalid');
+    throw new Refusal(say('AGENT_OUTPUT_ID_INVALID'));
   const { bytes, text, type } = await readWhole(runId, artifactId);
   const path = validateResourcePath(args.path);
-  if (path === '/') throw new Refusal('path cannot be root directory');
+  if (path === '/') throw new Refusal(say('AGENT_UPLOAD_ROOT'));
   const overwrite = validateOverwrite(args.overwrite);
   // Results are kept without the secrets in them, which the file would lose for good.
   if (overwrite && type === 'tool_result') refuseRedacted(text);
@@ -91,6 +92,6 @@ async function readWhole(runId: string, artifactId: string) {
   const { text, isWhole, type } = await readArtifactText(runId, artifactId, RESOURCE_TRANSFER_MAX_BYTES);
   const bytes = Buffer.from(text);
   if (!isWhole || bytes.length > RESOURCE_TRANSFER_MAX_BYTES)
-    throw new Refusal(`Artifact exceeds ${RESOURCE_TRANSFER_MAX_BYTES} bytes`);
+    throw new Refusal(say('AGENT_OUTPUT_TOO_LARGE', { max: RESOURCE_TRANSFER_MAX_BYTES }));
   return { bytes, text, type };
 }

@@ -1,5 +1,7 @@
 /** Long results and texts of the conversation, which the model has seen only the ends of. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { trimmedText } from '../../trimmed_text';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { schemaOf } from './schema';
@@ -32,7 +34,7 @@ export const artifactReadTool: AgentTool = {
   },
   async execute({ runId }, { artifactId, offset, limit }) {
     const id = trimmedText(artifactId);
-    if (!id) throw new Refusal('Artifact ID 不能为空');
+    if (!id) throw new Refusal(say('AGENT_OUTPUT_ID_MISSING'));
     const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
     const data = await new DatabaseAgentArtifactStore().read(runId, id, Number(offset) || 0, chars);
     return { ok: true, data };

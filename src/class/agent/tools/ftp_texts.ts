@@ -1,5 +1,7 @@
 /** Texts of FTP servers: found, read and changed as those of hosts are. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { encodeAtOnce } from '../../storage/encoded_text';
 import { addsGraveLine, heldBack } from '../policy/programs';
 import {
@@ -66,7 +68,7 @@ export const ftpSearchTool = ftpTool({
   async call(context, ref, { query, maxMatches, ...args }) {
     const path = validateResourcePath(args.path);
     if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
-      throw new Refusal('搜索文本不合法');
+      throw new Refusal(say('AGENT_TEXT_QUERY_INVALID'));
     const count = boundedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
     const found = await context.executionRouter.search(context, ref(), 'file.search', path, query, count);
     return { path, query, ...found };
@@ -138,16 +140,16 @@ async function readReplaced(context: AgentToolContext, args: Record<string, unkn
   refuseRedacted(content);
   if (args.expectedSha256 === undefined) {
     // What can't be seen is missing, or the server will say why not.
-    if (await lookAtFile(context, path).catch(() => undefined)) throw new Refusal(NAME_TAKEN);
+    if (await lookAtFile(context, path).catch(() => undefined)) throw nameTaken();
     return { path, content };
   }
   const expected = requireSha256(args.expectedSha256, 'expectedSha256');
   const old = await readOnSite(context, path, SSH_FILE_WRITE_MAX_BYTES, tellingWords(content));
-  if (old.sha256 !== expected) throw new Refusal(`文件在读取之后已被他人修改，未更改：${path}。请重新读取`);
+  if (old.sha256 !== expected) throw new Refusal(say('AGENT_FTP_CHANGED_SINCE_READ', { path }));
   return { path, content, old };
 }
 
-const NAME_TAKEN = '文件已存在；要替换它，请先用 ftp_read 读取，并提供其 sha256 作为 expectedSha256';
+const nameTaken = () => new Refusal(say('AGENT_FTP_NAME_TAKEN'));
 
 const requireSite = ({ targetRef, boundTargets }: AgentToolContext) =>
   parseFileRef(requireResourceTarget(targetRef, 'ftp', boundTargets), 'targetRef');
@@ -156,9 +158,8 @@ const readOnSite = (context: AgentToolContext, path: string, maxBytes: number, w
   readResource(context, requireSite(context), path, { maxBytes, words });
 
 async function write(context: AgentToolContext, { path, content, old }: Change) {
-  if (context.isUnasked && old?.content.startsWith('#!')) throw heldBack('此文件是会被运行的脚本');
-  if (context.isUnasked && addsGraveLine(old?.content ?? '', content))
-    throw heldBack('新内容会让服务器启动其他程序，或公开系统文件');
+  if (context.isUnasked && old?.content.startsWith('#!')) throw heldBack('AGENT_IS_SCRIPT');
+  if (context.isUnasked && addsGraveLine(old?.content ?? '', content)) throw heldBack('AGENT_GRAVE_LINE');
   const overwriting = { overwrite: old !== undefined, expectedSha256: old?.sha256 };
   const bytes = encodeAtOnce(content, old?.encoding);
   const site = requireSite(context);

@@ -1,3 +1,4 @@
+import { say } from '../../../common/say';
 import {
   type AgentCapability,
   type AgentPlatformCapability,
@@ -70,7 +71,9 @@ export class AgentToolRegistry {
     context: AgentToolContext,
     input: Record<string, unknown>,
   ): Promise<AgentToolResult> {
-    return this.get(name)?.execute(context, input) ?? { ok: false, error: `工具不存在：${name}` };
+    return (
+      this.get(name)?.execute(context, input) ?? { ok: false, error: say('AGENT_TOOL_MISSING', { name }) }
+    );
   }
 
   private usable([boundTargets, resources = [], platformCapabilities = [], mode]: RunFacts): AgentTool[] {

@@ -1,5 +1,7 @@
 /** Files of hosts and FTP servers, where no command is needed: each call is one request of the server's protocol. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentFindings } from '../../../types/agent_findings';
@@ -137,7 +139,7 @@ const mkdir: Call = async (context, ref, args) => {
 function readRename(args: Args) {
   const oldPath = writablePath(args.oldPath, 'oldPath');
   const newPath = writablePath(args.newPath, 'newPath');
-  if (oldPath === newPath) throw new Refusal('新旧路径不能相同');
+  if (oldPath === newPath) throw new Refusal(say('AGENT_SAME_PATHS'));
   return { oldPath, newPath, overwrite: validateOverwrite(args.overwrite) };
 }
 
@@ -298,6 +300,6 @@ export const ftpDeleteTool = ftpTool({
 
 export function writablePath(value: unknown, field = 'path'): string {
   const path = validateResourcePath(value, field);
-  if (path === '/') throw new Refusal(`${field} 不能是根目录`);
+  if (path === '/') throw new Refusal(say('AGENT_NOT_THE_ROOT', { field }));
   return path;
 }

@@ -1,3 +1,4 @@
+import { say } from '../../../common/say';
 import { buildBoundedArtifactDiff } from './artifact_diff';
 import {
   BETWEEN_FILES,
@@ -47,7 +48,7 @@ function withoutCommonLines(diff: string): string {
   const told: string[] = [];
   let last = -1;
   const skipTo = (at: number) => {
-    if (at > last + 1) told.push(`… ${at - last - 1} 行相同`);
+    if (at > last + 1) told.push(`… ${say('AGENT_LINES_ALIKE', { count: at - last - 1 })}`);
   };
   lines.forEach((line, at) => {
     if (!changed.some((place) => Math.abs(place - at) <= CONTEXT_LINES)) return;

@@ -45,7 +45,7 @@ const copy = (
 test('a text is copied from server to server, and compared there', async () => {
   const from = files.make("it's $(id)", TEXT);
   const to = files.make('old', 'old', 0o640);
-  await expect(copy(from, to)).rejects.toThrow('destination exists');
+  await expect(copy(from, to)).rejects.toThrow('目标已存在');
   expect(readFileSync(to, 'utf8')).toBe('old');
   expect(await copy(from, to, { overwrite: true })).toMatchObject({
     ok: true,
@@ -116,19 +116,19 @@ test('nothing is written where the copy is refused', async () => {
   const before = readdirSync(files.folder);
   const to = files.path('refused');
   const overwrite = true;
-  await expect(copy(large, to)).rejects.toThrow('terminal destination supports at most 1048576 bytes');
+  await expect(copy(large, to)).rejects.toThrow('最多支持 1048576 字节');
   await expect(copy(from, link, { overwrite })).rejects.toThrow(`请改用真实路径：${from}`);
-  await expect(copy(from, files.folder, { overwrite })).rejects.toThrow('not a regular file');
-  await expect(copy(from, '/', { overwrite })).rejects.toThrow('destination cannot be root directory');
+  await expect(copy(from, files.folder, { overwrite })).rejects.toThrow('目标不是普通文件');
+  await expect(copy(from, '/', { overwrite })).rejects.toThrow('目标不能是根目录');
   await expect(copy(from, to, { overwrite: 'true' })).rejects.toThrow('overwrite 必须是布尔值');
-  await expect(copy(from, from, { sourceRef: other })).rejects.toThrow('source and destination must differ');
+  await expect(copy(from, from, { sourceRef: other })).rejects.toThrow('源和目标不能相同');
   const unbound = { kind: 'terminal', connectionId: 'gone' };
   await expect(copy(from, to, { sourceRef: unbound })).rejects.toThrow(
-    'resource ["terminal","gone"] lacks required capability: file.read',
+    '资源 ["terminal","gone"] 缺少所需能力：file.read',
   );
   expect(readdirSync(files.folder)).toEqual(before);
   const mend = files.replaceCommand('sha256sum', `echo theirs >${to}; /usr/bin/sha256sum`);
-  await expect(copy(from, to)).rejects.toThrow('destination exists');
+  await expect(copy(from, to)).rejects.toThrow('目标已存在');
   mend();
   expect(readFileSync(to, 'utf8')).toBe('theirs\n');
   expect(readdirSync(files.folder)).toHaveLength(before.length + 1);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import { isSha256 } from '../../digest';
 import { shellWord } from '../../server/shell_word';
@@ -86,7 +87,7 @@ export const resourceCopyTool: AgentTool = {
     };
     const [side, ref, path] = sourceOf(context, copy);
     const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', known });
-    if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('文件内容含有密码或密钥');
+    if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('AGENT_TELLS_SECRET');
     const { encoding } = source;
     // What was read in it comes out byte for byte.
     const bytes = await encodeText(text, encoding);
@@ -137,11 +138,10 @@ function readCopy(context: AgentToolContext, args: Record<string, unknown>): Cop
   const to = parseFileRef(args.destinationRef, 'destinationRef');
   requireCapability(context, from, 'file.read');
   requireCapability(context, to, 'file.write');
-  if (isSame(from, to) && args.sourcePath === args.destinationPath)
-    throw new Refusal('source and destination must differ');
+  if (isSame(from, to) && args.sourcePath === args.destinationPath) throw new Refusal(say('AGENT_COPY_SAME'));
   const source = validateResourcePath(args.sourcePath);
   const destination = validateResourcePath(args.destinationPath);
-  if (destination === '/') throw new Refusal('destination cannot be root directory');
+  if (destination === '/') throw new Refusal(say('AGENT_COPY_ROOT'));
   return { from, source, to, destination, overwrite: validateOverwrite(args.overwrite) };
 }
 
@@ -205,14 +205,14 @@ async function readRights(context: AgentToolContext, copy: Copy): Promise<string
 
 function requireRoom({ to }: Copy, { length }: Buffer): void {
   if (to.kind === 'terminal' && length > SSH_FILE_WRITE_MAX_BYTES)
-    throw new Refusal(`terminal destination supports at most ${SSH_FILE_WRITE_MAX_BYTES} bytes`);
+    throw new Refusal(say('AGENT_COPY_TOO_LARGE', { max: SSH_FILE_WRITE_MAX_BYTES }));
 }
 
 /** Prints the digest of what is there. */
 const destinationScript = (path: string, overwrite: boolean) => `${aboutPath(path)}
 ${REAL_PATH}
 [ -e "$path" ] || exit 0
-${overwrite ? `[ -f "$path" ] || ${giveUp(65, 'destination is not a regular file')}` : giveUp(73, 'destination exists')}
+${overwrite ? `[ -f "$path" ] || ${giveUp(65, 'AGENT_COPY_NO_PLAIN_FILE')}` : giveUp(73, 'AGENT_COPY_TAKEN')}
 ${DIGEST}
 digest <"$path"`;
 
@@ -224,7 +224,7 @@ async function writeNew(context: AgentToolContext, copy: Copy & { rights: string
     writeScript({ path, bytes, sha256, rights }),
     { timeoutMs: 30_000, maxOutputChars: 24_000, runsToEnd: true },
   );
-  if (execution.truncated) throw new Refusal('destination output was truncated; remote state is unknown');
+  if (execution.truncated) throw new Refusal(say('AGENT_COPY_TRUNCATED'));
   const failure = failureOf(execution, { ended: 'terminal destination exited with' });
   if (failure) throw new Refusal(failure);
   return { path, bytesWritten: bytes.length, sha256, overwritten: false };
@@ -232,7 +232,7 @@ async function writeNew(context: AgentToolContext, copy: Copy & { rights: string
 
 /** Somebody else may have taken it meanwhile. Some versions of `mv` call that a success. */
 const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
-[ ! -e "$temp" ] || ${giveUp(73, 'destination exists')}`;
+[ ! -e "$temp" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}`;
 
 /**
  * As its source, a new file is read by whoever reads that: a web server, say. Only root can give it to the owner of its
@@ -254,7 +254,7 @@ const besides = (path: string) => `${posix.dirname(path)}/.agent-copy-${randomUU
 const writeScript = ({ path, bytes, sha256, rights }: Written) => `${aboutPath(path)}
 temp=${shellWord(besides(path))}
 ${REAL_PATH}
-[ ! -e "$path" ] || ${giveUp(73, 'destination exists')}
+[ ! -e "$path" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}
 ${requireCommands('base64')}
 ${DIGEST}
 trap 'rm -f "$temp"' EXIT
@@ -262,8 +262,8 @@ trap 'exit 143' HUP INT TERM
 mask=$(umask)
 umask 077
 printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
-[ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'written data differs')}
+[ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'AGENT_COPY_DIFFERS')}
 trap '' HUP INT TERM
 ${takeRights(rights)}
 ${TAKE_FREE_NAME}
-[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'destination is not a regular file')}`;
+[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'AGENT_COPY_NO_PLAIN_FILE')}`;

@@ -1,5 +1,7 @@
 /** Texts of several resources of a run, which pass through its own store on their way. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { type AgentCapability, hasAgentCapabilities } from '../../../rules/agent_capabilities';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
@@ -30,7 +32,8 @@ export const FILE_REF = schemaOf(
 
 export function parseFileRef(value: unknown, field: string): FileRef {
   const ref = parseAgentResourceRef(value, field);
-  if (ref.kind !== 'terminal' && ref.kind !== 'ftp') throw new Refusal(`${field} must be a file resource`);
+  if (ref.kind !== 'terminal' && ref.kind !== 'ftp')
+    throw new Refusal(say('AGENT_NO_FILE_RESOURCE', { field }));
   return { kind: ref.kind, connectionId: ref.connectionId };
 }
 
@@ -42,7 +45,7 @@ export function requireCapability(
   const key = agentResourceRefKey(ref);
   const resource = boundResources.find((bound) => agentResourceRefKey(bound.ref) === key);
   if (!resource || !hasAgentCapabilities(resource, [capability]))
-    throw new Refusal(`resource ${key} lacks required capability: ${capability}`);
+    throw new Refusal(say('AGENT_RESOURCE_INCAPABLE', { key, capability }));
 }
 
 interface ResourceText {

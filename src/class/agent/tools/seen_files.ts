@@ -1,5 +1,7 @@
 /** What lies where a call would take a file away, or put another one. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentFindings } from '../../../types/agent_findings';
 import { requireTarget } from './server/server_tool';
 import type { AgentToolContext } from './tool';
@@ -30,7 +32,7 @@ export async function lookAtReplaced(
   // What can't be seen is missing, or the call itself will say why not.
   const replaced = await lookAtFile(context, path).catch(() => undefined);
   if (!replaced) return {};
-  if (!overwrite) throw new Refusal('目标已存在；请明确提供 overwrite=true');
+  if (!overwrite) throw new Refusal(say('AGENT_TARGET_TAKEN'));
   const { state, sizeBytes, modifiedAt } = replaced;
   return { replaced: state, replacedBytes: sizeBytes, replacedAt: modifiedAt };
 }

@@ -1,5 +1,7 @@
 /** The public web. What comes from there is somebody else's, and marked so for the model. */
+
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { trimmedText } from '../../trimmed_text';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import type { AgentWebPage, AgentWebSearchRequest } from '../web/knowledge_router';
@@ -66,7 +68,7 @@ export const webFetchTool: AgentTool = {
   requiredPlatformCapabilities: ['knowledge.web.fetch'],
   async execute(context, args) {
     const page = await context.knowledgeRouter.fetch(context, normalizePublicWebUrl(args.url));
-    if (!page.text) throw new Refusal('网页没有可提取的文本正文');
+    if (!page.text) throw new Refusal(say('AGENT_PAGE_EMPTY'));
     const artifact = await new DatabaseAgentArtifactStore().storeText(
       context.runId,
       context.toolCallId,
@@ -99,10 +101,10 @@ export const webSourceReadTool: AgentTool = {
   requiredPlatformCapabilities: ['knowledge.web.fetch'],
   async execute({ runId }, { artifactId, offset, limit }) {
     const id = trimmedText(artifactId);
-    if (!id) throw new Refusal('Web Source Artifact ID 不能为空');
+    if (!id) throw new Refusal(say('AGENT_SOURCE_ID_MISSING'));
     const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
     const page = await new DatabaseAgentArtifactStore().read(runId, id, Number(offset) || 0, chars);
-    if (page.type !== SOURCE_TYPE) throw new Refusal('Artifact 不是 Web Source');
+    if (page.type !== SOURCE_TYPE) throw new Refusal(say('AGENT_NO_WEB_SOURCE'));
     return { ok: true, data: { ...page, ...untrusted } };
   },
 };
@@ -121,7 +123,7 @@ const sourceText = ({ title, url, fetchedAt, text }: AgentWebPage): string =>
 function prepareSearch(args: Record<string, unknown>): AgentWebSearchRequest {
   const query = trimmedText(args.query);
   if (!query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
-    throw new Refusal('联网搜索内容不合法');
+    throw new Refusal(say('AGENT_SEARCH_QUERY_INVALID'));
   const allowedDomains = domainsIn(args.allowedDomains);
   const { recencyDays } = args;
   return {
@@ -133,16 +135,17 @@ function prepareSearch(args: Record<string, unknown>): AgentWebSearchRequest {
 }
 
 function domainsIn(value: unknown = []): string[] {
-  if (!Array.isArray(value) || value.length > MAX_DOMAINS) throw new Refusal('allowedDomains 不合法');
+  if (!Array.isArray(value) || value.length > MAX_DOMAINS) throw new Refusal(say('AGENT_DOMAINS_INVALID'));
   return value.map((item, index) => {
     const domain = trimmedText(item).toLowerCase();
-    if (!DOMAIN.test(domain) || domain.includes('..')) throw new Refusal(`allowedDomains[${index}]不合法`);
+    if (!DOMAIN.test(domain) || domain.includes('..'))
+      throw new Refusal(say('AGENT_DOMAIN_INVALID', { index }));
     return domain;
   });
 }
 
 function whole(value: unknown, max: number, name: string): number {
   if (!Number.isInteger(value) || Number(value) < 1 || Number(value) > max)
-    throw new Refusal(`${name}不合法`);
+    throw new Refusal(say('AGENT_ARGUMENT_INVALID', { name }));
   return Number(value);
 }

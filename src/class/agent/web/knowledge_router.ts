@@ -1,4 +1,5 @@
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import type { AgentPlatformCapability } from '../../../rules/agent_capabilities';
 
 export interface AgentWebSearchRequest {
@@ -58,12 +59,12 @@ export class AgentKnowledgeRouter {
 
   private providersFor({ platformCapabilities }: Caller, capability: AgentPlatformCapability) {
     if (!platformCapabilities.includes(capability)) {
-      throw new Refusal(`Agent Run 未启用平台能力：${capability}`);
+      throw new Refusal(say('AGENT_CAPABILITY_OFF', { capability }));
     }
     return this.providers.filter(({ capabilities }) => capabilities.includes(capability));
   }
 }
 
 function missing(capability: AgentPlatformCapability): never {
-  throw new Refusal(`没有可执行 ${capability} 的知识提供器`);
+  throw new Refusal(say('AGENT_NO_KNOWLEDGE_SOURCE', { capability }));
 }

@@ -1,6 +1,8 @@
 /** What of the web is public. Everything else is somebody's own, and no page may lead the agent there. */
+
 import { BlockList, isIP } from 'node:net';
 import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 
 const MAX_URL_LENGTH = 2048;
 
@@ -67,15 +69,16 @@ export function normalizePublicWebUrl(value: unknown): string {
     value.length <= MAX_URL_LENGTH &&
     !/[\0\r\n]/.test(value) &&
     URL.canParse(value);
-  if (!isAddress) throw new Refusal('网页 URL 不合法');
+  if (!isAddress) throw new Refusal(say('AGENT_PAGE_ADDRESS_INVALID'));
   const url = new URL(value);
   if (url.protocol !== 'http:' && url.protocol !== 'https:')
-    throw new Refusal('网页 URL 只允许 HTTP 或 HTTPS');
-  if (url.username || url.password) throw new Refusal('网页 URL 不允许携带凭据');
+    throw new Refusal(say('AGENT_PAGE_ADDRESS_KIND'));
+  if (url.username || url.password) throw new Refusal(say('AGENT_PAGE_ADDRESS_LOGIN'));
   const host = url.hostname.replace(/^\[(.*)\]$/, '$1');
-  if (!host || host === 'localhost' || host.endsWith('.local')) throw new Refusal('网页 URL 主机不允许访问');
-  if (!['', '80', '443'].includes(url.port)) throw new Refusal('网页 URL 只允许标准 HTTP/HTTPS 端口');
-  if (isIP(host) && !isPublicWebAddress(host)) throw new Refusal('网页 URL 不允许访问非公网地址');
+  if (!host || host === 'localhost' || host.endsWith('.local'))
+    throw new Refusal(say('AGENT_PAGE_ADDRESS_HOST'));
+  if (!['', '80', '443'].includes(url.port)) throw new Refusal(say('AGENT_PAGE_ADDRESS_PORT'));
+  if (isIP(host) && !isPublicWebAddress(host)) throw new Refusal(say('AGENT_PAGE_ADDRESS_PRIVATE'));
   url.hash = '';
   return url.href;
 }

@@ -4,6 +4,7 @@ import { Agent, buildConnector, fetch, type Response } from 'undici';
 import { anySignal } from '../../../common/any_signal';
 import { buildSettings } from '../../../common/build_settings';
 import { CodedError, Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { isPublicWebAddress, normalizePublicWebUrl } from './public_address';
 
 const REQUEST_LIMIT_MS = 15_000;
@@ -34,12 +35,12 @@ function guardedLookup(resolve: ResolveAll): LookupFunction {
       if (error) return callback(error, '', 0);
       // One that isn't public makes the whole name suspicious.
       if (addresses.length === 0 || !addresses.every(({ address }) => isPublicWebAddress(address))) {
-        return fail('网页主机解析到非公网地址', 'EACCES');
+        return fail(say('AGENT_PAGE_NOT_PUBLIC'), 'EACCES');
       }
       const { family } = options;
       const usable = addresses.filter((one) => (family !== 4 && family !== 6) || one.family === family);
       const [first] = usable;
-      if (!first) return fail('网页主机没有符合请求协议族的公网地址', 'EADDRNOTAVAIL');
+      if (!first) return fail(say('AGENT_PAGE_NO_ADDRESS'), 'EADDRNOTAVAIL');
       if (options.all) callback(null, usable);
       else callback(null, first.address, first.family);
     });
@@ -66,7 +67,10 @@ export class PublicPages {
     for (let redirects = 0; ; redirects += 1) {
       const limit = new AbortController();
       // Its timer holds it: what `AbortSignal.timeout` gives is lost as garbage once only `any` knows of it.
-      const timer = setTimeout(() => limit.abort(new Refusal('网页响应超时')), this.limitMs).unref();
+      const timer = setTimeout(
+        () => limit.abort(new Refusal(say('AGENT_PAGE_TIMED_OUT'))),
+        this.limitMs,
+      ).unref();
       let location: string | null;
       try {
         using either = anySignal(signal, limit.signal);
@@ -78,8 +82,8 @@ export class PublicPages {
       } finally {
         clearTimeout(timer);
       }
-      if (!location) throw new Refusal('网页重定向缺少目标地址');
-      if (redirects === MOST_REDIRECTS) throw new Refusal('网页重定向次数超过限制');
+      if (!location) throw new Refusal(say('AGENT_PAGE_LEADS_NOWHERE'));
+      if (redirects === MOST_REDIRECTS) throw new Refusal(say('AGENT_PAGE_LEADS_ON'));
       url = normalizePublicWebUrl(URL.canParse(location, url) ? new URL(location, url).href : location);
     }
   }
@@ -105,13 +109,14 @@ async function readPage(
     await body?.cancel();
     throw new Refusal(message);
   };
-  if (status < 200 || status >= 400) await refuse(`网页返回状态 ${status}`);
-  if (!CONTENT_TYPES.includes(contentType)) await refuse(`网页内容类型不受支持：${contentType || 'unknown'}`);
+  if (status < 200 || status >= 400) await refuse(say('AGENT_PAGE_STATUS', { status }));
+  if (!CONTENT_TYPES.includes(contentType))
+    await refuse(say('AGENT_PAGE_TYPE', { type: contentType || 'unknown' }));
   const parts: Uint8Array[] = [];
   let length = 0;
   for await (const part of body ?? []) {
     length += part.length;
-    if (length > maxBytes) throw new Refusal('网页内容过长');
+    if (length > maxBytes) throw new Refusal(say('AGENT_PAGE_TOO_LONG'));
     parts.push(part);
   }
   const charset = /charset\s*=\s*"?([^"\s]+)/.exec(parameters.join(';'))?.[1] ?? '';

@@ -341,7 +341,9 @@ class KeptText {
     this.cut();
     const { start, end, missingLines } = this;
     const text =
-      isCut && this.keepsEnds ? `${start}\n[... 省略 ${missingLines} 行 ...]\n${end}` : start + end;
+      isCut && this.keepsEnds
+        ? `${start}\n[... ${say('LINES_LEFT_OUT', { count: missingLines })} ...]\n${end}`
+        : start + end;
     this.start = '';
     this.end = '';
     this.missingChars = 0;

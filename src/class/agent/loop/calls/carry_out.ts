@@ -150,7 +150,8 @@ async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promise<CallE
   }
 }
 
-export const ENDED = { timed_out: '工具执行超时', cancelled: '工具执行已取消' };
+/** Why a call has no end of its own. */
+export const ENDED = { timed_out: 'AGENT_TOOL_TIMED_OUT', cancelled: 'AGENT_TOOL_CANCELLED' } as const;
 
 async function invokeElsewhere(
   run: ActiveRun,
@@ -201,7 +202,7 @@ const mayBeDone = (error: unknown, end: CallLifetime['end']): boolean =>
 
 function endedResult(end: keyof typeof ENDED, said?: unknown): AgentToolResult {
   const data = said ?? (end === 'cancelled' ? { status: end } : undefined);
-  return { ok: false, error: ENDED[end], ...(data !== undefined && { data }) };
+  return { ok: false, error: say(ENDED[end]), ...(data !== undefined && { data }) };
 }
 
 /**
@@ -227,7 +228,7 @@ async function invokeHere(
     await assertStillShown(prepared, lifetime.signal);
     operation.register(run, prepared, lifetime);
     const context = toolContextOf(run, prepared, lifetime);
-    if (lifetime.end) throw new AgentCancelled('Agent 运行已取消');
+    if (lifetime.end) throw new AgentCancelled(say('AGENT_CANCELLED'));
     hasBegun = true;
     const result = localResult(await prepared.tool.execute(context, prepared.arguments));
     // Of a change that was stopped only the tool can tell how far it has come.
@@ -381,10 +382,9 @@ export function answerUnbegunCalls(run: ActiveRun): void {
   const { checkpoint } = run;
   delete checkpoint.pendingToolCall;
   delete checkpoint.remainingToolCalls;
-  run.dependencies.store.cancelUnbegunToolCalls(run.id, NOT_CARRIED_OUT);
+  const reason = say('AGENT_NOT_CARRIED_OUT');
+  run.dependencies.store.cancelUnbegunToolCalls(run.id, reason);
   const answered = new Set(checkpoint.messages.map(({ toolCallId }) => toolCallId));
   for (const call of checkpoint.messages.flatMap(({ toolCalls = [] }) => toolCalls))
-    if (!answered.has(call.id)) run.refuse(call, NOT_CARRIED_OUT);
+    if (!answered.has(call.id)) run.refuse(call, reason);
 }
-
-const NOT_CARRIED_OUT = '未执行：程序在此工具调用开始前中断';

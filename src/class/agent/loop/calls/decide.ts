@@ -116,7 +116,7 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
   if (decision === 'deny') {
     record(run, prepared, 'denied');
     const own = closedPathOf(prepared);
-    run.refuse(call, own ? `此路径属于本程序自身，任何工具都不能访问：${own}` : '安全策略禁止此工具');
+    run.refuse(call, own ? say('AGENT_OWN_PATH', { path: own }) : say('AGENT_POLICY_FORBIDS'));
     run.transition('observing');
     return undefined;
   }

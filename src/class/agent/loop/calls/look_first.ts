@@ -1,4 +1,5 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
 import { hostOf } from '../../../place';
@@ -35,7 +36,7 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
     const found = await tool.look?.(context, args);
     return found ? await prepareCall(run, { ...call, found }) : prepared;
   } catch (error) {
-    throw lifetime.end === 'timed_out' ? new Refusal(ENDED.timed_out) : error;
+    throw lifetime.end === 'timed_out' ? new Refusal(say(ENDED.timed_out)) : error;
   } finally {
     await run.dependencies.executionRouter.endCall(lifetime);
     lifetime.cancel();

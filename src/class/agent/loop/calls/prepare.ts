@@ -1,6 +1,8 @@
 /** Turns what the model asks for into exactly what would be carried out, or says why that can't be. */
+
 import { newId } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
@@ -52,14 +54,14 @@ export async function prepareCall(
 ): Promise<PreparedCall> {
   const written = parseCallArguments(call);
   const known = run.dependencies.tools.get(call.name);
-  if (!known) throw new UnknownTool(`工具不存在：${call.name}`);
+  if (!known) throw new UnknownTool(say('AGENT_TOOL_MISSING', { name: call.name }));
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
   const given = withRefs(known, withoutEmptyOptions(known.definition, written), boundTargets);
   const args = known.localExecutionClass ? given : withPlainPaths(known, given);
   const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
-  if (missing) throw new Refusal(`Agent Run 未启用平台能力：${missing}`);
+  if (missing) throw new Refusal(say('AGENT_CAPABILITY_OFF', { capability: missing }));
   if (!tool.localExecutionClass) {
     requireArguments(tool.definition, args);
     refuseUnknownArguments(tool.definition, args);
@@ -84,7 +86,7 @@ export async function prepareCall(
   const asked = { runId: run.id, callId: call.id, target: targetRef, tool, signal };
   const localCall = await port.prepareCall({ ...asked, arguments: { ...args, targetRef } });
   run.assertLocalRun();
-  if (localCall.signal.aborted) throw new AgentCancelled('Agent 运行已取消');
+  if (localCall.signal.aborted) throw new AgentCancelled(say('AGENT_CANCELLED'));
   const { arguments: resolved, digest } = localCall;
   const exact = { ...call, arguments: JSON.stringify(resolved) };
   return { ...shared, targetRef, localCall, call: exact, arguments: resolved, digest };
@@ -100,7 +102,7 @@ export const wholeArguments = (
 /** Models leave them out where a tool takes none. */
 export function parseCallArguments({ arguments: written }: AgentModelToolCall): Record<string, unknown> {
   const args = written ? parseJson(written) : {};
-  if (!isPlainRecord(args)) throw new Refusal('工具参数不是合法的 JSON 对象');
+  if (!isPlainRecord(args)) throw new Refusal(say('AGENT_ARGUMENTS_NO_OBJECT'));
   return args;
 }
 
@@ -146,9 +148,7 @@ function withPlainPaths({ paths }: AgentTool, args: Record<string, unknown>): Re
 export function refuseRedactedCommand(call: AgentModelToolCall): void {
   const { command } = parseCallArguments(call);
   if (typeof command !== 'string' || !holdsRedactionMark(command)) return;
-  throw new Refusal(
-    `命令含有遮盖标记 ${REDACTED}：它只代替你看不到的敏感信息，写入后原值会丢失。请只修改其余部分，让原值保持不动`,
-  );
+  throw new Refusal(say('AGENT_MASK_IN_COMMAND', { mark: REDACTED }));
 }
 
 /**
@@ -167,7 +167,7 @@ function requireArguments(
     return isText ? typeof args[name] !== 'string' : args[name] === undefined;
   };
   const missing = names.filter(isMissing);
-  if (missing.length > 0) throw new Refusal(`缺少工具参数：${missing.join('、')}`);
+  if (missing.length > 0) throw new Refusal(say('AGENT_ARGUMENTS_MISSING', { names: missing.join('、') }));
 }
 
 /**
@@ -177,7 +177,7 @@ function requireArguments(
 function refuseUnknownArguments({ parameters }: AgentToolDefinition, args: Record<string, unknown>): void {
   const { targetRef: _, ...own } = args;
   const unknown = unknownNames(parameters, own);
-  if (unknown.length > 0) throw new Refusal(`未知的工具参数：${unknown.join('、')}`);
+  if (unknown.length > 0) throw new Refusal(say('AGENT_ARGUMENTS_UNKNOWN', { names: unknown.join('、') }));
 }
 
 /** With where they stand, such as `operations[0].regex`. */
@@ -203,17 +203,19 @@ function chooseTarget(
 ): AgentResourceRef {
   const possible = targetsOf(tool, boundTargets);
   if (named === undefined && possible.length > 1)
-    throw new Refusal(`TARGET_REQUIRED：没有指明目标。${formatAgentBoundTargetContext(boundResources)}`);
+    throw new Refusal(
+      `TARGET_REQUIRED: ${say('AGENT_TARGET_MISSING')} ${formatAgentBoundTargetContext(boundResources)}`,
+    );
   const target =
     named === undefined ? (possible[0] ?? boundTargets[0]) : parseAgentResourceRef(named, 'targetRef');
-  if (!target) throw new Refusal('当前 Agent 运行未绑定可用于此工具的目标资源');
+  if (!target) throw new Refusal(say('AGENT_NO_TARGET_FOR_TOOL'));
   const key = agentResourceRefKey(target);
   if (!boundTargets.some((bound) => agentResourceRefKey(bound) === key))
     throw new Refusal(
-      `targetRef 不属于当前 Agent 运行：${key}。${formatAgentBoundTargetContext(boundResources)}`,
+      `${say('AGENT_TARGET_FOREIGN', { key })} ${formatAgentBoundTargetContext(boundResources)}`,
     );
   if (!tool.targetKinds?.includes(target.kind))
-    throw new Refusal(`工具 ${tool.definition.name} 不支持目标类型：${target.kind}`);
+    throw new Refusal(say('AGENT_TARGET_KIND', { name: tool.definition.name, kind: target.kind }));
   assertCapable(
     tool,
     target,
@@ -236,8 +238,8 @@ function assertCapable(
     (tool.capabilityMatch === 'across_bound_resources' ||
       hasAgentCapabilities(resource, tool.requiredCapabilities));
   if (isRetired || (isLocal && !isCapable)) throw contextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
-  if (!isCapable) throw new Refusal(`目标资源缺少工具 ${name} 所需能力`);
-  if (!hasExecutorFor(tool, resource)) throw new Refusal(`目标资源不支持工具 ${name} 的执行方式`);
+  if (!isCapable) throw new Refusal(say('AGENT_TARGET_INCAPABLE', { name }));
+  if (!hasExecutorFor(tool, resource)) throw new Refusal(say('AGENT_TARGET_NO_WAY', { name }));
 }
 
 /**

@@ -1,3 +1,4 @@
+import { say } from '../../../../common/say';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
@@ -202,7 +203,7 @@ export function resultOfRun(result: NativeProcessResult | CommandAtWork, cwd: st
   if (result.status === 'running') {
     const { left, ...told } = result;
     const { number: running } = left;
-    const next = `命令仍在运行，请勿重复执行；用 local_command_wait {"running": ${running}} 等待后续输出和退出码`;
+    const next = say('AGENT_STILL_RUNNING', { call: `local_command_wait {"running": ${running}}` });
     return { ok: true, data: { ...told, running, next, cwd } };
   }
   const error = codeOfRun(result);

@@ -1,6 +1,7 @@
 /** The memories, as the thread for long texts keeps them. */
 
 import { and, asc, count, desc, eq, inArray, lte, ne, sql } from 'drizzle-orm';
+import { say } from '../../../../common/say';
 import { AgentMemory } from '../../../../entity/agent_memory';
 import { MEMORY_STATUSES } from '../../../../rules/agent_memories';
 import { findRow, saveRow, updateRow } from '../../../database/rows';
@@ -73,7 +74,7 @@ export function updateMemory(id: string, input: AgentMemoryInput): AgentMemoryVi
     source,
   });
   if ((findSame(fields.fingerprint)?.id ?? id) !== id)
-    throw new AgentRefusal('AGENT_INVALID_STATE', '已存在内容相同的 Agent 记忆');
+    throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_MEMORY_TWICE'));
   return save({ id, ...fields });
 }
 
@@ -122,7 +123,7 @@ export function recordEpisode(id: string, run: EpisodeRun, answer: string): Agen
     kind: 'episodic',
     scope: run.terminalId ? 'terminal' : 'global',
     terminalId: run.terminalId,
-    content: `任务：${task}\n结果：${result}`,
+    content: say('AGENT_MEMORY_OF_RUN', { task, result }),
     tags: ['agent-run', 'episode'],
     sourceRunId: run.id,
     source: 'run_completed',
@@ -181,7 +182,8 @@ export function detachMemories(runIds: string[]): DetachedMemories {
 
 function requireMemory(id: string): AgentMemoryRow {
   const memory = findRow(agentDatabase(), AgentMemory, id);
-  if (!memory || memory.status === 'deleted') throw new AgentRefusal('AGENT_NOT_FOUND', 'Agent 记忆不存在');
+  if (!memory || memory.status === 'deleted')
+    throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_MEMORY_MISSING'));
   return memory;
 }
 

@@ -1,23 +1,32 @@
 /** What tools for servers check of their arguments before they send anything. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 
 const MAX_PATH_CHARS = 1024;
 
 /** Only one spelling, so that what was approved is what is touched. */
-export function validateFilePath(value: unknown, label = '文件路径', maxChars = MAX_PATH_CHARS): string {
-  if (typeof value !== 'string' || !value.startsWith('/')) throw new Refusal(`${label}必须是绝对路径`);
-  if (value.length > maxChars || /[\0\r\n]/.test(value)) throw new Refusal(`${label}不合法`);
+export function validateFilePath(
+  value: unknown,
+  label = say('AGENT_FILE_PATH'),
+  maxChars = MAX_PATH_CHARS,
+): string {
+  if (typeof value !== 'string' || !value.startsWith('/'))
+    throw new Refusal(say('AGENT_PATH_MUST_BE_ABSOLUTE', { label }));
+  if (value.length > maxChars || /[\0\r\n]/.test(value))
+    throw new Refusal(say('AGENT_PATH_INVALID', { label }));
   const [, ...names] = value.split('/');
-  if (value !== '/' && names.includes('')) throw new Refusal(`${label}必须是规范绝对路径`);
-  if (names.includes('.') || names.includes('..')) throw new Refusal(`${label}不能包含相对路径段`);
+  if (value !== '/' && names.includes('')) throw new Refusal(say('AGENT_PATH_MUST_BE_PLAIN', { label }));
+  if (names.includes('.') || names.includes('..'))
+    throw new Refusal(say('AGENT_PATH_NO_RELATIVE', { label }));
   return value;
 }
 
 export function boundedInteger(value: unknown, fallback: number, min: number, max: number, label: string) {
   const number = value === undefined ? fallback : value;
-  if (typeof number !== 'number') throw new Refusal(`${label}必须是整数`);
+  if (typeof number !== 'number') throw new Refusal(say('AGENT_NO_INTEGER', { label }));
   if (!Number.isSafeInteger(number) || number < min || number > max)
-    throw new Refusal(`${label}必须是 ${min} 到 ${max} 之间的整数`);
+    throw new Refusal(say('AGENT_INTEGER_RANGE', { label, min, max }));
   return number;
 }
 

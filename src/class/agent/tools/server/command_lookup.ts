@@ -1,4 +1,5 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { schemaOf } from '../schema';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
@@ -31,7 +32,7 @@ export const sshCommandLookupTool = serverTool({
 
 export function buildCommandLookupCommand(name: unknown) {
   if (typeof name !== 'string' || !/^[A-Za-z0-9][\w.+:-]{0,127}$/.test(name))
-    throw new Refusal('命令名称不合法');
+    throw new Refusal(say('AGENT_COMMAND_NAME_INVALID'));
   const command = `export LC_ALL=C
 command -v ${shellWord(name)} 2>/dev/null || exit ${NOT_FOUND}`;
   return { commandName: name, command };

@@ -3,7 +3,7 @@
  * refused to, so whoever changes a file of theirs or restarts them asks them first.
  */
 import { shellWord } from '../../../server/shell_word';
-import { filtered, giveUp } from './server_script';
+import { filtered } from './server_script';
 
 interface CheckedProgram {
   /** Where its settings lie, as patterns of the shell. */
@@ -18,7 +18,7 @@ const CHECK_SSHD = `[ -d /run/sshd ] || mkdir -m 755 /run/sshd
 
 const CHECK_APACHE = `if command -v apachectl >/dev/null; then apachectl configtest
 elif command -v apache2ctl >/dev/null; then apache2ctl configtest
-else ${giveUp(127, 'apachectl 不存在')}; fi`;
+else { echo 'apachectl: not found' >&2; exit 127; }; fi`;
 
 const PROGRAMS = {
   nginx: {

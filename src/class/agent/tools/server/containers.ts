@@ -1,10 +1,12 @@
 /** One Docker container of a server: what it is, what it says, and whether it runs. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import type { AgentCommandResult } from '../../resources/operations';
-import { changedSince, findingsOf } from '../findings';
+import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
 import { executeDocker } from './docker';
@@ -16,7 +18,7 @@ const CONTAINER = { type: 'string', minLength: 1, maxLength: 128 };
 
 function containerName(value: unknown): string {
   const name = trimmedText(value);
-  if (!DOCKER_OBJECT.test(name)) throw new Refusal('容器 ID 或名称不合法');
+  if (!DOCKER_OBJECT.test(name)) throw new Refusal(say('AGENT_CONTAINER_INVALID'));
   return name;
 }
 
@@ -148,7 +150,7 @@ const requireSame = (
   container: string,
   { id }: AgentFindings,
 ) => `id=$(${inspect(container, '{{.ID}}')}) || exit
-[ "$id" = ${shellWord(String(id))} ] || ${giveUp(75, changedSince(container).message)}
+[ "$id" = ${shellWord(String(id))} ] || ${giveUp(75, 'AGENT_FOUND_CHANGED', container)}
 `;
 
 const DOCKER_ACTIONS = ['start', 'stop', 'restart', 'pause', 'unpause'];
@@ -197,7 +199,7 @@ export function buildDockerActionCommand(
 ) {
   const container = containerName(name);
   const action = DOCKER_ACTIONS.find((one) => one === asked);
-  if (!action) throw new Refusal('Docker 容器动作不受支持');
+  if (!action) throw new Refusal(say('AGENT_CONTAINER_ACTION'));
   const timeoutSeconds = integerWithin(seconds, 10, 1, MAX_TIMEOUT_SECONDS, 'timeoutSeconds');
   const isEnding = action === 'stop' || action === 'restart';
   const status = inspect(container, '{{.State.Status}}');

@@ -9,6 +9,7 @@ import {
   parseDirectoryCreateOutput,
   parseDirectoryListOutput,
 } from './directory_commands';
+import { tellReasons } from './server_script';
 
 let folder: string;
 beforeEach(() => {
@@ -16,7 +17,10 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const run = ({ command }: { command: string }) => spawnSync('sh', { input: command, encoding: 'utf8' });
+const run = ({ command }: { command: string }) => {
+  const { stderr, ...end } = spawnSync('sh', { input: command, encoding: 'utf8' });
+  return { ...end, stderr: tellReasons(stderr) };
+};
 
 test('one folder is made in one that stands, and nothing is touched that has its name', () => {
   const make = (name: string) => run(buildDirectoryCreateCommand(join(folder, name)));
@@ -56,6 +60,6 @@ test('the entries of a folder are listed, as many as were asked for', () => {
   expect(limits).toEqual([100, 100, 1, 1, 2, 5, 200]);
   expect(run(buildDirectoryListCommand(join(folder, 'none')))).toMatchObject({
     status: 66,
-    stderr: 'directory not found\n',
+    stderr: '目录不存在\n',
   });
 });

@@ -1,5 +1,7 @@
 /** Folders where only commands reach them. No tool needs that so far: those for folders go by SFTP. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { validateFilePath } from './arguments';
 import { FILE_TYPES, firstOf, listScript, parseEntries } from './directory_entries';
@@ -11,24 +13,24 @@ const SSH_DIRECTORY_LIST_MAX_ENTRIES = 200;
 /** Makes one folder in one that stands, which is held while it is done: nobody can lead it elsewhere. */
 export function buildDirectoryCreateCommand(path: unknown) {
   const [root, ...names] = typeof path === 'string' ? path.split('/') : [];
-  if (root === '' && names.includes('')) throw new Refusal('目录路径必须是非根规范绝对路径');
-  const folder = validateFilePath(path, '目录路径');
+  if (root === '' && names.includes('')) throw new Refusal(say('AGENT_FOLDER_NOT_PLAIN'));
+  const folder = validateFilePath(path, say('AGENT_FOLDER_PATH'));
   const end = folder.lastIndexOf('/');
   const parentPath = folder.slice(0, end) || '/';
   const name = folder.slice(end + 1);
   const command = `${aboutPath(folder)}
 parent=${shellWord(parentPath)}
 name=./${shellWord(name)}
-[ -d "$parent" ] && [ ! -L "$parent" ] || ${giveUp(66, '父目录不存在或是符号链接')}
+[ -d "$parent" ] && [ ! -L "$parent" ] || ${giveUp(66, 'AGENT_PARENT_MISSING')}
 canonical=$(realpath "$parent") || exit
-[ "$canonical" = "$parent" ] || ${giveUp(65, '父目录不是远端规范路径')}
-[ ! -e "$path" ] && [ ! -L "$path" ] || ${giveUp(73, '目标路径已存在')}
+[ "$canonical" = "$parent" ] || ${giveUp(65, 'AGENT_PARENT_NOT_REAL')}
+[ ! -e "$path" ] && [ ! -L "$path" ] || ${giveUp(73, 'AGENT_PATH_TAKEN')}
 cd -P -- "$parent" || exit
-[ "$(pwd -P)" = "$parent" ] || ${giveUp(75, '父目录在创建前发生变化')}
+[ "$(pwd -P)" = "$parent" ] || ${giveUp(75, 'AGENT_PARENT_CHANGED')}
 mkdir -- "$name" || exit
-[ -d "$name" ] && [ ! -L "$name" ] || ${giveUp(75, '创建结果不是安全目录')}
+[ -d "$name" ] && [ ! -L "$name" ] || ${giveUp(75, 'AGENT_FOLDER_UNSAFE')}
 created=$(realpath "$name") || exit
-[ "$created" = "$path" ] || ${giveUp(75, '创建后的目录路径与预期不一致')}
+[ "$created" = "$path" ] || ${giveUp(75, 'AGENT_FOLDER_ELSEWHERE')}
 mode=$(stat -c %a "$name") || exit
 printf 'status=created\\npath=%s\\nmode=%s\\n' "$created" "$mode"`;
   return { path: folder, parentPath, name, command };
@@ -36,17 +38,17 @@ printf 'status=created\\npath=%s\\nmode=%s\\n' "$created" "$mode"`;
 
 export function parseDirectoryCreateOutput(stdout: string) {
   const [, path, mode] = /^status=created\npath=(\/[^\n]+)\nmode=([0-7]{3,4})\n?$/.exec(stdout) ?? [];
-  if (!path || !mode) throw new Refusal('无法解析远程目录创建结果');
+  if (!path || !mode) throw new Refusal(say('AGENT_MKDIR_UNREADABLE'));
   return { status: 'created', path, mode };
 }
 
 export function buildDirectoryListCommand(path: unknown, limit?: unknown) {
-  const folder = validateFilePath(path, '目录路径');
+  const folder = validateFilePath(path, say('AGENT_FOLDER_PATH'));
   const count = normalizeLimit(limit);
   return {
     path: folder,
     limit: count,
-    command: listScript(folder, '-maxdepth 1', '%f', count, 'directory not found'),
+    command: listScript(folder, '-maxdepth 1', '%f', count),
   };
 }
 
@@ -56,7 +58,7 @@ function normalizeLimit(limit: unknown): number {
 }
 
 export function parseDirectoryListOutput(stdout: string, limit: number) {
-  const entries = parseEntries(stdout, '无法解析远程目录列表', '远程目录条目格式不合法');
+  const entries = parseEntries(stdout, say('AGENT_LIST_UNREADABLE'), say('AGENT_LIST_ENTRY'));
   return firstOf(
     entries.map(({ type, ...entry }) => ({ ...entry, type: FILE_TYPES[type] })),
     limit,

@@ -4,10 +4,10 @@ import { aboutPath } from './server_file';
 import { filtered, giveUp } from './server_script';
 
 /** Names may hold line feeds, so each field ends with a NUL; that is what `head` takes for the end of a line here. */
-export const listScript = (path: string, tests: string, name: string, limit: number, missing: string) =>
+export const listScript = (path: string, tests: string, name: string, limit: number) =>
   `${aboutPath(path)}
-[ -d "$path" ] || ${giveUp(66, missing)}
-find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, '远程主机的 find 命令不支持 -printf')}
+[ -d "$path" ] || ${giveUp(66, 'AGENT_FOLDER_MISSING')}
+find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, 'AGENT_FIND_TOO_OLD')}
 ${filtered(
   `find -H "$path" -mindepth 1 ${tests} -printf '%y\\0%s\\0%T@\\0${name}\\0'`,
   `tr '\\0\\n' '\\n\\0' | head -n ${(limit + 1) * FIELDS} | tr '\\n\\0' '\\0\\n'`,

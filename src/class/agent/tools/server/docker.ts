@@ -1,4 +1,5 @@
 /** The Docker engine of a server. */
+import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { AgentCommand, AgentCommandResult } from '../../resources/operations';
 import { schemaOf } from '../schema';
@@ -8,7 +9,7 @@ import { filtered, giveUp } from './server_script';
 import { commandResult, executeAgentCommand, serverTool } from './server_tool';
 
 const DOCKER_REQUIRED = `export LC_ALL=C
-command -v docker >/dev/null || ${giveUp(69, 'Docker CLI 不可用')}`;
+command -v docker >/dev/null || ${giveUp(69, 'AGENT_NO_DOCKER')}`;
 
 export async function executeDocker(
   context: AgentToolContext,
@@ -19,7 +20,7 @@ export async function executeDocker(
   return commandResult(
     execution,
     { ...asked, available: isAvailable(execution) },
-    { ended: 'Docker 命令退出码' },
+    { ended: say('AGENT_DOCKER_ENDED') },
   );
 }
 

@@ -1,7 +1,8 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
-import { changedSince, findingsOf } from '../findings';
+import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { withWayBack } from '../way_back';
 import { aboutPath } from './server_file';
@@ -35,9 +36,7 @@ export const fileDeleteTool = serverTool({
   async execute(context, args) {
     const { path, command } = buildFileDeleteCommand(args.path, findingsOf(args));
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000, runsToEnd: true });
-    const error = execution.truncated
-      ? 'delete output was truncated; remote state is unknown'
-      : failureOf(execution);
+    const error = execution.truncated ? say('AGENT_DELETE_TRUNCATED') : failureOf(execution);
     return { ok: !error, data: withWayBack({ path, execution }), ...(error && { error }) };
   },
 });
@@ -46,29 +45,28 @@ export const fileDeleteTool = serverTool({
 const stateOf = (path: string) => `stat -c '%s %Y %i' ${path}`;
 
 const requireState = ({ state }: AgentFindings, path: string) =>
-  `[ "$(${stateOf('"$name"')})" = ${shellWord(String(state))} ] || ${giveUp(75, changedSince(path).message)}`;
+  `[ "$(${stateOf('"$name"')})" = ${shellWord(String(state))} ] || ${giveUp(75, 'AGENT_FOUND_CHANGED', path)}`;
 
 export function buildFileDeleteCommand(path: unknown, found?: AgentFindings) {
   if (typeof path !== 'string' || !/^\/[^\0\r\n]*$/.test(path) || path.length > MAX_PATH_CHARS)
-    throw new Refusal('path is invalid');
+    throw new Refusal(say('AGENT_DELETE_PATH_INVALID'));
   const [, ...names] = path.split('/');
-  if (names.some((name) => ['', '.', '..'].includes(name)))
-    throw new Refusal('path must be a non-root canonical path');
+  if (names.some((name) => ['', '.', '..'].includes(name))) throw new Refusal(say('AGENT_DELETE_PATH_PLAIN'));
   const end = path.lastIndexOf('/');
   const parent = path.slice(0, end) || '/';
   // From within its folder, which is held meanwhile: a link on the way would lead to what nobody has approved.
   const command = `${aboutPath(path)}
 parent=${shellWord(parent)}
 name=./${shellWord(path.slice(end + 1))}
-[ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'path does not exist')}
+[ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'AGENT_DELETE_MISSING')}
 cd -P -- "$parent" || exit
-[ "$(pwd -P)" = "$parent" ] || ${giveUp(65, 'path leads through a symbolic link')}
-[ ! -L "$name" ] || ${giveUp(65, 'refusing symbolic link')}
+[ "$(pwd -P)" = "$parent" ] || ${giveUp(65, 'AGENT_DELETE_LINK_IN_PATH')}
+[ ! -L "$name" ] || ${giveUp(65, 'AGENT_DELETE_LINK')}
 ${found ? requireState(found, path) : ''}
 if [ -f "$name" ]; then type=file; rm -- "$name" || exit
 elif [ -d "$name" ]; then type=empty_directory; rmdir -- "$name" || exit
-else ${giveUp(65, 'only regular files or directories are supported')}; fi
-[ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(75, 'path still exists after delete')}
+else ${giveUp(65, 'AGENT_DELETE_KIND')}; fi
+[ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(75, 'AGENT_DELETE_STILL_THERE')}
 printf 'status=deleted\\ntype=%s\\n' "$type"`;
   return { path, command };
 }

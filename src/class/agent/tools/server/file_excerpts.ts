@@ -1,6 +1,8 @@
 /** The lines of a server's file that matter: those with a word in them, the first, the last. */
+
 import { textOfBytes } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { olderForms } from '../../../storage/older_text';
 import { isOwnPath } from '../../policy/own_folders';
@@ -54,7 +56,7 @@ export const fileSearchTool = serverTool({
 export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches?: unknown) {
   const file = validateFilePath(path);
   if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
-    throw new Refusal('搜索文本不合法');
+    throw new Refusal(say('AGENT_TEXT_QUERY_INVALID'));
   const count = convertedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
   // It ends with 1 when it has found nothing.
   const search = `grep -a -n -F -m ${count} ${wanted(query)}
@@ -95,7 +97,7 @@ function withoutClosed(matches: string) {
   const left = lines.length - open.length;
   return {
     content: open.join('\n'),
-    ...(left > 0 && { omitted: `${left} 行来自可能含有敏感信息的文件，已省略` }),
+    ...(left > 0 && { omitted: say('AGENT_LINES_WITHHELD', { count: left }) }),
   };
 }
 
@@ -152,10 +154,10 @@ const keepLast = `tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 /** The text that `printed` gives, cut at its end or its beginning, but never within a character. */
 export function parseBase64Payload(stdout: string, label: string, { isEnd = false, query = '' } = {}) {
   const [, name, text = ''] = /^(\w+)=([A-Za-z0-9+/=]*)\n?$/.exec(stdout) ?? [];
-  if (name !== label || text.length % 4 !== 0) throw new Refusal('无法解析远程文件内容');
+  if (name !== label || text.length % 4 !== 0) throw new Refusal(say('AGENT_TEXT_UNREADABLE'));
   const bytes = fromBase64(text);
   if (!bytes || bytes.length > SSH_FILE_READ_MAX_BYTES + 1)
-    throw new Refusal('远程文件返回内容超过限制或编码不合法');
+    throw new Refusal(say('AGENT_TEXT_OVER_LIMIT_OR_DAMAGED'));
   const truncated = bytes.length > SSH_FILE_READ_MAX_BYTES;
   if (!isEnd) return { content: decodeLines(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES), query), truncated };
   const start = truncated ? bytes.findIndex((byte, at) => at > 0 && (byte & 0xc0) !== 0x80) : 0;

@@ -1,5 +1,7 @@
 /** A file of a server in figures: nothing of what stands in it is read. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { schemaOf } from '../schema';
 import { validateFilePath } from './arguments';
 import { openRegularFile } from './server_file';
@@ -62,8 +64,9 @@ printf 'lines=%s\\nbytes=%s\\n' "$1" "$2"`,
 
 export function parseFileCountOutput(stdout: string) {
   const [, lines, bytes] = /^lines=(\d+)\nbytes=(\d+)\n?$/.exec(stdout)?.map(Number) ?? [];
-  if (lines === undefined || bytes === undefined) throw new Refusal('无法解析远程文件计数');
-  if (!Number.isSafeInteger(lines) || !Number.isSafeInteger(bytes)) throw new Refusal('远程文件计数超出范围');
+  if (lines === undefined || bytes === undefined) throw new Refusal(say('AGENT_COUNTS_UNREADABLE'));
+  if (!Number.isSafeInteger(lines) || !Number.isSafeInteger(bytes))
+    throw new Refusal(say('AGENT_COUNTS_OUT_OF_RANGE'));
   return { lines, bytes };
 }
 
@@ -80,6 +83,6 @@ printf 'sha256=%s\\n' "\${sha256%% *}"`,
 
 export function parseFileChecksumOutput(stdout: string) {
   const [, checksum] = /^sha256=([0-9a-f]{64})\n?$/.exec(stdout) ?? [];
-  if (!checksum) throw new Refusal('无法解析远程文件摘要');
+  if (!checksum) throw new Refusal(say('AGENT_DIGEST_UNREADABLE'));
   return { algorithm: 'sha256', checksum };
 }

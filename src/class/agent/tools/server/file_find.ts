@@ -1,4 +1,5 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { ownFolders } from '../../policy/own_folders';
 import { schemaOf } from '../schema';
@@ -50,7 +51,7 @@ export function buildDirectorySearchCommand(
   const folder = validateFilePath(path);
   const fragment = typeof query === 'string' ? query : '';
   if (fragment.length > MAX_QUERY_CHARS || /[\0\r\n*?[\]]/.test(fragment))
-    throw new Refusal('目录搜索文本不合法');
+    throw new Refusal(say('AGENT_FIND_TEXT_INVALID'));
   const depth = convertedInteger(maxDepth, 3, 1, SSH_DIRECTORY_SEARCH_MAX_DEPTH, 'maxDepth');
   const count = convertedInteger(limit, 100, 1, SSH_DIRECTORY_SEARCH_MAX_ENTRIES, 'limit');
   // To find, a backslash is no letter of a name but a sign before one.
@@ -59,18 +60,12 @@ export function buildDirectorySearchCommand(
   const own = ownFolders().map(
     (hidden) => `-ipath ${shellWord(hidden.replace(/[\\*?[\]]/g, '\\$&'))} -prune -o`,
   );
-  const command = listScript(
-    folder,
-    `-maxdepth ${depth} ${own.join(' ')} ${names}`,
-    '%P',
-    count,
-    '目录不存在',
-  );
+  const command = listScript(folder, `-maxdepth ${depth} ${own.join(' ')} ${names}`, '%P', count);
   return { path: folder, query: fragment, maxDepth: depth, limit: count, command };
 }
 
 export function parseDirectorySearchOutput(stdout: string, limit: number) {
-  const entries = parseEntries(stdout, '无法解析远程目录搜索结果', '远程目录搜索条目格式不合法').map(
+  const entries = parseEntries(stdout, say('AGENT_FIND_UNREADABLE'), say('AGENT_FIND_ENTRY')).map(
     ({ name: relativePath, ...entry }) => ({ relativePath, ...entry }),
   );
   return firstOf(entries, limit);

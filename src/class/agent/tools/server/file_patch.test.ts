@@ -78,7 +78,7 @@ test('a yes to a change is to the difference that was shown, on the file that wa
   expect(shown).toEqual([{ path, before: readFileSync(path, 'utf8'), after }]);
   writeFileSync(path, 'Port 22\nPasswordAuthentication no\n');
   await expect(files.call(filePatchAtomicTool, call)).rejects.toThrow(`未执行任何操作：${path}`);
-  await expect(files.lookFirst(filePatchAtomicTool, { ...args, operations: [] })).rejects.toThrow('invalid');
+  await expect(files.lookFirst(filePatchAtomicTool, { ...args, operations: [] })).rejects.toThrow('不合法');
   const missing = { path, operations: [{ find: 'Root', replace: 'root' }] };
   await expect(files.lookFirst(filePatchAtomicTool, missing)).rejects.toThrow('未找到 "Root"');
 
@@ -106,20 +106,20 @@ test('a file is left alone where the change is doubtful', async () => {
 
 test('operations are checked, and follow each other', () => {
   for (const [operations, refusal] of [
-    [[], 'operations are invalid'],
-    [['a'], 'operations[0] is invalid'],
-    [[{ find: '', replace: '' }], 'operations[0].find is invalid or too large'],
-    [[{ find: 'a', replace: 'b'.repeat(32_769) }], 'operations[0].replace is invalid or too large'],
-    [[{ find: 'a', replace: '', expectedCount: '1' }], 'operations[0].expectedCount is invalid'],
+    [[], 'operations 不合法'],
+    [['a'], 'operations[0] 不合法'],
+    [[{ find: '', replace: '' }], 'operations[0].find 不合法或过长'],
+    [[{ find: 'a', replace: 'b'.repeat(32_769) }], 'operations[0].replace 不合法或过长'],
+    [[{ find: 'a', replace: '', expectedCount: '1' }], 'operations[0].expectedCount 不合法'],
   ] as const)
     expect(() => normalizePatchOperations(operations)).toThrow(refusal);
   const patch = (text: string, ...pairs: [find: string, replace: string][]) =>
     applyTextPatch(text, normalizePatchOperations(pairs.map(([find, replace]) => ({ find, replace }))))
       .content;
   expect(patch('a$&', ['a', '$&b'], ['b$&', 'c'])).toBe('$&c');
-  expect(() => patch('ab', ['a', 'b'], ['bb', 'ab'])).toThrow('patch produced no content change');
+  expect(() => patch('ab', ['a', 'b'], ['bb', 'ab'])).toThrow('内容没有变化');
   expect(() => patch(`${'a'.repeat(1_000_000)}b`, ['b', '界'.repeat(30_000)])).toThrow(
-    'patched file exceeds 1048576 bytes',
+    '修改后的文件超过 1048576 字节',
   );
 });
 
@@ -130,9 +130,9 @@ test('one file or empty folder is deleted, never what a link leads to or a folde
   symlinkSync(full, files.path('link'));
   const remove = (name: string) => files.call(fileDeleteTool, { path: name });
   for (const [name, exitCode, error] of [
-    [files.path('link'), 65, 'refusing symbolic link'],
-    [`${files.path('link')}/-it's *`, 65, 'path leads through a symbolic link'],
-    [files.path('none'), 66, 'path does not exist'],
+    [files.path('link'), 65, '不删除符号链接'],
+    [`${files.path('link')}/-it's *`, 65, '路径经过符号链接'],
+    [files.path('none'), 66, '路径不存在'],
     [full, 1, 'Directory not empty'],
   ] as const)
     expect(await remove(name)).toMatchObject({
@@ -159,7 +159,7 @@ test('one file or empty folder is deleted, never what a link leads to or a folde
       false,
     ]);
   for (const name of ['relative', `/${'a'.repeat(900)}`])
-    await expect(remove(name)).rejects.toThrow('path is invalid');
+    await expect(remove(name)).rejects.toThrow('path 不合法');
   for (const name of ['/', '/tmp/../etc/passwd'])
-    await expect(remove(name)).rejects.toThrow('path must be a non-root canonical path');
+    await expect(remove(name)).rejects.toThrow('path 必须是非根规范绝对路径');
 });

@@ -1,4 +1,5 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { sha256 } from '../../../digest';
 import { READ_IN, validateEncoding } from '../../resources/file_input';
@@ -72,8 +73,8 @@ export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: un
 }
 
 export const openText = (path: string) => `${aboutPath(path)}
-[ -e "$path" ] || ${giveUp(66, '文件不存在')}
-[ -f "$path" ] || ${giveUp(65, '只能读取普通文件')}
+[ -e "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
+[ -f "$path" ] || ${giveUp(65, 'AGENT_ONLY_PLAIN_FILES')}
 ${OPEN_FILE}`;
 
 const readScript = (path: string, offset: number, limit: number) => `${openText(path)}
@@ -85,13 +86,14 @@ const READ_OUTPUT = /^size=(\d+)\noffset=(\d+)\nlimit=(\d+)\ncontent_base64=([A-
 
 export function parseReadOutput(stdout: string, readIn?: TextEncoding) {
   const [, ...fields] = READ_OUTPUT.exec(stdout) ?? [];
-  if (fields.length === 0) throw new Refusal('无法解析远程文件内容');
+  if (fields.length === 0) throw new Refusal(say('AGENT_TEXT_UNREADABLE'));
   const [sizeBytes = 0, offset = 0, limit = 0] = fields.slice(0, 3).map(Number);
   if (![sizeBytes, offset, limit].every(Number.isSafeInteger))
-    throw new Refusal('远程文件元数据超出支持范围');
+    throw new Refusal(say('AGENT_STAT_OUT_OF_RANGE'));
   const bytes = fromBase64(fields[3] ?? '');
-  if (!bytes) throw new Refusal('远程文件 Base64 内容不合法');
-  if (bytes.length > Math.min(limit, SSH_FILE_READ_MAX_BYTES)) throw new Refusal('远程文件返回内容超过限制');
+  if (!bytes) throw new Refusal(say('AGENT_TEXT_NOT_BASE64'));
+  if (bytes.length > Math.min(limit, SSH_FILE_READ_MAX_BYTES))
+    throw new Refusal(say('AGENT_TEXT_OVER_LIMIT'));
   refuseBinary(bytes);
   const { content, bytesConsumed: bytesRead, encoding } = decodeTextPage(bytes, readIn);
   const nextOffset = offset + bytesRead;
@@ -105,5 +107,5 @@ export function parseReadOutput(stdout: string, readIn?: TextEncoding) {
 }
 
 export function refuseBinary(bytes: Buffer): void {
-  if (bytes.includes(0)) throw new NoTextFile('远程文件包含二进制内容，无法作为 UTF-8 文本读取');
+  if (bytes.includes(0)) throw new NoTextFile(say('AGENT_TEXT_BINARY'));
 }

@@ -1,4 +1,5 @@
 import { messageOf, Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
@@ -72,7 +73,7 @@ export async function rollBackOnServer(
     const command = buildAtomicFileRollbackCommand(path, backupPath, appliedSha256, restoredSha256);
     const execution = await executeAgentCommand(context, command, { timeoutMs: 20_000, runsToEnd: true });
     const data = { changeId, execution };
-    if (execution.truncated) return failed('rollback_unknown', 'SSH 文件回滚输出被截断，远程状态未知', data);
+    if (execution.truncated) return failed('rollback_unknown', say('AGENT_ROLLBACK_TRUNCATED'), data);
     if (execution.exitCode !== 0 || !execution.stdout.includes('status=rolled_back'))
       return failed('rollback_failed', complaintOf(execution), data, reasonOfExit(execution.exitCode));
     store.markRollbackOutcome(change, context, 'rolled_back');
@@ -84,7 +85,7 @@ export async function rollBackOnServer(
 
 function requireChange({ terminalId }: ServerCall, args: Record<string, unknown>): AgentFileChangeRow {
   const changeId = requireChangeId(args.changeId);
-  if (!terminalId) throw new Refusal('当前 Agent 运行未选择终端');
+  if (!terminalId) throw new Refusal(say('AGENT_NO_SERVER'));
   const change = new AgentFileChangeStore().getForRollback(changeId, terminalId);
   assertSamePlace('terminal', terminalId, change.place);
   return change;

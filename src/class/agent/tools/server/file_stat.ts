@@ -1,4 +1,5 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { schemaOf } from '../schema';
 import { validateFilePath } from './arguments';
 import { aboutPath, DIGEST } from './server_file';
@@ -29,7 +30,7 @@ export const fileStatTool = serverTool({
 
 /** All figures are of one moment. */
 export const buildFileStatCommand = (path: string) => `${aboutPath(path)}
-[ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, '文件不存在')}
+[ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
 stats=$(stat -c 'type=%F
 mode=%a
 permissions=%A
@@ -55,10 +56,10 @@ printf '%s\\nhash_status=%s\\nsha256=%s\\n' "$stats" "$hash_status" "$sha256"`;
 export function parseStatOutput(stdout: string) {
   const fields = fieldsOf(stdout);
   const { type, mode, permissions, sha256 } = fields;
-  if (!type || !mode || !permissions) throw new Refusal('无法解析远程文件元数据');
+  if (!type || !mode || !permissions) throw new Refusal(say('AGENT_STAT_UNREADABLE'));
   const figure = (name: string, min = 0) => {
     const value = Number(fields[name] || Number.NaN);
-    if (!Number.isSafeInteger(value) || value < min) throw new Refusal('远程文件元数据超出支持范围');
+    if (!Number.isSafeInteger(value) || value < min) throw new Refusal(say('AGENT_STAT_OUT_OF_RANGE'));
     return value;
   };
   const sizeBytes = figure('size');
@@ -66,8 +67,8 @@ export function parseStatOutput(stdout: string) {
   const owner = { name: fields.owner, id: figure('owner_id') };
   const group = { name: fields.group, id: figure('group_id') };
   if (!/^[0-7]{1,4}$/.test(mode) || !/^[-bcdlps][-rwxSsTt]{9}$/.test(permissions))
-    throw new Refusal('远程文件权限格式不合法');
-  if (sha256 && !/^[0-9a-f]{64}$/.test(sha256)) throw new Refusal('远程文件摘要格式不合法');
+    throw new Refusal(say('AGENT_STAT_RIGHTS'));
+  if (sha256 && !/^[0-9a-f]{64}$/.test(sha256)) throw new Refusal(say('AGENT_STAT_DIGEST'));
   return {
     type,
     isRegularFile: permissions.startsWith('-'),

@@ -1,5 +1,6 @@
 import { newId } from '../../../../common/common';
 import { messageOf, Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { encodeAtOnce } from '../../../storage/encoded_text';
@@ -21,8 +22,8 @@ import {
   newFileScript,
   parseAtomicWriteOutput,
   refusePrograms,
-  SECRET_REFUSAL,
   SSH_FILE_WRITE_MAX_BYTES,
+  secretRefusal,
 } from './file_write_script';
 import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
 import { readShownText } from './whole_file';
@@ -71,7 +72,7 @@ export const fileWriteAtomicTool = serverTool({
     const now = await readShownText(context, change.path, { words: tellingWords(String(content)) });
     // Then all that will be there is shown.
     if (!now) return undefined;
-    if (now.sha256 !== change.expectedSha256) throw new Refusal('原文件摘要与预期不一致');
+    if (now.sha256 !== change.expectedSha256) throw new Refusal(say('AGENT_DIGEST_DIFFERS'));
     encodeAtOnce(String(content), now.encoding);
     return { files: [await showFile(context, { path: change.path, before: now.content })] };
   },
@@ -91,7 +92,7 @@ export const fileWriteAtomicTool = serverTool({
 
 /** What the model saw without its secrets would lose them for good. */
 export function refuseRedacted(text: unknown): void {
-  if (typeof text === 'string' && holdsRedactionMark(text)) throw new Refusal(SECRET_REFUSAL);
+  if (typeof text === 'string' && holdsRedactionMark(text)) throw secretRefusal();
 }
 
 /**
@@ -110,8 +111,7 @@ export async function replaceFile(
     validator,
     encoding,
   );
-  if (context.isUnasked && addsGraveLine(String(before), String(content)))
-    throw heldBack('新内容会让服务器启动其他程序，或公开系统文件');
+  if (context.isUnasked && addsGraveLine(String(before), String(content))) throw heldBack('AGENT_GRAVE_LINE');
   const changeId = newId();
   const backupPath = `${await makeBackupFolder(context, change)}/${changeId}`;
   const store = new AgentFileChangeStore();
@@ -126,7 +126,7 @@ export async function replaceFile(
       timeoutMs: 30_000,
       runsToEnd: true,
     });
-    if (execution.truncated) return unknown('SSH 文件变更输出被截断，远程状态未知', { status: 'unknown' });
+    if (execution.truncated) return unknown(say('AGENT_WRITE_TRUNCATED'), { status: 'unknown' });
     const result = readResult(execution);
     if (!result) {
       const error = complaintOf(execution);
@@ -138,11 +138,11 @@ export async function replaceFile(
     const data = { changeId, path: change.path, ...result, originalSha256 };
     if (result.status === 'applied') {
       store.markApplied(record, originalSha256);
-      const warning = result.validationCode !== 0 && { warning: STILL_REFUSED };
+      const warning = result.validationCode !== 0 && { warning: say('AGENT_STILL_REFUSED') };
       return { ok: true, data: { ...data, backupPath, ...warning } };
     }
     const isRolledBack = result.status === 'rolled_back';
-    const reason = isRolledBack ? '配置验证失败，文件已自动回滚' : '配置验证失败且自动回滚失败';
+    const reason = isRolledBack ? say('AGENT_CHECK_ROLLED_BACK') : say('AGENT_CHECK_NOT_ROLLED_BACK');
     const error = `${reason}：${result.validationOutput || result.validationCode}`;
     const status = isRolledBack ? 'rolled_back_validation_failed' : 'rollback_failed';
     store.markWriteOutcome(record, status, error, originalSha256);
@@ -159,13 +159,11 @@ async function makeBackupFolder(
   const mayBeProgram = context.isUnasked && expectedSha256 !== NO_FILE;
   const script = `${mayBeProgram ? refusePrograms(path) : ''}${MAKE_BACKUP_FOLDER}`;
   const execution = await executeAgentCommand(context, script);
-  if (execution.exitCode === IS_PROGRAM) throw heldBack('此文件是会被运行的脚本');
+  if (execution.exitCode === IS_PROGRAM) throw heldBack('AGENT_IS_SCRIPT');
   const failure = failureOf(execution);
-  if (failure) throw new Refusal(`无法在登录用户的主目录中保存备份，文件未更改：${failure}`);
+  if (failure) throw new Refusal(say('AGENT_NO_BACKUP_PLACE', { reason: failure }));
   return execution.stdout.trimEnd();
 }
-
-const STILL_REFUSED = '配置检查在修改前后都未通过，新内容已保留；请继续修正，此时重启服务会使其停止';
 
 /** With these codes it ends before it touches the file. */
 const hasGivenUp = ({ exitCode }: AgentCommandResult): boolean =>

@@ -2,9 +2,11 @@
  * The scripts that put a new text into a file, and take it back again. Where a write was cut off in its midst, the way
  * back is the same.
  */
+
 import { posix } from 'node:path';
 import { Refusal } from '../../../../common/errors';
 import { longestCopyMs } from '../../../../common/longest_copy';
+import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
@@ -13,7 +15,7 @@ import { encodeAtOnce } from '../../../storage/encoded_text';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, fromBase64, REAL_PATH, TAKE_PLACE } from './server_file';
-import { fieldsOf, giveUp, requireCommands } from './server_script';
+import { fieldsOf, giveUp, requireCommands, tellReasons } from './server_script';
 
 export const SSH_FILE_WRITE_MAX_BYTES = 1024 * 1024;
 /** With the longest path there is still room for the names beside it. */
@@ -39,8 +41,7 @@ export const IS_PROGRAM = 64;
 export const refusePrograms = (path: string) =>
   `case $(head -c 2 ${shellWord(path)} 2>/dev/null | tr -d '\\0') in '#!') exit ${IS_PROGRAM} ;; esac\n`;
 
-export const SECRET_REFUSAL =
-  '写入内容含有遮盖标记 [redacted]，会抹去文件里原来的敏感信息；请用 file_patch_atomic 只修改其余部分';
+export const secretRefusal = () => new Refusal(say('AGENT_MASK_IN_TEXT'));
 
 export const validateCanonicalPath = (value: unknown, label?: string) =>
   validateFilePath(value, label, MAX_PATH_CHARS);
@@ -57,7 +58,7 @@ export function buildAtomicFileWriteCommand(
   const original = expectedSha256 === undefined ? NO_FILE : requireSha256(expectedSha256, 'expectedSha256');
   const bytes = requireContent(content, encoding);
   const check = VALIDATORS.find((known) => known === (validator ?? 'none'));
-  if (!check) throw new Refusal('文件验证器不受支持');
+  if (!check) throw new Refusal(say('AGENT_CHECK_UNKNOWN'));
   const applied = sha256(bytes);
   return {
     change: { path: target, expectedSha256: original, appliedSha256: applied, validator: check },
@@ -76,21 +77,22 @@ export function buildAtomicFileWriteCommand(
 }
 
 function requireContent(content: unknown, encoding?: TextEncoding): Buffer {
-  if (typeof content !== 'string' || !content.isWellFormed()) throw new Refusal('写入内容必须是 UTF-8 文本');
-  if (content.includes('\0')) throw new Refusal('写入内容不能包含二进制 NUL 字节');
+  if (typeof content !== 'string' || !content.isWellFormed()) throw new Refusal(say('AGENT_WRITE_NO_TEXT'));
+  if (content.includes('\0')) throw new Refusal(say('AGENT_WRITE_WITH_NUL'));
   const bytes = encodeAtOnce(content, encoding);
   if (bytes.length > SSH_FILE_WRITE_MAX_BYTES)
-    throw new Refusal(`写入内容不能超过 ${SSH_FILE_WRITE_MAX_BYTES} 字节`);
+    throw new Refusal(say('AGENT_WRITE_TOO_LONG', { max: SSH_FILE_WRITE_MAX_BYTES }));
   return bytes;
 }
 
 export function requireSha256(value: unknown, name: string): string {
-  if (typeof value !== 'string' || !/^[0-9a-f]{64}$/i.test(value)) throw new Refusal(`${name}必须是 SHA-256`);
+  if (typeof value !== 'string' || !/^[0-9a-f]{64}$/i.test(value))
+    throw new Refusal(say('AGENT_NO_SHA256', { name }));
   return value.toLowerCase();
 }
 
 export function requireChangeId(id: unknown): string {
-  if (typeof id !== 'string' || !/^[\w-]{1,64}$/.test(id)) throw new Refusal('文件变更 ID 不合法');
+  if (typeof id !== 'string' || !/^[\w-]{1,64}$/.test(id)) throw new Refusal(say('AGENT_CHANGE_ID_INVALID'));
   return id;
 }
 
@@ -134,9 +136,9 @@ forget_old() { rm -f -- "$backup" && { leave_folder || true; }; }
 restore() { cp -- "$backup" "$copy" && take_place "$copy" "$copy" && forget_old; }`;
 }
 
-const NEW_PLACE = `[ -d "\${path%/*}/" ] || ${giveUp(66, '上级文件夹不存在，请先用 file_mkdir 创建')}
+const NEW_PLACE = `[ -d "\${path%/*}/" ] || ${giveUp(66, 'AGENT_UPPER_FOLDER_MISSING')}
 ${REAL_PATH}
-[ ! -e "$path" ] || ${giveUp(73, '文件已存在；要替换它，请提供 expectedSha256')}`;
+[ ! -e "$path" ] || ${giveUp(73, 'AGENT_FILE_TAKEN')}`;
 
 /** Whether a new file can be made there. */
 export const newFileScript = (path: string) => `${aboutPath(path)}\n${NEW_PLACE}`;
@@ -149,14 +151,14 @@ case $path in /etc/sudoers.d/*) chmod 440 "$path" ;; esac`;
 
 /** `leave` clears away what was made when the script ends too early, and takes back a text that nobody has checked. */
 const WRITE_BESIDE = `${REAL_PATH}
-isFile "$path" || ${giveUp(65, '目标必须是非符号链接的普通文件')}
+isFile "$path" || ${giveUp(65, 'AGENT_TARGET_NO_PLAIN_FILE')}
 for name in "$backup" "$temp" "$copy"; do
-[ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(73, '安全备份或临时路径已存在')}
+[ ! -e "$name" ] && [ ! -L "$name" ] || ${giveUp(73, 'AGENT_BACKUP_PATH_TAKEN')}
 done
 ${requireCommands('base64', 'tr')}
-command -v sha256sum >/dev/null || command -v shasum >/dev/null || ${giveUp(69, '远程主机缺少 SHA-256 工具')}
+command -v sha256sum >/dev/null || command -v shasum >/dev/null || ${giveUp(69, 'AGENT_NO_SHA_TOOL')}
 found=$(digest <"$path") || exit
-[ "$found" = "$original" ] || ${giveUp(75, '原文件摘要与预期不一致')}
+[ "$found" = "$original" ] || ${giveUp(75, 'AGENT_DIGEST_DIFFERS')}
 place() { stat -c %d:%i "$1"; }
 put_back() {
 [ "$written" = part ] || [ "$(digest <"$path")" = "$applied" ] || return 1
@@ -183,13 +185,13 @@ trap leave EXIT
 trap 'exit 130' INT TERM
 # Another change may just have taken the last old text away.
 mkdir -p -- "\${backup%/*}"
-dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, '无法创建备份')}
-[ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
-printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, '写入内容解码失败')}
-[ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, '临时文件摘要校验失败')}`;
+dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, 'AGENT_NO_BACKUP')}
+[ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, 'AGENT_BACKUP_DIFFERS')}
+printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, 'AGENT_TEXT_DAMAGED')}
+[ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, 'AGENT_TEMP_DIFFERS')}`;
 
-const WRITE = `[ ! -L "$path" ] && [ "$(place "$path")" = "$old" ] || ${giveUp(75, '写入前原文件发生变化')}
-[ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '写入前原文件内容发生变化')}
+const WRITE = `[ ! -L "$path" ] && [ "$(place "$path")" = "$old" ] || ${giveUp(75, 'AGENT_CHANGED_BEFORE_WRITE')}
+[ "$(digest <"$path")" = "$original" ] || ${giveUp(75, 'AGENT_TEXT_CHANGED_BEFORE_WRITE')}
 trap '' INT TERM
 take_place "$temp" "$copy"
 code=$?
@@ -199,7 +201,7 @@ written=whole
 trap 'exit 130' INT TERM`;
 
 /** Settings that were refused before, too, may need more than one change until they are right. */
-const CHECKED = `output=写入后摘要校验失败
+const CHECKED = `output=AGENT_WRITTEN_DIFFERS
 code=74
 if [ "$(digest <"$path")" = "$applied" ]; then
 output=$(check "$checker")
@@ -218,16 +220,16 @@ export function parseAtomicWriteOutput(stdout: string) {
   const status = (['applied', 'rolled_back', 'rollback_failed'] as const).find(
     (known) => known === fields.status,
   );
-  if (!status) throw new Refusal('无法解析远程文件变更结果');
+  if (!status) throw new Refusal(say('AGENT_WRITE_UNREADABLE'));
   const originalSha256 = requireSha256(fields.original_sha256, 'originalSha256');
   const appliedSha256 = requireSha256(fields.applied_sha256, 'appliedSha256');
   const validationCode = Number(fields.validation_code || Number.NaN);
   if (!Number.isInteger(validationCode) || validationCode < 0 || validationCode > 255)
-    throw new Refusal('远程验证状态不合法');
+    throw new Refusal(say('AGENT_CHECK_STATE_INVALID'));
   const output = fromBase64(fields.validation_output_base64 ?? '');
-  if (!output) throw new Refusal('远程验证输出不合法');
+  if (!output) throw new Refusal(say('AGENT_CHECK_OUTPUT_INVALID'));
   const validator = fields.validator ?? 'none';
-  const validationOutput = output.toString();
+  const validationOutput = tellReasons(output.toString());
   return { status, originalSha256, appliedSha256, validator, validationCode, validationOutput };
 }
 
@@ -246,7 +248,7 @@ export function buildAtomicFileRollbackCommand(
 ): string {
   const about = aboutChange(
     validateCanonicalPath(path),
-    validateFilePath(backupPath, '备份路径', MAX_BACKUP_PATH_CHARS),
+    validateFilePath(backupPath, say('AGENT_BACKUP_PATH'), MAX_BACKUP_PATH_CHARS),
     originalSha256 === NO_FILE ? NO_FILE : requireSha256(originalSha256, 'originalSha256'),
     requireSha256(appliedSha256, 'appliedSha256'),
   );
@@ -258,26 +260,26 @@ forget_old
 printf 'status=rolled_back\\n'
 exit
 fi
-isFile "$path" || ${giveUp(65, '目标或备份文件类型不安全')}
+isFile "$path" || ${giveUp(65, 'AGENT_ROLLBACK_UNSAFE')}
 found=$(digest <"$path") || exit
 trap '' INT TERM
 if [ "$found" = "$original" ] && [ "$found" != "$applied" ]; then
 rm -f -- "$temp" "$copy"
 # A write that still runs can't go on any more, but may just have come to its end.
-[ "$(digest <"$path")" = "$original" ] || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
+[ "$(digest <"$path")" = "$original" ] || ${giveUp(75, 'AGENT_ROLLBACK_CHANGED')}
 isFile "$backup" && [ "$(digest <"$backup")" = "$original" ] && forget_old
 else
 isPart() { isFile "$copy" && [ $(($(stat -c %Y "$path") - $(stat -c %Y "$copy"))) -le ${LONGEST_COPY_SECONDS} ]; }
-[ "$found" = "$applied" ] || isPart || ${giveUp(75, '当前文件已发生后续变化，拒绝回滚')}
+[ "$found" = "$applied" ] || isPart || ${giveUp(75, 'AGENT_ROLLBACK_CHANGED')}
 # Only an attempt that was cut off has left the old text under that name.
 if isFile "$copy" && [ "$(digest <"$copy")" = "$original" ]; then take_place "$copy" "$copy" || exit
 else
-isFile "$backup" || ${giveUp(65, '目标或备份文件类型不安全')}
+isFile "$backup" || ${giveUp(65, 'AGENT_ROLLBACK_UNSAFE')}
 kept=$(digest <"$backup") || exit
-[ "$kept" = "$original" ] || ${giveUp(74, '备份摘要校验失败')}
+[ "$kept" = "$original" ] || ${giveUp(74, 'AGENT_BACKUP_DIFFERS')}
 restore || exit
 fi
-[ "$(digest <"$path")" = "$original" ] || ${giveUp(79, '回滚后摘要校验失败')}
+[ "$(digest <"$path")" = "$original" ] || ${giveUp(79, 'AGENT_ROLLBACK_DIFFERS')}
 rm -f -- "$temp"
 forget_old
 fi

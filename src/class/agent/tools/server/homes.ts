@@ -1,5 +1,7 @@
 /** Homes lie anywhere, and nobody logs in any more whose home has another name, or rights that `sshd` distrusts. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentToolContext } from '../tool';
 import { aboutPath, REAL_PATH } from './server_file';
 import { executeAgentCommand, failureOf } from './server_tool';
@@ -29,8 +31,7 @@ export async function findHomes(
 /** For what nobody was asked about. */
 export async function requireNoHome(context: AgentToolContext, path: string): Promise<void> {
   const owners = await findHomes(context, path);
-  if (owners)
-    throw new Refusal(`这是 ${owners} 的主目录，更改后可能无法再登录；如确有必要，请用 terminal_exec 执行`);
+  if (owners) throw new Refusal(say('AGENT_HOME_OF', { owners }));
 }
 
 /** Its owner must get in, and nobody else may write there, or `sshd` takes no key from it. */

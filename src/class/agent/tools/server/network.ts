@@ -1,5 +1,7 @@
 /** How a server is connected, and what it can reach. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
@@ -78,7 +80,7 @@ const ENCRYPTED_PORTS = [443, 8443, 9443];
 
 export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const { mode } = input;
-  if (mode !== 'dns' && mode !== 'tcp' && mode !== 'http') throw new Refusal('网络探测模式不受支持');
+  if (mode !== 'dns' && mode !== 'tcp' && mode !== 'http') throw new Refusal(say('AGENT_PROBE_KIND'));
   const host = requireHost(input.host);
   const timeoutSeconds = integerWithin(input.timeoutSeconds, 5, 1, MAX_TIMEOUT_SECONDS, 'timeoutSeconds');
   const start = `export LC_ALL=C; host=${shellWord(host)}; timeout ${timeoutSeconds}`;
@@ -105,12 +107,13 @@ export function buildNetworkProbeCommand(input: Record<string, unknown>) {
 function requireHost(value: unknown): string {
   const host = trimmedText(value);
   if (host.length > MAX_HOST_CHARS || !HOST_NAME.test(host) || host.includes('..'))
-    throw new Refusal('网络探测主机名或 IP 不合法');
+    throw new Refusal(say('AGENT_PROBE_HOST'));
   return host;
 }
 
 function requireHttpPath(value: unknown): string {
   const path = typeof value === 'string' ? value : '/';
-  if (!/^\/[^\0\r\n]*$/.test(path) || path.length > MAX_PATH_CHARS) throw new Refusal('HTTP 探测路径不合法');
+  if (!/^\/[^\0\r\n]*$/.test(path) || path.length > MAX_PATH_CHARS)
+    throw new Refusal(say('AGENT_PROBE_PATH'));
   return path;
 }

@@ -34,7 +34,7 @@ test('each manager is asked in its own way', async () => {
   const server = await ServerFiles.startSmall();
   rmSync(join(server.commands, 'rpm'));
   const query = () => server.call(packageQueryTool, { name: 'web' });
-  expect(await query()).toMatchObject({ ok: false, error: 'supported package manager not found\n' });
+  expect(await query()).toMatchObject({ ok: false, error: '未找到受支持的软件包管理器\n' });
   for (const [manager, script, ok, stdout] of [
     ['rpm', 'echo "package web is not installed"; exit 1', false, 'package web is not installed\n'],
     ['rpm', 'echo "$1 $4 $5"', true, '-q -- web\n'],
@@ -153,7 +153,7 @@ test('a package that conflicts with the new one stays', async () => {
 test('every other manager does it in its own way, too', async () => {
   const server = await ServerFiles.startSmall();
   const change = (action: string) => server.call(packageActionTool, { name: 'web', action });
-  expect((await change('install')).error).toBe('supported package manager not found\n');
+  expect((await change('install')).error).toBe('未找到受支持的软件包管理器\n');
   for (const [manager, database, install, upgrade] of [
     ['dnf', 'rpm', 'install -y -- web', 'upgrade -y -- web'],
     ['yum', 'rpm', 'install -y -- web', 'update -y -- web'],

@@ -1,9 +1,11 @@
 /** The packages of a server, whichever manager it has. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
-import { changedSince, findingsOf } from '../findings';
+import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { filtered, giveUp } from './server_script';
 import {
@@ -23,12 +25,12 @@ const NAME = {
   description: '软件包名称',
 };
 const PACKAGE_NAME = /^[A-Za-z\d][\w+.:@-]*$/;
-const NO_MANAGER = giveUp(69, 'supported package manager not found');
+const NO_MANAGER = giveUp(69, 'AGENT_NO_MANAGER');
 
 export function validatePackageName(value: unknown): string {
   const name = trimmedText(value);
   if (name.length > SSH_PACKAGE_NAME_MAX_CHARS || !PACKAGE_NAME.test(name))
-    throw new Refusal('软件包名称不合法');
+    throw new Refusal(say('AGENT_PACKAGE_NAME_INVALID'));
   return name;
 }
 
@@ -108,7 +110,7 @@ export const packageActionTool = serverTool({
     const limits = { timeoutMs: 110_000, maxOutputChars: 65_536, runsToEnd: true, mayTakeLong: true };
     const execution = await executeAgentCommand(context, command, limits);
     if (execution.running) return runningResult(execution, { package: name, action });
-    return commandResult(execution, { package: name, action }, { ended: '软件包动作退出码' });
+    return commandResult(execution, { package: name, action }, { ended: say('AGENT_PACKAGE_ENDED') });
   },
 });
 
@@ -150,15 +152,15 @@ esac
 
 const requirePlan = ({ packages }: AgentFindings, name: string) => `${PLAN}
 planned=$(plan) || exit
-[ "$planned" = ${shellWord(String(packages))} ] || ${giveUp(75, changedSince(name).message)}
+[ "$planned" = ${shellWord(String(packages))} ] || ${giveUp(75, 'AGENT_FOUND_CHANGED', name)}
 `;
 
 export function buildPackageActionCommand(asked: unknown, change: unknown, found?: AgentFindings) {
   const name = validatePackageName(asked);
   // apt would take the package away.
-  if (name.endsWith('-')) throw new Refusal('软件包名称不合法');
+  if (name.endsWith('-')) throw new Refusal(say('AGENT_PACKAGE_NAME_INVALID'));
   const action = SSH_PACKAGE_ACTIONS.find((one) => one === change);
-  if (!action) throw new Refusal('软件包动作不受支持');
+  if (!action) throw new Refusal(say('AGENT_PACKAGE_ACTION'));
   // Some managers call it done when what is to be upgraded isn't there, others install it.
   const begin = `export LC_ALL=C
 export DEBIAN_FRONTEND=noninteractive
@@ -177,7 +179,7 @@ apk) apk info -e -- "$name" ;;
 pacman) pacman -Q -- "$name" ;;
 esac >/dev/null 2>&1
 }
-[ "$action" = install ] || is_installed || ${giveUp(66, '软件包未安装，无法升级')}
+[ "$action" = install ] || is_installed || ${giveUp(66, 'AGENT_PACKAGE_NOT_INSTALLED')}
 ${REFRESH_EMPTY_LISTS}
 `;
   const command = `${begin}${found ? requirePlan(found, name) : ''}printf 'manager=%s\\naction=%s\\n' "$manager" "$action"

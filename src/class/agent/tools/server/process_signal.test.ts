@@ -34,7 +34,7 @@ test.each([
   expect(await server.asRoot.call(processSignalTool, call)).toMatchObject({ ok: true });
   expect(await otherEnded).toEqual([null, 'SIGTERM']);
   const gone = server.asRoot.lookFirst(processSignalTool, { pid: 4_194_304, signal: 'TERM' });
-  await expect(gone).rejects.toThrow('No such process');
+  await expect(gone).rejects.toThrow('进程不存在');
   expect(await signal(4_194_304)).toMatchObject({
     ok: false,
     error: expect.stringContaining('No such process'),

@@ -1,7 +1,8 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
-import { changedSince, findingsOf } from '../findings';
+import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { MAX_PID } from './processes';
 import { fromBase64 } from './server_file';
@@ -43,7 +44,7 @@ printf 'process=%s\\nuser=%s\\n' "$process" "$(stat -c %U /proc/${pid})"`;
     const { command, ...asked } = buildProcessSignalCommand(args.pid, args.signal, findingsOf(args));
     const limits = { timeoutMs: 10_000, maxOutputChars: 65_536, runsToEnd: true };
     return commandResult(await executeAgentCommand(context, command, limits), asked, {
-      ended: '信号发送退出码',
+      ended: say('AGENT_SIGNAL_ENDED'),
     });
   },
 });
@@ -53,7 +54,7 @@ const MAX_PROGRAM_BYTES = 4096;
 /** Finds when the process began and how it was called: its number may be another one's soon. */
 const identify = (
   pid: number,
-) => `about=$(cat /proc/${pid}/stat 2>/dev/null) || ${giveUp(1, 'No such process')}
+) => `about=$(cat /proc/${pid}/stat 2>/dev/null) || ${giveUp(1, 'AGENT_PROCESS_MISSING')}
 line=$(tr '\\0' ' ' </proc/${pid}/cmdline | head -c ${MAX_PROGRAM_BYTES} | base64 | tr -d '\\n')
 [ "$line" ] || line=$(base64 </proc/${pid}/comm)
 set -- \${about##*) }
@@ -62,9 +63,9 @@ process="\${20} $line"`;
 export function buildProcessSignalCommand(process: unknown, name: unknown, found?: AgentFindings) {
   const pid = typeof process === 'string' && /^\d+$/.test(process) ? Number(process) : process;
   if (typeof pid !== 'number' || !Number.isInteger(pid) || pid < 1 || pid > MAX_PID)
-    throw new Refusal('进程 PID 不合法');
+    throw new Refusal(say('AGENT_PID_INVALID'));
   const signal = AGENT_PROCESS_SIGNALS.find((one) => one === name);
-  if (!signal) throw new Refusal('进程信号不受支持');
+  if (!signal) throw new Refusal(say('AGENT_SIGNAL_UNKNOWN'));
   // BusyBox would take "--" for a process.
   const command = `export LC_ALL=C
 ${found ? requireProcess(pid, found) : ''}
@@ -82,7 +83,7 @@ exit "$action_code"`;
  */
 const refuseWayIn = (pid: number) => `name=$(cat /proc/${pid}/comm 2>/dev/null)
 case ${pid}:$name in
-1:* | *:${WAY_IN_PROGRAMS.join(' | *:')}) ${giveUp(77, '结束此进程后可能无法再登录服务器')} ;;
+1:* | *:${WAY_IN_PROGRAMS.join(' | *:')}) ${giveUp(77, 'AGENT_WAY_IN_PROCESS')} ;;
 esac`;
 
 const WAY_IN_PROGRAMS = [
@@ -91,4 +92,4 @@ const WAY_IN_PROGRAMS = [
 ];
 
 const requireProcess = (pid: number, { process, program }: AgentFindings) => `${identify(pid)}
-[ "$process" = ${shellWord(String(process))} ] || ${giveUp(75, changedSince(String(program)).message)}`;
+[ "$process" = ${shellWord(String(process))} ] || ${giveUp(75, 'AGENT_FOUND_CHANGED', String(program))}`;

@@ -97,7 +97,7 @@ export function buildProcessInspectCommand(asked: unknown) {
   // It may end at any moment.
   const command = `export LC_ALL=C
 pid=${pid}
-exists() { [ -d "/proc/$pid" ] || ${giveUp(66, '进程不存在')}; }
+exists() { [ -d "/proc/$pid" ] || ${giveUp(66, 'AGENT_PROCESS_MISSING')}; }
 exists
 printf '## process\\n'
 ps -p "$pid" -o pid=,ppid=,user=,group=,stat=,%cpu=,%mem=,etime=,nice=,comm= || { code=$?; exists; exit $code; }

@@ -7,7 +7,7 @@ import { filtered, giveUp, requireCommands } from './server_script';
 export const aboutPath = (path: string) => `export LC_ALL=C
 path=${shellWord(path)}
 case $(stat "$path" 2>&1 >/dev/null) in
-*'Permission denied') ${giveUp(77, '没有权限访问该路径')} ;;
+*'Permission denied') ${giveUp(77, 'AGENT_NO_ACCESS')} ;;
 esac`;
 
 /**
@@ -16,7 +16,7 @@ esac`;
  */
 export const REAL_PATH = `if [ -e "$path" ] || [ -L "$path" ]; then real=$(realpath "$path") || exit
 else real=$(realpath "\${path%/*}/") || exit; real=\${real%/}/\${path##*/}; fi
-[ "$real" = "$path" ] || { printf '路径经过符号链接，请改用真实路径：%s\\n' "$real" >&2; exit 65; }`;
+[ "$real" = "$path" ] || { printf 'AGENT_LINK_IN_PATH: %s\\n' "$real" >&2; exit 65; }`;
 
 /**
  * Opens the file, of which is known that it is a regular one, as what the rest of the script reads. It is the one of
@@ -26,10 +26,10 @@ export const OPEN_FILE = `${REAL_PATH}
 exec <"$path" || exit
 opened=$(stat -L -c %d:%i /proc/self/fd/0) || exit
 current=$(stat -c %d:%i "$path") || exit
-[ "$opened" = "$current" ] || ${giveUp(65, '读取期间路径发生变化')}`;
+[ "$opened" = "$current" ] || ${giveUp(65, 'AGENT_PATH_CHANGED')}`;
 
 export const openRegularFile = (path: string) => `${aboutPath(path)}
-[ -f "$path" ] || ${giveUp(65, '只能读取普通文件')}
+[ -f "$path" ] || ${giveUp(65, 'AGENT_ONLY_PLAIN_FILES')}
 ${OPEN_FILE}`;
 
 /**
@@ -45,7 +45,7 @@ printf %s "\${sum%% *}"
 const TAKE_RIGHTS = `cp --attributes-only --preserve=mode "$path" "$temp" 2>/dev/null
 chown "$(stat -c %u:%g "$path")" "$temp" && chmod "$(stat -c %a "$path")" "$temp" || exit 1
 rights() { ls -ldn "$1" | { read -r mode links owner group rest; echo "$mode $owner $group"; }; }
-[ "$(rights "$temp")" = "$(rights "$path")" ] || ${giveUp(1, '无法保留原文件的权限')}
+[ "$(rights "$temp")" = "$(rights "$path")" ] || ${giveUp(1, 'AGENT_RIGHTS_LOST')}
 if selinuxenabled 2>/dev/null; then chcon --reference="$path" "$temp" || exit 1; fi`;
 
 /**

@@ -1,14 +1,25 @@
 /** What the scripts that tools send to a server are made of. */
+import { say } from '../../../../common/say';
+import { TEXTS, type TextCode } from '../../../../rules/texts';
 import { shellWord } from '../../../server/shell_word';
 
-/** Ends the script with a word on why. */
-export const giveUp = (exitCode: number, reason: string) =>
-  `{ printf '%s\\n' ${shellWord(reason)} >&2; exit ${exitCode}; }`;
+/** Ends the script with a word on why, which `tellReasons` puts in the language of the person. */
+export const giveUp = (exitCode: number, why: TextCode, what?: string) =>
+  `{ printf '%s\\n' ${shellWord(what === undefined ? why : `${why}: ${what}`)} >&2; exit ${exitCode}; }`;
+
+const REASON = /^(AGENT_[A-Z\d_]+)(?:: (.*))?$/gm;
+
+/** Of what a script has said, the reasons that it gives by their codes. */
+export const tellReasons = (said: string): string =>
+  said.replace(REASON, (line, code: string, what = '') =>
+    // The others take no value.
+    Object.hasOwn(TEXTS, code) ? say(code as 'AGENT_LINK_IN_PATH', { what }) : line,
+  );
 
 /** Ends the script where the server lacks one of them: within a pipe nobody would hear of it. */
 export function requireCommands(...names: string[]): string {
   return `for name in ${names.join(' ')}; do
-command -v "$name" >/dev/null || { printf '远程主机缺少 %s 命令\\n' "$name" >&2; exit 69; }
+command -v "$name" >/dev/null || { printf 'AGENT_COMMAND_MISSING: %s\\n' "$name" >&2; exit 69; }
 done`;
 }
 

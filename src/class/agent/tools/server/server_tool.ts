@@ -1,11 +1,14 @@
 /** What tools have in common that work on a Linux server by commands. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { AgentCommand, AgentCommandResult } from '../../resources/operations';
 import { schemaOf } from '../schema';
 import type { AgentTool, AgentToolContext } from '../tool';
+import { tellReasons } from './server_script';
 
 type Reach = 'targetKinds' | 'requiredCapabilities' | 'executionAdapterIds';
 
@@ -15,9 +18,8 @@ interface ServerTool extends Omit<AgentTool, Reach> {
 
 export const AS_ROOT = { type: 'boolean', description: '权限不足时以 root 执行（sudo -n）' };
 
-export const ROOT_HINT = '权限不足；如确有需要，可加上 asRoot: true 以 root 重试';
 const DENIED =
-  /permission denied|operation not permitted|access denied|authentication (is )?required|are you root|must be root|superuser|没有权限/i;
+  /permission denied|operation not permitted|access denied|authentication (is )?required|are you root|must be root|superuser|AGENT_NO_ACCESS/i;
 
 export function serverTool({ capability, ...tool }: ServerTool): AgentTool {
   const { definition } = tool;
@@ -39,7 +41,7 @@ export function serverTool({ capability, ...tool }: ServerTool): AgentTool {
 export type ServerCall = Omit<AgentToolContext, 'knowledgeRouter' | 'platformCapabilities' | 'boundTargets'>;
 
 export function requireTarget({ targetRef }: Pick<AgentToolContext, 'targetRef'>): AgentResourceRef {
-  if (!targetRef) throw new Refusal('当前 Agent 运行未选择目标资源');
+  if (!targetRef) throw new Refusal(say('AGENT_NO_TARGET'));
   return targetRef;
 }
 
@@ -57,7 +59,8 @@ export async function executeAgentCommand(
   const asked = { command, ...limits };
   const execution = await context.executionRouter.command(context, requireTarget(context), capability, asked);
   const isDenied = !context.asRoot && execution.exitCode !== 0 && DENIED.test(execution.stderr);
-  return isDenied ? { ...execution, stderr: `${execution.stderr.trimEnd()}\n${ROOT_HINT}\n` } : execution;
+  const said = tellReasons(execution.stderr);
+  return { ...execution, stderr: isDenied ? `${said.trimEnd()}\n${say('AGENT_ROOT_HINT')}\n` : said };
 }
 
 /** The answer while a command goes on that may take long. */
@@ -67,7 +70,7 @@ export const runningResult = ({ running, ...execution }: AgentCommandResult, fie
     ...fields,
     status: 'running',
     running,
-    next: `命令仍在运行，请勿重复执行；用 terminal_exec {"waitFor": ${running}} 等待后续输出和退出码`,
+    next: say('AGENT_STILL_RUNNING', { call: `terminal_exec {"waitFor": ${running}}` }),
     execution,
   },
 });
@@ -78,17 +81,17 @@ export const runningResult = ({ running, ...execution }: AgentCommandResult, fie
  */
 export function failureOf(
   execution: AgentCommandResult,
-  { partWillDo = false, ended = ENDED } = {},
+  { partWillDo = false, ended = say('AGENT_COMMAND_ENDED') } = {},
 ): string | undefined {
   const { exitCode, stdout } = execution;
   const isDone = exitCode === 0 || (partWillDo && exitCode === 1 && stdout !== '');
   return isDone ? undefined : complaintOf(execution, ended);
 }
 
-const ENDED = '命令退出码';
-
-export const complaintOf = ({ exitCode, signal, stderr }: AgentCommandResult, ended = ENDED): string =>
-  stderr || `${ended}：${exitCode ?? signal}`;
+export const complaintOf = (
+  { exitCode, signal, stderr }: AgentCommandResult,
+  ended = say('AGENT_COMMAND_ENDED'),
+): string => stderr || `${ended}：${exitCode ?? signal}`;
 
 /**
  * What a tool gives of which the model reads the output itself: also when the command has failed. Of a long one the two
@@ -120,7 +123,7 @@ export function answerOf(
 ): AgentToolResult {
   const error = failureOf(execution, judgement);
   if (error) return { ok: false, data: execution, error };
-  if (execution.truncated) throw new Refusal('SSH 文件读取结果被意外截断');
+  if (execution.truncated) throw new Refusal(say('AGENT_ANSWER_TRUNCATED'));
   const { durationMs } = execution;
   return { ok: true, data: { ...read(execution.stdout), execution: { durationMs } } };
 }

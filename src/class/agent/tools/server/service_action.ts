@@ -1,7 +1,8 @@
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentFindings } from '../../../../types/agent_findings';
 import { shellWord } from '../../../server/shell_word';
-import { changedSince, findingsOf } from '../findings';
+import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import { CONFIG_CHECKS, programOf, WITH_ADMIN_COMMANDS } from './config_checks';
 import { fieldsOf, giveUp } from './server_script';
@@ -67,9 +68,9 @@ printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 
     // systemd goes on with what it has been told, whoever still listens.
     const limits = { timeoutMs: 30_000, maxOutputChars: 65_536, runsToEnd: true };
     const execution = await executeAgentCommand(context, command, limits);
-    if (execution.truncated) return { ok: false, error: 'systemd 动作输出被截断，服务状态未知' };
+    if (execution.truncated) return { ok: false, error: say('AGENT_SERVICE_TRUNCATED') };
     const isNotBegun =
-      [NO_SYSTEMD, CHANGED].includes(execution.exitCode ?? 0) || execution.stderr.startsWith(REFUSED);
+      [NO_SYSTEMD, CHANGED].includes(execution.exitCode ?? 0) || execution.stderr.startsWith(say(REFUSED));
     if (isNotBegun) return { ok: false, data: { ...asked, execution }, error: complaintOf(execution) };
 
     const result = parseServiceActionOutput(execution.stdout);
@@ -92,11 +93,11 @@ const hasDoneItsWork = ({ type, statusAfter, result }: ServiceState) =>
 
 function tellState(action: string, { statusAfter, restarts, result }: ServiceState): string {
   const facts = [
-    `systemd ${action} 后服务状态：${statusAfter}`,
-    ...(restarts > 0 ? [`${WATCH_SECONDS} 秒内已退出并被自动重启 ${restarts} 次`] : []),
-    ...(result && result !== 'success' ? [`结果：${result}`] : []),
+    say('AGENT_SERVICE_STATE', { action, state: statusAfter }),
+    ...(restarts > 0 ? [say('AGENT_SERVICE_RESTARTS', { seconds: WATCH_SECONDS, count: restarts })] : []),
+    ...(result && result !== 'success' ? [say('AGENT_SERVICE_RESULT', { result })] : []),
   ];
-  return facts.join('，');
+  return facts.join(say('AGENT_COMMA'));
 }
 
 /** Many a service that can't go on with its settings only finds out after a moment. */
@@ -120,11 +121,11 @@ printf '\nresult=%s\ntype=%s\nrestarts=%s\n' "$(known Result)" "$type" "$((\${la
 const FIND_PROGRAM = `program=$(systemctl show --property=ExecStart -- "$unit" | sed -n 's/.*argv\\[\\]=\\(.*\\) ; ignore_errors=.*/\\1/p' | tr '\\n' ' ')`;
 
 const requireProgram = ({ program }: AgentFindings, service: string) => `${FIND_PROGRAM}
-[ "$program" = ${shellWord(String(program))} ] || ${giveUp(CHANGED, changedSince(service).message)}
+[ "$program" = ${shellWord(String(program))} ] || ${giveUp(CHANGED, 'AGENT_FOUND_CHANGED', service)}
 `;
 
 const CHANGED = 75;
-const REFUSED = '配置检查未通过，服务保持原状：';
+const REFUSED = 'AGENT_SERVICE_CHECK_REFUSED';
 
 /** A program that won't start with its settings goes on with the old ones. */
 function checkFirst(service: string): string {
@@ -139,10 +140,10 @@ said=$(check ${program}) || { printf '%s\\n%s\\n' '${REFUSED}' "$said" >&2; exit
 export function buildServiceActionCommand(unit: unknown, asked: unknown, found?: AgentFindings) {
   const service = serviceName(unit);
   const action = SERVICE_ACTIONS.find((one) => one === asked);
-  if (!action) throw new Refusal('systemd 服务动作不受支持');
-  if (WHOLE_STATE.test(service)) throw new Refusal('此 systemd 单元会影响整台主机，不能由服务工具操作');
+  if (!action) throw new Refusal(say('AGENT_SERVICE_ACTION'));
+  if (WHOLE_STATE.test(service)) throw new Refusal(say('AGENT_SERVICE_WHOLE_HOST'));
   if (!STARTING.includes(action) && action !== 'enable' && WAY_IN.test(service))
-    throw new Refusal('停止或禁用此服务后将无法再登录服务器');
+    throw new Refusal(say('AGENT_SERVICE_WAY_IN'));
   const command = `${requireSystemd}
 unit=${shellWord(service)}
 ${found ? requireProgram(found, service) : ''}${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
@@ -158,7 +159,7 @@ export function parseServiceActionOutput(stdout: string) {
   const fields = fieldsOf(stdout);
   const { status_before, status_after, action_code = '', result = '', type = '', restarts = 0 } = fields;
   const actionCode = Number(action_code);
-  if (!/^\d+$/.test(action_code) || actionCode > 255) throw new Refusal('无法解析 systemd 动作结果');
+  if (!/^\d+$/.test(action_code) || actionCode > 255) throw new Refusal(say('AGENT_SERVICE_UNREADABLE'));
   const [statusBefore, statusAfter] = [status_before ?? 'unknown', status_after ?? 'unknown'];
   return { statusBefore, statusAfter, actionCode, result, type, restarts: Number(restarts) };
 }

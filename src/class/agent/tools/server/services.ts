@@ -1,17 +1,19 @@
 /** What systemd knows of a server's services. */
+
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
 import { filtered, requireCommands } from './server_script';
-import { commandResult, complaintOf, executeAgentCommand, ROOT_HINT, serverTool } from './server_tool';
+import { commandResult, complaintOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SERVICE_NAME = /^[\w.@-]{1,128}$/;
 
 export function serviceName(value: unknown): string {
   const name = trimmedText(value);
-  if (!SERVICE_NAME.test(name)) throw new Refusal('systemd 服务名称不合法');
+  if (!SERVICE_NAME.test(name)) throw new Refusal(say('AGENT_SERVICE_NAME_INVALID'));
   return name;
 }
 
@@ -143,7 +145,11 @@ export const journalQueryTool = serverTool({
     const execution = await executeAgentCommand(context, command, limits);
     // It is content with what this login may see, if that is nothing at all.
     if (/not seeing messages|No journal files were opened/i.test(execution.stderr))
-      return { ok: false, data: { ...asked, execution }, error: `此登录用户看不到系统日志：${ROOT_HINT}` };
+      return {
+        ok: false,
+        data: { ...asked, execution },
+        error: say('AGENT_NO_JOURNAL', { hint: say('AGENT_ROOT_HINT') }),
+      };
     return commandResult(execution, asked);
   },
 });

@@ -59,10 +59,10 @@ export function buildDirectoryUsageCommand(folder: unknown, depth?: unknown, max
   // There may be thousands of complaints about places that this login can't enter.
   const measure = `du -x -B1 --max-depth=${maxDepth} -- "$path" 2>/dev/null`;
   const command = `${aboutPath(path)}
-[ -d "$path" ] && [ ! -L "$path" ] || ${giveUp(65, '只能分析非符号链接目录')}
+[ -d "$path" ] && [ ! -L "$path" ] || ${giveUp(65, 'AGENT_ONLY_REAL_FOLDERS')}
 canonical=$(realpath "$path") || exit
-[ "$canonical" = "$path" ] || ${giveUp(65, '路径不是远端规范路径')}
-du -B1 --max-depth=0 /dev/null >/dev/null 2>&1 || ${giveUp(69, '远程主机的 du 命令不支持 -B1 --max-depth')}
+[ "$canonical" = "$path" ] || ${giveUp(65, 'AGENT_PATH_NOT_REAL')}
+du -B1 --max-depth=0 /dev/null >/dev/null 2>&1 || ${giveUp(69, 'AGENT_DU_TOO_OLD')}
 ${filtered(measure, `sort -nr | head -n ${limit}`)}`;
   return { path, maxDepth, limit, command };
 }

@@ -1,6 +1,8 @@
 /** What is known of a saved host, and a command on it that no other tool covers. */
+
 import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { FROM_DESCRIPTOR } from '../../../server/hidden_command';
 import { shellWord } from '../../../server/shell_word';
@@ -118,8 +120,8 @@ async function waitForMore(
   context: AgentToolContext,
   { waitFor, timeoutMs, ...others }: Record<string, unknown>,
 ): Promise<AgentToolResult> {
-  if (typeof waitFor !== 'number') throw new Refusal('waitFor 必须是仍在运行的命令的编号');
-  if (others.command !== undefined) throw new Refusal('waitFor 只用于等待，不能与 command 同时使用');
+  if (typeof waitFor !== 'number') throw new Refusal(say('AGENT_WAIT_NUMBER'));
+  if (others.command !== undefined) throw new Refusal(say('AGENT_WAIT_ALONE'));
   const { executionRouter } = context;
   const limit = requireTimeout(timeoutMs);
   const execution = await executionRouter.waitFor(
@@ -135,16 +137,17 @@ async function waitForMore(
 function requireTimeout(value: unknown = 30_000): number {
   const timeoutMs = Number(value);
   if (!isWithin(timeoutMs, TERMINAL_EXEC_MIN_TIMEOUT_MS, TERMINAL_EXEC_MAX_TIMEOUT_MS))
-    throw new Refusal('Terminal 命令超时范围不合法');
+    throw new Refusal(say('AGENT_COMMAND_TIME'));
   return timeoutMs;
 }
 
 export function prepareTerminalExecInput(args: Record<string, unknown>) {
   const { command, cwd } = args;
-  if (!isText(command, TERMINAL_EXEC_MAX_COMMAND_CHARS, /\0/)) throw new Refusal('Terminal 命令不合法');
+  if (!isText(command, TERMINAL_EXEC_MAX_COMMAND_CHARS, /\0/))
+    throw new Refusal(say('AGENT_COMMAND_INVALID'));
   const reason = typeof args.missingCapability === 'string' && args.missingCapability.trim();
   if (!isText(reason, TERMINAL_EXEC_MAX_REASON_CHARS, /[\0\r\n]/))
-    throw new Refusal('必须说明专用工具缺失的能力');
+    throw new Refusal(say('AGENT_CAPABILITY_UNNAMED'));
   const maxOutputChars = Number(args.maxOutputChars ?? 65_536);
   const checked = {
     command,
@@ -153,7 +156,7 @@ export function prepareTerminalExecInput(args: Record<string, unknown>) {
   };
   const timeoutMs = requireTimeout(args.timeoutMs);
   if (!isWithin(maxOutputChars, TERMINAL_EXEC_MIN_OUTPUT_CHARS, TERMINAL_EXEC_MAX_OUTPUT_CHARS))
-    throw new Refusal('Terminal 命令输出上限不合法');
+    throw new Refusal(say('AGENT_COMMAND_OUTPUT'));
   return { ...checked, timeoutMs, maxOutputChars };
 }
 
@@ -166,10 +169,10 @@ const isWithin = (value: number, min: number, max: number) =>
 
 function requireFolder(cwd: unknown): string {
   if (!isText(cwd, TERMINAL_EXEC_MAX_CWD_CHARS, /[\0\r\n]/) || !cwd.startsWith('/'))
-    throw new Refusal('Terminal 工作目录必须是合法绝对路径');
+    throw new Refusal(say('AGENT_CWD_NOT_ABSOLUTE'));
   const [, ...names] = cwd.split('/');
   if (cwd !== '/' && names.some((name) => name === '' || name === '.' || name === '..'))
-    throw new Refusal('Terminal 工作目录必须是规范绝对路径');
+    throw new Refusal(say('AGENT_CWD_NOT_PLAIN'));
   return cwd;
 }
 

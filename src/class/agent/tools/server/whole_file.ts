@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { decodeWhole, NoTextFile, notText } from '../../resources/utf8_page';
 import type { AgentToolContext } from '../tool';
@@ -37,9 +38,9 @@ ${printed('content_base64', `head -c ${maxBytes + 1}`)}`;
   const execution = await executeAgentCommand(context, script, limits);
   const failure = failureOf(execution);
   if (failure) throw new Refusal(failure);
-  if (execution.truncated) throw new Refusal('remote file read output was truncated');
+  if (execution.truncated) throw new Refusal(say('AGENT_READ_TRUNCATED'));
   const [, text] = /^content_base64=(.*)\n$/.exec(execution.stdout) ?? [];
-  if (text === undefined) throw new Refusal('无法解析远程文件内容');
+  if (text === undefined) throw new Refusal(say('AGENT_TEXT_UNREADABLE'));
   return decodeInTurns(text, maxBytes, words);
 }
 
@@ -73,7 +74,7 @@ async function decodeInTurns(
   let size = 0;
   for (let position = 0; position < base64.length; position += PIECE_CHARS) {
     const bytes = fromBase64(base64.slice(position, position + PIECE_CHARS));
-    if (!bytes) throw new Refusal('无法解析远程文件内容');
+    if (!bytes) throw new Refusal(say('AGENT_TEXT_UNREADABLE'));
     size += bytes.length;
     if (size > maxBytes) throw new NoTextFile(`file exceeds ${maxBytes} bytes`);
     refuseBinary(bytes);
