@@ -2,7 +2,7 @@ import { useEventListener } from '@vueuse/core';
 import { findUnentered, focusDialog } from '../focus';
 
 /** The parts of the window. What a screen marks with `data-part` is one of its own. */
-const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, main [data-part]';
+const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, [data-part]';
 
 const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
 /** One comes for what a list or a terminal holds, and less for the tools above it. */
