@@ -156,7 +156,7 @@ test('what was done stays with its task, and what has an uncertain end is never 
   await messages().getByText(label('aiAgentPanel.steps.output')).click();
   await messages().getByText('is well').waitFor();
   await show({ task: 'tidy up', state: 'failed', error: 'LOCAL_AGENT_RESULT_UNKNOWN', targets: [here] });
-  await messages().getByText('请先核查实际状态').waitFor();
+  await messages().getByText('结果无法确认，不会自动重复').waitFor();
 });
 
 const WEB = 'web-01 生产 · deploy@10.0.0.5:22';
