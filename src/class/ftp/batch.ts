@@ -113,7 +113,8 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
     }),
   );
   await Promise.all(begun.map(({ whenOver }) => whenOver));
-  for (const { failure, task } of begun) {
+  for (const { failure, task, isCutOff } of begun) {
+    if (isCutOff) throw new Refusal(say('FTP_GOES_ON'));
     if (failure) throw failure;
     if (task.state === 'canceled') throw new Refusal(FTP_CANCELED);
   }

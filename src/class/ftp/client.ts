@@ -8,6 +8,7 @@ import { reasonOf } from '../../common/tell_failure';
 import { proofOf } from '../../common/tls_host';
 import { untilAborted } from '../../common/until_aborted';
 import type { PlainTextCode } from '../../rules/texts';
+import { FtpSessionStatus } from '../../types/ftp_session';
 import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
 import { serverPlace } from '../place';
 import { addressOf, type ProxyServer } from '../proxy/proxy_socket';
@@ -40,6 +41,11 @@ const SECURITY = {
 
 const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.ipv6]: 6 };
 
+/** A line that has rested for so long may carry nothing any more, as after a laptop has woken in another network. */
+const RESTED_MS = 20_000;
+/** By then a slow line has answered, too, also where it had to send something again. */
+const PROOF_MS = 6000;
+
 interface FtpLoginOptions extends FtpServer {
   /** The certificate that the server is known by; empty for one never met. */
   certificate: string;
@@ -62,6 +68,9 @@ export class FtpRefusal extends Refusal {
     super(message);
   }
 }
+
+/** The line has gone without a word, and nothing was asked over it. */
+export class SilentLine extends FtpRefusal {}
 
 /**
  * As a connection says, saved or not. The signal ends the session at any time, and whatever is running over it.
@@ -129,10 +138,13 @@ function proxyOf({ proxyType, proxyId }: FtpAccess): ProxyServer | undefined {
 export class FtpClient {
   private readonly commands: FtpCommands;
   private lastTurn: Promise<unknown> = Promise.resolve();
+  private isProving = false;
   /** An authority has signed the server's certificate. */
   isVouchedFor = false;
   /** The directory in which the login has landed; whatever comes after it may lead away from there. */
   home = Promise.resolve('/');
+
+  private end: LineEnd | undefined;
 
   private constructor(
     private readonly control: ControlConnection,
@@ -140,6 +152,7 @@ export class FtpClient {
     readonly place: string,
   ) {
     this.commands = new FtpCommands(control, place);
+    this.onEnd = () => {};
   }
 
   static async open(options: FtpLoginOptions, signal: AbortSignal): Promise<FtpClient> {
@@ -155,14 +168,27 @@ export class FtpClient {
     return this.control.hasEnded;
   }
 
-  /** Hears why the connection has ended; of its own `close` too. */
-  set onEnd(listener: (end: LineEnd) => void) {
-    this.control.onEnd = listener;
+  /** Nobody has ended it: it only carries nothing any more. */
+  get isSilent(): boolean {
+    return this.hasEnded && (this.isProving || this.end?.status === FtpSessionStatus.timeout);
   }
 
-  /** Runs `work` when all that was asked for before is done, and nothing else until it has finished. */
+  /** Hears why the connection has ended; of its own `close` too. */
+  set onEnd(listener: (end: LineEnd) => void) {
+    this.control.onEnd = (end) => {
+      this.end = end;
+      listener(end);
+    };
+  }
+
+  /**
+   * Runs `work` when all that was asked for before is done, and nothing else until it has finished. Fails with a `SilentLine`
+   * where another line could do it.
+   */
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     const turn = this.lastTurn.then(async () => {
+      await this.prove();
+      if (this.isSilent) throw new SilentLine(say('FTP_TIMEOUT'));
       try {
         return await work(this.commands);
       } catch (error) {
@@ -176,6 +202,25 @@ export class FtpClient {
   /** Whatever is running fails. */
   close(): void {
     this.control.close();
+  }
+
+  /** Another line of the same way has fallen silent. */
+  doubt(): void {
+    this.control.heardAt = Number.NEGATIVE_INFINITY;
+  }
+
+  private async prove(): Promise<void> {
+    const { control } = this;
+    if (control.hasEnded || performance.now() - control.heardAt < RESTED_MS) return;
+    this.isProving = true;
+    const limit = setTimeout(
+      () => control.closeWithError(new Error('Timeout (proof)')),
+      Math.min(PROOF_MS, control.timeout),
+    );
+    // Any answer is one.
+    await this.commands.send('NOOP').catch(() => {});
+    clearTimeout(limit);
+    this.isProving = control.hasEnded;
   }
 
   private async logIn(options: FtpLoginOptions): Promise<void> {

@@ -65,6 +65,8 @@ export class ControlConnection extends FTPContext {
   /** The command that has opened a data connection before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
+  /** When the server has said something last, by `performance.now()`. */
+  heardAt = performance.now();
   /** The commands whose replies are waited for. */
   private asked: string[] = [];
   /** The beginning of a line whose end is still to come, and the socket that it came from. */
@@ -109,6 +111,7 @@ export class ControlConnection extends FTPContext {
   /** `basic-ftp` would take a piece of a line for all of it, and the rest for the next answer. */
   protected override _onControlSocketData(piece: string): void {
     const { socket, begun } = this;
+    this.heardAt = performance.now();
     // What came before the encryption belongs to nothing that comes after it.
     const text = begun.socket === socket ? begun.text + piece : piece;
     const end = text.lastIndexOf('\n') + 1;

@@ -1,18 +1,26 @@
 import { setMaxListeners } from 'node:events';
+import { setTimeout as wait } from 'node:timers/promises';
 import { newId, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
+import { FtpSessionStatus } from '../../types/ftp_session';
 import type { FtpAccess } from '../../types/saved_ftp';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import type { ConnectionEnd } from '../transfer/connection';
-import { type FtpClient, logInToFtp, placeOfSite } from './client';
+import { type FtpClient, FtpRefusal, logInToFtp, placeOfSite, SilentLine } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
+import { LineEnd } from './control_connection';
 
 /** No server ends a connection sooner. */
 const REST_MS = 45_000;
+
+/** After so long without a way to the server the session has ended. */
+const LONGEST_SEARCH_MS = 24_000;
+/** A network takes a moment to come back, too. */
+const BETWEEN_LOGINS_MS = 2000;
 
 /** Of a connection that is open on the FTP screen; its id follows. */
 export const FTP_KEY = 'ftp:';
@@ -27,8 +35,11 @@ export interface FtpLine {
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T>;
 }
 
+/** It outlives its lines: where one carries nothing any more, as after waking in another network, it logs in once more. */
 export class FtpSession implements FtpLine {
   readonly id = newId();
+  /** Which server and login this is, and the way that leads there. */
+  readonly place: string;
   /** For transfers, so that folders open meanwhile. Where the server allows no second connection, they take turns. */
   readonly transferLine: FtpLine;
   /** What something was moved over last. */
@@ -42,40 +53,57 @@ export class FtpSession implements FtpLine {
   private isAbandoned = false;
   private beat: NodeJS.Timeout | undefined;
   private sayIdle = () => {};
+  private search: Promise<void> | undefined;
 
   constructor(
-    private readonly client: FtpClient,
+    private client: FtpClient,
     private readonly access: FtpAccess,
     readonly connectionKey: string,
+    /** Hears why nobody reaches the server any more. */
+    private readonly onLost: (end: LineEnd) => void,
   ) {
     // Every transfer waits for the session's end.
     setMaxListeners(0, this.ended);
+    this.place = client.place;
+    this.follow(client);
     this.transferLine = {
       place: client.place,
       inTurn: async (work) => {
         this.second ??= this.openSecond();
-        this.movesOver = await this.second;
-        return this.movesOver.inTurn(work);
+        const line = await this.second;
+        this.movesOver = line;
+        if (line === this.client) return this.inTurn(work);
+        return line.inTurn(work).catch((error) => {
+          if (error instanceof SilentLine) return this.transferLine.inTurn(work);
+          throw error;
+        });
       },
     };
-  }
-
-  /** Which server and login this is, and the way that leads there. */
-  get place(): string {
-    return this.client.place;
   }
 
   get home(): Promise<string> {
     return this.client.home;
   }
 
-  inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
-    return this.client.inTurn(work);
+  async inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
+    const { client } = this;
+    try {
+      return await client.inTurn(work);
+    } catch (error) {
+      if (!(error instanceof SilentLine)) throw error;
+      await this.findLine(client);
+      return this.inTurn(work);
+    }
   }
 
   /** That over which something is being moved. */
   get isLineLost(): boolean {
     return this.movesOver?.hasEnded ?? false;
+  }
+
+  /** Another one can go on with what was being moved. */
+  get isLineSilent(): boolean {
+    return this.isOpen && (this.movesOver?.isSilent ?? false);
   }
 
   /** What was lost before says nothing about what is moved next. */
@@ -87,8 +115,8 @@ export class FtpSession implements FtpLine {
     return !this.isClosing && !this.ended.aborted;
   }
 
-  tidy(tidyUp: (client: FtpClient) => Promise<void>): Promise<void> {
-    return tidyUp(this.client);
+  tidy(tidyUp: (line: FtpLine) => Promise<void>): Promise<void> {
+    return tidyUp(this);
   }
 
   /** Keeps the session open until the work is done, which the function that it gives back says. */
@@ -135,6 +163,46 @@ export class FtpSession implements FtpLine {
     this.client.close();
   }
 
+  private follow(client: FtpClient): void {
+    client.onEnd = (end) => {
+      if (client !== this.client) return;
+      if (!client.isSilent) this.onLost(end);
+      // Whoever waits for it hears why it has found none.
+      else this.findLine(client, end).catch(() => {});
+    };
+  }
+
+  private async findLine(lost: FtpClient, end?: LineEnd): Promise<void> {
+    if (lost !== this.client) return;
+    this.search ??= this.logInAgain(end).finally(() => {
+      this.search = undefined;
+    });
+    await this.search;
+  }
+
+  private async logInAgain(end = new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'))): Promise<void> {
+    const until = performance.now() + LONGEST_SEARCH_MS;
+    for (;;) {
+      try {
+        // Its proxy may be another one by now.
+        if (!this.isOpen || placeOfSite(this.access) !== this.place) throw new Refusal(say('FTP_CLOSED'));
+        const client = await logInToFtp(this.access, this.over.signal);
+        const { client: old } = this;
+        if ((await this.second) === old) this.second = undefined;
+        this.client = client;
+        return this.follow(client);
+      } catch (error) {
+        // A server shuts out whoever tries a refused login again and again.
+        const isRefused = error instanceof FtpRefusal && error.code !== undefined;
+        if (!this.isOpen || isRefused || performance.now() > until) {
+          this.onLost(end);
+          throw error;
+        }
+        await wait(BETWEEN_LOGINS_MS, undefined, { ref: false });
+      }
+    }
+  }
+
   private async openSecond(): Promise<FtpClient> {
     try {
       // Its proxy may be another one by now.
@@ -142,6 +210,7 @@ export class FtpSession implements FtpLine {
       const client = await logInToFtp(this.access, this.over.signal);
       client.onEnd = () => {
         this.second = undefined;
+        if (client.isSilent) this.client.doubt();
       };
       return client;
     } catch {
@@ -162,18 +231,17 @@ class FtpSessions {
   async open(access: FtpAccess, savedId: string = newId()): Promise<string> {
     const { document } = this;
     const client = await logInToFtp(access);
-    const session = new FtpSession(client, access, FTP_KEY + savedId);
+    const session = new FtpSession(client, access, FTP_KEY + savedId, ({ status, message }) => {
+      // Who closed it here knows already.
+      if (!this.sessions.delete(session.id)) return;
+      if (session.isOpen) sendToPage('ftp', { ftpId: session.id, status, message });
+      session.abandon();
+    });
     if (document !== this.document) {
       client.close();
       throw new Refusal(say('CONNECTION_CANCELED'));
     }
     this.sessions.set(session.id, session);
-    client.onEnd = ({ status, message }) => {
-      // Who closed it here knows already.
-      if (!this.sessions.delete(session.id)) return;
-      if (session.isOpen) sendToPage('ftp', { ftpId: session.id, status, message });
-      session.abandon();
-    };
     return session.id;
   }
 

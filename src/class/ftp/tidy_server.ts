@@ -1,25 +1,25 @@
 import { join, posix } from 'node:path';
 import { type NewFiles, tidyUp } from '../storage/files_beside';
 import { localPieces } from '../transfer/watch_source';
-import type { FtpClient } from './client';
 import { type FtpCommands, isAccepted } from './commands';
 import { timeOf } from './listing';
 import { removeFile } from './new_file';
 import { whileNobodySends } from './on_their_way';
+import type { FtpLine } from './sessions';
 import { COPIED_BYTES, inMemory, send } from './store_file';
 
 /** Later than so after the one before it no small file has come, unless somebody has changed it since. */
 const LONGEST_GAP_S = 20;
 
 /** Belongs at the beginning of every connection: removes or brings to its end what an earlier one has left. */
-export function tidyServer(client: FtpClient): Promise<void> {
-  return tidyUp(client.place, {
-    exists: (path) => client.inTurn((commands) => commands.exists(path)),
-    remove: (path) => client.inTurn((commands) => removeFile(commands, path)),
-    rename: (path, newPath) => client.inTurn((commands) => commands.rename(path, newPath)),
+export function tidyServer(line: FtpLine): Promise<void> {
+  return tidyUp(line.place, {
+    exists: (path) => line.inTurn((commands) => commands.exists(path)),
+    remove: (path) => line.inTurn((commands) => removeFile(commands, path)),
+    rename: (path, newPath) => line.inTurn((commands) => commands.rename(path, newPath)),
     finish: (content) =>
-      client.inTurn((commands) => whileNobodySends(content.into, () => finishContent(commands, content))),
-    removePart: (sent) => client.inTurn((commands) => removePart(commands, sent)),
+      line.inTurn((commands) => whileNobodySends(content.into, () => finishContent(commands, content))),
+    removePart: (sent) => line.inTurn((commands) => removePart(commands, sent)),
   });
 }
 

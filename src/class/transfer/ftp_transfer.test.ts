@@ -1,12 +1,15 @@
+import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { useFtp } from '../../../test/peers/ftp_calls';
 import { agreeing } from '../../../test/peers/person';
+import { startSocksProxy } from '../../../test/peers/proxies';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { until } from '../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../test/peers/vsftpd';
 import { Ftp, FtpOperator } from '../../services/ftp';
+import { Proxy as Proxies } from '../../services/proxy';
 import { Sftp } from '../../services/sftp';
 import type { TransferTaskDto } from './types';
 
@@ -123,4 +126,32 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       }
     },
   );
+
+  test('a line that carries nothing any more, as after waking in another network, gives way to the next one', async () => {
+    const server = await startFtpServer(['local_max_rate=4000000']);
+    const proxy = await startSocksProxy({});
+    const line = await startSlowLine(proxy.port, 100_000_000);
+    ends.push(
+      () => line.close(),
+      () => proxy.close(),
+      () => server.stop(),
+    );
+    await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
+    const access = accessToFtp(server, { proxyType: 1, proxyId: 'proxy', timeout: 2 });
+    const ftpId = await given(agreeing(FtpOperator.connect(access)));
+    const source = join(handles().userData, 'large');
+    writeFileSync(source, randomBytes(12_000_000));
+    const moved = told(FtpOperator.upload(ftpId, server.home, [source], 0));
+    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(4_000_000));
+    line.fallSilent();
+    expect(await moved).toContain('正在自动继续');
+    await until(() => expect(tasks()).toMatchObject([{ state: 'completed' }]));
+    expect(readFileSync(join(server.home, 'large')).equals(readFileSync(source))).toBe(true);
+
+    line.fallSilent();
+    const rested = vi.spyOn(performance, 'now').mockImplementation(() => Date.now());
+    expect(await told(FtpOperator.list(ftpId, server.home))).toMatchObject([{ name: 'large' }]);
+    rested.mockRestore();
+    expect(handles().events('ftp')).toEqual([]);
+  });
 });

@@ -27,6 +27,12 @@ const REPLIES: Record<number, TransferErrorCode> = {
   553: 'SFTP_TRANSFER_NAME_REFUSED',
 };
 
+/**
+ * Some servers lose every line at the same place. Others keep what was cut off from everybody while they wait for the rest, so
+ * that the first attempt after it fails, too.
+ */
+const FRUITLESS_ATTEMPTS = 3;
+
 /** Sends or fetches a file or a folder over FTP, and tells the FTP screen how far it is. */
 export class FtpTransfer extends RunningTransfer {
   /** A server hangs up on a file that rests. */
@@ -50,6 +56,13 @@ export class FtpTransfer extends RunningTransfer {
     this.whenOver = new Promise((resolve) => {
       this.sayOver = resolve;
     });
+  }
+
+  override get isCutOff(): boolean {
+    const { errorCode, completedBytes, previousAttempts } = this.task;
+    const isFurther = previousAttempts.every((earlier) => earlier.completedBytes < completedBytes);
+    const mayGoOn = isFurther || previousAttempts.length < FRUITLESS_ATTEMPTS;
+    return errorCode === 'SFTP_TRANSFER_DISCONNECTED' && this.session.isLineSilent && mayGoOn;
   }
 
   override start(): Promise<void> {

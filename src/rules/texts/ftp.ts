@@ -34,6 +34,11 @@ export const FTP_TEXTS = {
   FTP_IMPORT_EMPTY: ['至少要导入一个连接', 'The file holds no connections to import', '至少要匯入一個連線'],
   FTP_CONNECTION_GONE: ['此连接已不存在', 'This connection no longer exists', '此連線已不存在'],
   FTP_TIMEOUT: ['连接超时', 'The server didn’t answer in time', '連線逾時'],
+  FTP_GOES_ON: [
+    '连接曾经中断，传输正在自动继续，进度见传输列表',
+    'The line was lost for a while. The transfer goes on by itself, as the list of transfers shows',
+    '連線曾經中斷，傳輸正在自動繼續，進度見傳輸列表',
+  ],
   FTP_CLOSED_BY_SERVER: ['服务器结束了连接', 'The server ended the connection', '伺服器結束了連線'],
   FTP_NO_DATA_CONNECTION: [
     '无法连接服务器传输数据的端口 {port}：{reason}',
