@@ -1,3 +1,4 @@
+import { sql } from 'drizzle-orm';
 import { index, integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core';
 import type { AgentEventType } from '../rules/agent_events';
 import type { AgentRunState, AgentRunStatus } from '../rules/agent_run_states';
@@ -74,6 +75,9 @@ export const AgentRun = sqliteTable(
   ],
 );
 
+/** The few events that are looked for in all runs at each start. An index serves a query that says the same to the letter. */
+export const IS_OF_COMMAND = sql`type IN ('command_begun', 'command_left', 'command_over')`;
+
 /** What happened in a run, in order and without gaps. */
 export const AgentRunEvent = sqliteTable(
   'agent_run_events',
@@ -94,5 +98,6 @@ export const AgentRunEvent = sqliteTable(
     uniqueIndex('agent_run_events_sequence').on(table.runId, table.sequence),
     // Old events are looked for among all.
     index('agent_run_events_created').on(table.createdTime),
+    index('agent_run_events_commands').on(table.runId, table.type).where(IS_OF_COMMAND),
   ],
 );

@@ -1,6 +1,6 @@
 import { and, asc, desc, eq, gt, inArray, max, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
-import { AgentRunEvent } from '../../../entity/agent_conversation';
+import { AgentRunEvent, IS_OF_COMMAND } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentEventType } from '../../../rules/agent_events';
 import type { AgentRunState } from '../../../rules/agent_run_states';
@@ -15,8 +15,6 @@ import { boundedCount, countToSkip } from './bounded_count';
 import { afterAgentDatabaseAccess, agentDatabase, withAgentTransaction } from './database';
 
 export type AgentRunEventRow = typeof AgentRunEvent.$inferSelect;
-
-const COMMAND_EVENTS: AgentEventType[] = ['command_begun', 'command_left', 'command_over'];
 
 interface OpenCommand {
   runId: string;
@@ -60,20 +58,19 @@ export class AgentEventLog {
   /** Of the commands that runs have begun on servers, those of which nobody has heard that they are over. */
   listOpenCommands(): OpenCommand[] {
     const { type, runId } = AgentRunEvent;
-    const countOf = (kind: AgentEventType) => sql`sum(${type} = ${kind})`;
-    // What a command was is ciphered, and nearly all are over.
+    // Which command an event is about is ciphered, and nearly all have two: it began, and was over.
     const runIds = agentDatabase()
       .select({ runId })
       .from(AgentRunEvent)
-      .where(inArray(type, COMMAND_EVENTS))
+      .where(IS_OF_COMMAND)
       .groupBy(runId)
-      .having(sql`max(${countOf('command_begun')}, ${countOf('command_left')}) > ${countOf('command_over')}`)
+      .having(sql`count(*) > 2 * sum(${type} = 'command_over')`)
       .all()
       .map((row) => row.runId);
     const events = agentDatabase()
       .select()
       .from(AgentRunEvent)
-      .where(and(inArray(runId, runIds), inArray(type, COMMAND_EVENTS)))
+      .where(and(inArray(runId, runIds), IS_OF_COMMAND))
       .orderBy(asc(AgentRunEvent.sequence))
       .all();
     const open = new Map<string, OpenCommand>();

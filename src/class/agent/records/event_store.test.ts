@@ -1,13 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { localSnapshot } from '../../../../test/peers/native_call';
 import { AgentConversation } from '../../../entity/agent_conversation';
+import type { AgentEventType } from '../../../rules/agent_events';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { LocalSessionState } from '../../../types/local_agent_session';
 import { insertRow } from '../../database/rows';
-import { withAgentTransaction } from './database';
+import { agentDatabase, withAgentTransaction } from './database';
 import type { AgentRunEventRow } from './event_log';
 import { AgentEventStore } from './event_store';
 
@@ -197,4 +198,28 @@ test('work on this machine is noted for each environment, and only ever moves fo
     ['local_session_closed', 'preparing'],
     ['local_session_closed', 'preparing'],
   ]);
+});
+
+test('a command counts as at work until its own end is heard, whichever others of its run have ended', () => {
+  const runId = newRun();
+  const hear = (type: AgentEventType, shell: string) => store.append(runId, type, 'tool_running', { shell });
+  hear('command_begun', 'long');
+  // Of short ones nobody hears before their line is cut.
+  hear('command_left', 'short');
+  hear('command_over', 'short');
+  expect(store.listOpenCommands()).toEqual([{ runId, type: 'command_begun', payload: { shell: 'long' } }]);
+  hear('command_over', 'long');
+  expect(store.listOpenCommands()).toEqual([]);
+});
+
+test('news that nobody depends on never stop the work that they are about', () => {
+  const runId = newRun();
+  const { $client } = agentDatabase();
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+  $client.pragma('query_only = ON');
+  expect(() => store.append(runId, 'model_waiting', 'model_call', {})).toThrow();
+  store.note(runId, 'model_waiting', {});
+  $client.pragma('query_only = OFF');
+  store.note(runId, 'model_waiting', { reason: 'outage' });
+  expect(told.map(({ type, state }) => [type, state])).toEqual([['model_waiting', 'created']]);
 });

@@ -196,6 +196,16 @@ export class AgentEventStore extends AgentApprovalStore {
     });
   }
 
+  /** What nobody's work rests on: it goes on also when that can't be written down. */
+  note(runId: string, type: AgentEventType, payload: unknown): void {
+    try {
+      const run = this.getRun(runId);
+      if (run) this.append(runId, type, run.state, payload);
+    } catch (error) {
+      console.error('agent event error:', error);
+    }
+  }
+
   /** Saved in the order of the calls, and no longer once the run has ended. */
   async saveCheckpoint(runId: string, state: AgentCheckpoint): Promise<void> {
     await workWithTexts('saveCheckpoint', runId, state);

@@ -3,6 +3,7 @@
  * reads them all the same, and they are stored as soon as that works.
  */
 import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
+import { isUnwritable } from './database';
 
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
@@ -25,7 +26,8 @@ export function keepEnd(runId: string, end: RunEnd, store: () => void): void {
       try {
         store();
         ends.delete(runId);
-      } catch {
+      } catch (error) {
+        if (!isUnwritable(error)) console.error('agent run end error:', error);
         tryAfter(Math.min(2 * pauseMs, LONGEST_PAUSE_MS));
       }
     }, pauseMs).unref();

@@ -38,8 +38,11 @@ export function showLeftCommand(
   const end = async () => {
     const limits = { asRoot, timeoutMs: 2 * ANSWER_LIMIT_MS };
     const own = login ?? new HostLogin(requireHost(connectionId));
-    await own.run(WHOEVER_WAITS, endShellScript(shell), limits);
-    if (!login) void own.close();
+    try {
+      await own.run(WHOEVER_WAITS, endShellScript(shell), limits);
+    } finally {
+      if (!login) void own.close();
+    }
   };
   const ends = endings.get(runId) ?? new Set();
   endings.set(runId, ends.add(end));
@@ -96,22 +99,12 @@ export async function endLeftCommands(runId: string): Promise<void> {
   await Promise.all([...(endings.get(runId) ?? [])].map((end) => end()));
 }
 
-/**
- * In the run's record, from its beginning on: should the program be killed, the next one asks the server for it. It goes on
- * also when that can't be written down.
- */
-export function storeCommand(
+/** In the run's record, from its beginning on: should the program be killed, the next one asks the server for it. */
+export const storeCommand = (
   runId: string,
   type: 'command_begun' | 'command_left' | 'command_over',
   command: LeftCommand & { connectionId: string },
-): void {
-  try {
-    const run = agentStore().getRun(runId);
-    if (run) agentStore().append(runId, type, run.state, command);
-  } catch (error) {
-    console.error(error);
-  }
-}
+): void => agentStore().note(runId, type, command);
 
 /** Both the call that has lost a command and the end of its run ask for it. */
 const followed = new Set<string>();

@@ -63,8 +63,7 @@ async function carryOut(
     const isOtherModel = run.modelId !== modelId;
     if (isOtherModel) store.changeModel(runId, modelId);
     client.hasAnswered = run.iterations > 0;
-    client.onWaiting = (waiting) =>
-      store.append(runId, 'model_waiting', store.requireRun(runId).state, waiting ?? {});
+    client.onWaiting = (waiting) => store.note(runId, 'model_waiting', waiting ?? {});
     const runtime = new AgentRuntime({
       llm: client,
       tools: createBuiltinAgentTools(),
