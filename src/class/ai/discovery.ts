@@ -158,7 +158,7 @@ const WINDOW_FIELDS = [
   ...['max_input_tokens', 'inputTokenLimit', 'context_length', 'context_window', 'max_model_len'],
   ...['max_context_length', 'n_ctx', 'n_ctx_train'],
 ];
-const OUTPUT_FIELDS = [...['max_output_tokens', 'outputTokenLimit', 'max_completion_tokens', 'max_tokens']];
+const OUTPUT_FIELDS = ['max_output_tokens', 'outputTokenLimit', 'max_completion_tokens', 'max_tokens'];
 
 function sizesOf(
   entry: Record<string, unknown>,

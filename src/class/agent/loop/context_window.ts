@@ -32,7 +32,7 @@ export interface ContextLimits {
   maxOutputTokens?: number;
 }
 
-export interface PreparedContext {
+interface PreparedContext {
   messages: AgentMessage[];
   /** For the next request of the same conversation. */
   shortened?: ShortenedContext | undefined;

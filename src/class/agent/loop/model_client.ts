@@ -18,7 +18,7 @@ import {
 import { abortableDelay, getAgentModelRetryDecision, getOutageDelay, readFailure } from './model_retry';
 
 /** Why a request takes long. */
-export interface ModelWaiting {
+interface ModelWaiting {
   /** The service can't be reached or is busy, or it says nothing. */
   reason: 'outage' | 'silence';
   /** When it is asked once more, or no longer waited for; ISO 8601, UTC. */

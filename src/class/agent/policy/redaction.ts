@@ -5,7 +5,7 @@
 import { redactLiteralSecrets } from './literal_secrets';
 
 export const REDACTED = '[redacted]';
-export const REDACTED_PEM = '[redacted-pem]';
+const REDACTED_PEM = '[redacted-pem]';
 /** Enough for every event; longer results are cut, not left out. */
 export const MAX_JSON_CHARS = 65_536;
 

@@ -4,6 +4,7 @@ import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
+import type { AgentEventType } from '../../../rules/agent_events';
 import {
   AGENT_STATUS_OF_STATE,
   AGENT_TERMINAL_STATUSES,

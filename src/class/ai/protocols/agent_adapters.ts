@@ -7,7 +7,6 @@ import { AnthropicMessagesAdapter } from './anthropic_messages';
 import { GeminiNativeAdapter } from './gemini_native';
 import { OpenAiAdapter } from './openai_adapter';
 import { OpenAiCompatibleAdapter } from './openai_compatible';
-
 import { DeepSeekChatAdapter, KimiChatAdapter, QwenChatAdapter, ZhipuChatAdapter } from './vendor_chat';
 
 const AGENT_ADAPTER_FACTORIES: Record<AiAgentAdapter, new (config: AgentProviderConfig) => ProtocolAdapter> =

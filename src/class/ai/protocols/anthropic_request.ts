@@ -17,7 +17,7 @@ const EXTENDED_EFFORT_MODELS = ['claude-opus-4-5'];
 const INTERLEAVED_THINKING_MODELS = [
   ...['claude-opus-4-5', 'claude-sonnet-4-5', 'claude-opus-4-1', 'claude-opus-4', 'claude-sonnet-4'],
 ];
-/** Neither think. */
+/** The models before those don't think. */
 const THOUGHTLESS_MODEL = /^claude-(3-(?!7)|[12]|instant)/;
 
 export const isInterleaving = (model: string) => familyIn(INTERLEAVED_THINKING_MODELS, model) !== undefined;

@@ -6,7 +6,7 @@ import { prepareNativeDirectory } from '../calls/working_folder';
 import { resultOfRun } from './command';
 import { requireLasting } from './lasting_command';
 
-export const WAIT_MS = { least: 1000, usual: 120_000, most: 600_000 };
+const WAIT_MS = { least: 1000, usual: 120_000, most: 600_000 };
 
 /** For more of a command that has gone on after its time limit. */
 export async function prepareCommandWait(

@@ -53,7 +53,7 @@ export class LastingCommand implements LeftOperation {
     if (signal.aborted) this.cancel();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const late = new Promise<undefined>((resolve) => {
-      timer = setTimeout(() => resolve(undefined), limitMs);
+      timer = setTimeout(() => resolve(undefined), limitMs).unref();
     });
     commands.delete(this.number);
     try {
