@@ -143,6 +143,22 @@ test('the limit ends the wait and not the command, which its task can wait for a
   expect(await left?.settled).toBe('cancelled');
 });
 
+test('a command that could not even start within its limit gives its place back', async () => {
+  let fail = (_error: Error) => {};
+  const run: NativeRunner = () =>
+    new Promise((_, reject) => {
+      fail = reject;
+    });
+  const host = { run, places: new ProcessPlaces(1) };
+  const command = async () =>
+    prepareNativeCommand(nativeCall(folder), requestOf('true', { timeoutMs: 1000 }), host);
+  expect(await (await command()).execute(signal)).toMatchObject({ data: { status: 'running' } });
+  expect(await (await command()).execute(signal)).toEqual(failed('LOCAL_AGENT_LIMIT_EXCEEDED'));
+  fail(new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE'));
+  await Promise.resolve();
+  expect(await (await command()).execute(signal)).toMatchObject({ data: { status: 'running' } });
+});
+
 test('two commands run at once; one of which something is left keeps its place as long', async () => {
   const ends: (() => void)[] = [];
   const run: NativeRunner = vi.fn(async () => {

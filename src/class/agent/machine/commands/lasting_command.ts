@@ -1,4 +1,4 @@
-import { contextError } from '../../policy/local_errors';
+import { contextError, LocalAgentContextError } from '../../policy/local_errors';
 import type { LeftOperation } from '../../tools/local_execution';
 import { type NativeProcessResult, type NativeRunOptions, UnfinishedNativeRun } from './native_run';
 
@@ -73,10 +73,12 @@ export class LastingCommand implements LeftOperation {
 
   /** Calls back once nothing of it is left. When nobody can say that, it never does. */
   whenGone(callback: () => void): void {
-    this.result.then(
-      () => this.forget(callback),
-      (error) => error instanceof UnfinishedNativeRun && void error.gone.then(() => this.forget(callback)),
-    );
+    const forget = () => this.forget(callback);
+    this.result.then(forget, (error) => {
+      if (error instanceof UnfinishedNativeRun) void error.gone.then(forget);
+      // It was never started.
+      else if (error instanceof LocalAgentContextError) forget();
+    });
   }
 
   private forget(callback: () => void): void {
