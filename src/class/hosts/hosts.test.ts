@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { asInPage } from '../../../test/peers/as_in_page';
 import { type Handles, openHandles } from '../../../test/peers/handles';
-import { decodeMessages, encodeMessages } from '../../bridge/wire';
 import { requireHandle } from '../../common/common';
 import { TerminalCredential } from '../../services/term_credential';
 import { TermGroup } from '../../services/term_group';
@@ -42,14 +42,6 @@ async function tree() {
   const listed = await Terminal.list();
   if (!listed.ok) throw new Error(listed.error);
   return asInPage(listed.data) as HostTree;
-}
-
-/** With lists in the place of packed ones. */
-function asInPage(value: unknown): unknown {
-  const pieces: unknown[][] = [];
-  const frames = encodeMessages([['event', '', value]]);
-  const texts = frames.map((frame) => (typeof frame === 'string' ? frame : new TextDecoder().decode(frame)));
-  return texts.flatMap((text) => decodeMessages(text, pieces))[0]?.[2];
 }
 
 /** Every list of the tree as its names with their numbers, so that a wrong count shows at once. */

@@ -150,11 +150,15 @@ export class SftpTransferHistory {
   }
 
   /** The newest task comes first; those that were queued together stay in their order. */
-  list(sourceId: string): TransferTaskList {
+  list(sourceId: string): TransferTaskList<Stored[]> {
     this.source(sourceId);
     this.save({});
-    const tasks = this.tasksOf(sourceId).map((task) => this.owner.decorate(task));
-    return { sourceId, revision: this.revision, tasks };
+    return { sourceId, revision: this.revision, tasks: this.tasksOf(sourceId) };
+  }
+
+  /** With what can be done about it now. */
+  view(task: Stored): TransferTaskDto {
+    return this.owner.decorate(task);
   }
 
   get({ sourceId, taskId, attempt }: TransferIdentity): Stored {

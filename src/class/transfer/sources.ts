@@ -1,7 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { FtpConnection } from '../../entity/ftp';
 import { Terminal } from '../../entity/terminal';
+import { PackedList, piecesOf } from '../../types/packed_list';
 import { HostSystem } from '../../types/saved_host';
 import { findRow } from '../database/rows';
 import { sha256 } from '../digest';
@@ -15,7 +17,15 @@ import { isToldByHistory, SftpTransferError, transferErrorCode } from './errors'
 import type { SftpTransferHistory } from './history';
 import { transferRecord, transferText } from './requests';
 import { MAX_LABEL_LENGTH } from './state';
-import type { TransferSource, TransferSourceList, TransferSourceView, TransferTaskList } from './types';
+import type {
+  TransferSource,
+  TransferSourceList,
+  TransferSourceView,
+  TransferTaskDto,
+  TransferTaskList,
+} from './types';
+
+const PACKED_AT_ONCE = 300;
 
 /** Of a saved host's connection; its id follows. */
 const SAVED_HOST = 'terminal:';
@@ -125,9 +135,17 @@ export class TransferSources {
     return this.history().listSources((sourceId) => this.connectedTermIds(sourceId));
   }
 
-  async listTasks(query: unknown): Promise<TransferTaskList> {
+  /** Thousands are packed little by little. Whoever reads it knows by each task's version what has changed meanwhile. */
+  async listTasks(query: unknown): Promise<TransferTaskList<PackedList<TransferTaskDto>>> {
     this.verify();
-    return this.history().list(transferText(transferRecord(query).sourceId, 36));
+    const history = this.history();
+    const { tasks, ...list } = history.list(transferText(transferRecord(query).sourceId, 36));
+    const pieces: PackedList<TransferTaskDto>['pieces'] = [];
+    for (let at = 0; at < tasks.length; at += PACKED_AT_ONCE) {
+      pieces.push(...piecesOf(tasks.slice(at, at + PACKED_AT_ONCE).map((task) => history.view(task))));
+      await nextTurn();
+    }
+    return { ...list, tasks: new PackedList(pieces) };
   }
 
   private link(connection: TransferConnection, create: boolean): TransferSource | undefined {

@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { asInPage } from '../../../test/peers/as_in_page';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
@@ -30,7 +31,7 @@ import { sftpSessions } from '../sftp/sessions';
 import { knownHosts } from '../trust/known_hosts';
 import { transferErrorCode } from './errors';
 import { transfers } from './transfers';
-import type { TransferAction, TransferSourceQuery, TransferTaskDto } from './types';
+import type { TransferAction, TransferSourceQuery, TransferTaskDto, TransferTaskList } from './types';
 
 const HOST_ID = '77';
 
@@ -432,7 +433,7 @@ test('a saved host that is pointed elsewhere keeps its history and loses its con
   expect(await outcome(transfers().sources.openFor(task.sourceId))).toBe('SFTP_TRANSFER_SOURCE_MISMATCH');
   lead(0);
   move('elsewhere.example');
-  const { tasks: listed } = await transfers().sources.listTasks(task);
+  const { tasks: listed } = asInPage(await transfers().sources.listTasks(task)) as TransferTaskList;
   expect(listed.find(({ taskId }) => taskId === task.taskId)?.capabilities.openRemote).toBe(false);
   expect(tasks()).toMatchObject([{ capabilities: { openRemote: false } }]);
   expect(await outcome(transfers().control.remoteLocation(task))).toBe('SFTP_TRANSFER_DISCONNECTED');

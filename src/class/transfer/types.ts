@@ -188,11 +188,11 @@ export interface TransferSourceList {
   sources: TransferSourceView[];
 }
 
-export interface TransferTaskList {
+export interface TransferTaskList<Tasks = TransferTaskDto[]> {
   sourceId: string;
   revision: number;
   /** The newest comes first. */
-  tasks: TransferTaskDto[];
+  tasks: Tasks;
 }
 
 export interface RemovedTransfer {
