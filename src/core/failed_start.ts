@@ -1,8 +1,9 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { buildFolder } from '../common/builds';
-import { messageOf } from '../common/errors';
+import { isDiskFull, messageOf } from '../common/errors';
 import { say } from '../common/say';
+import { reasonOf } from '../common/tell_failure';
 
 /** A package is missing, was made for another Node, or needs a newer system. */
 const UNLOADABLE = ['ERR_DLOPEN_FAILED', 'MODULE_NOT_FOUND', 'ERR_MODULE_NOT_FOUND'];
@@ -15,6 +16,7 @@ export function explainFailure(error: unknown, userData = ''): string {
   // The rest lists who has asked for it.
   const [reason = ''] = messageOf(error).split('\n');
   const { code = '' } = error as { code?: string };
+  if (isDiskFull(error)) return reasonOf(error);
   const foreign = CLOSED.includes(code) && userData && findForeignFile(userData);
   if (foreign) return say('DATA_OF_OTHERS', { file: foreign, folder: userData });
   if (!UNLOADABLE.includes(code)) return messageOf(error);

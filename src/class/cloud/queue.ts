@@ -1,6 +1,8 @@
 import { and, asc, eq, gt, inArray, like, max, notExists, or } from 'drizzle-orm';
 import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
+import { CodedError, isDiskFull } from '../../common/errors';
+import { say } from '../../common/say';
 import { CloudSync } from '../../entity/cloud_sync';
 import { changedFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
@@ -46,8 +48,8 @@ export type QueuedChange = typeof CloudSync.$inferSelect;
 
 /**
  * Queues a change of a synced record for the cloud, in the transaction that makes the change. Until
- * the first snapshot nothing is queued, since that takes in every record anyway. It never fails: the
- * change itself must stand even when it cannot be queued.
+ * the first snapshot nothing is queued, since that takes in every record anyway. It never fails by itself: the
+ * change must stand even when it cannot be queued. Only a full disk takes back both.
  */
 export function addQueue<T extends { id: string }>(
   table: SyncedTable,
@@ -61,6 +63,9 @@ export function addQueue<T extends { id: string }>(
     if (isLocked()) return void whenUnlocked().then(() => addQueue(table, action, value, null));
     (tx ?? requireHandle('dataSource')).transaction((inner) => queueChange(inner, table, action, value));
   } catch (error) {
+    // SQLite may have ended the whole transaction by then: what follows in it would be saved by halves.
+    const isEnded = tx !== null && !requireHandle('dataSource').$client.inTransaction;
+    if (isEnded || (tx && isDiskFull(error))) throw new CodedError(say('DISK_FULL'), 'SQLITE_FULL');
     console.error('cloud sync queue error:', error);
   }
 }

@@ -133,3 +133,16 @@ test('what comes twice from another device has one place, and is not sent back',
   expect(await outline()).toBe('1 g (1 a), 2 b');
   expect(data.queued()).toEqual([]);
 });
+
+test('on a full disk a command is saved with its place in the cloud queue, or not at all', async () => {
+  const { $client } = requireHandle('dataSource');
+  const answers = new Set<string | undefined>();
+  for (let room = 0; room < 12; room++) {
+    $client.exec('VACUUM');
+    $client.pragma(`max_page_count = ${Number($client.pragma('page_count', { simple: true })) + room}`);
+    answers.add(await error(Command.add(`with ${room}`, 'x'.repeat(9000), '')));
+    const count = (table: string) => $client.prepare(`SELECT count(*) FROM ${table}`).pluck().get();
+    expect(count('cloud_sync')).toBe(count('commands'));
+  }
+  expect([...answers]).toEqual(['磁盘空间不足，请腾出空间后重试', undefined]);
+});

@@ -1,5 +1,6 @@
 import { chmodSync, lstatSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isDiskFull } from '../../common/errors';
 
 /** Says at once, and in words, what would otherwise surface as some file's error. */
 export function makeDataFolder(folder: string, firstFile: string): void {
@@ -8,7 +9,8 @@ export function makeDataFolder(folder: string, firstFile: string): void {
     makeFolder(folder);
     // Rights alone don't tell: root has them all, also where nobody can write.
     writeFileSync(firstFile, '', { flag: 'a', mode: 0o600 });
-  } catch {
+  } catch (error) {
+    if (isDiskFull(error)) throw error;
     throw new Error(`数据文件夹无法写入：${folder}`);
   }
   closeToOthers(folder);
