@@ -14,14 +14,14 @@ export const AgentFileChange = sqliteTable('agent_file_changes', {
   /** Where that host led then, see `class/place`; empty in records of earlier versions. */
   place: text('place').notNull().default(''),
   path: text('path').notNull(),
-  /** Holds what the file was before; empty when there was none. */
+  /** Holds what the file of a server was before; on this machine only in records of earlier versions. */
   backupPath: text('backup_path').notNull(),
   /** Of the file before the change: as the agent had read it, and as it was found. */
   expectedSha256: text('expected_sha256').notNull(),
   originalSha256: text('original_sha256').notNull().default(''),
   appliedSha256: text('applied_sha256').notNull().default(''),
   validator: text('validator').$type<'none' | 'nginx' | 'apache' | 'sshd'>().notNull().default('none'),
-  /** Of a file on an FTP server, beside which anybody could read a copy: its bytes in Base64. */
+  /** Of every other file, beside which a web server could deliver a copy: its bytes in Base64. */
   oldContent: encryptedText('old_content').notNull().default(''),
   /** JSON that tells which file it was, never what it held; empty for other machines. */
   localMetadata: text('local_metadata').notNull().default(''),

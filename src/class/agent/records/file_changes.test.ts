@@ -87,7 +87,7 @@ test.each<[AgentFileChangeStatus, boolean]>([
 });
 
 test('a change of this machine belongs to one of its environments', async () => {
-  const created = await store.createNative(native(), change('1'));
+  const created = await store.createNative(native(), null, change('1'));
   store.markApplied({ ...created, localMetadata: '{"version":"a"}' }, 'old');
   const upperCase = { ...target, deviceId: target.deviceId.toUpperCase() };
   expect(store.getNativeChange('1', upperCase)).toMatchObject({
@@ -105,8 +105,12 @@ test('a change of this machine belongs to one of its environments', async () => 
       throw new LocalAgentContextError('LOCAL_AGENT_AUTHORIZATION_REVOKED');
     },
   });
-  await expect(store.createNative(revoked, change('2'))).rejects.toThrow('LOCAL_AGENT_AUTHORIZATION_REVOKED');
-  await expect(store.createNative(native(), change('1'))).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
+  await expect(store.createNative(revoked, null, change('2'))).rejects.toThrow(
+    'LOCAL_AGENT_AUTHORIZATION_REVOKED',
+  );
+  await expect(store.createNative(native(), null, change('1'))).rejects.toThrow(
+    'LOCAL_AGENT_REQUEST_CONFLICT',
+  );
   expect(store.list()).toHaveLength(1);
 
   const elsewhere = { ...revoked, snapshot: { target: other } };

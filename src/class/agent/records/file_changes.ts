@@ -32,6 +32,12 @@ interface NewFileChange
   place?: string | undefined;
 }
 
+/** Of a file whose old content is kept with the record. */
+type KeptFileChange = Omit<NewFileChange, 'backupPath' | 'validator'>;
+
+const keep = (old: Buffer | null) =>
+  ({ backupPath: '', validator: 'none', oldContent: old?.toString('base64') ?? '' }) as const;
+
 /** The call of a tool that changes a file, or takes a change back. */
 interface FileChangeCall {
   runId: string;
@@ -82,10 +88,15 @@ export class AgentFileChangeStore {
     return this.store({ ...change, runId, toolCallId, terminalId });
   }
 
-  async createNative(call: NativeFileChangeCall, change: NewFileChange): Promise<AgentFileChangeRow> {
+  /** With the old content; null for a new file. */
+  async createNative(
+    call: NativeFileChangeCall,
+    old: Buffer | null,
+    change: KeptFileChange,
+  ): Promise<AgentFileChangeRow> {
     const { runId, operationId: toolCallId } = call;
     const targetRef = targetText(call.snapshot.target);
-    return this.store({ ...change, runId, toolCallId, terminalId: '', targetRef }, () => {
+    return this.store({ ...keep(old), ...change, runId, toolCallId, terminalId: '', targetRef }, () => {
       call.assertCurrent();
       if (findRow(agentDatabase(), AgentFileChange, change.id))
         throw new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');
@@ -97,13 +108,13 @@ export class AgentFileChangeStore {
     { runId, toolCallId = '' }: FileChangeCall,
     ref: AgentRemoteResourceRef,
     old: Buffer,
-    change: Omit<NewFileChange, 'backupPath' | 'validator'>,
+    change: KeptFileChange,
   ): Promise<AgentFileChangeRow> {
-    const kept = { backupPath: '', validator: 'none', oldContent: old.toString('base64') } as const;
     const targetRef = JSON.stringify(ref);
-    return this.store({ ...change, ...kept, runId, toolCallId, terminalId: '', targetRef });
+    return this.store({ ...keep(old), ...change, runId, toolCallId, terminalId: '', targetRef });
   }
 
+  /** Where the record names no copy. */
   readOldContent({ id }: AgentFileChangeRow): Buffer {
     const [row] = agentDatabase()
       .select({ oldContent })

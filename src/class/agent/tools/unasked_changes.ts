@@ -6,7 +6,8 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
 import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
-import { type AgentFileChangeRow, AgentFileChangeStore } from '../records/file_changes';
+import { type AgentFileChangeRow, AgentFileChangeStore, oldDigestOf } from '../records/file_changes';
+import { decodeWhole } from '../resources/utf8_page';
 import { changedSince, showFile } from './findings';
 import type { LocalCall, ReadText } from './local_execution';
 import { parseFileRef, readResource } from './resource_texts';
@@ -63,8 +64,8 @@ export async function findUnaskedChanges(
       continue;
     }
     const { content, sha256 } = after;
-    if (standing && sha256 === (standing.originalSha256 || standing.expectedSha256)) continue;
-    const before = standing?.backupPath && (await read({ ...change, path: standing.backupPath }));
+    if (standing && sha256 === oldDigestOf(standing)) continue;
+    const before = standing && (await readOld(standing, (path) => read({ ...change, path })));
     // It was refused, as nothing but its record says.
     if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
       continue;
@@ -82,6 +83,17 @@ export async function assertAsShown({ changed }: AgentFindings, { read }: TextPl
     const file = { ref: parseAgentResourceRef(ref, 'ref'), path, asRoot: asRoot === true };
     if ((await read(file))?.sha256 !== sha256) throw changedSince(path);
   }
+}
+
+/** Empty for a new file; undefined where the copy is gone, and for what is no text. */
+async function readOld(
+  change: AgentFileChangeRow,
+  read: (path: string) => Promise<ReadText | undefined>,
+): Promise<{ content: string } | '' | undefined> {
+  if (change.backupPath) return read(change.backupPath);
+  if (!oldDigestOf(change)) return '';
+  const old = await decodeWhole(new AgentFileChangeStore().readOldContent(change));
+  return old && { content: old.text };
 }
 
 const TAKEN_BACK: readonly AgentFileChangeStatus[] = ['rolled_back', 'rolled_back_validation_failed'];

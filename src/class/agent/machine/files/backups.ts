@@ -11,8 +11,8 @@ import { readWhole } from './reading';
 const { signal } = new AbortController();
 
 /**
- * The copies of old texts that the changes of these runs have left beside their files. They go with the records, by
- * which alone they could be put back, and only while nobody has changed or replaced them.
+ * The copies of old texts that the changes of these runs have left beside their files in earlier versions. They go with
+ * the records, by which alone they could be put back, and only while nobody has changed or replaced them.
  */
 export async function removeBackups(runIds: string[]): Promise<void> {
   const { runId, backupPath, expectedSha256, localMetadata } = AgentFileChange;

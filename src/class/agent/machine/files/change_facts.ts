@@ -19,7 +19,7 @@ export interface ChangeFacts {
   operation: 'write' | 'create';
   /** Of the file once it was changed. */
   version?: string;
-  /** Of the copy of the old file. */
+  /** Of the copy beside the file, in records of earlier versions. */
   backupVersion?: string;
 }
 
@@ -38,9 +38,6 @@ type CallIdentity = Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snap
 export function changeIdOf({ runId, operationId, snapshot }: CallIdentity): string {
   return sha256(JSON.stringify([asLocalTarget(snapshot.target), runId, operationId])).slice(0, 48);
 }
-
-/** The copy of the old text, beside the file. */
-export const backupNameOf = (call: CallIdentity) => `.kv-agent-${changeIdOf(call)}.backup`;
 
 export const intentOf = (approved: Readonly<Record<string, unknown>>) => sha256(JSON.stringify(approved));
 
@@ -92,9 +89,10 @@ export function findOwnFacts(
  * knows the end of.
  */
 export function findRestorable(
-  { status }: AgentFileChangeRow,
+  { status, backupPath }: AgentFileChangeRow,
   { operation, version, backupVersion }: ChangeFacts,
 ) {
   const isWritten = (status === 'applied' || status === 'rollback_failed') && operation === 'write';
-  return isWritten && version && backupVersion ? { version, backupVersion } : undefined;
+  const isKept = backupVersion !== undefined || !backupPath;
+  return isWritten && version && isKept ? { version, backupVersion } : undefined;
 }

@@ -10,12 +10,15 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { eq } from 'drizzle-orm';
 import { describe, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
+import { AgentFileChange } from '../../../../entity/agent_file_change';
 import { sha256 } from '../../../digest';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { localAgentModelObservation } from '../../policy/local_audit';
+import { agentDatabase } from '../../records/database';
 import { deleteLeftRows } from '../../upkeep/run_deletion';
 import type { NativeFileToolName } from './operation';
 import { takeBackHere } from './person_rollback';
@@ -274,9 +277,16 @@ describe('an approval', () => {
 
 describe('a change', () => {
   const changeOf = (result: { data?: unknown }) => (result.data as { changeId: string }).changeId;
-  const backupOf = (changeId: string) => `.kv-agent-${changeId}.backup`;
+  /** As earlier versions have left it: beside the file. */
+  function leaveBackup(changeId: string): string {
+    const name = `.kv-agent-${changeId}.backup`;
+    writeFileSync(at(name), 'old');
+    const change = { backupPath: at(name), oldContent: '' };
+    agentDatabase().update(AgentFileChange).set(change).where(eq(AgentFileChange.id, changeId)).run();
+    return name;
+  }
 
-  test('keeps the old text beside the file, and can be taken back with its rights', async () => {
+  test('keeps the old text with its record alone, and can be taken back with its rights', async () => {
     chmodSync(at('notes'), 0o640);
     const result = await carryOut('local_file_write_atomic', writeOf('new'));
     const changeId = changeOf(result);
@@ -291,8 +301,7 @@ describe('a change', () => {
         sha256: sha256('new'),
       },
     });
-    expect(text(backupOf(changeId))).toBe('old');
-    expect(statSync(at(backupOf(changeId))).mode & 0o777).toBe(0o600);
+    expect(names()).toEqual(['notes']);
     const [row] = store.list();
     expect(row).toMatchObject({ status: 'applied', terminalId: '', originalSha256: sha256('old') });
     expect(JSON.stringify(row)).not.toMatch(/"(old|new)"/);
@@ -304,19 +313,21 @@ describe('a change', () => {
     expect(rolledBack).toMatchObject({ ok: true, data: { status: 'rolled_back', path: at('notes') } });
     expect(text('notes')).toBe('old');
     expect(statSync(at('notes')).mode & 0o777).toBe(0o640);
-    expect(names()).toEqual([backupOf(changeId), 'notes']);
+    expect(names()).toEqual(['notes']);
     await expect(prepare('local_file_rollback', undo)).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
   });
 
-  test('is taken back only from the very copy that it has made', async () => {
+  test('of an earlier version is taken back only from the very copy that it has made', async () => {
     const changeId = changeOf(await carryOut('local_file_write_atomic', writeOf('new')));
+    const backup = leaveBackup(changeId);
     const prepared = await prepare('local_file_rollback', { changeId });
     const files = [{ path: at('notes'), before: 'new', after: 'old' }];
     expect(await prepared.look?.(signal)).toEqual({ files });
-    replaceBackup(changeId);
+    writeFileSync(at('copy'), 'old');
+    renameSync(at('copy'), at(backup));
     expect(() => prepared.assertCurrent()).toThrow('LOCAL_AGENT_FILE_CONFLICT');
     expect(await prepared.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_FILE_CONFLICT'));
-    appendFileSync(at(backupOf(changeId)), ' and more');
+    appendFileSync(at(backup), ' and more');
     await expect(prepare('local_file_rollback', { changeId })).rejects.toThrow('LOCAL_AGENT_FILE_CONFLICT');
     expect(text('notes')).toBe('new');
   });
@@ -339,20 +350,17 @@ describe('a change', () => {
     }
     expect(store.list().map(({ status }) => status)).toEqual(Array(3).fill('rolled_back'));
   });
-  function replaceBackup(changeId: string): void {
-    writeFileSync(at('copy'), 'old');
-    renameSync(at('copy'), at(backupOf(changeId)));
-  }
 
-  test('loses its copy with its record, unless somebody has changed that', async () => {
+  test('of an earlier version loses its copy with its record, unless somebody has changed that', async () => {
     writeFileSync(at('other'), 'old');
     const changeId = changeOf(await carryOut('local_file_write_atomic', writeOf('new')));
     const other = changeOf(await carryOut('local_file_write_atomic', { ...writeOf('new'), path: 'other' }));
-    appendFileSync(at(backupOf(other)), ' and mine');
-    expect(names()).toContain(backupOf(changeId));
+    const [copy, changed] = [changeId, other].map(leaveBackup);
+    appendFileSync(at(String(changed)), ' and mine');
+    expect(names()).toContain(copy);
     await deleteLeftRows();
     expect(store.list()).toEqual([]);
-    expect(names()).toEqual([backupOf(other), 'notes', 'other']);
+    expect(names()).toEqual([changed, 'notes', 'other']);
   });
 
   test('a new file is empty, for its owner alone, and is never taken back', async () => {

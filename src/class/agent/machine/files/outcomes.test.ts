@@ -17,7 +17,6 @@ import { keptFiles } from '../../../storage/files_beside';
 import { tidyHere } from '../../../storage/tidy_here';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { AgentFileChangeStore } from '../../records/file_changes';
-import { removeBackups } from './backups';
 import { takeBackHere } from './person_rollback';
 
 // The moment at which a change is handed over, and the one at which it comes back.
@@ -126,7 +125,7 @@ test('a stop at the moment of the change leaves no new file, and nothing beside 
 
 test.each([
   ['told as unknown', ['markApplied']],
-  ['given up with its run, and its copy goes with it', ['markApplied', 'markWriteOutcome']],
+  ['given up with its run', ['markApplied', 'markWriteOutcome']],
 ] as const)('a change whose end is not recorded is %s', async (_, lost) => {
   for (const method of lost)
     vi.spyOn(AgentFileChangeStore.prototype, method).mockImplementation(() => {
@@ -138,7 +137,6 @@ test.each([
   expect(text('notes')).toBe('new');
   store.loseWrites('run');
   expect(store.list()).toMatchObject([{ status: 'unknown' }]);
-  await removeBackups(['run']);
   expect(names()).toEqual(['notes']);
 });
 
@@ -200,9 +198,8 @@ test.each<[how: string, save: (content: string) => void]>([
     await editing;
     expect(text('notes')).toBe(theirs);
     // What was replaced is what was approved.
-    const copies = names().filter((name) => name !== 'notes');
-    expect(copies.map(text)).toEqual(statusOf(result) === 'failed' ? [] : [old]);
-    await removeBackups(['run']);
+    const [row] = store.list();
+    if (row && statusOf(result) !== 'failed') expect(String(store.readOldContent(row))).toBe(old);
     expect(names()).toEqual(['notes']);
   }
 });
@@ -225,7 +222,6 @@ test(
       // Two that meet can put each other off.
       expect(done.length > 0 ? done : [old, ours, theirs]).toContain(text('notes'));
       expect(done.length).toBeLessThan(2);
-      await removeBackups(['run']);
       expect(names()).toEqual(['notes']);
     }
   },
@@ -249,7 +245,6 @@ test(
       const killed = await killing;
       await expect.poll(() => ownHelpers().filter((pid) => killed.includes(pid))).toEqual([]);
     }
-    await removeBackups(['run']);
     await tidyHere();
     expect(names().map((name) => at(name))).toEqual([
       ...keptFiles()

@@ -7,7 +7,7 @@ import { BoundNode, changed } from './bound_node';
 import { readFacts } from './change_facts';
 import { readWhole } from './reading';
 import { type RecordedCall, recordRollback } from './recorded_change';
-import { readBoth, restore } from './rollback';
+import { findBackup, readBoth, restore } from './rollback';
 
 /**
  * The person takes back what the agent did to a file of this machine, whatever the agent may do by now. What somebody else
@@ -23,7 +23,7 @@ export async function takeBackHere(row: AgentFileChangeRow, signal: AbortSignal)
   if (facts.operation === 'create') return removeNew(call, row, signal);
   const isBack = node.info && (await readWhole(node, signal)).sha256 === oldDigestOf(row);
   if (isBack && row.appliedSha256 !== oldDigestOf(row)) return recordRollback(call, row, async () => DONE);
-  const backup = await BoundNode.look(row.backupPath, signal);
+  const backup = await findBackup(row, signal);
   const check = async () => node.assertCurrent();
   return restore(call, row, await readBoth(node, backup, row, signal), { signal, check });
 }

@@ -28,13 +28,13 @@ interface NewChange {
   operation: ChangeFacts['operation'];
   /** The arguments, as they were approved. */
   approved: Readonly<Record<string, unknown>>;
-  /** Where the old content is kept. */
-  backup: string | null;
+  /** Null for a new file. */
+  old: Buffer | null;
   oldDigest: string;
   newDigest: string;
 }
 
-/** What is known of both files afterwards. */
+/** What is known of the file afterwards. */
 type NewFacts = Pick<ChangeFacts, 'version' | 'backupVersion'>;
 
 export interface DoneChange {
@@ -68,14 +68,19 @@ export function replayChange(
 
 export async function recordChange(
   { context, store, path }: ChangingCall,
-  { operation, approved, backup, oldDigest, newDigest }: NewChange,
+  { operation, approved, old, oldDigest, newDigest }: NewChange,
   carryOut: () => Promise<ChangeEnd>,
 ): Promise<AgentToolResult> {
   const id = changeIdOf(context);
   const facts = factsOf(context, operation, approved);
-  const row = await store.createNative(context, {
-    ...{ id, path, backupPath: backup ?? '', validator: 'none' },
-    ...{ expectedSha256: oldDigest, appliedSha256: newDigest, localMetadata: JSON.stringify(facts) },
+  const row = await store.createNative(context, old, {
+    ...{
+      id,
+      path,
+      expectedSha256: oldDigest,
+      appliedSha256: newDigest,
+      localMetadata: JSON.stringify(facts),
+    },
   });
   const end = await carryOut();
   const localMetadata = JSON.stringify({ ...facts, ...end.facts });

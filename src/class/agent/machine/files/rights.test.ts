@@ -22,7 +22,7 @@ test('a file is written, taken back and deleted', async () => {
   const request = { path: 'notes', expectedSha256: sha256('old'), mode: 'trash' };
   expect(await carryOut('local_file_delete', request)).toMatchObject({ ok: true });
   vi.unstubAllEnvs();
-  expect(names()).toEqual([`.kv-agent-${changeId}.backup`, 'home']);
+  expect(names()).toEqual(['home']);
 });
 
 test('nothing changes in a folder that may not be written, and what may not be read stays unread', async () => {

@@ -1,7 +1,12 @@
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { type AgentFileChangeRow, canBeTakenBack, oldDigestOf } from '../../records/file_changes';
+import {
+  type AgentFileChangeRow,
+  AgentFileChangeStore,
+  canBeTakenBack,
+  oldDigestOf,
+} from '../../records/file_changes';
 import { type Fields, invalidInput } from '../calls/request';
 import { BoundNode, changed } from './bound_node';
 import { findOwnFacts } from './change_facts';
@@ -33,13 +38,13 @@ export const rollbackTool: FileTool = {
   async prepare(call, given) {
     const row = requireChange(call, given);
     const { signal } = call.context;
-    const backup = await BoundNode.look(row.backupPath, signal);
-    if (given.backupVersion !== undefined && given.backupVersion !== backup.version) throw changed();
+    const backup = await findBackup(row, signal);
+    if (given.backupVersion !== undefined && given.backupVersion !== backup?.version) throw changed();
     const read = (until: AbortSignal) => readBoth(call.node, backup, row, until);
     await read(signal);
     return {
-      arguments: { changeId: row.id, backupVersion: backup.version },
-      other: backup,
+      arguments: { changeId: row.id, ...(backup && { backupVersion: backup.version }) },
+      ...(backup && { other: backup }),
       look: async (until) => textsOf(await read(until)),
       async run(running) {
         const now = requireChange(call, given);
@@ -74,15 +79,23 @@ function requireChange({ store, context }: CallWithoutNode, given: Fields): Agen
   return row;
 }
 
+/** Earlier versions have left the old text beside its file. */
+export const findBackup = async (
+  { backupPath }: AgentFileChangeRow,
+  signal: AbortSignal,
+): Promise<BoundNode | undefined> => (backupPath ? BoundNode.look(backupPath, signal) : undefined);
+
 /** What the file holds, and will hold again, when both are still as they were after the change. */
 export async function readBoth(
   node: BoundNode,
-  backup: BoundNode,
+  backup: BoundNode | undefined,
   row: AgentFileChangeRow,
   signal: AbortSignal,
 ): Promise<Record<'before' | 'after', WholeFile>> {
   const before = await readChangeable(node, row.appliedSha256, signal);
-  return { before, after: await readChangeable(backup, oldDigestOf(row), signal) };
+  if (backup) return { before, after: await readChangeable(backup, oldDigestOf(row), signal) };
+  const bytes = new AgentFileChangeStore().readOldContent(row);
+  return { before, after: { bytes, sha256: oldDigestOf(row) } };
 }
 
 const conflict = () => new LocalAgentContextError('LOCAL_AGENT_REQUEST_CONFLICT');

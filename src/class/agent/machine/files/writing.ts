@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { isWriteProtected } from '../../../../common/file_rights';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
@@ -7,7 +6,7 @@ import { LocalError } from '../../../local/local_error';
 import { type DecodedText, encodeText, MissingCharacter } from '../../../storage/encoded_text';
 import { decodeWhole, tellingWords } from '../../resources/utf8_page';
 import { type BoundNode, changed } from './bound_node';
-import { backupNameOf, type ChangeFacts } from './change_facts';
+import type { ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';
 import { carryOut } from './installation';
 import { patchWhole } from './patching';
@@ -115,11 +114,11 @@ function change(
   running: RunningCall,
   { operation, content, old }: NewContent,
 ): Promise<AgentToolResult> {
-  const { node, context } = call;
-  const backup = old && join(node.parentPath, backupNameOf(context));
+  const { node } = call;
   const oldDigest = old?.sha256 ?? '';
-  const change = { operation, approved: running.arguments, backup, oldDigest, newDigest: sha256(content) };
+  const kept = { old: old?.bytes ?? null, oldDigest };
+  const change = { operation, approved: running.arguments, ...kept, newDigest: sha256(content) };
   return recordChange(changingCall(call), change, () =>
-    carryOut({ node, oldDigest, content, backup }, UNCHANGED, running),
+    carryOut({ node, oldDigest, content, backup: null }, UNCHANGED, running),
   );
 }

@@ -19,8 +19,8 @@ export interface GuestFileCall {
 
 export interface RestorableChange {
   row: AgentFileChangeRow;
-  /** Of the copy of the old text. */
-  backupVersion: string;
+  /** Of the copy of the old text that earlier versions have left. */
+  backupVersion: string | undefined;
   /** What the worker has to know of it. */
   request: Record<string, string>;
 }

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { posix } from 'node:path';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256, sha256 } from '../../../../digest';
 import { encodeAtOnce, parseEncoding } from '../../../../storage/encoded_text';
 import { LocalAgentContextError } from '../../../policy/local_errors';
-import { backupNameOf, changeIdOf, findOwnFacts, findRestorable } from '../../files/change_facts';
+import type { AgentFileChangeRow, AgentFileChangeStore } from '../../../records/file_changes';
+import { changeIdOf, findOwnFacts, findRestorable } from '../../files/change_facts';
 import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../../files/recorded_change';
 import type { GuestFileCall, RestorableChange } from './call';
-import { failureStatusOf, unknownOutcome } from './file_worker';
+import { failureStatusOf, malformed, unknownOutcome } from './file_worker';
 
 /** Of a new file, or of one that gets new content. */
 export async function change(
@@ -15,20 +15,21 @@ export async function change(
   signal: AbortSignal,
   operation: 'create' | 'write',
 ): Promise<AgentToolResult> {
-  const { context, worker, path, approved } = call;
+  const { context, worker, approved } = call;
   const told = replayChange(call, approved);
   if (told) return told;
   // The person may have taken their time to approve it.
-  await worker.inspect(approved, signal);
+  const { oldBase64 } = await worker.inspect({ ...approved, givesOld: true }, signal);
   const isNew = operation === 'create';
-  const backup = isNew ? null : posix.join(posix.dirname(path), backupNameOf(context));
   const content = encodeAtOnce(String(approved.content ?? ''), parseEncoding(approved.encoding));
   const newDigest = sha256(content);
+  const old = isNew ? null : Buffer.from(String(oldBase64), 'base64');
   const oldDigest = isNew ? '' : String(approved.expectedSha256);
-  const facts = { operation, approved, backup, oldDigest, newDigest };
+  if (old && sha256(old) !== oldDigest) throw malformed();
+  const facts = { operation, approved, old, oldDigest, newDigest };
   return recordChange(call, facts, () => {
     const contentBase64 = content.toString('base64');
-    const request = { ...approved, contentBase64, nonce: changeIdOf(context), backupPath: backup ?? '' };
+    const request = { ...approved, contentBase64, nonce: changeIdOf(context) };
     return carryOut(call, request, signal, { status: 'applied', sha256: newDigest });
   });
 }
@@ -48,10 +49,21 @@ export function requireRestorable(
   const facts = row && findOwnFacts(row, context);
   const versions = facts && findRestorable(row, facts);
   if (!versions) throw conflict();
-  const { appliedSha256: expectedSha256, backupPath, originalSha256 } = row;
-  const request = { expectedSha256, expectedVersion: versions.version, backupPath, originalSha256 };
+  const { appliedSha256: expectedSha256, originalSha256 } = row;
+  const request = {
+    expectedSha256,
+    expectedVersion: versions.version,
+    originalSha256,
+    ...oldTextOf(store, row),
+  };
   return { row, backupVersion: versions.backupVersion, request };
 }
+
+/** Where the worker has it from: earlier versions have left it beside the file. */
+export const oldTextOf = (store: AgentFileChangeStore, row: AgentFileChangeRow): Record<string, string> =>
+  row.backupPath
+    ? { backupPath: row.backupPath }
+    : { oldBase64: store.readOldContent(row).toString('base64') };
 
 export async function rollBack(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
   const { row: seen } = call.restorable ?? {};
@@ -70,19 +82,16 @@ export async function rollBack(call: GuestFileCall, signal: AbortSignal): Promis
 async function carryOut(
   { worker, path }: GuestFileCall,
   /** With the record's own id, a new file that never came to its place tells to which change it belongs. */
-  request: { nonce: string; backupPath?: string },
+  request: { nonce: string },
   signal: AbortSignal,
   meant: { status: string; sha256: string },
 ): Promise<ChangeEnd> {
   try {
     const told = await worker.change(request, signal);
-    const { version, backupVersion } = told;
+    const { version } = told;
     const isMeant = told.status === meant.status && told.path === path && told.sha256 === meant.sha256;
     if (!isMeant || !isSha256(version)) throw unknownOutcome();
-    if (meant.status !== 'applied' || !request.backupPath)
-      return { status: 'done', facts: { version }, told };
-    if (!isSha256(backupVersion)) throw unknownOutcome();
-    return { status: 'done', facts: { version, backupVersion }, told };
+    return { status: 'done', facts: { version }, told };
   } catch (error) {
     return { status: failureStatusOf(error), error };
   }

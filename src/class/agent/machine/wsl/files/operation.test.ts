@@ -139,7 +139,7 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     const { changeId } = written.data as { changeId: string };
     expect(written).toMatchObject({ ok: true, data: { status: 'applied', sha256: sha256('一二三😀\n') } });
     expect(await prepared.execute(signal)).toMatchObject(failedWith('LOCAL_AGENT_REQUEST_CONFLICT'));
-    expect(names()).toEqual([`.kv-agent-${changeId}.backup`, 'new', 'notes']);
+    expect(names()).toEqual(['new', 'notes']);
     const row = store.getNativeChange(changeId, call.snapshot.target);
     expect(row).toMatchObject({ status: 'applied', originalSha256: expectedSha256, path: at('new') });
     expect(JSON.parse(row?.localMetadata ?? '')).toMatchObject({ kind: 'wsl-file', operation: 'write' });

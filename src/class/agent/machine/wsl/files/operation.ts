@@ -168,7 +168,7 @@ function readCall(
   const isOtherBackup = backupVersion !== undefined && backupVersion !== restorable?.backupVersion;
   if (isOtherPath || isOtherBackup) throw new LocalAgentContextError('LOCAL_AGENT_FILE_CONFLICT');
   return {
-    asked: restorable ? { ...asked, backupVersion: restorable.backupVersion } : asked,
+    asked: restorable?.backupVersion ? { ...asked, backupVersion: restorable.backupVersion } : asked,
     restorable,
     relativePath: requirePath(restorable ? restorable.row.path : path, REFUSED),
     folder: { cwd, cwdIdentity },

@@ -11,6 +11,7 @@ import { readFacts } from '../../files/change_facts';
 import { type DoneChange, recordRollback } from '../../files/recorded_change';
 import { openThisMachine } from '../../this_machine';
 import { findWslDirectory } from '../directory';
+import { oldTextOf } from './changing';
 import { FileWorker, failureStatusOf } from './file_worker';
 
 interface Guest {
@@ -39,7 +40,7 @@ export async function takeBackInGuest(
   const target = asLocalTarget(parseJson(row.targetRef ?? ''));
   const facts = readFacts(row);
   if (!target || !facts) throw changed();
-  const { path, backupPath, appliedSha256 } = row;
+  const { path, appliedSha256 } = row;
   const isNew = facts.operation === 'create';
   const old = isNew ? sha256('') : oldDigestOf(row);
   const assertCurrent = () => signal.throwIfAborted();
@@ -51,9 +52,10 @@ export async function takeBackInGuest(
     new FileWorker(guest, guest.wsl, operation, assertCurrent);
   const found = await worker('stat').look({ cwd, cwdIdentity, path }, signal);
   const seen = { cwd, cwdIdentity, path, pathVersion: found.version, expectedSha256: found.sha256 };
+  const store = new AgentFileChangeStore();
   const context = { runId: '', operationId: '', snapshot: { target }, assertCurrent() {} };
   const record = (carryOut: () => Promise<unknown>) =>
-    recordRollback({ context, store: new AgentFileChangeStore(), path }, row, () =>
+    recordRollback({ context, store, path }, row, () =>
       carryOut().then(
         () => DONE,
         (error) => ({ status: failureStatusOf(error), error }),
@@ -61,7 +63,7 @@ export async function takeBackInGuest(
     );
   if (found.sha256 === old && !isNew && old !== appliedSha256) return record(async () => undefined);
   if (found.sha256 !== (isNew ? old : appliedSha256)) throw changed();
-  const request = { ...seen, backupPath: isNew ? '' : backupPath, originalSha256: old, nonce: row.id };
+  const request = { ...seen, ...(!isNew && oldTextOf(store, row)), originalSha256: old, nonce: row.id };
   return record(() => worker('rollback').change(request, signal));
 }
 

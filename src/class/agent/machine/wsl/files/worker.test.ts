@@ -80,7 +80,6 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       operation: 'write_atomic',
       contentBase64: btoa(content),
       expectedSha256: sha256(old),
-      backupPath: at('.backup'),
     },
   });
   const remove = { operation: 'delete', expectedSha256: sha256('old') };
@@ -131,9 +130,8 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     for (let nth = 1; nth <= 10; nth += 1) {
       const { ok, code } = run('execute', bind(write('new')), { steps, nth, python });
       ends.add(ok ? 'applied' : `${code}`);
-      expect(names()).toEqual(ok ? ['.backup', 'notes'] : ['notes']);
+      expect(names()).toEqual(['notes']);
       expect(text(at('notes'))).toBe(ok ? 'new' : 'old');
-      rmSync(at('.backup'), { force: true });
       makeOwn(at('notes'), 'old', 0o640);
     }
     expect([...ends]).toEqual(['LOCAL_AGENT_CANCELLED', 'applied']);
@@ -183,7 +181,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       const meanwhile = { steps: ['is_moved'], nth: 1, python: putTheirs('notes') };
       const answer = run('execute', bind(write('new')), meanwhile);
       expect(answer).toEqual({ ok: false, code: 'LOCAL_AGENT_RESULT_UNKNOWN', outcomeUnknown: true });
-      expect(names().map((name) => text(at(name)))).toEqual(['old', 'old', 'theirs']);
+      expect(names().map((name) => text(at(name)))).toEqual(['old', 'theirs']);
     });
   });
 
@@ -197,25 +195,25 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       return { mode, uid, gid, attributes: attributesOf(at('notes')).sort() };
     };
     const before = facts();
+    const old = btoa('old');
+    expect(run('prepare', { ...write('new'), givesOld: true }).data).toMatchObject({ oldBase64: old });
     const { data } = carryOut(write('new'));
     expect(data).toMatchObject({ status: 'applied', sha256: sha256('new') });
-    expect([text(at('notes')), text(at('.backup'))]).toEqual(['new', 'old']);
+    expect([text(at('notes')), names()]).toEqual(['new', ['notes']]);
     expect(facts()).toEqual(before);
-    expect(statSync(at('.backup')).mode).toBe(0o100600);
 
-    const { version: expectedVersion, backupVersion } = data;
+    const { version: expectedVersion } = data;
     const digests = { expectedSha256: sha256('new'), originalSha256: sha256('old') };
-    const back = {
-      operation: 'rollback',
-      backupPath: at('.backup'),
-      backupVersion,
-      expectedVersion,
-      ...digests,
-    };
+    const back = { operation: 'rollback', oldBase64: old, expectedVersion, ...digests };
     expect(carryOut(back).data).toMatchObject({ status: 'rolled_back', sha256: sha256('old') });
-    expect(text(at('notes'))).toBe('old');
+    expect([text(at('notes')), names()]).toEqual(['old', ['notes']]);
     expect(facts()).toEqual(before);
-    expect(names()).toEqual(['.backup', 'notes']);
+
+    // Earlier versions have left the old text beside the file.
+    carryOut(write('new'));
+    makeOwn(at('.backup'), 'old', 0o600);
+    const beside = { operation: 'rollback', backupPath: at('.backup'), ...digests };
+    expect(carryOut(beside).data).toMatchObject({ status: 'rolled_back', sha256: sha256('old') });
   });
 
   test('what was approved holds for nothing that has taken its place since', () => {

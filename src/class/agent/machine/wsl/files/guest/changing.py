@@ -10,8 +10,8 @@ import stat
 import time
 import urllib.parse
 
-from inspection import read_backup, read_expected
-from pinned_folder import FileFailure, Pin, error_code, node_of, require, valid_path
+from inspection import has_old, read_expected, read_old
+from pinned_folder import FileFailure, Pin, error_code, node_of, require
 from reading import MAX_WHOLE_BYTES, digest_of, file_version, read_at, state_of
 
 RENAME_NOREPLACE = 1
@@ -145,10 +145,10 @@ def mutate(folder, name, path, operation, request, progress, home):
     old = read_expected(folder, name, path, request)
     if operation == "delete":
         return trash(folder, name, path, old, request, progress, home)
-    if operation == "rollback" and not request["backupPath"]:
+    if operation == "rollback" and not has_old(request):
         return remove_new(folder, name, path, old, progress)
     if operation == "rollback":
-        installed, data = replace(folder, name, path, old, read_backup(request), request, progress)
+        installed, data = replace(folder, name, path, old, read_old(request), request, progress)
         return describe_change("rolled_back", path, installed, data)
     return write(folder, name, path, old, request, progress)
 
@@ -183,13 +183,9 @@ def remove_new(folder, name, path, old, progress):
 
 def write(folder, name, path, old, request, progress):
     data = base64.b64decode(request["contentBase64"])
-    backup_path = valid_path(request["backupPath"])
-    is_text = len(data) <= MAX_WHOLE_BYTES and b"\0" not in data
-    require(is_text and posixpath.dirname(backup_path) == folder.path, "LOCAL_AGENT_INVALID_INPUT")
-    with Staged(progress, folder, posixpath.basename(backup_path), old[1]) as backup:
-        installed, _ = replace(folder, name, path, old, data, request, progress)
-        version = file_version(backup_path, backup.confirm(backup.name))
-        return dict(describe_change("applied", path, installed, data), backupVersion=version)
+    require(len(data) <= MAX_WHOLE_BYTES and b"\0" not in data, "LOCAL_AGENT_INVALID_INPUT")
+    installed, _ = replace(folder, name, path, old, data, request, progress)
+    return describe_change("applied", path, installed, data)
 
 
 def replace(folder, name, path, old, data, request, progress):

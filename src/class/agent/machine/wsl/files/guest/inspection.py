@@ -1,5 +1,6 @@
 """What an operation is about to work on: told before anybody approves it, and compared afterwards."""
 
+import base64
 import stat
 
 from pinned_folder import folder_version, require
@@ -40,9 +41,12 @@ def inspect(folder, name, path, operation, request):
     for field in ("pathVersion", "parentIdentity"):
         require(request.get(field, found[field]) == found[field])
     if operation in REPLACING:
-        texts = inspect_replaced(folder, name, path, operation, dict(request, pathVersion=found["pathVersion"]))
+        asked = dict(request, pathVersion=found["pathVersion"])
+        old, texts = inspect_replaced(folder, name, path, operation, asked)
         if request.get("showsTexts"):
             found.update(texts)
+        if request.get("givesOld"):
+            found["oldBase64"] = base64.b64encode(old).decode()
     folder.check()
     return found
 
@@ -63,16 +67,16 @@ def path_version(path, status):
 
 
 def inspect_replaced(folder, name, path, operation, request):
-    """Gives what it holds, and will hold again."""
+    """Gives its bytes, and as texts what it holds and will hold again."""
     status, data = read_expected(folder, name, path, request)
     require(request.get("expectedVersion", request["pathVersion"]) == request["pathVersion"])
     require(status.st_mode & 0o222, "LOCAL_AGENT_PERMISSION_DENIED")
     texts = {"before": text_of(data, request.get("encoding", "utf-8"))}
     if operation == "write_atomic":
         require(texts["before"] is not None, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
-    if operation == "rollback" and request["backupPath"]:
-        texts["after"] = text_of(read_backup(request))
-    return texts
+    if operation == "rollback" and has_old(request):
+        texts["after"] = text_of(read_old(request))
+    return data, texts
 
 
 def read_expected(folder, name, path, request):
@@ -83,7 +87,17 @@ def read_expected(folder, name, path, request):
     return status, data
 
 
-def read_backup(request):
+def has_old(request):
+    """A new file has no old text."""
+    return "oldBase64" in request or "backupPath" in request
+
+
+def read_old(request):
+    """Earlier versions have left it beside the file."""
+    if "oldBase64" in request:
+        data = base64.b64decode(request["oldBase64"])
+        require(digest_of(data) == request["originalSha256"])
+        return data
     path = request["backupPath"]
     status, data = read_path(path)
     version = file_version(path, status)
