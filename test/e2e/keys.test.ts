@@ -207,6 +207,22 @@ test('from a terminal one key leads to its files, to a text of theirs and on, an
   await run('echo parts-$((6*7))', 'parts-42');
 });
 
+test('the same key finds the terminal again after a dialog has had the keys', async () => {
+  await page
+    .getByRole('button', { name: label('word.server') })
+    .first()
+    .click();
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  const terminal = page.locator('.xterm-helper-textarea:focus');
+  const goOn = async () => {
+    await page.keyboard.press('Control+F6');
+    return terminal.count();
+  };
+  await expect.poll(goOn).toBe(1);
+});
+
 test('the keys return to the terminal from a new name for its tab and from a server that was closed beside it', async () => {
   await page.keyboard.press('F2');
   await page.keyboard.type('neu\n');
