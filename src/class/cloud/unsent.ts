@@ -7,8 +7,8 @@ import { isLegible, isWaiting } from './queue';
 import { findRecord } from './synced_records';
 import { toCloud } from './traveling_form';
 
-const unsentOf = ({ TableName, ExtId }: Change) =>
-  and(eq(CloudSync.tableName, TableName), eq(CloudSync.extId, ExtId), isWaiting());
+/** Whatever the table: groups move under the name of the records that they hold, and no id is used twice. */
+const unsentOf = ({ ExtId }: Change) => and(eq(CloudSync.extId, ExtId), isWaiting());
 
 export function unsentChanges(change: Change): Change[] {
   const rows = requireHandle('dataSource').select().from(CloudSync).where(unsentOf(change)).all();
