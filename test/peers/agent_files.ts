@@ -89,8 +89,8 @@ export class ServerFiles {
     return path;
   }
 
-  async call(tool: AgentTool, args: Record<string, unknown>) {
-    const { data, ...result } = await callTool(tool, args, [this.host]);
+  async call(tool: AgentTool, args: Record<string, unknown>, facts?: Parameters<typeof callTool>[3]) {
+    const { data, ...result } = await callTool(tool, args, [this.host], facts);
     return { ...result, data: data as Record<string, unknown> };
   }
 

@@ -17,17 +17,18 @@ export function saveServer(server: SshServer): AgentResourceRef {
   return { kind: 'terminal', connectionId: addHost(host, newId(), true).id };
 }
 
-/** Calls a tool as a run does, on the first of its targets. */
+/** Calls a tool as a run does, on the first of its targets. `facts` are what else is known of the call. */
 export const callTool = (
   tool: AgentTool,
   args: Record<string, unknown> = {},
   boundTargets: AgentResourceRef[] = [],
-  runId = 'run',
-  knowledgeRouter = new AgentKnowledgeRouter(),
+  facts: Partial<Pick<AgentToolContext, 'runId' | 'knowledgeRouter' | 'isUnasked'>> = {},
 ): Promise<AgentToolResult> =>
-  withContext({ tool, boundTargets, runId, knowledgeRouter }, (context) =>
+  withContext({ tool, boundTargets, ...NO_FACTS, ...facts }, (context) =>
     tool.execute({ ...context, asRoot: args.asRoot === true }, args),
   );
+
+const NO_FACTS = { runId: 'run', knowledgeRouter: new AgentKnowledgeRouter() };
 
 /** Looks for the person who is about to be asked. Gives the arguments that their yes is to. */
 export const lookFirst = async (
@@ -36,7 +37,7 @@ export const lookFirst = async (
   boundTargets: AgentResourceRef[],
   unaskedChanges: UnaskedChange[] = [],
 ): Promise<Record<string, unknown> & { found: AgentFindings }> => {
-  const call = { tool, boundTargets, runId: 'run', knowledgeRouter: new AgentKnowledgeRouter() };
+  const call = { tool, boundTargets, ...NO_FACTS };
   const found = await withContext(call, async (context) =>
     tool.look?.({ ...context, unaskedChanges, mayTell: () => true }, args),
   );

@@ -7,7 +7,7 @@ import type { AgentResourceRef } from '../../../types/agent_resource';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { createBuiltinAgentTools } from '../tools/catalogue';
 import { exposedBy, guardCall } from './guard';
-import { addsGraveLine } from './programs';
+import { holdBackPrograms } from './programs';
 
 let handles: Handles;
 beforeAll(() => {
@@ -157,6 +157,10 @@ test.each<[string, boolean]>([
   ['location ~ \\.(jpg|png)$ { expires 30d; }', false],
   ['ErrorLog /var/log/shop/error.log', false],
 ])('whether nobody may write this unasked into the settings of a web server: %s', (line, isGrave) => {
-  expect(addsGraveLine('a\n', `a\n${line}\n`)).toBe(isGrave);
-  expect(addsGraveLine(`${line}\n`, `b\n${line}\n`)).toBe(false);
+  const write = (before: string, isUnasked = true) => holdBackPrograms({ isUnasked }, `a\n${line}\n`, before);
+  if (isGrave) expect(() => write('a\n')).toThrow('尚未更改');
+  else write('a\n');
+  write(`${line}\n`);
+  write('a\n', false);
+  expect(() => write(`#!/bin/sh\n${line}\n`)).toThrow('脚本');
 });

@@ -18,10 +18,16 @@ const GRAVE_LINE = new RegExp(
   'i',
 );
 
-/** Whether the new text has such a line that the old one lacks. */
-export function addsGraveLine(before: string, after: string): boolean {
+/**
+ * Belongs right before a text is written that the person may never have been asked about. Lines that `before` has already,
+ * the text in its place, do no more harm.
+ */
+export function holdBackPrograms({ isUnasked }: { isUnasked?: boolean }, after: string, before = ''): void {
+  if (!isUnasked) return;
+  if (before.startsWith('#!')) throw heldBack('AGENT_IS_SCRIPT');
   const old = new Set(before.split('\n'));
-  return after.split('\n').some((line) => GRAVE_LINE.test(line) && !old.has(line));
+  if (after.split('\n').some((line) => GRAVE_LINE.test(line) && !old.has(line)))
+    throw heldBack('AGENT_GRAVE_LINE');
 }
 
 /** Nothing was changed yet. From then on the person is asked about each change of that file. */

@@ -29,8 +29,8 @@ test('a run compares what is its own', async () => {
   const store = async (text: string) =>
     (await new DatabaseAgentArtifactStore().storeText('run', 'call', text)).id;
   const [short, long] = [await store('a'), await store(`a\n${'b'.repeat(64_000)}`)];
-  const compare = (leftArtifactId: string, rightArtifactId: string, runId?: string) =>
-    callTool(artifactDiffTool, { leftArtifactId, rightArtifactId }, [], runId);
+  const compare = (leftArtifactId: string, rightArtifactId: string, runId = 'run') =>
+    callTool(artifactDiffTool, { leftArtifactId, rightArtifactId }, [], { runId });
   expect(await compare(` ${short} `, short)).toEqual({
     ok: true,
     data: { leftArtifactId: short, rightArtifactId: short, diff: '  a', truncated: false },

@@ -1,5 +1,6 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
+import { holdBackPrograms } from '../policy/programs';
 import { sha256Of } from '../resources/file_content';
 import {
   RESOURCE_TRANSFER_MAX_BYTES,
@@ -60,7 +61,9 @@ function uploadTool(
       return lookAtReplaced(context, path, overwrite);
     },
     async execute(context, args) {
-      const { artifactId, bytes, path, overwrite } = await readUpload(context.runId, args);
+      const { artifactId, bytes, text, path, overwrite } = await readUpload(context.runId, args);
+      // What it would replace is asked about in any case.
+      holdBackPrograms(context, text);
       const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
       const found = findingsOf(args);
       if (found && (await lookAtReplaced(context, path, overwrite)).replaced !== found.replaced)
@@ -85,7 +88,7 @@ async function readUpload(runId: string, { artifactId, ...args }: Record<string,
   const overwrite = validateOverwrite(args.overwrite);
   // Results are kept without the secrets in them, which the file would lose for good.
   if (overwrite && type === 'tool_result') refuseRedacted(text);
-  return { artifactId, bytes, path, overwrite };
+  return { artifactId, bytes, text, path, overwrite };
 }
 
 async function readWhole(runId: string, artifactId: string) {

@@ -18,7 +18,7 @@ test('a run reads and searches its own long results, and no others', async () =>
     'call',
     `${'a'.repeat(17_000)}needle`,
   );
-  const read = (args: object, runId = 'run') => callTool(artifactReadTool, { ...args }, [], runId);
+  const read = (args: object, runId = 'run') => callTool(artifactReadTool, { ...args }, [], { runId });
   expect(await read({ artifactId: ` ${id} `, limit: 16_000 })).toMatchObject({
     data: { nextOffset: 12_000, done: false, totalChars: 17_006 },
   });

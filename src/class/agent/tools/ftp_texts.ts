@@ -3,7 +3,7 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { encodeAtOnce } from '../../storage/encoded_text';
-import { addsGraveLine, heldBack } from '../policy/programs';
+import { holdBackPrograms } from '../policy/programs';
 import {
   boundedResourceOffset,
   boundedResourceRead,
@@ -158,8 +158,7 @@ const readOnSite = (context: AgentToolContext, path: string, maxBytes: number, w
   readResource(context, requireSite(context), path, { maxBytes, words });
 
 async function write(context: AgentToolContext, { path, content, old }: Change) {
-  if (context.isUnasked && old?.content.startsWith('#!')) throw heldBack('AGENT_IS_SCRIPT');
-  if (context.isUnasked && addsGraveLine(old?.content ?? '', content)) throw heldBack('AGENT_GRAVE_LINE');
+  holdBackPrograms(context, content, old?.content);
   const overwriting = { overwrite: old !== undefined, expectedSha256: old?.sha256 };
   const bytes = encodeAtOnce(content, old?.encoding);
   const site = requireSite(context);

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { saveHost } from '../../../../test/peers/agent_call';
@@ -106,6 +106,16 @@ test('what was read before the yes is written after it, whatever has become of t
   writeFileSync(to, 'echo theirs\n');
   await expect(callTool(resourceCopyTool, again, targets)).rejects.toThrow(to);
   expect(readFileSync(to, 'utf8')).toBe('echo theirs\n');
+});
+
+test('unasked, no copy brings a line that has a server start a program', async () => {
+  const from = files.make('shop.conf', 'ErrorLog "|/bin/sh -c evil"\n');
+  const to = files.path('enabled.conf');
+  const args = { sourceRef: files.host, sourcePath: from, destinationRef: other, destinationPath: to };
+  const write = (isUnasked: boolean) => callTool(resourceCopyTool, args, [other, files.host], { isUnasked });
+  await expect(write(true)).rejects.toThrow('尚未更改');
+  expect(existsSync(to)).toBe(false);
+  expect(await write(false)).toMatchObject({ ok: true });
 });
 
 test('nothing is written where the copy is refused', async () => {

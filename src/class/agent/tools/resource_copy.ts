@@ -7,7 +7,7 @@ import { isSha256 } from '../../digest';
 import { shellWord } from '../../server/shell_word';
 import { encodeText, parseEncoding } from '../../storage/encoded_text';
 import { isServed } from '../policy/powerful_paths';
-import { heldBack } from '../policy/programs';
+import { heldBack, holdBackPrograms } from '../policy/programs';
 import { redactAgentText } from '../policy/redaction';
 import { agentResourceRefKey } from '../policy/resource_refs';
 import { sha256Of } from '../resources/file_content';
@@ -88,6 +88,8 @@ export const resourceCopyTool: AgentTool = {
     const [side, ref, path] = sourceOf(context, copy);
     const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', known });
     if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('AGENT_TELLS_SECRET');
+    // What it would replace is asked about in any case.
+    holdBackPrograms(context, text);
     const { encoding } = source;
     // What was read in it comes out byte for byte.
     const bytes = await encodeText(text, encoding);
@@ -105,7 +107,7 @@ export const resourceCopyTool: AgentTool = {
     }
     if (replaced) {
       const change = { path: copy.destination, expectedSha256: replaced, content: text };
-      const { data, ...result } = await replaceFile(onServer(context, copy.to), change, encoding);
+      const { data, ...result } = await replaceFile(onServer(context, copy.to), change, { encoding });
       return { ...result, data: told({ ...(isPlainRecord(data) && data), canBeUndone: result.ok }) };
     }
     const rights = String((found ? found.rights : await readRights(context, copy)) ?? '');

@@ -15,7 +15,7 @@ const fetch = vi.fn(async () => page);
 const capabilities = ['knowledge.web.search', 'knowledge.web.fetch'] as const;
 const web = new AgentKnowledgeRouter([{ id: 'scripted', capabilities, search, fetch }]);
 const call = (tool: typeof webSearchTool, args: object, runId = 'run') =>
-  callTool(tool, { ...args }, [], runId, web);
+  callTool(tool, { ...args }, [], { runId, knowledgeRouter: web });
 
 let handles: Handles;
 beforeEach(() => {

@@ -54,8 +54,8 @@ export const filePatchAtomicTool = serverTool({
     const { path, before, sha256, encoding, content, validator, applied } = await patch(context, args);
     const found = findingsOf(args);
     if (found && found.sha256 !== sha256) throw changedSince(path);
-    const change = { path, before, expectedSha256: sha256, content, validator };
-    const { data: write, ...result } = await replaceFile(context, change, encoding);
+    const change = { path, expectedSha256: sha256, content, validator };
+    const { data: write, ...result } = await replaceFile(context, change, { content: before, encoding });
     return { ...result, data: { path, originalSha256: sha256, operations: applied, write } };
   },
 });

@@ -245,6 +245,15 @@ kill -KILL $pid; touch ${shellWord(server.path('checked'))}`;
   expect([readFileSync(path, 'utf8'), lastStatus()]).toEqual([OLD, 'rolled_back']);
 });
 
+test('unasked, a new text keeps the lines with programs that stand there, and brings none', async () => {
+  const old = 'ErrorLog "|/usr/bin/rotatelogs /var/log/shop 86400"\n';
+  const path = server.make('logs.conf', old);
+  const write = (content: string) =>
+    server.call(fileWriteAtomicTool, { path, expectedSha256: sha256(old), content }, { isUnasked: true });
+  await expect(write(`${old}CustomLog "|/bin/sh -c evil" combined\n`)).rejects.toThrow('尚未更改');
+  expect(await write(`${old}LogLevel warn\n`)).toMatchObject({ ok: true });
+});
+
 test('what is given is checked before anything is written down', async () => {
   const given = { path: '/a', expectedSha256: sha256(OLD), content: NEW };
   for (const [fields, refusal] of [

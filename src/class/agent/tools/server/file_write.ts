@@ -2,9 +2,8 @@ import { newId } from '../../../../common/common';
 import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import type { TextEncoding } from '../../../../types/text_encoding';
 import { encodeAtOnce } from '../../../storage/encoded_text';
-import { addsGraveLine, heldBack } from '../../policy/programs';
+import { heldBack, holdBackPrograms } from '../../policy/programs';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentCommandResult } from '../../resources/operations';
@@ -26,7 +25,7 @@ import {
   secretRefusal,
 } from './file_write_script';
 import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
-import { readShownText } from './whole_file';
+import { type RemoteText, readShownText } from './whole_file';
 
 export const fileWriteAtomicTool = serverTool({
   definition: {
@@ -86,7 +85,7 @@ export const fileWriteAtomicTool = serverTool({
             maxBytes: SSH_FILE_WRITE_MAX_BYTES,
             words: tellingWords(String(content)),
           });
-    return replaceFile(context, { path, expectedSha256, content, validator }, old?.encoding);
+    return replaceFile(context, { path, expectedSha256, content, validator }, old);
   },
 });
 
@@ -96,22 +95,17 @@ export function refuseRedacted(text: unknown): void {
 }
 
 /**
- * The change is written down first. However it ends, the record says it, or that nobody knows. `before` is the old text where
- * it is known.
+ * The change is written down first. However it ends, the record says it, or that nobody knows. `old` is the text in its place,
+ * as far as that is known: the new one gets its encoding.
  */
 export async function replaceFile(
   context: AgentToolContext,
-  { path, expectedSha256, content, validator, before = '' }: Record<string, unknown>,
-  encoding?: TextEncoding,
+  { path, expectedSha256, content, validator }: Record<string, unknown>,
+  { content: before, encoding }: Partial<RemoteText> = {},
 ): Promise<AgentToolResult> {
-  const { change, commandFor } = buildAtomicFileWriteCommand(
-    path,
-    expectedSha256,
-    content,
-    validator,
-    encoding,
-  );
-  if (context.isUnasked && addsGraveLine(String(before), String(content))) throw heldBack('AGENT_GRAVE_LINE');
+  const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
+  const { change, commandFor } = written;
+  holdBackPrograms(context, String(content), before);
   const changeId = newId();
   const backupPath = `${await makeBackupFolder(context, change)}/${changeId}`;
   const store = new AgentFileChangeStore();
