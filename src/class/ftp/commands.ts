@@ -246,8 +246,8 @@ export class FtpCommands {
     return path.startsWith('/') ? path : '/';
   }
 
-  /** Makes the directories above it too. False when it was there already. */
-  async makeDirectory(path: string): Promise<boolean> {
+  /** Makes the directories above it too, unless that isn't wanted. False when it was there already. */
+  async makeDirectory(path: string, makesAbove = true): Promise<boolean> {
     try {
       await this.send(`MKD ${path}`);
       return true;
@@ -255,7 +255,7 @@ export class FtpCommands {
       if (!(error instanceof FTPError)) throw error;
       if (await this.isDirectory(path)) return false;
       const parent = posix.dirname(path);
-      if (parent === path || !(await this.makeDirectory(parent))) throw error;
+      if (!makesAbove || parent === path || !(await this.makeDirectory(parent))) throw error;
       await this.send(`MKD ${path}`);
       return true;
     }

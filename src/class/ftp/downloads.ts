@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { constants, createWriteStream, fdatasync, type WriteStream } from 'node:fs';
-import { access, chmod, lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { access, chmod, lstat, mkdir, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
@@ -14,6 +14,7 @@ import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../ty
 import { THIS_MACHINE } from '../place';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
+import { removeBesideHere } from '../storage/remove_beside_here';
 import { FtpRefusal } from './client';
 import { childPath } from './commands';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
@@ -183,21 +184,20 @@ async function fetchFile(
   if (replaced?.isDirectory()) throw new Refusal(say('LOCAL_FOLDER_IN_THE_WAY', { path: file }));
   // Its folder would let it be replaced even if it is protected.
   if (replaced?.isFile()) await access(systemPath(file), constants.W_OK);
-  const remove = (beside: string) => rm(systemPath(beside), { force: true });
   // A server that doesn't tell when it was changed might give the end of another file.
   const isLarge = size > COPIED_BYTES;
   const modified = size > SMALL_BYTES && (await session.inTurn((commands) => commands.modifiedAt(path)));
   const part =
     isLarge && modified
       ? options.attempt.keepPart(path, {
-          ...{ place: THIS_MACHINE, source: JSON.stringify([size, modified]), remove },
+          ...{ place: THIS_MACHINE, source: JSON.stringify([size, modified]), remove: removeBesideHere },
           holds: async (beside, bytes) => (await stat(systemPath(beside))).size >= bytes,
         })
       : undefined;
   // What replaces a file gets the old one's rights in the end.
   const own = replaced?.isFile() ? OWNER_FILLS : rights & FETCHED_RIGHTS;
   const mode = own | OWNER_FILLS;
-  const copy = part ?? new CopyBeside({ place: THIS_MACHINE, remove });
+  const copy = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeBesideHere });
   await copy.hold(join(dirname(file), newBesideName()), async (beside, done) => {
     options.progress?.skip(done);
     const how = done > 0 ? { flags: 'r+', start: done } : { flags: 'wx', mode };

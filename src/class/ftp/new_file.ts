@@ -4,6 +4,7 @@ import { type FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
 import { OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import { withCopyBeside } from '../storage/files_beside';
+import { findWithItsFolder } from '../storage/with_its_folder';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 
 export interface NewFile {
@@ -138,4 +139,16 @@ export async function removeFile(commands: FtpCommands, path: string): Promise<v
   } catch (error) {
     if (!(error instanceof FTPError) || (await commands.exists(path))) throw error;
   }
+}
+
+/** Of what was to lie there for a time only, also where its folder has another name by now. */
+export async function removeBeside(commands: FtpCommands, path: string): Promise<void> {
+  await removeFile(commands, path);
+  const moved = await findWithItsFolder(path, {
+    exists: (each) => commands.exists(each),
+    foldersIn: async (folder) =>
+      (await commands.list(folder)).filter(({ isDirectory }) => isDirectory).map(({ name }) => name),
+    atOnce: 1,
+  });
+  if (moved !== undefined) await removeFile(commands, moved);
 }

@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -345,6 +346,25 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const { error } = data.events('ftp_upload').at(-1) as { error?: string };
     expect(error).toMatch(/site\/fixed、.*site\/key、.*site\/large 已上传，但服务器不允许收紧权限/);
   });
+
+  test.each(['renamed', 'deleted'] as const)(
+    'a folder that is %s while something is sent into it is not made anew, and nothing is left beside',
+    async (how) => {
+      const server = await start(['local_max_rate=4000000']);
+      const id = await open(accessToFtp(server));
+      const local = join(data.userData, 'site');
+      mkdirSync(join(local, 'inner'), { recursive: true });
+      for (const name of ['large', 'inner/1', 'inner/2'])
+        writeFileSync(join(local, name), Buffer.alloc(6_000_000));
+      const moved = told(FtpOperator.upload(id, server.home, [local], 1));
+      await until(() => expect(readdirSync(join(server.home, 'site'))).toHaveLength(1));
+      const [from, to] = [join(server.home, 'site'), join(server.home, 'old')];
+      if (how === 'renamed') renameSync(from, to);
+      else rmSync(from, { recursive: true });
+      expect(await moved).toBe(`目标文件夹已被重命名或删除：${from}`);
+      expect(readdirSync(server.home, { recursive: true })).toEqual(how === 'renamed' ? ['old'] : []);
+    },
+  );
 
   test('what has no name on the other side is left out and told; all else of a folder moves', async () => {
     const server = await start(['local_max_rate=4000000']);

@@ -14,6 +14,7 @@ import {
   limitRights,
   newFileBeside,
   ownersOf,
+  removeBeside,
   removeFile,
   rightsOf,
   setRights,
@@ -308,7 +309,7 @@ async function putBeside(
   options: NewFileOptions,
 ): Promise<boolean> {
   let isInstalled = false;
-  const remove = async (beside: string) => isInstalled || removeFile(commands, beside);
+  const remove = async (beside: string) => isInstalled || removeBeside(commands, beside);
   const { part, findArrived } = partOf(commands, content, remove, options);
   const copy = part ?? new CopyBeside({ place: commands.place, remove });
   try {

@@ -204,11 +204,12 @@ async function storeFolder(
   options.signal?.throwIfAborted();
   const { leftOut, sentPaths, attempt, order } = options;
   if (await replacesSent(session, target, sentPaths)) return leftOut.add('FTP_NAMES_ALIKE', source);
-  const isNew = await session.inTurn(async (commands) => {
-    const isMade = await commands.makeDirectory(target);
+  const make = session.inTurn(async (commands) => {
+    const isMade = await commands.makeDirectory(target, false);
     if (isMade && rights !== undefined) await limitFolder(commands, target, rights);
     return isMade;
   });
+  const isNew = await make.catch((error) => requireFolderOf(session, target, error));
   const taken = isNew ? undefined : await namesIn(session, target);
   // What it leads to is no part of the folder that the person has agreed to change.
   const link = folders.find(({ path }) => taken?.get(basename(path))?.isSymbolicLink);
@@ -304,13 +305,26 @@ async function storeLocal(
   options: StoreOptions & { requireFree?: (isFree: boolean) => void },
 ): Promise<number> {
   if (options.progress) options.progress.fileName = target;
-  await session.inTurn(async (commands) => {
+  const storing = session.inTurn(async (commands) => {
     const existing =
       standing && (standing.get(posix.basename(target)) ?? (await commands.findUnlisted(target)));
     options.requireFree?.(!existing);
     await storeFile(commands, target, content, existing, options);
   });
+  await storing.catch((error) => requireFolderOf(session, target, error));
   return content.size;
+}
+
+/** Somebody has renamed or deleted the folder that things are being sent into. */
+export class FolderGone extends Refusal {}
+
+/** After a refusal, which says nothing of that by itself. Fails in any case. */
+async function requireFolderOf(session: FtpLine, path: string, error: unknown): Promise<never> {
+  const folder = posix.dirname(path);
+  const mayBeGone = error instanceof FtpRefusal && NOT_TAKEN.includes(error.code ?? 0);
+  if (mayBeGone && !(await session.inTurn((commands) => commands.isDirectory(folder))))
+    throw new FolderGone(say('FTP_FOLDER_GONE', { path: folder }));
+  throw error;
 }
 
 function unreadable(error: NodeJS.ErrnoException): undefined {

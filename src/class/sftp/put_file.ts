@@ -17,6 +17,7 @@ import { ssh2 } from '../ssh/library';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { PutError } from './put_error';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
+import { removeBeside } from './trees';
 
 const { STATUS_CODE } = ssh2.utils.sftp;
 
@@ -143,7 +144,8 @@ class Putting {
         await files.rename(path, target);
         return true;
       } catch (error) {
-        if (!isRefused(error)) throw error;
+        // The folder has gone, or has another name by now.
+        if (!isRefused(error) || isRefused(error, STATUS_CODE.NO_SUCH_FILE)) throw error;
         if (await files.findItself(target)) throw new PutError('FILE_EXISTS');
         return false;
       }
@@ -211,9 +213,9 @@ class Putting {
   }
 
   private async sendTo(folder: string, newRights?: number): Promise<Arrived> {
-    const { files, content } = this;
-    const remove = (path: string) => files.removeIfThere(path);
-    const beside = content.part ?? new CopyBeside({ place: this.server.place, remove });
+    const { files, content, server } = this;
+    const remove = (path: string) => removeBeside(files, server, path);
+    const beside = content.part ?? new CopyBeside({ place: server.place, remove });
     const { path, done } = await beside.begin(besidePath(folder));
     try {
       return { path, beside, facts: await sendNew(files, path, content, newRights, done) };

@@ -8,6 +8,7 @@ import { CommandFailure, isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
+import { findWithItsFolder } from '../storage/with_its_folder';
 import { escapePath } from './remote_path';
 
 /** A far server's answers take their time. */
@@ -33,6 +34,20 @@ export async function removeTree(
     });
     await files.removeDirectory(path);
   }
+}
+
+/** The same of what was to lie there for a time only, also where its folder has another name by now. */
+export async function removeBeside(files: RemoteFiles, server: OpenServer, path: string): Promise<void> {
+  const isThere = async (each: string) => (await files.findItself(each)) !== null;
+  const found = await findWithItsFolder(path, {
+    exists: isThere,
+    async foldersIn(folder) {
+      const entries = await entriesOf(files, folder);
+      return entries.filter(({ attrs }) => attrs.isDirectory()).map(({ filename }) => filename);
+    },
+    atOnce: REQUESTS_AT_ONCE,
+  });
+  if (found !== undefined) await removeTree(files, server, found);
 }
 
 /** The same of a copy that this program has made: of folders that nobody may change, it is none either. */

@@ -10,6 +10,7 @@ import type { Attempt, MovedItem, PreparedItem } from '../ftp/moved_item';
 import { trackProgress } from '../ftp/progress';
 import type { FtpSession } from '../ftp/sessions';
 import { PartRemains } from '../ftp/store_file';
+import { FolderGone } from '../ftp/uploads';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
 import { SftpTransferError, transferErrorCode } from './errors';
@@ -181,6 +182,7 @@ export class FtpTransfer extends RunningTransfer {
   private coded(error: unknown): unknown {
     if (this.signal.aborted) return error;
     if (this.session.isLineLost) return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
+    if (error instanceof FolderGone) return new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
     if (error instanceof PartRemains) return new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
     const code = error instanceof FtpRefusal ? REPLIES[error.code ?? 0] : undefined;
     return new SftpTransferError(code ?? transferErrorCode(error), { cause: error });

@@ -923,3 +923,36 @@ test('what changes in a folder while its server packs it arrives whole by itself
   }
   archiver.end();
 });
+
+test.each([
+  ['upload', 'a file'],
+  ['upload', 'a folder'],
+  ['download', 'a file'],
+  ['download', 'a folder'],
+] as const)(
+  '%s: where the target folder gets another name meanwhile, nothing of %s is left',
+  async (direction, what) => {
+    const line = await startSlowLine(server.port, 8_000_000);
+    const slow = await openFileSession(server, line.port);
+    const [from, into] = direction === 'upload' ? [local, remote] : [remote, local];
+    const source = join(from, 'large');
+    const file = what === 'a file' ? source : join(source, 'file');
+    mkdirSync(join(file, '..'), { recursive: true });
+    writeFileSync(file, randomBytes(12_000_000));
+    mkdirSync(join(into, 'here/there'), { recursive: true });
+    execFileSync('chown', ['-R', '--reference', server.home, remote]);
+    const { run } = await order(direction, source, join(into, 'here/there/large'), { session: slow });
+    const running = run.start();
+    await until(() => expect(run.task.completedBytes).toBeGreaterThan(4_000_000));
+    execFileSync('mv', [join(into, 'here'), join(into, 'elsewhere')]);
+    await running;
+    expect(endOf(run)).toEqual({ state: 'failed', errorCode: 'SFTP_TRANSFER_PATH_MISSING' });
+    expect(
+      readdirSync(into, { recursive: true })
+        .filter((path) => !String(path).startsWith('large'))
+        .toSorted(),
+    ).toEqual(['elsewhere', 'elsewhere/there']);
+    slow.disconnect();
+    line.close();
+  },
+);

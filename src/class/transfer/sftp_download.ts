@@ -20,6 +20,7 @@ import { besidePath } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
+import { removeBesideHere } from '../storage/remove_beside_here';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import { leftToMove } from './left_out';
 import { remoteMetadata } from './remote_tree';
@@ -70,6 +71,7 @@ export class SftpDownload extends SftpTransfer {
     place: THIS_MACHINE,
     find: (path) => lstat(systemPath(path)).catch(nullWhenMissing),
     remove: removeHere,
+    removeBeside: removeBesideHere,
     piecesOf: localPieces,
     nodesIn: (folder) => nodesHere(folder, this.signal),
   };
@@ -106,7 +108,7 @@ export class SftpDownload extends SftpTransfer {
     rights: number,
   ): Promise<void> {
     const part = this.partFrom(sourcePath, source);
-    const beside = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeHere });
+    const beside = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeBesideHere });
     await beside.hold(join(dirname(target), newBesideName()), async (path) => {
       await this.fetchFile(sourcePath, path, { part, rights: rights | OWNER_FILLS });
       if ((rights & OWNER_FILLS) !== OWNER_FILLS) await chmod(systemPath(path), rights);

@@ -55,6 +55,8 @@ export interface Arrival {
   find(path: string): Promise<unknown>;
   /** With all that is in it. */
   remove(path: string): Promise<unknown>;
+  /** The same of what was to lie there for a time only, also where its folder has another name by now. */
+  removeBeside(path: string): Promise<unknown>;
   piecesOf(path: string): ReadPiece;
   /** All that a folder holds, itself first. */
   nodesIn(folder: string): Promise<TreeNode[]>;
@@ -205,7 +207,7 @@ export abstract class SftpTransfer extends RunningTransfer {
   /** For a file that is so large that a cut may not cost all of it; undefined for others. */
   protected partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
     if ((source.size ?? 0) < GOES_ON_FROM) return undefined;
-    const { place, remove, piecesOf } = this.to;
+    const { place, removeBeside: remove, piecesOf } = this.to;
     const { taskId } = this.task;
     return new KeptPart({
       ...{ place, remove, source: JSON.stringify(source) },
@@ -217,7 +219,7 @@ export abstract class SftpTransfer extends RunningTransfer {
 
   /** Of a folder that is being filled beside its target. The next attempt moves only the files that it lacks. */
   protected folderPart(): KeptPart {
-    const { place, remove, find } = this.to;
+    const { place, removeBeside: remove, find } = this.to;
     return new KeptPart({
       ...{ place, remove, task: this.task.taskId, source: 'folder' },
       holds: async (path) => Boolean(await find(path)),

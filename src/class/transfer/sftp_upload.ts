@@ -15,7 +15,7 @@ import { mergeFolder } from '../sftp/merge_folder';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
 import { escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
-import { removeTree } from '../sftp/trees';
+import { removeBeside, removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import type { KeptPart } from '../storage/kept_part';
 import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
@@ -54,6 +54,7 @@ export class SftpUpload extends SftpTransfer {
     place: this.session.place,
     find: (path) => this.files.findItself(path),
     remove: (path) => removeTree(this.files, this.session, path),
+    removeBeside: (path) => removeBeside(this.files, this.session, path),
     piecesOf: (path) => remotePieces(this.files, path),
     nodesIn: (folder) => nodesThere(this.files, folder, () => this.checkCanceled()),
   };

@@ -34,6 +34,11 @@ export const FTP_TEXTS = {
   FTP_IMPORT_EMPTY: ['至少要导入一个连接', 'The file holds no connections to import', '至少要匯入一個連線'],
   FTP_CONNECTION_GONE: ['此连接已不存在', 'This connection no longer exists', '此連線已不存在'],
   FTP_TIMEOUT: ['连接超时', 'The server didn’t answer in time', '連線逾時'],
+  FTP_FOLDER_GONE: [
+    '目标文件夹已被重命名或删除：{path}',
+    'The target folder was renamed or deleted meanwhile: {path}',
+    '目標資料夾已被重新命名或刪除：{path}',
+  ],
   FTP_GOES_ON: [
     '连接曾经中断，传输正在自动继续，进度见传输列表',
     'The line was lost for a while. The transfer goes on by itself, as the list of transfers shows',
