@@ -1,6 +1,6 @@
 /** Runs of the agent with a scripted model, real records and the tools that a test gives it. */
 import { AgentRuntime } from '../../src/class/agent/loop/agent_runtime';
-import { DatabaseAgentPolicyEngine } from '../../src/class/agent/loop/calls/decide';
+import { DatabaseAgentPolicyEngine } from '../../src/class/agent/loop/calls/policy_engine';
 import { ExactCheckpoints } from '../../src/class/agent/loop/exact_checkpoints';
 import { AdapterLLMClient } from '../../src/class/agent/loop/model_client';
 import type { AgentRunRequest } from '../../src/class/agent/loop/run_request';

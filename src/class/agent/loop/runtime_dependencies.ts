@@ -6,7 +6,7 @@ import type { AgentArtifactWriter } from '../records/tool_observation';
 import type { AgentResourceRouter } from '../resources/operations';
 import type { AgentToolDescription, AgentToolRegistry } from '../tools/registry';
 import type { AgentKnowledgeRouter } from '../web/knowledge_router';
-import type { AgentPolicy } from './calls/decide';
+import type { AgentPolicy } from './calls/policy_engine';
 import type { AgentContextManager } from './context_window';
 import type { EarlierStep } from './earlier_steps';
 

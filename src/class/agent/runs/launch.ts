@@ -4,7 +4,7 @@ import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { assertLocalIpcContext } from '../../page_document/caller';
 import { AgentRuntime } from '../loop/agent_runtime';
-import { DatabaseAgentPolicyEngine } from '../loop/calls/decide';
+import { DatabaseAgentPolicyEngine } from '../loop/calls/policy_engine';
 import { AgentLLMClientFactory, type AgentModelSelection } from '../loop/model_choice';
 import { LLMAgentPlanner } from '../loop/planner';
 import { LLMAgentReviewer } from '../loop/reviewer';

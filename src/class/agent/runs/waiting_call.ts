@@ -8,7 +8,7 @@ import type { AgentModelToolCall, AskedToolCall } from '../../../types/agent_mes
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import { parseJson } from '../../parse_json';
-import { baselineAgentPolicy } from '../loop/calls/decide';
+import { baselineAgentPolicy } from '../loop/calls/policy_engine';
 import { wholeArguments } from '../loop/calls/prepare';
 import type { FrozenCall } from '../policy/frozen_call';
 import { grantScopesOf } from '../policy/guard';

@@ -1,5 +1,3 @@
-import { randomUUID } from 'node:crypto';
-import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
@@ -25,11 +23,10 @@ import {
 } from './resource_texts';
 import { schemaOf } from './schema';
 import { lookAtFile } from './seen_files';
+import { findReplaced, writeCopy } from './server/copied_file';
 import { replaceFile } from './server/file_write';
 import { SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
-import { aboutPath, DIGEST, REAL_PATH } from './server/server_file';
-import { giveUp, requireCommands } from './server/server_script';
-import { AS_ROOT, executeAgentCommand, failureOf } from './server/server_tool';
+import { AS_ROOT, executeAgentCommand } from './server/server_tool';
 import { readShownText } from './server/whole_file';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
@@ -67,8 +64,8 @@ export const resourceCopyTool: AgentTool = {
     const bytes = Buffer.from(text);
     requireRoom(copy, bytes);
     // After a secret was read, a name could tell it to another machine.
-    const { replaced, ...old } = context.mayTell(copy.to) ? await lookAtDestination(context, copy) : {};
-    const before = bytes.length <= MAX_COMPARED_BYTES ? old.before : undefined;
+    const { replaced, readText } = context.mayTell(copy.to) ? await lookAtDestination(context, copy) : {};
+    const before = bytes.length <= MAX_COMPARED_BYTES ? await readText?.() : undefined;
     return {
       sha256: await sha256Of(bytes),
       encoding,
@@ -111,7 +108,8 @@ export const resourceCopyTool: AgentTool = {
       return { ...result, data: told({ ...(isPlainRecord(data) && data), canBeUndone: result.ok }) };
     }
     const rights = String((found ? found.rights : await readRights(context, copy)) ?? '');
-    return { ok: true, data: told(withWayBack(await writeNew(context, { ...copy, rights }, bytes))) };
+    const written = await writeCopy(onServer(context, copy.to), { path: copy.destination, bytes, rights });
+    return { ok: true, data: told(withWayBack(written)) };
   },
 };
 
@@ -162,8 +160,8 @@ function sourceOf(context: AgentToolContext, { from, to, source }: Copy) {
 interface Replaced {
   /** The digest of what is there, or what else it is known by; empty where there is nothing. */
   replaced?: string;
-  /** Where it is a text. */
-  before?: string;
+  /** Gives nothing for what is no text. */
+  readText?(): Promise<string | undefined>;
 }
 
 async function lookAtDestination(
@@ -174,18 +172,15 @@ async function lookAtDestination(
     if (!overwrite) return {};
     const limits = { maxBytes: MAX_COMPARED_BYTES };
     const now = await readResource(context, to, destination, limits).catch(() => undefined);
-    if (now) return { replaced: now.sha256, before: now.content };
+    if (now) return { replaced: now.sha256, readText: async () => now.content };
     // Of what is long or no text, the size and the time must do.
     const found = await lookAtFile({ ...context, targetRef: to }, destination).catch(() => undefined);
     return { replaced: found?.state ?? '' };
   }
   const side = onServer(context, to);
-  const execution = await executeAgentCommand(side, destinationScript(destination, overwrite));
-  const failure = failureOf(execution);
-  if (failure) throw new Refusal(failure);
-  const replaced = execution.stdout.trim();
-  const now = replaced ? await readShownText(side, destination) : undefined;
-  return { replaced, ...(now && { before: now.content }) };
+  const replaced = await findReplaced(side, destination, overwrite);
+  const readText = async () => (await readShownText(side, destination))?.content;
+  return { replaced, ...(replaced && { readText }) };
 }
 
 /** Of the source, as octal digits without special bits; empty where nobody tells them. */
@@ -209,63 +204,3 @@ function requireRoom({ to }: Copy, { length }: Buffer): void {
   if (to.kind === 'terminal' && length > SSH_FILE_WRITE_MAX_BYTES)
     throw new Refusal(say('AGENT_COPY_TOO_LARGE', { max: SSH_FILE_WRITE_MAX_BYTES }));
 }
-
-/** Prints the digest of what is there. */
-const destinationScript = (path: string, overwrite: boolean) => `${aboutPath(path)}
-${REAL_PATH}
-[ -e "$path" ] || exit 0
-${overwrite ? `[ -f "$path" ] || ${giveUp(65, 'AGENT_COPY_NO_PLAIN_FILE')}` : giveUp(73, 'AGENT_COPY_TAKEN')}
-${DIGEST}
-digest <"$path"`;
-
-async function writeNew(context: AgentToolContext, copy: Copy & { rights: string }, bytes: Buffer) {
-  const { to, destination: path, rights } = copy;
-  const sha256 = await sha256Of(bytes);
-  const execution = await executeAgentCommand(
-    onServer(context, to),
-    writeScript({ path, bytes, sha256, rights }),
-    { timeoutMs: 30_000, maxOutputChars: 24_000, runsToEnd: true },
-  );
-  if (execution.truncated) throw new Refusal(say('AGENT_COPY_TRUNCATED'));
-  const failure = failureOf(execution, { ended: 'terminal destination exited with' });
-  if (failure) throw new Refusal(failure);
-  return { path, bytesWritten: bytes.length, sha256, overwritten: false };
-}
-
-/** Somebody else may have taken it meanwhile. Some versions of `mv` call that a success. */
-const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
-[ ! -e "$temp" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}`;
-
-/**
- * As its source, a new file is read by whoever reads that: a web server, say. Only root can give it to the owner of its
- * folder, to whom it would belong otherwise.
- */
-const takeRights = (rights: string) => `chown "$(stat -c %u:%g "\${path%/*}/")" "$temp" 2>/dev/null
-chmod ${/^[0-7]{3}$/.test(rights) ? rights : '"$(printf %o $((0666 & ~mask)))"'} "$temp" || exit`;
-
-interface Written {
-  path: string;
-  bytes: Buffer;
-  sha256: string;
-  rights: string;
-}
-
-/** Programs that read all files of a folder pass over such names. */
-const besides = (path: string) => `${posix.dirname(path)}/.agent-copy-${randomUUID()}~`;
-
-const writeScript = ({ path, bytes, sha256, rights }: Written) => `${aboutPath(path)}
-temp=${shellWord(besides(path))}
-${REAL_PATH}
-[ ! -e "$path" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}
-${requireCommands('base64')}
-${DIGEST}
-trap 'rm -f "$temp"' EXIT
-trap 'exit 143' HUP INT TERM
-mask=$(umask)
-umask 077
-printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
-[ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'AGENT_COPY_DIFFERS')}
-trap '' HUP INT TERM
-${takeRights(rights)}
-${TAKE_FREE_NAME}
-[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'AGENT_COPY_NO_PLAIN_FILE')}`;

@@ -5,12 +5,9 @@
 
 import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
-import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
-import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { CommandError } from '../../../server/command';
-import { AgentCancelled } from '../../cancellation';
 import { exposedBy } from '../../policy/guard';
 import {
   isLocalAgentMutation,
@@ -18,50 +15,24 @@ import {
   localAgentModelObservation,
   summarizeLocalAgentResult,
 } from '../../policy/local_audit';
-import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
+import { contextError } from '../../policy/local_errors';
 import { safeAgentJson } from '../../policy/redaction';
 import { agentResourceRefKey } from '../../policy/resource_refs';
-import type { AgentToolCallRow } from '../../records/tool_call_store';
 import { AgentRefusal } from '../../refusal';
 import { followLeftCommand } from '../../resources/follow_command';
-import type { LeftOperation, LocalAgentOutcome } from '../../tools/local_execution';
 import { readServerFacts } from '../../tools/server/server_facts';
 import type { AgentToolContext } from '../../tools/tool';
-import { assertAsShown, onThisMachine } from '../../tools/unasked_changes';
 import type { ActiveRun } from '../active_run';
 import { BoundedTaskScheduler } from '../task_scheduler';
+import { type AdmittedCall, assertSameCall, toolContextOf } from './admitted_call';
+import { ENDED, toolResultStatus } from './call_end';
 import { CallLifetime } from './call_lifetime';
-import { type PreparedCall, prepareCall } from './prepare';
-
-/** A call that may be carried out, with its record. */
-export interface AdmittedCall {
-  prepared: PreparedCall;
-  row: AgentToolCallRow;
-}
+import { invokeHere } from './carry_out_here';
+import type { PreparedCall } from './prepare';
 
 interface CallEnd extends AdmittedCall {
   result: AgentToolResult;
   durationMs: number;
-}
-
-/** Throws unless it is exactly the call that was written down, and so the one that the person has approved. */
-export function assertSameCall({ prepared, row }: AdmittedCall): void {
-  const { call, tool, targetRef, localCall } = prepared;
-  const isSameTool =
-    row.callId === call.id &&
-    row.toolName === call.name &&
-    row.toolVersion === tool.version &&
-    row.risk === tool.risk;
-  const isSame =
-    isSameTool &&
-    row.targetRef === (targetRef ? JSON.stringify(targetRef) : '') &&
-    row.argumentHash === prepared.digest();
-  if (isSame) return;
-  if (localCall) throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
-  throw new AgentRefusal(
-    'AGENT_INVALID_STATE',
-    say(isSameTool ? 'AGENT_CALL_CHANGED' : 'AGENT_TOOL_CHANGED'),
-  );
 }
 
 /** Everything that is written down stands in the order of the calls, whichever ended first. */
@@ -150,9 +121,6 @@ async function invokeTool(run: ActiveRun, admitted: AdmittedCall): Promise<CallE
   }
 }
 
-/** Why a call has no end of its own. */
-export const ENDED = { timed_out: 'AGENT_TOOL_TIMED_OUT', cancelled: 'AGENT_TOOL_CANCELLED' } as const;
-
 async function invokeElsewhere(
   run: ActiveRun,
   { prepared, row }: AdmittedCall,
@@ -203,157 +171,6 @@ const mayBeDone = (error: unknown, end: CallLifetime['end']): boolean =>
 function endedResult(end: keyof typeof ENDED, said?: unknown): AgentToolResult {
   const data = said ?? (end === 'cancelled' ? { status: end } : undefined);
   return { ok: false, error: say(ENDED[end]), ...(data !== undefined && { data }) };
-}
-
-/**
- * Carries out a call on this machine. Whatever was waited for may have changed what is allowed, so all of it is asked
- * once more before the tool begins.
- */
-async function invokeHere(
-  run: ActiveRun,
-  { prepared: { call }, row }: AdmittedCall,
-  lifetime: CallLifetime,
-): Promise<AgentToolResult> {
-  const operation = new Operation();
-  let hasBegun = false;
-  try {
-    // Anew, so that the operation itself ends with this call.
-    const prepared = await prepareCall(run, call, lifetime.signal);
-    if (prepared.localCall) lifetime.endWith(prepared.localCall.signal);
-    // What the person has approved isn't asked again, but an allowance that rests on a grant may have ended.
-    const decision = run.dependencies.policy.evaluate(prepared);
-    if (decision === 'deny' || (decision === 'ask' && row.approval !== 'approved'))
-      throw contextError('LOCAL_AGENT_PERMISSION_DENIED');
-    assertSameCall({ prepared, row });
-    await assertStillShown(prepared, lifetime.signal);
-    operation.register(run, prepared, lifetime);
-    const context = toolContextOf(run, prepared, lifetime);
-    if (lifetime.end) throw new AgentCancelled(say('AGENT_CANCELLED'));
-    hasBegun = true;
-    const result = localResult(await prepared.tool.execute(context, prepared.arguments));
-    // Of a change that was stopped only the tool can tell how far it has come.
-    const isRead = prepared.tool.localExecutionClass === 'read';
-    const left = prepared.localCall?.left?.();
-    // Somebody may have stopped it while it was being left.
-    if (lifetime.end) left?.cancel();
-    return operation.settle(lifetime.end && isRead ? localFailure(lifetime.end) : result, left);
-  } catch (error) {
-    // Once it has begun, a failure proves neither that nothing was done nor that all of it has ended.
-    if (hasBegun) return operation.lose(error);
-    if (lifetime.end) return operation.settle(localFailure(lifetime.end));
-    return operation.settle(localFailure('failed', localAgentContextErrorCode(error)));
-  }
-}
-
-async function assertStillShown({ call, localCall }: PreparedCall, signal: AbortSignal): Promise<void> {
-  if (!localCall || !call.found) return;
-  try {
-    await assertAsShown(call.found, onThisMachine(localCall, signal));
-  } catch {
-    throw contextError('LOCAL_AGENT_FILE_CONFLICT');
-  }
-}
-
-/** What the session of a call knows of it. It hears of the end only when nothing of the call is left. */
-class Operation {
-  private resolve: (outcome: LocalAgentOutcome | Promise<LocalAgentOutcome>) => void = () => {};
-  private reject: (error: Error) => void = () => {};
-  private left: LeftOperation | undefined;
-
-  register(run: ActiveRun, { call, targetRef }: PreparedCall, { cancel }: CallLifetime): void {
-    if (targetRef?.kind !== 'local') throw contextError('LOCAL_AGENT_CONTEXT_MISMATCH');
-    const settled = new Promise<LocalAgentOutcome>((resolve, reject) => {
-      this.resolve = resolve;
-      this.reject = reject;
-    });
-    // Whoever waits for it hears of a failure.
-    settled.catch(() => {});
-    run.request.localExecution?.registerOperation({
-      ...{ runId: run.id, operationId: call.id, target: targetRef },
-      cancel: () => {
-        cancel();
-        this.left?.cancel();
-      },
-      settled,
-    });
-  }
-
-  settle(result: AgentToolResult, left?: LeftOperation): AgentToolResult {
-    this.left = left;
-    if (left) this.resolve(left.settled);
-    const status = toolResultStatus(result);
-    const isTold = status === 'unknown' || status === 'cancelled';
-    this.resolve(isTold ? status : result.ok ? 'completed' : 'failed');
-    return result;
-  }
-
-  /** The error can tell when nothing of the call is left. */
-  lose(error: unknown): AgentToolResult {
-    this.reject(error instanceof LocalAgentContextError ? error : contextError('LOCAL_AGENT_RESULT_UNKNOWN'));
-    return localFailure('unknown');
-  }
-}
-
-/** All that a tool gets. Throws when what the run may act on has changed. */
-export function toolContextOf(
-  run: ActiveRun,
-  { call, tool, targetRef, localCall, arguments: args }: PreparedCall,
-  { signal, waiting }: CallLifetime,
-): AgentToolContext {
-  const { boundTargets, platformCapabilities } = run.checkpoint;
-  const { executionRouter, knowledgeRouter } = run.dependencies;
-  return {
-    runId: run.id,
-    toolCallId: call.id,
-    ...(targetRef?.kind === 'terminal' && { terminalId: targetRef.connectionId }),
-    ...(targetRef && { targetRef }),
-    boundTargets,
-    boundResources: run.boundResources(),
-    requiredCapabilities: tool.requiredCapabilities ?? [],
-    platformCapabilities,
-    executionRouter,
-    knowledgeRouter,
-    asRoot: args.asRoot === true,
-    signal,
-    waiting,
-    ...(localCall && { localCall }),
-  };
-}
-
-const LOCAL_CODES = {
-  unknown: 'LOCAL_AGENT_RESULT_UNKNOWN',
-  cancelled: 'LOCAL_AGENT_CANCELLED',
-  timed_out: 'LOCAL_AGENT_TIMED_OUT',
-};
-type UncertainStatus = keyof typeof LOCAL_CODES;
-
-/** A call whose end is uncertain never counts as one that has merely failed. */
-function toolResultStatus(result: AgentToolResult): AgentToolCallStatus {
-  // What has been read on a server can have a status of its own.
-  const isItsEnd = isLocalResult(result) || !result.ok;
-  const status = isItsEnd && isPlainRecord(result.data) ? result.data.status : undefined;
-  if (isUncertain(status)) return status;
-  return result.ok ? 'completed' : 'failed';
-}
-
-const isUncertain = (status: unknown): status is UncertainStatus =>
-  typeof status === 'string' && Object.hasOwn(LOCAL_CODES, status);
-
-/** A call on this machine that the program itself has ended, or kept from beginning. */
-function localFailure(
-  status: UncertainStatus | 'failed',
-  code = status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : LOCAL_CODES[status],
-): AgentToolResult {
-  return { ok: false, data: { status, code }, error: code, metadata: { localWorkspace: true } };
-}
-
-/** What a tool on this machine says, without its own words for a failure: they may hold what no record should. */
-function localResult({ ok, data, error }: AgentToolResult): AgentToolResult {
-  const known = isPlainRecord(data) ? data : {};
-  const metadata = { localWorkspace: true };
-  if (ok) return { ok, data: known, metadata };
-  const code = localAgentContextErrorCode(error ?? known.code);
-  return { ok, data: { ...known, code }, error: code, metadata };
 }
 
 /** Nobody can say how a call ended that had begun, so the run ends with it. */

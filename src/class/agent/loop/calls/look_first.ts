@@ -12,8 +12,9 @@ import type { AgentToolCallRow } from '../../records/tool_call_store';
 import type { PathUse, UnaskedChange } from '../../tools/tool';
 import { findUnaskedChanges, onThisMachine } from '../../tools/unasked_changes';
 import type { ActiveRun } from '../active_run';
+import { toolContextOf } from './admitted_call';
+import { ENDED } from './call_end';
 import { CallLifetime } from './call_lifetime';
-import { ENDED, toolContextOf } from './carry_out';
 import { type PreparedCall, parseCallArguments, prepareCall } from './prepare';
 
 /** The call with what the person has to know of the place where it would act. Changes nothing there. */

@@ -8,7 +8,7 @@ import { hashAgentPermissionArguments } from '../../policy/tool_permissions';
 import { agentDatabase } from '../../records/database';
 import { AgentEventStore } from '../../records/event_store';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
-import { type AgentPolicy, baselineAgentPolicy, DatabaseAgentPolicyEngine } from './decide';
+import { type AgentPolicy, baselineAgentPolicy, DatabaseAgentPolicyEngine } from './policy_engine';
 
 type DecidedCall = Parameters<AgentPolicy['evaluate']>[0];
 type PolicyTool = DecidedCall['tool'];

@@ -1,0 +1,79 @@
+/** A copied file on the server that it goes to. */
+import { randomUUID } from 'node:crypto';
+import { posix } from 'node:path';
+import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
+import { shellWord } from '../../../server/shell_word';
+import { sha256Of } from '../../resources/file_content';
+import type { AgentToolContext } from '../tool';
+import { aboutPath, DIGEST, REAL_PATH } from './server_file';
+import { giveUp, requireCommands } from './server_script';
+import { executeAgentCommand, failureOf } from './server_tool';
+
+/** Of the file that a copy would replace; empty where there is none. */
+export async function findReplaced(
+  context: AgentToolContext,
+  path: string,
+  overwrite: boolean,
+): Promise<string> {
+  const execution = await executeAgentCommand(context, digestScript(path, overwrite));
+  const failure = failureOf(execution);
+  if (failure) throw new Refusal(failure);
+  return execution.stdout.trim();
+}
+
+const digestScript = (path: string, overwrite: boolean) => `${aboutPath(path)}
+${REAL_PATH}
+[ -e "$path" ] || exit 0
+${overwrite ? `[ -f "$path" ] || ${giveUp(65, 'AGENT_COPY_NO_PLAIN_FILE')}` : giveUp(73, 'AGENT_COPY_TAKEN')}
+${DIGEST}
+digest <"$path"`;
+
+interface NewCopy {
+  path: string;
+  bytes: Buffer;
+  /** Three octal digits, or anything else where those of the source aren't known. */
+  rights: string;
+}
+
+export async function writeCopy(context: AgentToolContext, copy: NewCopy) {
+  const { path, bytes } = copy;
+  const sha256 = await sha256Of(bytes);
+  const limits = { timeoutMs: 30_000, maxOutputChars: 24_000, runsToEnd: true };
+  const execution = await executeAgentCommand(context, writeScript(copy, sha256), limits);
+  if (execution.truncated) throw new Refusal(say('AGENT_COPY_TRUNCATED'));
+  const failure = failureOf(execution, { ended: 'terminal destination exited with' });
+  if (failure) throw new Refusal(failure);
+  return { path, bytesWritten: bytes.length, sha256, overwritten: false };
+}
+
+/** Somebody else may have taken it meanwhile. Some versions of `mv` call that a success. */
+const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
+[ ! -e "$temp" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}`;
+
+/**
+ * As its source, a new file is read by whoever reads that: a web server, say. Only root can give it to the owner of its
+ * folder, to whom it would belong otherwise.
+ */
+const takeRights = (rights: string) => `chown "$(stat -c %u:%g "\${path%/*}/")" "$temp" 2>/dev/null
+chmod ${/^[0-7]{3}$/.test(rights) ? rights : '"$(printf %o $((0666 & ~mask)))"'} "$temp" || exit`;
+
+/** Programs that read all files of a folder pass over such names. */
+const besides = (path: string) => `${posix.dirname(path)}/.agent-copy-${randomUUID()}~`;
+
+const writeScript = ({ path, bytes, rights }: NewCopy, sha256: string) => `${aboutPath(path)}
+temp=${shellWord(besides(path))}
+${REAL_PATH}
+[ ! -e "$path" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}
+${requireCommands('base64')}
+${DIGEST}
+trap 'rm -f "$temp"' EXIT
+trap 'exit 143' HUP INT TERM
+mask=$(umask)
+umask 077
+printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
+[ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'AGENT_COPY_DIFFERS')}
+trap '' HUP INT TERM
+${takeRights(rights)}
+${TAKE_FREE_NAME}
+[ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'AGENT_COPY_NO_PLAIN_FILE')}`;
