@@ -418,6 +418,39 @@ test('while the automatic sync is on, news is asked for after each start, and a 
   }
 });
 
+test('however often the machine has slept, news that can’t be had when it wakes is asked for again within a minute', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance', 'Date'] });
+  const office = newInstallation();
+  await office.signIn();
+  office.do(() => requireHandle('store').set('cloud.sync.enabled', 1));
+  const timer = office.startTimer();
+  let pulls = 0;
+  const count = (path: string) => {
+    if (path === '/cloud/sync/pull') pulls += 1;
+    return undefined;
+  };
+  const wake = async () => {
+    const before = pulls;
+    vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    vi.advanceTimersByTime(30_000);
+    await until(() => expect(pulls).toBeGreaterThan(before));
+  };
+  try {
+    service.fault = count;
+    for (let night = 0; night < 5; night++) await wake();
+    service.fault = (path) => count(path) ?? 'refuse';
+    await wake();
+    const result = () => office.do(() => requireHandle('store').get('cloud.sync.result'));
+    await until(() => expect(result()).toMatchObject({ status: SyncStatus.error }));
+    const before = pulls;
+    vi.advanceTimersByTime(60_000);
+    await until(() => expect(pulls).toBeGreaterThan(before));
+  } finally {
+    timer.stop();
+    vi.useRealTimers();
+  }
+});
+
 test('a command that an earlier release has sent as ciphertext, since it can’t read it, arrives readable', async () => {
   const laptop = newInstallation();
   await laptop.signIn();

@@ -20,13 +20,14 @@ const LONGEST_PAUSE_MS = 3_600_000;
 
 /** Stands for the newest change when only news from elsewhere is due. */
 const NOTHING_UNSENT = -1;
+const NOTHING_STUCK = { at: 0, pauseMs: 0, until: 0 };
 
 /** Runs the sync in the background at the times that the person has chosen, and soon after each change. */
 export class SyncTimer {
   private job: Cron | undefined;
   private looks: NodeJS.Timeout | undefined;
   /** What could not be sent, and when to try again. */
-  private stuck = { at: 0, pauseMs: 0, until: 0 };
+  private stuck = NOTHING_STUCK;
   /** News may have been missed while the program was closed, or the machine asleep at the chosen time. */
   private isBehind = true;
   private lastLook = 0;
@@ -75,6 +76,8 @@ export class SyncTimer {
     } finally {
       stuck.until = performance.now() + longer;
     }
+    // The next time, such as after tonight's sleep, nothing has failed yet.
+    if (newest === NOTHING_UNSENT && !this.isBehind) this.stuck = NOTHING_STUCK;
   }
 }
 
