@@ -54,12 +54,13 @@ export function startClient(
   let loggingIn = false;
   let isIn = false;
   /** A network that wants a login of its own answers with a web page, whoever was called. */
-  let isOther: boolean | undefined;
+  let answeredBy: 'nobody' | 'SSH' | 'other' = 'nobody';
   const listen = (block: Buffer) => {
-    isOther ??= !/^SSH-/m.test(block.toString('latin1'));
+    // A server may say something else first.
+    if (answeredBy !== 'SSH') answeredBy = /^SSH-/m.test(block.toString('latin1')) ? 'SSH' : 'other';
     events.heard();
   };
-  const early = () => new Error(say(isOther ? 'SSH_OTHER_ANSWERED' : 'SSH_CLOSED_EARLY'));
+  const early = () => new Error(say(answeredBy === 'other' ? 'SSH_OTHER_ANSWERED' : 'SSH_CLOSED_EARLY'));
   const close = () => events.ended(isIn ? null : early());
   let banner = '';
   // These listeners stay for good: a socket can still fail while it winds down.
@@ -74,7 +75,7 @@ export function startClient(
       banner = (banner + text).slice(0, MAX_BANNER_CHARS);
     })
     .on('error', (error) => {
-      if (isOther) events.ended(early());
+      if (answeredBy === 'other') events.ended(early());
       else events.ended(loggingIn ? asRefusal(error) : asUnreached(error));
     })
     .on('end', close)

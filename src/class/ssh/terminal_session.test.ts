@@ -1,5 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto';
-import { type AddressInfo, createServer } from 'node:net';
+import { type AddressInfo, connect, createServer } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import {
@@ -119,6 +119,25 @@ test('a web page in place of a server is called so', async () => {
   const told = expect.objectContaining({ message: '应答的不是 SSH 服务器\r\n' });
   await until(() => expect(eventsOf('status')).toContainEqual(told));
   portal.close();
+});
+
+test('a server that says something ahead of its own name is one all the same', async () => {
+  const options = await serve({});
+  const greeter = createServer((socket) => {
+    socket.write('Authorized use only\r\n');
+    socket.once('data', (first) => {
+      const inner = connect(server.port, server.host);
+      inner.write(first);
+      socket.pipe(inner).pipe(socket);
+    });
+  });
+  await new Promise<void>((listening) => greeter.listen(0, '127.0.0.1', listening));
+  const { port } = greeter.address() as AddressInfo;
+  knownHosts().add({ host: '127.0.0.1', port }, server.hostKey);
+  session.begin({ ...options, port, password: 'no' });
+  const told = expect.objectContaining({ level: 'client-authentication' });
+  await until(() => expect(eventsOf('status')).toContainEqual(told));
+  greeter.close();
 });
 
 test('a session given up during its handshake sends nothing more and leaves no shell behind', async () => {
