@@ -9,11 +9,12 @@ const PROBE_LIMIT_MS = 5000;
 /** Nobody is cut off who is silent because the line is. The library takes no zero. */
 const UNHURRIED = { keepaliveInterval: 2 ** 31 - 1 };
 
-/** By where they lead. */
-const logins = new Map<string, SharedLogin>();
+/** Of all terminals that are open, in their order. */
+const logins = new Set<SharedLogin>();
 
-/** The login at a place that a person has answered questions for, if one stands. */
-export const findSharedLogin = (place: string): SharedLogin | undefined => logins.get(place);
+/** The newest login at a place that a person has answered questions for, if one stands. */
+export const findSharedLogin = (place: string): SharedLogin | undefined =>
+  [...logins].findLast((login) => login.place === place);
 
 /**
  * A terminal's connection that carries others, so that a server asks for one code and not for one each. The others
@@ -29,7 +30,7 @@ export class SharedLogin {
 
   /** `shellIsOpen` comes first: on a server that allows few channels, the shell has the first one. */
   constructor(
-    private readonly place: string,
+    readonly place: string,
     private readonly client: Client,
     shellIsOpen: Promise<unknown>,
     /** Called when somebody waits for an answer over it. */
@@ -44,9 +45,9 @@ export class SharedLogin {
     void this.probe.then((mayCarry) => {
       this.mayCarry = mayCarry;
     });
-    logins.set(place, this);
+    logins.add(this);
     client.once('close', () => {
-      this.withdraw();
+      logins.delete(this);
       for (const user of this.users) user.destroy();
     });
   }
@@ -63,7 +64,7 @@ export class SharedLogin {
 
   /** A way to the server for one more connection; undefined where it needs a login of its own. */
   async open() {
-    if (!(await this.probe) || this.isSilent || !logins.has(this.place)) return undefined;
+    if (!(await this.probe) || this.isSilent || !logins.has(this)) return undefined;
     const [near, far] = duplexPair();
     const server = new ssh2.Server({ hostKeys: [ownKey()], ...UNHURRIED }, (connection) => {
       connection.on('authentication', (login) => login.accept());
@@ -84,13 +85,9 @@ export class SharedLogin {
 
   /** The terminal has closed: `end` cuts the connection once nobody needs it any more. */
   leave(end: () => void): void {
-    this.withdraw();
+    logins.delete(this);
     if (this.users.size === 0) end();
     else this.whenUnused = end;
-  }
-
-  private withdraw(): void {
-    if (logins.get(this.place) === this) logins.delete(this.place);
   }
 
   private serve(session: Session): void {
