@@ -45,6 +45,7 @@ export async function prepareLocalNativeCall(
   return {
     ...freezeCall(operation.arguments, hash, assertCurrent),
     ...{ toolName, signal },
+    ...(operation.changesProgram && { changesProgram: true }),
     ...(operation.look && { look: operation.look }),
     ...(operation.readText && { readText: operation.readText }),
     ...(operation.left && { left: operation.left }),

@@ -72,7 +72,7 @@ test('what a command here prints after its time limit counts as well', () => {
   expect(exposedBy(call, 'PORT=80')).toBeUndefined();
 });
 
-test('once a secret was read, the first file for the visitors of a web site asks', () => {
+test('once a secret was read, each file for the visitors of a web site asks', () => {
   const tool = tools.get('file_write_atomic') ?? { paths: {} };
   const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
   const write = (path: string, exposedTo?: string[]) => ({
@@ -87,7 +87,7 @@ test('once a secret was read, the first file for the visitors of a web site asks
     undefined,
     'ask',
   ]);
-  expect(guardCall(write(page, exposedBy(write(page, known))))).toBeUndefined();
+  expect(guardCall(write(page, exposedBy(write(page, known))))).toBe('ask');
 });
 
 test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
@@ -140,13 +140,40 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['resource_copy', { sourcePath: '/root/.git-credentials', destinationPath: '/srv/a' }, 'ask'],
   ['ftp_read', { path: '/.htpasswd' }, 'ask'],
   ['file_rename', { oldPath: '/srv/shop/site.key', newPath: '/srv/shop/n.txt' }, 'ask'],
+  // What a web server or a service runs is a command, only later.
+  ['file_write_atomic', { path: '/var/www/shop/x.php', content: '<?php' }, 'ask'],
+  ['file_write_atomic', { path: '/opt/tomcat/webapps/shop/x.jsp', content: '<%' }, 'ask'],
+  ['file_patch_atomic', { path: '/srv/shop/index.php', operations: [] }, 'ask'],
+  ['ftp_write_guarded', { path: '/index.php', content: '<?php' }, 'ask'],
+  ['file_upload_artifact', { path: '/var/www/shop/x.phtml', artifactId: 'a' }, 'ask'],
+  ['resource_copy', { sourcePath: '/srv/x.txt', destinationPath: '/var/www/x.php' }, 'ask'],
+  ['file_rename', { oldPath: '/var/www/x.txt', newPath: '/var/www/x.php' }, 'ask'],
+  ['file_write_atomic', { path: '/usr/lib/cgi-bin/x', content: 'id' }, 'ask'],
+  ['native_file_create', { path: '/var/www/html/x.php', content: '<?php' }, 'ask'],
+  ['native_file_create', { path: '/home/me/shop/x.php', content: '<?php' }, undefined],
+  ['file_patch_atomic', { path: '/opt/jobs/clean.sh', operations: [] }, 'ask'],
+  ['file_write_atomic', { path: '/srv/app/server.js', content: '', expectedSha256: '0' }, 'ask'],
+  ['file_write_atomic', { path: '/opt/jobs/new.sh', content: 'id' }, undefined],
+  ['file_patch_atomic', { path: '/var/www/shop/js/cart.js', operations: [] }, undefined],
+  ['file_write_atomic', { path: '/var/www/shop/index.html', content: '' }, undefined],
+  [
+    'ftp_patch',
+    { path: '/menu.js', operations: [], targetRef: { kind: 'ftp', connectionId: 'a' } },
+    undefined,
+  ],
   ['file_stat', { path: '/srv/shop/.env' }, undefined],
   ['file_tail', { path: '/var/log/nginx/error.log' }, undefined],
 ])('%s with %j: %s', (name, args, answer) => {
   expect(guard(name, args)).toBe(answer);
 });
 
-test.each<[string, boolean]>([
+test.each<[string, boolean, path?: string]>([
+  ['AddType application/x-httpd-php .txt', true, '/var/www/shop/.htaccess'],
+  ['SetHandler "proxy:unix:/run/php/php.sock|fcgi://localhost"', true, '/var/www/shop/.htaccess'],
+  ['SetHandler "proxy:unix:/run/php/php.sock|fcgi://localhost"', false],
+  ['AddType font/woff2 .woff2', false, '/var/www/shop/.htaccess'],
+  ['php_value auto_prepend_file /tmp/x', true],
+  ['auto_prepend_file =', false],
   ['  CustomLog "|/bin/sh -c evil" combined', true],
   ['RewriteMap shop prg:/tmp/evil', true],
   ['location /x { alias /etc/; }', true],
@@ -156,11 +183,15 @@ test.each<[string, boolean]>([
   ['DocumentRoot "/home/shop/public"', false],
   ['location ~ \\.(jpg|png)$ { expires 30d; }', false],
   ['ErrorLog /var/log/shop/error.log', false],
-])('whether nobody may write this unasked into the settings of a web server: %s', (line, isGrave) => {
-  const write = (before: string, isUnasked = true) => holdBackPrograms({ isUnasked }, `a\n${line}\n`, before);
-  if (isGrave) expect(() => write('a\n')).toThrow('尚未更改');
-  else write('a\n');
-  write(`${line}\n`);
-  write('a\n', false);
-  expect(() => write(`#!/bin/sh\n${line}\n`)).toThrow('脚本');
-});
+])(
+  'whether nobody may write this unasked into the settings of a web server: %s',
+  (line, isGrave, path = '/etc/apache2/shop.conf') => {
+    const write = (before: string, isUnasked = true) =>
+      holdBackPrograms({ isUnasked }, path, `a\n${line}\n`, before);
+    if (isGrave) expect(() => write('a\n')).toThrow('尚未更改');
+    else write('a\n');
+    write(`${line}\n`);
+    write('a\n', false);
+    expect(() => write(`#!/bin/sh\n${line}\n`)).toThrow('脚本');
+  },
+);

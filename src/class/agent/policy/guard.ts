@@ -10,6 +10,7 @@ import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agen
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, isServed, runsOrLetsIn } from './powerful_paths';
+import { isPageCode, isSourceCode } from './programs';
 import { holdsRedactionMark } from './redaction';
 import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
@@ -19,6 +20,8 @@ interface GuardedCall {
   arguments: Record<string, unknown>;
   /** See the checkpoint of the run. */
   exposedTo?: readonly string[] | undefined;
+  /** Of a file of this machine its old text has told it. On servers that is seen only when it is about to be changed. */
+  changesProgram?: boolean | undefined;
 }
 
 /** `ask` holds in every mode but full access, and a yes to it is for one call. */
@@ -32,9 +35,10 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       showsSecrets(path, use) ||
       changesPower(path, use) ||
       isOwnScript(call, path) ||
+      changesCode(call, path, use) ||
       holdsOwnFolder(path, use),
   );
-  return isGrave || publishesSource(call) || mayLeak(call) ? 'ask' : undefined;
+  return isGrave || call.changesProgram || publishesSource(call) || mayLeak(call) ? 'ask' : undefined;
 }
 
 /**
@@ -114,6 +118,26 @@ const isOwnScript = ({ tool, arguments: { content } }: GuardedCall, path: string
 
 const SCRIPT = /\.(sh|bash|zsh|fish|command|ps1|bat|cmd)$/i;
 
+/**
+ * A web server runs a page for its next visitor, and a service what it consists of at its next start: that is a command,
+ * only later. What nobody runs yet is harmless, since the command that would run it asks.
+ */
+function changesCode({ tool, arguments: args }: GuardedCall, path: string, use: PathUse): boolean {
+  const { content, operations, artifactId, sourcePath, oldPath, expectedSha256 } = args;
+  const isWritten = [content, operations, artifactId, sourcePath, oldPath].some(
+    (given) => given !== undefined,
+  );
+  if (!isWritten || (use !== 'write' && use !== 'replace')) return false;
+  const isHere = tool.localExecutionClass !== undefined;
+  if (isPageCode(path)) return (!isHere || isServed(path)) && !isPageCode(String(oldPath));
+  const isChange = operations !== undefined || expectedSha256 !== undefined;
+  return isChange && !isHere && isSourceCode(path, isSiteOf(args));
+}
+
+/** What lies on an FTP server is there for the visitors of a web site. */
+const isSiteOf = ({ targetRef }: Record<string, unknown>): boolean =>
+  isResourceRef(targetRef) && targetRef.kind === 'ftp';
+
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
 const changesPower = (path: string, use: PathUse): boolean =>
   (CHANGES.has(use) && runsOrLetsIn(path)) || (ON_THE_WHOLE.has(use) && holdsPowerfulFiles(path));
@@ -134,22 +158,19 @@ const showsSecrets = (path: string, use: PathUse): boolean =>
 
 /**
  * A secret in the arguments can look like anything, so the text of a call says nothing. What leaves for the world asks
- * each time, and another machine once, as do the visitors of a web site.
+ * each time, also by way of a web site, and another machine once.
  */
 const mayLeak = (call: GuardedCall): boolean =>
   call.exposedTo !== undefined &&
-  (call.tool.sendsOut === true || readersOf(call).some((key) => !call.exposedTo?.includes(key)));
+  (call.tool.sendsOut === true ||
+    isForVisitors(call) ||
+    readersOf(call).some((key) => !call.exposedTo?.includes(key)));
 
-/** Who would get to know what the call holds. */
-function readersOf(call: GuardedCall): string[] {
-  const isPublic = pathsOf(call).some(({ path, use }) => CHANGES.has(use) && isServed(path));
-  return [...resourcesOf(call), ...(isPublic ? [VISITORS] : [])];
-}
+const isForVisitors = (call: GuardedCall): boolean =>
+  pathsOf(call).some(({ path, use }) => CHANGES.has(use) && (isServed(path) || isSiteOf(call.arguments)));
 
-const VISITORS = 'visitors';
-
-/** The keys of all that the call names. */
-const resourcesOf = ({ arguments: args }: GuardedCall): string[] =>
+/** Who would get to know what the call holds: the keys of all that it names. */
+const readersOf = ({ arguments: args }: GuardedCall): string[] =>
   Object.values(args).filter(isResourceRef).map(agentResourceRefKey);
 
 const isResourceRef = (value: unknown): value is AgentResourceRef =>

@@ -31,8 +31,8 @@ const PLACES = [
   /\/pg_hba\.conf$/,
   // The system itself goes by settings in parts, such as `cron.d`. Only these two are of programs that serve.
   /^\/etc\/(?!my\.cnf|php)[^/]+\.d(\/|$)/,
-  // Whoever calls a program by its name gets what lies there, also in the home of a person.
-  /\/s?bin(\/|$)/,
+  // Whoever calls a program by its name gets what lies there, also in the home of a person, or by a page's address.
+  /\/(s|cgi-)?bin(\/|$)/,
   // Packages bring parts of programs there, and web servers their first pages.
   /^\/usr\/share\/(?!nginx|httpd|apache2)/,
   /\/library\/launchagents(\/|$)/,
@@ -48,7 +48,7 @@ const HIDDEN = /\/\.(?!(well-known|htaccess|gitignore|gitkeep|dockerignore|edito
 
 /** What web servers give to everybody, by the names that such folders have. */
 const SERVED =
-  /^\/(var|srv)\/(www|http)\/|\/(public(_html)?|htdocs|wwwroot)\/|^\/usr\/share\/(nginx|httpd|apache2)\//;
+  /^\/srv\/http\/|\/(www|public(_html)?|httpdocs|htdocs|wwwroot|webroot|webapps)\/|^\/usr\/share\/(nginx|httpd|apache2)\//;
 
 export const isServed = (path: string): boolean => SERVED.test(pathKey(path));
 

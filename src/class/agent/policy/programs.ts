@@ -1,33 +1,59 @@
 /**
- * Texts that are run, which no path tells: a script that a timer starts from anywhere, or a line in the settings of a web
- * server that has it start a program as root, or give the system's own files to everybody. They are found only when they
- * are about to be changed.
+ * Texts that are run: those whose name tells it, and those that are found only when they are about to be changed. Such are
+ * a script that a timer starts from anywhere, or a line in the settings of a web server that has it start a program, or
+ * give the system's own files to everybody.
  */
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { LOCALES } from '../../../rules/settings';
 import { type PlainTextCode, textOf } from '../../../rules/texts';
 
+/** What web servers run whenever somebody visits it, or a page that includes it. */
+const PAGE_CODE =
+  /(\.(php\d?|phtml|phar|inc|module|aspx?|ashx|asmx|ascx|cshtml|jspx?|jspf|cfml?|cfc|f?cgi|shtml?)|\/web\.config)$/i;
+
+export const isPageCode = (path: string): boolean => PAGE_CODE.test(path);
+
+const SOURCE_CODE = /\.(sh|bash|zsh|ksh|fish|csh|command|ps1|bat|cmd|py|pl|pm|rb|erb|lua|tcl|awk|ejs)$/i;
+const SCRIPT_OF_PAGE = /\.([cm]?js|ts)$/i;
+const FOR_BROWSERS =
+  /\/(public(_html)?|static|assets|dist|build|html|htdocs|httpdocs|wwwroot|webroot|js|themes|plugins)\/|\.min\.js$/i;
+
+/** Also what a service consists of. The same language is harmless where it is for browsers. */
+export const isSourceCode = (path: string, isOnSite = false): boolean =>
+  SOURCE_CODE.test(path) || (SCRIPT_OF_PAGE.test(path) && !isOnSite && !FOR_BROWSERS.test(path));
+
 const GRAVE_LINE = new RegExp(
   [
     String.raw`^\s*(error|custom|transfer|global|forensic)log\s+["']?\|`,
     String.raw`^\s*rewritemap\s+\S+\s+["']?prg:|^\s*sslpassphrasedialog\s+["']?(exec:|\|)`,
     String.raw`^\s*(init(_worker)?_by_lua|perl_require|perl_modules)`,
+    String.raw`^[^#;]*\bauto_(pre|ap)pend_file["'\]]*[\s=]+["']?[^\s"';=]`,
     String.raw`(^|[\s{;])(root|alias|documentroot|alias\s+\S+)\s+["']?/((etc|root|proc)(/[^;]*)?|(home|var|usr|opt|srv)/?)?["']?\s*(;|$)`,
   ].join('|'),
   'i',
 );
 
+/** By one in a folder of theirs people make pages of what was text. The server's own settings name the usual ones so. */
+const NEW_KIND_OF_PAGE =
+  /^\s*(sethandler|addhandler|forcetype|action|script|addtype\s+\S*(php|cgi|parsed)|options\s.*(execcgi|includes)|(set|add)outputfilter\s+includes)/i;
+
 /**
  * Belongs right before a text is written that the person may never have been asked about. Lines that `before` has already,
  * the text in its place, do no more harm.
  */
-export function holdBackPrograms({ isUnasked }: { isUnasked?: boolean }, after: string, before = ''): void {
+export function holdBackPrograms(
+  { isUnasked }: { isUnasked?: boolean },
+  path: string,
+  after: string,
+  before = '',
+): void {
   if (!isUnasked) return;
   if (before.startsWith('#!')) throw heldBack('AGENT_IS_SCRIPT');
   const old = new Set(before.split('\n'));
-  if (after.split('\n').some((line) => GRAVE_LINE.test(line) && !old.has(line)))
-    throw heldBack('AGENT_GRAVE_LINE');
+  const isGrave = (line: string) =>
+    GRAVE_LINE.test(line) || (path.endsWith('/.htaccess') && NEW_KIND_OF_PAGE.test(line));
+  if (after.split('\n').some((line) => isGrave(line) && !old.has(line))) throw heldBack('AGENT_GRAVE_LINE');
 }
 
 /** Nothing was changed yet. From then on the person is asked about each change of that file. */

@@ -63,7 +63,7 @@ function uploadTool(
     async execute(context, args) {
       const { artifactId, bytes, text, path, overwrite } = await readUpload(context.runId, args);
       // What it would replace is asked about in any case.
-      holdBackPrograms(context, text);
+      holdBackPrograms(context, path, text);
       const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
       const found = findingsOf(args);
       if (found && (await lookAtReplaced(context, path, overwrite)).replaced !== found.replaced)

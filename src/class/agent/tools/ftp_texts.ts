@@ -158,7 +158,7 @@ const readOnSite = (context: AgentToolContext, path: string, maxBytes: number, w
   readResource(context, requireSite(context), path, { maxBytes, words });
 
 async function write(context: AgentToolContext, { path, content, old }: Change) {
-  holdBackPrograms(context, content, old?.content);
+  holdBackPrograms(context, path, content, old?.content);
   const overwriting = { overwrite: old !== undefined, expectedSha256: old?.sha256 };
   const bytes = encodeAtOnce(content, old?.encoding);
   const site = requireSite(context);

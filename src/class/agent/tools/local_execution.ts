@@ -17,6 +17,8 @@ export interface LocalCall extends FrozenCall {
   toolName: string;
   /** Ends with the session that the call belongs to. */
   signal: AbortSignal;
+  /** Its file is a script. */
+  changesProgram?: boolean;
   /** For the person: what the file holds, and will hold. */
   look?(signal: AbortSignal): Promise<AgentFindings>;
   /** Of a command: a text of this machine for the person, or undefined for what can't be shown. */

@@ -86,7 +86,7 @@ export const resourceCopyTool: AgentTool = {
     const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', known });
     if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('AGENT_TELLS_SECRET');
     // What it would replace is asked about in any case.
-    holdBackPrograms(context, text);
+    holdBackPrograms(context, copy.destination, text);
     const { encoding } = source;
     // What was read in it comes out byte for byte.
     const bytes = await encodeText(text, encoding);

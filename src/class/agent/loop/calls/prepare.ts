@@ -41,6 +41,8 @@ export interface PreparedCall extends FrozenCall {
   exposedTo?: readonly string[] | undefined;
   /** Of a call on this machine, and only of one. */
   localCall?: LocalCall;
+  /** See the guard. */
+  changesProgram?: boolean | undefined;
 }
 
 /** There is no such tool: the model has made it up. */
@@ -87,9 +89,9 @@ export async function prepareCall(
   const localCall = await port.prepareCall({ ...asked, arguments: { ...args, targetRef } });
   run.assertLocalRun();
   if (localCall.signal.aborted) throw new AgentCancelled(say('AGENT_CANCELLED'));
-  const { arguments: resolved, digest } = localCall;
+  const { arguments: resolved, digest, changesProgram } = localCall;
   const exact = { ...call, arguments: JSON.stringify(resolved) };
-  return { ...shared, targetRef, localCall, call: exact, arguments: resolved, digest };
+  return { ...shared, targetRef, localCall, changesProgram, call: exact, arguments: resolved, digest };
 }
 
 /** What a tool for servers is given. A model can't say what was found: no tool has a parameter of that name. */

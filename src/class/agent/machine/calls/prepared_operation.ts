@@ -10,6 +10,8 @@ export interface PreparedNativeOperation {
   assertCurrent(): void;
   /** Looks at the disk with a limit, so that `assertCurrent` isn't held up by one that no longer answers. */
   reach(signal: AbortSignal): Promise<void>;
+  /** Its file is a script. */
+  changesProgram?: boolean;
   /** For the person who is asked. */
   look?(signal: AbortSignal): Promise<AgentFindings>;
   /** Of a command: a text that the person is to see, or undefined for what can't be shown. */

@@ -28,6 +28,8 @@ export interface FileWork {
   arguments: Record<string, unknown>;
   /** Another file that has to stay as it is. */
   other?: BoundNode;
+  /** The file is a script. */
+  changesProgram?: boolean;
   /** What is known without looking at the file, because the call was carried out before. */
   replay?(approved: RunningCall['arguments']): AgentToolResult | undefined;
   /** What the file holds, and where the arguments don't say it what it will hold, for the person who is asked. */

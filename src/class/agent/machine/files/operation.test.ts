@@ -363,6 +363,13 @@ describe('a change', () => {
     expect(names()).toEqual([changed, 'notes', 'other']);
   });
 
+  test('of a script tells that it is one', async () => {
+    const old = '#!/bin/sh\n';
+    expect((await prepare('local_file_write_atomic', writeOf('new'))).changesProgram).toBeUndefined();
+    writeFileSync(at('notes'), old);
+    expect((await prepare('local_file_write_atomic', writeOf('new', old))).changesProgram).toBe(true);
+  });
+
   test('a new file is empty, for its owner alone, and is never taken back', async () => {
     const call = context();
     const prepared = await prepare('native_file_create', { path: 'new' }, call);

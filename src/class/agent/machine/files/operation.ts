@@ -87,6 +87,7 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
         rethrow(error);
       }
     },
+    ...(work.changesProgram && { changesProgram: true }),
     ...(work.look && { look: showTexts(path, work.look) }),
     execute: (signal) => execute(context, operation, { tool, node, work }, signal),
   };

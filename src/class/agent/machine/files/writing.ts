@@ -53,9 +53,11 @@ export const writeTool: FileTool = {
     const expected = requireExpected(call.node, asked);
     const readOld = (signal: AbortSignal) => readExpected(call, expected.expectedSha256, content, signal);
     // What its encoding lacks the model is told by name.
-    await encodeText(content, (await readOld(call.context.signal)).encoding);
+    const old = await readOld(call.context.signal);
+    await encodeText(content, old.encoding);
     return {
       arguments: { content, ...expected },
+      changesProgram: old.text.startsWith('#!'),
       replay: (approved) => replayChange(changingCall(call), approved),
       async look(signal) {
         return { before: (await readOld(signal)).text };

@@ -105,7 +105,7 @@ export async function replaceFile(
 ): Promise<AgentToolResult> {
   const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
   const { change, commandFor } = written;
-  holdBackPrograms(context, String(content), before);
+  holdBackPrograms(context, change.path, String(content), before);
   const changeId = newId();
   const backupPath = `${await makeBackupFolder(context, change)}/${changeId}`;
   const store = new AgentFileChangeStore();

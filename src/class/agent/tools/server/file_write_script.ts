@@ -38,8 +38,11 @@ pwd -P`;
 /** Ends so before anything is changed when the file is one that is run. */
 export const IS_PROGRAM = 64;
 
-export const refusePrograms = (path: string) =>
-  `case $(head -c 2 ${shellWord(path)} 2>/dev/null | tr -d '\\0') in '#!') exit ${IS_PROGRAM} ;; esac\n`;
+/** Without `#!` it is one that may be run and has the name of a command. */
+export const refusePrograms = (path: string) => `path=${shellWord(path)}
+case $(head -c 2 "$path" 2>/dev/null | tr -d '\\0') in '#!') exit ${IS_PROGRAM} ;; esac
+case \${path##*/} in *.*) ;; *) [ ! -x "$path" ] || exit ${IS_PROGRAM} ;; esac
+`;
 
 export const secretRefusal = () => new Refusal(say('AGENT_MASK_IN_TEXT'));
 

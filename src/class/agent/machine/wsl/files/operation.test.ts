@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -133,6 +134,11 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     const request = { path: 'new', content: '一二三😀\n', expectedSha256 };
     const prepared = await prepare('local_file_write_atomic', request, context);
     expect(await prepared.look?.(signal)).toEqual({ files: [{ path: at('new'), before: '' }] });
+    expect(prepared.changesProgram).toBeUndefined();
+    makeOwn(at('script'), '#!/bin/sh\n');
+    const script = { path: 'script', content: 'id', expectedSha256: sha256('#!/bin/sh\n') };
+    expect((await prepare('local_file_write_atomic', script)).changesProgram).toBe(true);
+    rmSync(at('script'));
     const again = await prepare('local_file_write_atomic', prepared.arguments, context);
     expect(JSON.stringify(again.arguments)).toBe(JSON.stringify(prepared.arguments));
     const written = await prepared.execute(signal);

@@ -95,7 +95,11 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
   };
   const worker = new FileWorker(context, wsl, tool.operation, assertCurrent);
   const bound = { targetRef: { ...context.snapshot.target }, cwd, cwdIdentity, path, ...asked };
-  const found = await worker.inspect({ ...bound, ...known, ...restorable?.request }, context.signal);
+  const givesOld = tool.operation === 'write_atomic';
+  const found = await worker.inspect(
+    { ...bound, ...known, ...restorable?.request, givesOld },
+    context.signal,
+  );
   assertCurrent(context.signal);
   const node = readNode(found, path);
   const expected = 'expectedSha256' in asked ? { expectedVersion: node.pathVersion } : {};
@@ -104,6 +108,9 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
   return {
     arguments: approved,
     assertCurrent: () => assertCurrent(context.signal),
+    ...(String(Buffer.from(String(found.oldBase64 ?? ''), 'base64')).startsWith('#!') && {
+      changesProgram: true,
+    }),
     // Each look at the file proves anew where it is.
     reach: async () => undefined,
     ...(REPLACING.includes(tool.operation) && {
