@@ -12,8 +12,14 @@ export function showErrorToast(text: string): void {
 /** In milliseconds. What went wrong, and what to do now, takes longer to read than that all is well. */
 const STAYS = { success: 3000, error: 6000 };
 
+/** In pixels from the window's upper edge. Below begins the dialog, with its buttons at the lower end. */
+const OVER_DIALOG = 8;
+
 /** One toast at a time: the newest is what counts. */
 function show(type: 'success' | 'error', message: string): void {
   ElMessage.closeAll();
-  ElMessage({ type, message, duration: STAYS[type], offset: window.innerHeight * 0.2 });
+  const dialogs = [...document.querySelectorAll('.el-dialog')];
+  const isAsking = dialogs.some((dialog) => dialog.checkVisibility());
+  const offset = isAsking ? OVER_DIALOG : window.innerHeight * 0.2;
+  ElMessage({ type, message, duration: STAYS[type], offset });
 }
