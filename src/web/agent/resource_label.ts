@@ -3,27 +3,18 @@ import type { AgentResourceRef } from '../../types/agent_resource';
 import { t } from '../locales';
 import { useAgentSession } from '../stores/agent_session/agent_session';
 
-/** The name that the person knows a resource by; of one that is gone, what is left of it. */
-export function resourceLabel(ref: AgentResourceRef): string {
-  return (
-    knownLabel(ref) ?? (ref.kind === 'local' ? t('aiAgentPanel.scope.localResources') : ref.connectionId)
-  );
-}
+/** The name that the person knows a resource by. */
+export const resourceLabel = (ref: AgentResourceRef): string =>
+  labelIn(ref, useAgentSession().activeRun?.id ?? '');
 
-function knownLabel(ref: AgentResourceRef): string | undefined {
+/** One that was deleted since, or that nobody has looked for since the start, is called as when that run began. */
+function labelIn(ref: AgentResourceRef, runId: string): string {
   const key = agentResourceRefKey(ref);
   const resource = useAgentSession().availableResources.find((one) => agentResourceRefKey(one) === key);
-  return resource && labelOf(ref, resource.label);
-}
-
-/** A shell's name alone doesn't say whose it is. */
-const labelOf = ({ kind }: AgentResourceRef, name: string) =>
-  kind === 'local' ? t('aiAgentPanel.scope.onThisComputer', { name }) : name;
-
-/** Of one that was deleted since, what it was called when the run began. */
-function labelIn(ref: AgentResourceRef, runId: string): string {
-  const name = findRun(runId)?.boundNames?.[placeIn(runId, ref)];
-  return knownLabel(ref) ?? (name ? labelOf(ref, name) : resourceLabel(ref));
+  const name = resource?.label || findRun(runId)?.boundNames?.[placeIn(runId, ref)];
+  if (ref.kind !== 'local') return name || ref.connectionId;
+  // A shell's name alone doesn't say whose it is.
+  return name ? t('aiAgentPanel.scope.onThisComputer', { name }) : t('aiAgentPanel.scope.localResources');
 }
 
 /** With who logged in where when the run began: two hosts may have one name, and one may lead elsewhere by now. */
