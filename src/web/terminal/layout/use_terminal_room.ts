@@ -1,5 +1,5 @@
 import { type MaybeComputedElementRef, useElementSize } from '@vueuse/core';
-import { type Ref, watch } from 'vue';
+import { onScopeDispose, type Ref, watch } from 'vue';
 import { lineHeightOf } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 
@@ -42,6 +42,7 @@ export function useTerminalRoom(terminals: MaybeComputedElementRef, parts: Ref<b
     cancelAnimationFrame(next);
     next = requestAnimationFrame(closeOldest);
   });
+  onScopeDispose(() => cancelAnimationFrame(next));
 
   function closeOldest(): void {
     const [oldest] = opened;
