@@ -4,7 +4,7 @@ import { runningTasks } from './stores/agent_session/running_tasks';
 import { askToConfirm } from './widgets/dialogs/confirm_dialog';
 
 /** Each gives the names of what is at work, as a question lists them. */
-export type WorkSource = () => string[] | Promise<string[]>;
+type WorkSource = () => string[] | Promise<string[]>;
 
 /** What ends with the program, though no tab holds it. */
 const BESIDE_TABS: WorkSource[] = [unfinishedTransfers, runningTasks];

@@ -13,7 +13,7 @@ const IMPORTANT =
 /** A console that is busy, or asks something itself, gives no picture; what needs its place can't wait for that. */
 const PICTURE_MS = 250;
 
-export interface ConsolePicture {
+interface ConsolePicture {
   address: string;
   /** Where the console was, in the window. */
   place: DOMRect | undefined;

@@ -3,7 +3,7 @@ import { ref } from 'vue';
 import type { LocalTerminalProfileEntry } from '../../types/local_terminal';
 
 /** What a pane was opened with. */
-export interface LocalPane {
+interface LocalPane {
   profile: LocalTerminalProfileEntry;
   workingDirectory: string | null;
 }
@@ -19,7 +19,7 @@ export interface TabFiles {
   covering: boolean;
 }
 
-export interface LocalTab {
+interface LocalTab {
   id: string;
   name: string;
   files: TabFiles;

@@ -16,7 +16,7 @@ import {
 } from './account/sync_step';
 import { useCloudAccountStore } from './cloud_account';
 
-export interface SyncProgressState {
+interface SyncProgressState {
   phase: 'idle' | SyncStepName | 'success' | 'latest' | 'error';
   pull: SyncStep;
   push: SyncStep;

@@ -9,7 +9,7 @@ import { isRef, recordOf, textOf } from './run_steps';
 import { PARAMETER_NAMES } from './shared_names';
 
 /** What becomes of a file, or has become of it. */
-export interface ShownChange {
+interface ShownChange {
   path: string;
   /** Undefined for what can't be shown as a text. */
   parts: ComparedPart[] | undefined;
@@ -22,7 +22,7 @@ interface Parameter {
 }
 
 /** A call that waits for the person, with all that it will do. */
-export interface AskedCall {
+interface AskedCall {
   isLocal: boolean;
   /** The machine, and who logs in there. */
   target: string;

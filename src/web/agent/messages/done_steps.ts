@@ -6,7 +6,7 @@ import { briefMachineLabel } from '../resource_label';
 import { isFinished, recordOf, type StepTone, textOf, toolLabel } from './run_steps';
 
 /** What one call of a tool was, and what came of it: from the stored calls, which stay as long as their run. */
-export interface DoneStep {
+interface DoneStep {
   id: string;
   tone: StepTone;
   /** How it has ended. */
@@ -187,7 +187,7 @@ function outputOf({ output }: AgentToolCallDTO): string {
 }
 
 /** One that this program doesn't know stands as it is. */
-export function stateText(table: 'states' | 'decisions' | 'changesStates', state: string): string {
+function stateText(table: 'states' | 'decisions' | 'changesStates', state: string): string {
   const path = `aiAgentPanel.audit.${table}.${state}`;
   return hasText(path) ? t(path) : state;
 }

@@ -1,5 +1,5 @@
 /** Of a text, either a part that reads as it is, or so many of what nobody would see, in a row. */
-export type ExactPart = string | { sign: string; count: number } | { blankLines: number };
+type ExactPart = string | { sign: string; count: number } | { blankLines: number };
 
 /**
  * What has no ink of its own, or turns the text around it: blanks that aren't the usual one, all that controls or

@@ -10,7 +10,7 @@ import { SAME_ON_SERVERS } from './shared_names';
 /** How a step stands, by which it has its sign and its colour. */
 export type StepTone = 'active' | 'done' | 'error' | 'warning' | 'stopped';
 
-export interface RunStep {
+interface RunStep {
   tone: StepTone;
   text: string;
   /** How often it has come in a row. */
@@ -37,7 +37,7 @@ export const runTone = ({ state }: AgentRunDTO): StepTone => END_TONES[state] ??
 export const isFinished = (run: AgentRunDTO) => runTone(run) !== 'active';
 
 /** What the tool said of its end counts more than that it gave a result. */
-export function resultTone(result: unknown): StepTone {
+function resultTone(result: unknown): StepTone {
   const { ok, data } = recordOf(result);
   const { status } = recordOf(data);
   if (status === 'unknown' || status === 'rollback_unknown') return 'warning';

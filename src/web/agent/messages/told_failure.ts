@@ -1,7 +1,7 @@
 import { recordOf, textOf } from './run_steps';
 
 /** Why a run has failed. */
-export interface ToldFailure {
+interface ToldFailure {
   reason: string;
   /** In the words of the AI service that has refused it. */
   said: string;

@@ -38,7 +38,7 @@ export interface BrowsedServer {
 }
 
 /** A pane's way to its server, one connection after the other. */
-export interface RemoteSession {
+interface RemoteSession {
   /** Empty while none stands. */
   id: Readonly<Ref<string>>;
   isConnecting: Readonly<Ref<boolean>>;
@@ -114,7 +114,7 @@ export interface RemoteClipboard {
   paste(): unknown;
 }
 
-export interface RemoteTransfers {
+interface RemoteTransfers {
   /** Something is being chosen. */
   isPreparing: Readonly<Ref<boolean>>;
   question: Readonly<Ref<Question | undefined>>;

@@ -6,7 +6,7 @@ import type { OperationResult } from '../../widgets/dialogs/OperationResultDialo
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 
 /** Something that a server does with files. */
-export interface RunningWork {
+interface RunningWork {
   id: string;
   /** What it is. */
   text: string;

@@ -35,7 +35,7 @@ const isTracked = ({ state, tracking }: TransferTaskDto) => state === 'unknown' 
 type Settle = (targets: Conflict[]) => Promise<Chosen[] | undefined>;
 
 /** The uploads and downloads of one server. */
-export class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTransferAction> {
+class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTransferAction> {
   protected readonly generalCode = 'SFTP_TRANSFER_FAILED';
 
   constructor(

@@ -3,7 +3,7 @@ import { locale, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import type { LiveTask, TransferActionKey, TransferClient } from './transfer_client';
 
-export interface TransferRowAction {
+interface TransferRowAction {
   key: TransferActionKey;
   label: string;
   disabled: boolean;

@@ -345,9 +345,6 @@ export default {
       currentAccount: 'Account',
       lockedHint: 'This provider belongs to the app and can’t be edited or deleted.',
     },
-    modelPop: {
-      title: '{count} model connected | {count} models connected',
-    },
     setup: {
       connecting: 'Connecting {name}',
       updating: 'Updating {name}',

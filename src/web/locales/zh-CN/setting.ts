@@ -340,9 +340,6 @@ export default {
       currentAccount: '当前账号',
       lockedHint: '该服务商由程序提供，不能修改或删除。',
     },
-    modelPop: {
-      title: '已自动接入 {count} 个模型',
-    },
     setup: {
       connecting: '正在接入 {name}',
       updating: '正在更新 {name}',

@@ -340,9 +340,6 @@ export default {
       currentAccount: '目前帳號',
       lockedHint: '該服務商由程式提供，不能修改或刪除。',
     },
-    modelPop: {
-      title: '已自動接入 {count} 個模型',
-    },
     setup: {
       connecting: '正在接入 {name}',
       updating: '正在更新 {name}',

@@ -34,7 +34,7 @@ export function useSystemFonts() {
 }
 
 /** In the order of the alphabet, but fonts whose characters are all as wide come before the others. */
-export function sortFontFamilies(families: string[]): string[] {
+function sortFontFamilies(families: string[]): string[] {
   const pencil = new OffscreenCanvas(1, 1).getContext('2d');
   const isFixed = (family: string): boolean => {
     if (!pencil) return false;

@@ -10,7 +10,7 @@ import type { AiProviderView } from '../../../types/ai_provider';
 import type { LocalAgentEnvironmentCatalog } from '../../../types/local_agent_environment';
 import type { LocalDirectoryIntent } from '../../../types/local_agent_session';
 
-export interface AgentError {
+interface AgentError {
   /** Absent for a failure that names none. */
   code?: string;
   message: string;

@@ -8,8 +8,8 @@ import {
 } from './pane_tree';
 
 /** Smaller than this, in pixels, nobody can work in a pane. */
-export const MIN_PANE_WIDTH_PX = 180;
-export const MIN_PANE_HEIGHT_PX = 120;
+const MIN_PANE_WIDTH_PX = 180;
+const MIN_PANE_HEIGHT_PX = 120;
 
 export function leastSize(direction: SplitDirection): number {
   return direction === 'row' ? MIN_PANE_WIDTH_PX : MIN_PANE_HEIGHT_PX;

@@ -10,7 +10,7 @@ import { isAuthFailurePayload } from './auth_failure';
 import type { LastOutput, TerminalSize, TerminalTransport } from './transport';
 
 /** What the link needs of its terminal. */
-export interface LinkScreen {
+interface LinkScreen {
   write(text: string, taken?: () => void): void;
   /** Writes whole lines that are not the session's, which has lost the terminal. */
   say(lines: string): void;
