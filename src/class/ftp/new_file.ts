@@ -62,7 +62,7 @@ async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile |
     return { owners, rights, mayChange, mayFill: await isAccepted(fill()) };
   };
   try {
-    return await withCopyBeside(commands.place, beside, () => removeFile(commands, beside), look);
+    return await withCopyBeside(commands.place, beside, () => removeBeside(commands, beside), look);
   } catch (error) {
     if (error instanceof FTPError) return null;
     throw error instanceof CutUpload ? error.reason : error;

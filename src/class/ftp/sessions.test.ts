@@ -388,6 +388,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
 
     mkdirSync(join(local, 'last'));
     for (const name of ['line\nbreak', 'last/gone', 'last/there']) writeFileSync(join(local, name), '');
+    await given(FtpOperator.createDir(id, join(server.home, 'sent')));
     const upload = told(FtpOperator.upload(id, join(server.home, 'sent'), [local], 1));
     await until(() => expect(data.events('ftp_upload').at(-1)).toMatchObject({ status: 1 }));
     rmSync(join(local, 'last/gone'));
