@@ -76,8 +76,8 @@ export class HeldDialogs {
       if (name === 'PropertyNotify' && atom === OWNER) void this.look(window, isEntered);
       if (name === 'MapNotify' && this.waiting.has(window)) this.display.unmap(window);
       // Whoever has answered it goes on in the site.
-      const isAnswered = name === 'UnmapNotify' && this.own.has(window) && this.active === window;
-      if (isAnswered && this.isSeen()) this.takeKeysBack();
+      const isAnswered = name === 'UnmapNotify' && this.own.has(window) && !this.waiting.has(window);
+      if (isAnswered && this.active === window && this.isSeen()) this.takeKeysBack();
       if (name !== 'DestroyNotify') return;
       stop();
       this.own.delete(window);
