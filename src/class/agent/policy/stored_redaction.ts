@@ -1,7 +1,6 @@
 /**
- * What the agent keeps on disk. Beyond what `redaction.ts` finds, this knows names that only contain a key word,
- * such as DB_PASSWORD, members in quotes, passwords in addresses, and private keys of which a part is missing. A text that is JSON stays
- * valid JSON, whatever is taken out of it.
+ * What the agent keeps on disk. Beyond what `redaction.ts` finds, this takes out whatever stands behind a name that only
+ * contains a key word, literal or not. A text that is JSON stays valid JSON.
  */
 import { parseJson } from '../../parse_json';
 import { isSensitiveKey, MAX_JSON_CHARS, REDACTED, redactedJson, redactKeysAndTokens } from './redaction';

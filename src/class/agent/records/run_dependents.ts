@@ -3,7 +3,7 @@ import { AgentRunEvent } from '../../../entity/agent_conversation';
 import { AgentFileChange } from '../../../entity/agent_file_change';
 import { AgentApproval, AgentPermissionGrant, AgentToolCall } from '../../../entity/agent_tool_call';
 
-/** What hangs on a run, and how many rows of it are deleted at a time: an artifact can be megabytes long, and so can an old file. */
+/** What hangs on a run, and how many rows of it are deleted at a time: an artifact can be megabytes long, as can an old file. */
 export const RUN_DEPENDENTS = [
   { name: 'events', entity: AgentRunEvent, atOnce: 20 },
   { name: 'toolCalls', entity: AgentToolCall, atOnce: 20 },

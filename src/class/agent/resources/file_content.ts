@@ -4,8 +4,8 @@ import { webcrypto } from 'node:crypto';
 import { say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import type { FtpCommands } from '../../ftp/commands';
+import { decodeTextPage, NoTextFile } from './file_text';
 import type { AgentFilePage } from './operations';
-import { decodeTextPage, NoTextFile } from './utf8_page';
 
 /** FTP sends a file up to its end, so that it is fetched whole where an editor would open it, and cut into pages here. */
 export const MAX_FETCHED_BYTES = 4 * 1024 * 1024;

@@ -12,11 +12,11 @@ import { followOnServer } from '../../storage/server_drafts';
 import { FTP_ADAPTER } from './adapters';
 import { filePage, MAX_FETCHED_BYTES, readFromSite, sha256Of } from './file_content';
 import { leadsElsewhere, nameTaken, noPlainFile, validateTransferBuffer } from './file_input';
+import { decodeWhole } from './file_text';
 import { searchSite } from './ftp_search';
-import { changedSince, replaceKeeping } from './ftp_way_back';
+import { fileChangedSince, replaceKeeping } from './ftp_way_back';
 import type { Overwriting } from './operations';
 import type { OperationTarget, RoutedAdapter } from './router';
-import { decodeWhole } from './utf8_page';
 
 const TYPES = {
   [FileType.Unknown]: 'unknown',
@@ -185,7 +185,7 @@ function put(target: OperationTarget, path: string, bytes: Buffer, overwriting: 
       ? ((await commands.find(path)) ?? new FileInfo(posix.basename(path)))
       : undefined;
     if (existing?.isDirectory) throw noPlainFile();
-    if (!existing && expectedSha256) throw changedSince(path);
+    if (!existing && expectedSha256) throw fileChangedSince(path);
     const kept = existing
       ? await replaceKeeping(commands, { path, bytes, existing, expectedSha256 }, target)
       : await storeFile(commands, path, inMemory(bytes), undefined);

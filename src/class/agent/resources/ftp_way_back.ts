@@ -1,4 +1,4 @@
-/** A file on an FTP server that the agent replaces stays in the agent's records: beside itself, a web server would deliver it. */
+/** What the agent replaces on an FTP server is kept in its own records: beside the file, a web server would deliver it. */
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { newId } from '../../../common/common';
 import { messageOf, Refusal } from '../../../common/errors';
@@ -36,7 +36,7 @@ export async function replaceKeeping(
   const store = new AgentFileChangeStore();
   const id = newId();
   const [oldDigest, newDigest] = await Promise.all([sha256Of(old), sha256Of(bytes)]);
-  if (expectedSha256 && expectedSha256 !== oldDigest) throw changedSince(path);
+  if (expectedSha256 && expectedSha256 !== oldDigest) throw fileChangedSince(path);
   const digests = { expectedSha256: oldDigest, appliedSha256: newDigest };
   const call = { runId, ...(toolCallId && { toolCallId }) };
   const ref = { kind: 'ftp', connectionId } as const;
@@ -59,9 +59,9 @@ export async function putBack(commands: FtpCommands, change: AgentFileChangeRow)
   const old = store.readOldContent(change);
   const existing = await commands.find(path);
   const now = existing && (await readKept(commands, path));
-  if (!now) throw changedSince(path);
+  if (!now) throw fileChangedSince(path);
   if (!now.equals(old)) {
-    if ((await sha256Of(now)) !== appliedSha256) throw changedSince(path);
+    if ((await sha256Of(now)) !== appliedSha256) throw fileChangedSince(path);
     await putUnchanged(commands, path, old, existing, now);
   }
   store.markRollbackOutcome(change, { runId: '' }, 'rolled_back');
@@ -77,7 +77,7 @@ const putUnchanged = (
 ): Promise<void> =>
   storeFile(commands, path, inMemory(bytes), existing, {
     async beforeChange() {
-      if (!(await readKept(commands, path))?.equals(seen)) throw changedSince(path);
+      if (!(await readKept(commands, path))?.equals(seen)) throw fileChangedSince(path);
     },
   });
 
@@ -91,5 +91,5 @@ async function readKept(commands: FtpCommands, path: string): Promise<Buffer | u
   }
 }
 
-export const changedSince = (path: string) =>
+export const fileChangedSince = (path: string) =>
   new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_FILE_CHANGED_SINCE', { path }));

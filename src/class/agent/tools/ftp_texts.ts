@@ -15,8 +15,8 @@ import {
   validateResourceContent,
   validateResourcePath,
 } from '../resources/file_input';
+import { tellingWords } from '../resources/file_text';
 import { SEARCH_TIMEOUT_MS } from '../resources/ftp_search';
-import { tellingWords } from '../resources/utf8_page';
 import { changedSince, findingsOf, showFile } from './findings';
 import { ftpTool, PATH, writablePath } from './remote_files';
 import { parseFileRef, readResource } from './resource_texts';

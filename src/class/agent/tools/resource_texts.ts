@@ -7,7 +7,7 @@ import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_r
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { sha256Of } from '../resources/file_content';
 import { RESOURCE_TRANSFER_MAX_BYTES, validateResourcePath } from '../resources/file_input';
-import { decodeWhole, notText } from '../resources/utf8_page';
+import { decodeWhole, notText } from '../resources/file_text';
 import { schemaOf } from './schema';
 import { type RemoteText, readInItsEncoding } from './server/whole_file';
 import type { AgentTool, AgentToolContext } from './tool';

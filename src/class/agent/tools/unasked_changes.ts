@@ -7,7 +7,7 @@ import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
 import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
 import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_refs';
 import { type AgentFileChangeRow, AgentFileChangeStore, oldDigestOf } from '../records/file_changes';
-import { decodeWhole } from '../resources/utf8_page';
+import { decodeWhole } from '../resources/file_text';
 import { changedSince, showFile } from './findings';
 import type { LocalCall, ReadText } from './local_execution';
 import { parseFileRef, readResource } from './resource_texts';

@@ -1,7 +1,7 @@
 import { sha256 } from '../../../digest';
 import { LocalError } from '../../../local/local_error';
+import { decodeWhole } from '../../resources/file_text';
 import { applyTextPatch, normalizePatchOperations } from '../../resources/text_patch';
-import { decodeWhole } from '../../resources/utf8_page';
 import type { Fields } from '../calls/request';
 import { changed } from './bound_node';
 

@@ -9,7 +9,7 @@ import { LocalError } from '../../../local/local_error';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { decodeWhole } from '../../resources/utf8_page';
+import { decodeWhole } from '../../resources/file_text';
 import type { ReadText } from '../../tools/local_execution';
 import { BoundNode, changed, isSameState, type NodeState } from './bound_node';
 import { MAX_WHOLE_BYTES } from './requests';

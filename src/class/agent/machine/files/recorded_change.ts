@@ -73,15 +73,9 @@ export async function recordChange(
 ): Promise<AgentToolResult> {
   const id = changeIdOf(context);
   const facts = factsOf(context, operation, approved);
-  const row = await store.createNative(context, old, {
-    ...{
-      id,
-      path,
-      expectedSha256: oldDigest,
-      appliedSha256: newDigest,
-      localMetadata: JSON.stringify(facts),
-    },
-  });
+  const digests = { expectedSha256: oldDigest, appliedSha256: newDigest };
+  const change = { id, path, ...digests, localMetadata: JSON.stringify(facts) };
+  const row = await store.createNative(context, old, change);
   const end = await carryOut();
   const localMetadata = JSON.stringify({ ...facts, ...end.facts });
   return settle(end, { path, changeId: id, fileChangeId: id }, (status, code) => {

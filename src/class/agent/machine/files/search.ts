@@ -10,7 +10,7 @@ import { LocalError } from '../../../local/local_error';
 import { localFileErrorCode } from '../../../local/path';
 import { isOwnPath, ownFolders } from '../../policy/own_folders';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { decodeWith } from '../../resources/utf8_page';
+import { decodeWith } from '../../resources/file_text';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';

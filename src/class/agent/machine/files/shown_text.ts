@@ -4,7 +4,7 @@ import { sha256 } from '../../../digest';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';
-import { decodeTextPage } from '../../resources/utf8_page';
+import { decodeTextPage } from '../../resources/file_text';
 
 interface TextPart {
   bytes: Buffer;

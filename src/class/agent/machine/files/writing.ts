@@ -4,7 +4,7 @@ import type { LocalErrorCode } from '../../../../types/local_error_code';
 import { sha256 } from '../../../digest';
 import { LocalError } from '../../../local/local_error';
 import { type DecodedText, encodeText, MissingCharacter } from '../../../storage/encoded_text';
-import { decodeWhole, tellingWords } from '../../resources/utf8_page';
+import { decodeWhole, tellingWords } from '../../resources/file_text';
 import { type BoundNode, changed } from './bound_node';
 import type { ChangeFacts } from './change_facts';
 import type { FileCall, FileTool, RunningCall } from './file_work';

@@ -6,7 +6,7 @@ import { isSha256, sha256 } from '../../../digest';
 import { localFilePathKey } from '../../../local/path';
 import { parseJson } from '../../../parse_json';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
-import { decodeWhole } from '../../resources/utf8_page';
+import { decodeWhole } from '../../resources/file_text';
 import type { BoundNode } from '../files/bound_node';
 import { carryOut, type Installation, type Installed } from '../files/installation';
 import { unlessLost } from '../files/recorded_change';

@@ -8,7 +8,7 @@ import { olderForms } from '../../../storage/older_text';
 import { isOwnPath } from '../../policy/own_folders';
 import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';
-import { decodeLines } from '../../resources/utf8_page';
+import { decodeLines } from '../../resources/file_text';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';

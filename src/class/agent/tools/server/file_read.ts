@@ -3,7 +3,7 @@ import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { sha256 } from '../../../digest';
 import { READ_IN, validateEncoding } from '../../resources/file_input';
-import { decodeTextPage, NoTextFile } from '../../resources/utf8_page';
+import { decodeTextPage, NoTextFile } from '../../resources/file_text';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
 import { aboutPath, fromBase64, OPEN_FILE, printed } from './server_file';

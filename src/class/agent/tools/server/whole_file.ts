@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
-import { decodeWhole, NoTextFile, notText } from '../../resources/utf8_page';
+import { decodeWhole, NoTextFile, notText } from '../../resources/file_text';
 import type { AgentToolContext } from '../tool';
 import { validateFilePath } from './arguments';
 import { openText, refuseBinary } from './file_read';

@@ -4,7 +4,7 @@ import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256 } from '../../../../digest';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
-import { decodeWhole, tellingWords } from '../../../resources/utf8_page';
+import { decodeWhole, tellingWords } from '../../../resources/file_text';
 import { requireOwnTarget } from '../../calls/call_checks';
 import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
 import type { PreparedNativeOperation } from '../../calls/prepared_operation';

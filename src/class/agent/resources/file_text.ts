@@ -1,3 +1,4 @@
+/** Texts of files, in whatever encoding each of them is: page by page, line by line, or whole. */
 import { Refusal } from '../../../common/errors';
 import { languageInForce, say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
@@ -29,7 +30,7 @@ interface TextPage extends Utf8Page {
   encoding: 'utf8' | TextEncoding;
 }
 
-/** The same for a file in any encoding, where it is known in that. A log with a few broken characters is UTF-8 all the same. */
+/** The same in any encoding, or in the one that is known. A log with a few broken characters is UTF-8 all the same. */
 export function decodeTextPage(bytes: Buffer, encoding?: TextEncoding): TextPage {
   try {
     if (!encoding || encoding === 'utf-8') return { ...decodeUtf8Page(bytes), encoding: 'utf8' };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { decodeUtf8Page } from './utf8_page';
+import { decodeUtf8Page } from './file_text';
 
 test.each<[string, string, number]>([
   ['', '', 0],
