@@ -10,6 +10,7 @@ import { reasonOf } from '../../../common/tell_failure';
 import { AGENT_ENTITIES } from '../../../entity';
 import { emptyLog, eraseLog, giveRoomBack, pagesInLog, useWriteAheadLog } from '../../database/log';
 import { type AppDatabase, named, openFile, type Transaction } from '../../database/open';
+import { rewriteFile, stopRewriting } from '../../database/rewrite';
 import { keepSchema } from '../../database/schema';
 import { AgentRefusal } from '../refusal';
 import { AGENT_SCHEMA_VERSION, migrate, pendingMigrations } from './migrations';
@@ -28,6 +29,10 @@ const LOCK_WAIT_MS = 500;
 /** For other programs. */
 const LOCK_LIMIT_MS = 60_000;
 const LOCK_PAUSE_MS = 100;
+
+/** An agent at work writes again within that time, or waits for its model. */
+const QUIET_MS = 1000;
+let lastWrite = Number.NEGATIVE_INFINITY;
 
 /** Why the latest try to open the database has failed. */
 let failure = '';
@@ -108,6 +113,24 @@ let isGivingRoomBack = false;
 
 const logError = (error: unknown) => console.error('agent log error:', error);
 
+/**
+ * Leaves nothing in the file but what the records hold, and notes `version` in it. Whoever writes meanwhile comes first, and
+ * then it gives false.
+ */
+export async function rewriteRecords(version: number): Promise<boolean> {
+  const { $client } = agentDatabase();
+  while (performance.now() - lastWrite < QUIET_MS) await wait(QUIET_MS, undefined, { ref: false });
+  // All of the file is in the log then, which the next writer would have to empty.
+  $client.pragma('wal_autocheckpoint = 0');
+  try {
+    const isDone = await rewriteFile($client.name, version);
+    await eraseLog($client.name);
+    return isDone;
+  } finally {
+    if ($client.open) useWriteAheadLog($client);
+  }
+}
+
 /** One more connection to a database that `agentDatabase` has opened, for another thread. */
 export function connectAgentDatabase(file: string): AppDatabase {
   const client = openFile(file, LOCK_LIMIT_MS);
@@ -120,6 +143,7 @@ export function connectAgentDatabase(file: string): AppDatabase {
  * terminal's keys. Whoever goes on with something long calls it before it writes.
  */
 export async function untilWritable(signal?: AbortSignal): Promise<void> {
+  stopRewriting();
   const deadline = performance.now() + LOCK_LIMIT_MS;
   while (!signal?.aborted && performance.now() < deadline && isLocked()) await wait(LOCK_PAUSE_MS);
 }
@@ -167,6 +191,8 @@ let isNotifying = false;
 export function withAgentTransaction<T>(work: (tx: Transaction) => T): T {
   const database = agentDatabase();
   if (database.$client.inTransaction) return database.transaction(work);
+  stopRewriting();
+  lastWrite = performance.now();
   let result: T;
   try {
     // Another thread writes, too: whoever reads first and then wants to write is refused when it was quicker.

@@ -2,6 +2,7 @@ import type { Worker } from 'node:worker_threads';
 import { Refusal } from '../../../common/errors';
 import { startThread } from '../../../common/thread';
 import type { AgentErrorCode } from '../../../rules/agent_error_codes';
+import { stopRewriting } from '../../database/rewrite';
 import { requireKeys, type SecretKeys } from '../../secrets/keys';
 import { AgentRefusal } from '../refusal';
 import { agentDatabase } from './database';
@@ -36,6 +37,7 @@ export async function workWithTexts<Name extends keyof TextWork>(
   ...args: Parameters<TextWork[Name]>
 ): Promise<ReturnType<TextWork[Name]>> {
   const file = agentDatabase().$client.name;
+  stopRewriting();
   thread ??= start();
   const id = ++lastId;
   thread.postMessage({ id, file, name, args, keys: requireKeys() } satisfies TextCall);

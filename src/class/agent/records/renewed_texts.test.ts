@@ -1,13 +1,15 @@
 import { existsSync, readFileSync } from 'node:fs';
+import Sqlite from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { until } from '../../../../test/peers/until';
 import { AGENT_ENTITIES } from '../../../entity';
 import { keyCipher, sharedCipher } from '../../secrets/cipher';
 import { encryptedColumns } from '../../secrets/columns';
 import { useKeys } from '../../secrets/keys';
 import { agentStore } from './agent_store';
 import { DatabaseAgentArtifactStore } from './artifacts';
-import { agentDatabase } from './database';
+import { agentDatabase, rewriteRecords } from './database';
 import { DatabaseAgentMemoryStore } from './memory/store';
 import { renewAgentRecords } from './renewed_texts';
 
@@ -89,4 +91,27 @@ test('the key of a lock reaches the records, and its end does, too', async () =>
     expect(new Set(readBy((text) => keyCipher.decrypt(current, text)))).toEqual(new Set([isLocked]));
     expect(new Set(readBy(sharedCipher.decrypt))).toEqual(new Set([!isLocked]));
   }
+});
+
+test('whoever writes comes before the large file that is written anew, which is done later', async () => {
+  const { $client } = agentDatabase();
+  $client.exec('CREATE TABLE room AS SELECT randomblob(200000000) AS place');
+  const other = new Sqlite($client.name, { timeout: 0 });
+  const isLocked = () => {
+    try {
+      other.exec('BEGIN IMMEDIATE; ROLLBACK');
+      return false;
+    } catch {
+      return true;
+    }
+  };
+  const version = () => $client.pragma('user_version', { simple: true });
+  const rewriting = rewriteRecords(7);
+  await until(() => expect(isLocked()).toBe(true));
+  const { id } = agentStore().createRun({ conversationId: 'c', task: SECRET });
+  expect([await rewriting, version()]).toEqual([false, 0]);
+  $client.exec('DROP TABLE room');
+  expect([await rewriteRecords(7), version()]).toEqual([true, 7]);
+  expect(agentStore().requireRun(id).task).toBe(SECRET);
+  other.close();
 });

@@ -3,15 +3,28 @@ import { setTimeout as rest } from 'node:timers/promises';
 import { AGENT_ENTITIES } from '../../../entity';
 import { isOutdated, keyNumber, renewSecret } from '../../secrets/cipher';
 import { encryptedColumns } from '../../secrets/columns';
-import { agentDatabase, hasAgentDatabase, withAgentTransaction } from './database';
+import { isLocked } from '../../secrets/keys';
+import {
+  agentDatabase,
+  hasAgentDatabase,
+  rewriteRecords,
+  untilQuiet,
+  withAgentTransaction,
+} from './database';
 import { workWithTexts } from './long_texts';
 
-/** For everybody else who writes or has long texts. */
+/** For everybody else who writes or has long texts. SQLite asks ever more rarely whether it's their turn. */
 const REST_MS = 5;
-/** In characters. Whoever waits for the thread, or for the disk, waits for so many at most, or for one text. */
-const LONGEST_STEP = 1024 * 1024;
+/** Whoever waits for the thread, or for the file, waits for so many characters and rows at most, or for one text. */
+const LONGEST_STEP = 256 * 1024;
+const MOST_ROWS = 100;
+/** An agent at work always comes first. */
+const FIRST_PAUSE_MS = 30_000;
+const LONGEST_PAUSE_MS = 10 * 60_000;
+/** Noted in the file while not all of its texts have the same key. */
+const MIXED = 0;
 
-export const textRenewal = { renewTexts, finishRenewal };
+export const textRenewal = { renewTexts, dropWordIndex };
 
 interface Place {
   /** Among the encrypted columns. */
@@ -25,12 +38,20 @@ export async function renewAgentRecords(): Promise<void> {
   if (!hasAgentDatabase()) return;
   const key = keyNumber();
   if (agentDatabase().$client.pragma('user_version', { simple: true }) === key) return;
+  // Whoever changes the key meanwhile begins anew.
+  const isInForce = () => !isLocked() && keyNumber() === key;
   let place: Place | undefined = { column: 0, row: 0 };
-  while (place) {
+  while (place && isInForce()) {
+    await untilQuiet();
     place = await workWithTexts('renewTexts', place);
     await rest(REST_MS, undefined, { ref: false });
   }
-  await workWithTexts('finishRenewal', key);
+  await workWithTexts('dropWordIndex');
+  // What was there before still stands in unused places of the file, and in its log.
+  for (let pause = FIRST_PAUSE_MS; isInForce(); pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
+    if (await rewriteRecords(key)) return;
+    await rest(pause, undefined, { ref: false });
+  }
 }
 
 /** Gives where to go on. */
@@ -38,6 +59,7 @@ function renewTexts({ column: index, row: after }: Place): Place | undefined {
   const { table, column } = encryptedColumns(AGENT_ENTITIES)[index] ?? {};
   if (!table) return undefined;
   const { $client } = agentDatabase();
+  if (index === 0 && after === 0) $client.pragma(`user_version = ${MIXED}`);
   const rows = $client.prepare<[number], { row: number; stored: string }>(
     `SELECT rowid AS row, "${column}" AS stored FROM "${table}" WHERE rowid > ? ORDER BY rowid`,
   );
@@ -47,7 +69,7 @@ function renewTexts({ column: index, row: after }: Place): Place | undefined {
   for (const { row, stored } of rows.iterate(after)) {
     if (isOutdated(stored)) old.push({ row, stored });
     length += stored?.length ?? 0;
-    if (length < LONGEST_STEP) continue;
+    if (length < LONGEST_STEP && old.length < MOST_ROWS) continue;
     next = { column: index, row };
     break;
   }
@@ -61,14 +83,7 @@ function renewTexts({ column: index, row: after }: Place): Place | undefined {
   return next;
 }
 
-/** What was there before still stands in unused places of the file, and in its log. */
-function finishRenewal(key: number): void {
-  // It has changed meanwhile, and whoever has changed it begins anew.
-  if (keyNumber() !== key) return;
-  const { $client } = agentDatabase();
-  // An index of words, by earlier releases.
-  $client.exec('DROP TABLE IF EXISTS agent_memories_fts');
-  $client.exec('VACUUM');
-  $client.pragma(`user_version = ${key}`);
-  $client.pragma('wal_checkpoint(TRUNCATE)');
+/** Earlier releases had one of all memories. */
+function dropWordIndex(): void {
+  agentDatabase().$client.exec('DROP TABLE IF EXISTS agent_memories_fts');
 }

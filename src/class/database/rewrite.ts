@@ -1,0 +1,48 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { LIBRARY } from './in_thread';
+
+/**
+ * Ends with whoever has started it, a crash included: nobody else could end it, and until then nobody could write. While
+ * SQLite works its thread hears nothing, so another one listens.
+ */
+const REWRITE = `
+  const { Worker } = require('node:worker_threads');
+  const [library, file, version] = process.argv.slice(1);
+  process.stdin.resume().on('close', () => process.kill(process.pid, 'SIGKILL'));
+  new Worker(\`
+    const [library, file, version] = require('node:worker_threads').workerData;
+    const database = new (require(library))(file, { fileMustExist: true });
+    database.pragma('wal_autocheckpoint = 0');
+    database.exec('VACUUM');
+    database.pragma('user_version = ' + version);
+  \`, { eval: true, workerData: [library, file, version] }).on('exit', (status) => process.exit(status));
+`;
+
+let running: ChildProcess | undefined;
+
+/**
+ * Writes a file anew, without the places where something deleted still stands, and then notes a version in it. SQLite keeps
+ * all writers waiting for that, for seconds where the file is large. So a process of its own does it, which
+ * `stopRewriting` ends at once; the file is then as it was. Says whether it has been done.
+ */
+export async function rewriteFile(file: string, version: number): Promise<boolean> {
+  const child = spawn(process.execPath, ['-e', REWRITE, LIBRARY, file, String(version)], {
+    stdio: ['pipe', 'ignore', 'inherit'],
+    windowsHide: true,
+  });
+  running = child;
+  child.unref();
+  try {
+    const [status, signal] = await once(child, 'exit');
+    if (status) throw new Error(`${file} could not be written anew.`);
+    return signal === null;
+  } finally {
+    running = undefined;
+  }
+}
+
+/** For whoever is about to write. */
+export function stopRewriting(): void {
+  running?.kill('SIGKILL');
+}
