@@ -123,6 +123,17 @@ test('a folder from the desktop is sent, a new one made, a file renamed, edited 
   await row('new.txt').and(page.locator(':focus')).waitFor();
   rmSync(join(folder, 'old.txt'));
 
+  // "配置" as older systems write it is found by keys, too.
+  const older = Buffer.from(`${folder}/\xc5\xe4\xd6\xc3`, 'latin1');
+  writeFileSync(older, '');
+  await press('F5');
+  await row('配置').waitFor();
+  await press('End');
+  await row('配置').and(page.locator(':focus')).waitFor();
+  rmSync(older);
+  await press('F5');
+  await row('配置').waitFor({ state: 'detached' });
+
   await press('Home', 'ArrowDown', 'ArrowDown', 'ArrowDown');
   await page.locator(':focus', { hasText: "it's $HOME.conf" }).waitFor();
   await press('Enter');

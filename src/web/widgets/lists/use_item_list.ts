@@ -39,9 +39,10 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     finish: (drawn) => selectOnly(items.value.filter((_, place) => sight.touches(drawn, place))),
   });
 
-  function elementOf(key: string | undefined): HTMLElement | null {
-    const found = scroller.value?.querySelector<HTMLElement>(`[data-row-key="${CSS.escape(key ?? '')}"]`);
-    return found ?? null;
+  /** A selector can't spell the names that are no UTF-8. */
+  function elementOf(key: string | undefined): HTMLElement | undefined {
+    const drawn = scroller.value?.querySelectorAll<HTMLElement>('[data-row-key]') ?? [];
+    return [...drawn].find((element) => element.dataset.rowKey === key);
   }
 
   /** Gives the keys to an item and shows it. */
