@@ -47,6 +47,12 @@ test.each<[string, Partial<AiAdapterErrorData>[], number[], boolean]>([
   ],
   ['nothing that stays wrong', [{ status: 401, type: 'config_error' }], [], false],
   ['nothing that was too long', [{ code: 'incomplete_response', type: 'provider_error' }], [], false],
+  [
+    'nor where that looks like an outage',
+    [{ status: 500, providerMessage: 'context size exceeded' }],
+    [],
+    false,
+  ],
 ])('waits for %s', async (_, failures, expected, succeeds) => {
   const waits: number[] = [];
   const { requests, streamChat } = service(failures);

@@ -9,6 +9,7 @@ import type {
   AiTool,
   ProtocolAdapter,
 } from '../../ai/protocols/adapter';
+import { badAnswerIn } from './bad_answers';
 import {
   type ContextLimits,
   estimateMessagesTokens,
@@ -81,6 +82,8 @@ export class AdapterLLMClient {
   }
 
   private delayAfter(error: unknown, attempt: number, failingSince: number): number | undefined {
+    // Some services say so with the status of an outage. The same question would get the same answer.
+    if (badAnswerIn(error)) return undefined;
     if (this.hasAnswered) return getOutageDelay(error, attempt, performance.now() - failingSince);
     return getAgentModelRetryDecision(error, attempt)?.delayMs;
   }

@@ -40,13 +40,11 @@ export async function prepareAskedCall(
   try {
     return await localExecutionPort(context, runId).prepareCall(asked);
   } catch (error) {
-    const isChanged = localAgentContextErrorCode(error) === 'LOCAL_AGENT_FILE_CONFLICT';
-    if (!isChanged || !isAsAsked(row, target, tool, args)) throw error;
-    return freezeCall(
-      args,
-      () => row.argumentHash,
-      () => void isAsAsked(row, target, tool, args),
-    );
+    if (localAgentContextErrorCode(error) !== 'LOCAL_AGENT_FILE_CONFLICT') throw error;
+    const look = () => {
+      if (!isAsAsked(row, target, tool, args)) throw error;
+    };
+    return freezeCall(args, () => row.argumentHash, look);
   }
 }
 
