@@ -721,9 +721,9 @@ export const AGENT_TOOLS_TEXTS = {
     'waitFor 只用於等待，不能與 command 同時使用',
   ],
   AGENT_COMMAND_TIME: [
-    'Terminal 命令超时范围不合法',
-    'The command’s time limit is out of range',
-    'Terminal 命令超時範圍不合法',
+    'Terminal 命令超时范围不合法：应为 {min} 到 {max} 毫秒',
+    'The command’s time limit must be from {min} to {max} ms',
+    'Terminal 命令超時範圍不合法：應為 {min} 到 {max} 毫秒',
   ],
   AGENT_COMMAND_INVALID: ['Terminal 命令不合法', 'The command is invalid', 'Terminal 命令不合法'],
   AGENT_CAPABILITY_UNNAMED: [

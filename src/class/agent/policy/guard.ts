@@ -108,7 +108,7 @@ function pathsOf({ tool, arguments: args }: GuardedCall): UsedPath[] {
 const losesFile = ({ arguments: { overwrite } }: GuardedCall, use: PathUse): boolean =>
   use === 'replace' && overwrite === true;
 
-const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'replace', 'entry', 'move']);
+const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'folder', 'replace', 'entry', 'move']);
 /** What is done to a folder is done to all that is in it. */
 const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 

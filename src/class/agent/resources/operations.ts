@@ -90,6 +90,8 @@ export interface ResourceScope {
   asRoot?: boolean;
   /** Told when a person is asked about something before the work can go on, and when it does. */
   waiting?: ((begun: boolean) => void) | undefined;
+  /** Told before the first operation that may change something: until then nothing can be half done. */
+  changing?: (() => void) | undefined;
 }
 
 export type RoutedOperation<Operation extends ResourceOperation> = (

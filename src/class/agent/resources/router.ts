@@ -19,6 +19,8 @@ import type {
 } from './operations';
 import { assertSameMachine } from './saved_connections';
 
+const ONLY_READING: readonly ResourceOperation[] = ['context', 'list', 'stat', 'read', 'fetch', 'search'];
+
 /** Where an operation acts, and the logins that it shares with the others of its call. */
 export interface OperationTarget extends Pick<ResourceScope, 'runId' | 'toolCallId'> {
   connectionId: string;
@@ -83,6 +85,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   private route<Operation extends ResourceOperation>(operation: Operation): RoutedOperation<Operation> {
     return async (scope, ref, capability, ...args) => {
       const carryOut = this.resolve(scope, ref, capability, operation);
+      if (!ONLY_READING.includes(operation)) scope.changing?.();
       const { runId = '', toolCallId = '' } = scope;
       const target = { connectionId: connectionIdOf(ref), logins: this.loginsOf(scope), runId, toolCallId };
       return carryOut(target, ...args);

@@ -189,7 +189,7 @@ export const fileListTool = hostTool({
 
 export const fileMkdirTool = hostTool({
   name: 'file_mkdir',
-  paths: { path: 'write' },
+  paths: { path: 'folder' },
   description: '在 Linux 主机上创建目录，缺少的上级目录一并创建',
   ...ONE_PATH,
   risk: 'write',
@@ -266,7 +266,7 @@ export const ftpStatTool = ftpTool({
 
 export const ftpMkdirTool = ftpTool({
   name: 'ftp_mkdir',
-  paths: { path: 'write' },
+  paths: { path: 'folder' },
   description: '创建 FTP 目录及缺失的父目录',
   ...ONE_PATH,
   risk: 'write',

@@ -21,10 +21,11 @@ export type AgentToolDefinition = Required<AgentModelTool>;
 
 /**
  * `look`: their names and figures are told. `read`: their text goes elsewhere. `search`: that of all files below. `write`:
- * they are made, or get another text, and the old one is kept. `replace`: another file may take their place, which
+ * they are made, or get another text, and the old one is kept. `folder`: an empty one is made. `replace`: another file may take their place, which
  * nobody has a copy of. `entry`: they get other rights, or are gone. `move`: they get another name.
  */
-export type PathUse = 'look' | 'read' | 'search' | 'write' | 'replace' | 'entry' | 'move' | 'no file';
+export type PathUse =
+  'look' | 'read' | 'search' | 'write' | 'folder' | 'replace' | 'entry' | 'move' | 'no file';
 
 export interface AgentTool {
   definition: AgentToolDefinition;
@@ -94,6 +95,7 @@ export interface AgentToolContext {
   signal: AbortSignal;
   /** The time limit of the call stands still between true and false. */
   waiting?: ResourceScope['waiting'];
+  changing?: ResourceScope['changing'];
   /** The only way to this machine. */
   localCall?: LocalCall;
 }

@@ -59,7 +59,7 @@ export function listDoneSteps(
           : stateText('states', state),
       tool: toolLabel(call.toolName),
       machine: call.targetRef && run.boundTargets.length > 1 ? briefMachineLabel(call.targetRef, run.id) : '',
-      subject: subjectOf(call) || (change?.path ?? ''),
+      subject: subjectOf(run, call) || (change?.path ?? ''),
       details: detailsOf(call),
       output: outputOf(call),
       change,
@@ -110,27 +110,27 @@ function stateOf(run: AgentRunDTO, { status, output, targetRef }: AgentToolCallD
 
 /** What people know a call by, in the order in which they would say it. */
 const SUBJECTS = [
-  ...['command', 'action', 'service', 'container', 'packages', 'name', 'path', 'oldPath', 'newPath'],
-  ...[
-    'sourcePath',
-    'destinationPath',
-    'leftPath',
-    'rightPath',
-    'query',
-    'url',
-    'signal',
-    'pid',
-    'host',
-    'port',
-  ],
+  ...['command', 'action', 'service', 'container', 'packages', 'name', 'path'],
+  ...['leftPath', 'rightPath', 'query', 'url', 'signal', 'pid', 'host', 'port'],
 ];
 
-function subjectOf({ arguments: args, output }: AgentToolCallDTO): string {
+function subjectOf(run: AgentRunDTO, { arguments: args, output }: AgentToolCallDTO): string {
+  const { oldPath, newPath, sourcePath, destinationPath } = args;
+  if (newPath !== undefined) return `${textOf(oldPath)} → ${textOf(newPath)}`;
+  if (destinationPath !== undefined)
+    return `${sourceOf(run, args)}${textOf(sourcePath)} → ${textOf(destinationPath)}`;
   const { path, cwd } = recordOf(recordOf(output).data);
   const named = SUBJECTS.flatMap((name) => args[name]).filter(
     (value) => typeof value === 'number' || textOf(value) !== '',
   );
   return named.join(' ') || [path, args.cwd, cwd].map(textOf).find(Boolean) || '';
+}
+
+/** Where a copy comes from: the step itself names only where it goes. */
+function sourceOf({ id, boundTargets }: AgentRunDTO, { sourceRef }: AgentToolCallDTO['arguments']): string {
+  const { connectionId } = recordOf(sourceRef);
+  const source = boundTargets.find((ref) => ref.kind !== 'local' && ref.connectionId === connectionId);
+  return source && boundTargets.length > 1 ? `${briefMachineLabel(source, id)}: ` : '';
 }
 
 /** What has become of the file. Where its old text wasn't put back, that says why. */

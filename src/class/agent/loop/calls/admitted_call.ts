@@ -37,7 +37,7 @@ export function assertSameCall({ prepared, row }: AdmittedCall): void {
 export function toolContextOf(
   run: ActiveRun,
   { call, tool, targetRef, localCall, arguments: args }: PreparedCall,
-  { signal, waiting }: CallLifetime,
+  { signal, waiting, changing }: CallLifetime,
 ): AgentToolContext {
   const { boundTargets, platformCapabilities } = run.checkpoint;
   const { executionRouter, knowledgeRouter } = run.dependencies;
@@ -55,6 +55,7 @@ export function toolContextOf(
     asRoot: args.asRoot === true,
     signal,
     waiting,
+    changing,
     ...(localCall && { localCall }),
   };
 }

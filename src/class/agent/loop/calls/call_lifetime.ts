@@ -7,6 +7,8 @@ export class CallLifetime {
   private timedOut = false;
   /** Of its logins, those that wait for a person. */
   private asking = 0;
+  /** Whether something may be half done when it ends early. */
+  mayHaveChanged = false;
 
   constructor(run: AbortSignal, timeoutMs: number) {
     this.limit = new Countdown(timeoutMs, () => {
@@ -36,6 +38,10 @@ export class CallLifetime {
     this.asking += begun ? 1 : -1;
     if (this.asking > 0) this.limit.pause();
     else if (!this.signal.aborted) this.limit.resume();
+  };
+
+  readonly changing = (): void => {
+    this.mayHaveChanged = true;
   };
 
   readonly cancel = (): void => {

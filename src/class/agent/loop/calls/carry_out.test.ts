@@ -106,10 +106,18 @@ test.each<[string, AgentTool['execute'], AgentToolResult]>([
   ],
   [
     'what nobody has heard the end of may be done',
-    async () => {
+    async ({ changing }) => {
+      changing?.();
       throw new Error('gone');
     },
     { ok: false, error: '工具执行已取消', data: { status: 'unknown' } },
+  ],
+  [
+    'what had only looked so far has changed nothing',
+    async () => {
+      throw new Error('gone');
+    },
+    { ok: false, error: '工具执行已取消', data: { status: 'cancelled' } },
   ],
   ['what was done all the same is told as done', async () => ({ ok: true }), { ok: true }],
 ])('after a stop %s', async (_, end, expected) => {

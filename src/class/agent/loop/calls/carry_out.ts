@@ -141,7 +141,7 @@ async function invokeElsewhere(
     // Also when the run has ended: who begins anew would meet what is still at work.
     if (error instanceof CommandError && error.left && targetRef?.kind === 'terminal')
       followLeftCommand(run.id, targetRef.connectionId, error.left);
-    const data = isChange && mayBeDone(error, lifetime.end) ? { status: 'unknown' } : undefined;
+    const data = isChange && mayBeDone(error, lifetime) ? { status: 'unknown' } : undefined;
     if (lifetime.end) return endedResult(lifetime.end, data);
     return { ok: false, error: messageOf(error), ...(data && { data }) };
   }
@@ -165,8 +165,8 @@ async function withServerFacts(
 }
 
 /** Of a command it is known whether it was killed; whatever else was under way may have come to its end. */
-const mayBeDone = (error: unknown, end: CallLifetime['end']): boolean =>
-  error instanceof CommandError ? error.code === 'COMMAND_UNKNOWN' : end !== undefined;
+const mayBeDone = (error: unknown, { end, mayHaveChanged }: CallLifetime): boolean =>
+  error instanceof CommandError ? error.code === 'COMMAND_UNKNOWN' : end !== undefined && mayHaveChanged;
 
 function endedResult(end: keyof typeof ENDED, said?: unknown): AgentToolResult {
   const data = said ?? (end === 'cancelled' ? { status: end } : undefined);

@@ -137,7 +137,9 @@ async function waitForMore(
 function requireTimeout(value: unknown = 30_000): number {
   const timeoutMs = Number(value);
   if (!isWithin(timeoutMs, TERMINAL_EXEC_MIN_TIMEOUT_MS, TERMINAL_EXEC_MAX_TIMEOUT_MS))
-    throw new Refusal(say('AGENT_COMMAND_TIME'));
+    throw new Refusal(
+      say('AGENT_COMMAND_TIME', { min: TERMINAL_EXEC_MIN_TIMEOUT_MS, max: TERMINAL_EXEC_MAX_TIMEOUT_MS }),
+    );
   return timeoutMs;
 }
 
