@@ -108,7 +108,12 @@ test('the way through a proxy is open when the options are ready, and they say w
 });
 
 test('a change of the keepalive setting counts from the next connection on', async () => {
-  requireHandle('store').set('app.terminal.keepAlive', { enabled: 1, interval: 30 });
-  const options = await buildSshConnectConfig(HOST);
-  expect(options).toMatchObject({ keepaliveIntervalMs: 30_000, keepaliveCountMax: 3 });
+  const heartbeatWith = async (enabled: number, interval: number) => {
+    requireHandle('store').set('app.terminal.keepAlive', { enabled, interval });
+    return buildSshConnectConfig(HOST);
+  };
+  expect(await heartbeatWith(1, 10)).toMatchObject({ keepaliveIntervalMs: 10_000, keepaliveCountMax: 3 });
+  // A task would wait for good on a dead line.
+  for (const enabled of [0, 1])
+    expect(await heartbeatWith(enabled, 60)).toMatchObject({ keepaliveIntervalMs: 15_000 });
 });

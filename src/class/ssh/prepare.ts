@@ -19,6 +19,8 @@ export interface Caller {
   /** Without it an unusable address shows only in the connection. */
   checksAddress: boolean;
   keepsAlive: boolean;
+  /** So often at least it asks for a sign of life, also where the person's terminals do without. */
+  longestHeartbeatMs?: number;
   /** Heartbeats that stay unanswered end nothing, neither here nor at the jump host. */
   outlastsSilence?: boolean;
   /** Offers the password that a credential may hold beside its key. */
@@ -42,9 +44,11 @@ export const PERSON: Caller = {
 /** A person's terminal, with a command in it that nobody may end unasked. */
 export const TERMINAL: Caller = { ...PERSON, outlastsSilence: true, asksFor: 'terminal' };
 
+/** Nobody looks at the line of a task: a dead one would keep it waiting for good. */
 const AGENT: Caller = {
   checksAddress: true,
   keepsAlive: true,
+  longestHeartbeatMs: 15_000,
   offersSparePassword: false,
   missingCredential: 'HOST_CREDENTIAL_GONE',
   missingJumpHost: 'JUMP_HOST_NOT_SSH',
@@ -109,6 +113,12 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   if (caller.waiting) options.waiting = caller.waiting;
   options.asksFor = caller.asksFor;
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
+  const { longestHeartbeatMs = 0 } = caller;
+  if (longestHeartbeatMs > 0)
+    options.keepaliveIntervalMs = Math.min(
+      options.keepaliveIntervalMs || longestHeartbeatMs,
+      longestHeartbeatMs,
+    );
   if (caller.outlastsSilence) options.keepaliveCountMax = Number.POSITIVE_INFINITY;
   if (auType !== HostAuth.credential) {
     if (!user) throw new HostMistake(say('USER_MISSING'));
