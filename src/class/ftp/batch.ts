@@ -16,9 +16,11 @@ import { transfers } from '../transfer/transfers';
 import type { TransferDirection } from '../transfer/types';
 import { downloadItem, requireItems } from './downloads';
 import { fromRoot } from './files';
+import { namesIn } from './listing';
 import type { MovedItem } from './moved_item';
+import { SentPaths } from './sent_paths';
 import { type FtpSession, ftpSessions } from './sessions';
-import { namesIn, requirePaths, uploadItem } from './uploads';
+import { requirePaths, uploadItem } from './uploads';
 
 interface Asked extends TransferItem {
   isDirectory: boolean | null;
@@ -40,7 +42,7 @@ export async function upload(
   const directory = fromRoot(remoteDir);
   const line = session.transferLine;
   // One list for all of them, once the first one's turn has come.
-  const batch = { taken: lazy(() => namesIn(line, directory)), sentPaths: new Map(), mayReplace: true };
+  const batch = { taken: lazy(() => namesIn(line, directory)), sentPaths: new SentPaths(), mayReplace: true };
   const asked = paths.map((path): Asked => {
     const filename = basename(path);
     const targetPath = posix.join(directory, filename);

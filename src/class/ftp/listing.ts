@@ -4,8 +4,9 @@ import { setImmediate } from 'node:timers/promises';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { localTime } from '../../common/local_time';
 import type { FtpEntry } from '../../types/ftp_session';
+import { FtpRefusal } from './client';
 import type { FtpCommands } from './commands';
-import type { FtpSession } from './sessions';
+import type { FtpLine } from './sessions';
 
 /** Terminals get their turn in between. */
 const ENTRIES_AT_ONCE = 500;
@@ -25,11 +26,14 @@ const MAX_OFFSET_MINUTES = 14 * 60;
 /** The last 29 February may lie so far back. */
 const MAX_YEARS_BACK = 8;
 
+/** What a server says of a directory that isn't there. */
+const NO_SUCH_DIRECTORY = [450, 550];
+
 const { compare } = new Intl.Collator('zh', { sensitivity: 'base' });
 const CHINESE = /[\u4e00-\u9fa5]/;
 
-export async function listEntries(session: FtpSession, path: string): Promise<FtpEntry[]> {
-  return session.inTurn(async (commands) => {
+export async function listEntries(line: FtpLine, path: string): Promise<FtpEntry[]> {
+  return line.inTurn(async (commands) => {
     const found = await commands.list(path);
     const offset = await offsetOf(commands, path, found);
     const entries: FtpEntry[] = [];
@@ -41,6 +45,17 @@ export async function listEntries(session: FtpSession, path: string): Promise<Ft
     }
     return inOrder(entries);
   });
+}
+
+/** What a directory holds; nothing where there is none yet. */
+export async function namesIn(line: FtpLine, directory: string): Promise<Map<string, FileInfo>> {
+  try {
+    const entries = await line.inTurn((commands) => commands.list(directory));
+    return new Map(entries.map((entry) => [entry.name, entry]));
+  } catch (error) {
+    if (error instanceof FtpRefusal && NO_SUCH_DIRECTORY.includes(error.code ?? 0)) return new Map();
+    throw error;
+  }
 }
 
 /** Minutes by which the server's listings run ahead of UTC. */

@@ -2,10 +2,12 @@ import { posix } from 'node:path';
 import pLimit from 'p-limit';
 import { FtpFileType } from '../../types/ftp_session';
 import { downloadItem } from '../ftp/downloads';
+import { namesIn } from '../ftp/listing';
 import type { MovedItem } from '../ftp/moved_item';
+import { SentPaths } from '../ftp/sent_paths';
 import type { FtpSession } from '../ftp/sessions';
 import { tidyServer } from '../ftp/tidy_server';
-import { namesIn, uploadItem } from '../ftp/uploads';
+import { uploadItem } from '../ftp/uploads';
 import { isTidy } from '../storage/files_beside';
 import type { TransferConnection } from './connection';
 import type { TransferOrder } from './execution';
@@ -37,7 +39,11 @@ export function ftpConnection(session: FtpSession): TransferConnection {
     side: (assertCurrent) => new FtpSide(session, assertCurrent),
     send: begin(({ task: { sourcePath, targetPath }, allowOverwrite: mayReplace }) => {
       const taken = () => namesIn(transferLine, posix.dirname(targetPath));
-      return uploadItem(transferLine, sourcePath, targetPath, { taken, sentPaths: new Map(), mayReplace });
+      return uploadItem(transferLine, sourcePath, targetPath, {
+        taken,
+        sentPaths: new SentPaths(),
+        mayReplace,
+      });
     }),
     fetch: begin(({ task: { sourcePath, targetPath, isDirectory }, allowOverwrite: mayReplace }) => {
       const item = { path: sourcePath, type: isDirectory ? FtpFileType.directory : FtpFileType.file };

@@ -10,7 +10,7 @@ import type { Attempt, MovedItem, PreparedItem } from '../ftp/moved_item';
 import { trackProgress } from '../ftp/progress';
 import type { FtpSession } from '../ftp/sessions';
 import { PartRemains } from '../ftp/store_file';
-import { FolderGone } from '../ftp/uploads';
+import { FolderGone } from '../ftp/store_local';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
 import { SftpTransferError, transferErrorCode } from './errors';

@@ -1,0 +1,73 @@
+/** What this machine has to send: the content of its files, and what is in its folders. */
+import { once } from 'node:events';
+import { constants, createReadStream } from 'node:fs';
+import { access, lstat, readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { systemPath, textOfPath } from '../../common/byte_names';
+import { Refusal } from '../../common/errors';
+import { ORDINARY_RIGHTS } from '../../common/file_rights';
+import { say } from '../../common/say';
+import { nullWhenMissing } from '../transfer/errors';
+import { localMetadata } from '../transfer/tree_stamp';
+import { localPieces, watchSource } from '../transfer/watch_source';
+import type { FolderEntry } from './folder_tree';
+import type { Reason } from './left_out';
+import { COPIED_BYTES, type Content, inMemory, type OpenFile } from './store_file';
+
+/** What is read at once: few large pieces keep a fast line busy. */
+const PIECE_BYTES = 1024 * 1024;
+/** Of a file that somebody has deleted meanwhile, or keeps from us. */
+const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
+
+interface LocalEntry extends FolderEntry {
+  /** In milliseconds since 1970. */
+  changed: number;
+}
+
+/** Why something here can't be read, where the rest can all the same be sent. */
+export const reasonHere = (error: unknown): Reason | undefined =>
+  UNREADABLE.includes((error as NodeJS.ErrnoException).code ?? '') ? 'LOCAL_FILES_UNREADABLE' : undefined;
+
+/** In the same order each time. */
+export async function listLocal(path: string): Promise<LocalEntry[]> {
+  const entries = await readdir(systemPath(path), { withFileTypes: true, encoding: 'buffer' });
+  const found = await Promise.all(
+    entries.map(async (entry): Promise<LocalEntry[]> => {
+      const inner = join(path, textOfPath(entry.name));
+      // In a folder in use it may have gone by now.
+      const info = await lstat(systemPath(inner)).catch(nullWhenMissing);
+      if (!info) return [];
+      const [isFile, isDirectory] = [info.isFile(), info.isDirectory()];
+      const rights = info.mode & ORDINARY_RIGHTS;
+      const size = isFile ? info.size : 0;
+      return [{ path: inner, rights, size, changed: info.ctimeMs, isFile, isDirectory }];
+    }),
+  );
+  return found.flat().sort((one, other) => (one.path < other.path ? -1 : 1));
+}
+
+export async function contentOf(path: string): Promise<Content> {
+  const { size, mode, mtimeMs, ino } = await stat(systemPath(path));
+  const rights = mode & ORDINARY_RIGHTS;
+  await access(systemPath(path), constants.R_OK);
+  if (size <= COPIED_BYTES) return inMemory(await readFile(systemPath(path)), path, rights);
+  const version = JSON.stringify([size, mtimeMs, ino]);
+  return { size, rights, file: path, version, read: (offset) => openLocal(path, offset, size) };
+}
+
+/** What is added to it from now on, as to a log, is no part of what is sent. */
+async function openLocal(path: string, start: number, size: number): Promise<OpenFile> {
+  const look = async () => localMetadata(await stat(systemPath(path)));
+  // Nothing of what has arrived comes back, so that only a file that has grown may have changed.
+  const hasGrown = async () => (await stat(systemPath(path))).size > size;
+  const watching = await watchSource(look, localPieces(path), size, hasGrown);
+  // All of it may have arrived, and only the answer to that was lost.
+  const range = start < size ? { start, end: size - 1 } : { start: size, end: size };
+  const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, ...range });
+  await once(stream, 'open');
+  const requireUnchanged = () =>
+    watching(path).catch(() => {
+      throw new Refusal(say('LOCAL_CHANGED_DURING_UPLOAD', { path }));
+    });
+  return Object.assign(stream, { requireUnchanged });
+}

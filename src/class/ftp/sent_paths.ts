@@ -1,0 +1,27 @@
+import { posix } from 'node:path';
+import { namesIn } from './listing';
+import type { FtpLine } from './sessions';
+
+/**
+ * What one upload has sent so far. Servers on Windows take "Config.php" for "config.php", which a folder here can hold
+ * both: the second would replace the first.
+ */
+export class SentPaths {
+  /** By themselves without their case. */
+  private readonly paths = new Map<string, string>();
+
+  add(path: string): void {
+    this.paths.set(alike(path), path);
+  }
+
+  /** Adds a path, and tells whether it would replace what was sent under another name. */
+  async meets(line: FtpLine, path: string): Promise<boolean> {
+    const earlier = this.paths.get(alike(path));
+    this.add(path);
+    if (earlier === undefined || earlier === path) return false;
+    if ((await namesIn(line, posix.dirname(path))).has(posix.basename(path))) return false;
+    return line.inTurn(async (commands) => (await commands.findUnlisted(path)) !== undefined);
+  }
+}
+
+const alike = (path: string) => path.normalize().toLowerCase();
