@@ -6,8 +6,7 @@ import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import { FTP_CANCELED, FtpFileType, type FtpRemoteItem, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
-import type { TransferConnection } from '../transfer/connection';
-import type { TransferItem, TransferOrder } from '../transfer/execution';
+import type { TransferItem } from '../transfer/execution';
 import { ftpConnection } from '../transfer/ftp_connection';
 import { FtpTransfer } from '../transfer/ftp_transfer';
 import { newTask } from '../transfer/new_task';
@@ -78,41 +77,30 @@ const isOneLine = (path: string) => !/[\0-\x1f\x7f]/.test(path);
 
 /** Each ends for itself. The first failure is the one to tell. */
 async function runBatch(session: FtpSession, direction: TransferDirection, asked: Asked[]): Promise<void> {
+  // Transfers are noted in one line each.
+  const odd = asked.filter(({ sourcePath, targetPath }) => !isOneLine(sourcePath) || !isOneLine(targetPath));
+  const paths = odd.map(({ filename }) => filename).join('、');
+  if (paths) throw new Refusal(say('FTP_NAMES_WITH_BREAKS', { paths }));
+
   const { sources, queue } = transfers();
   const connection = ftpConnection(session);
   const source = sources.ensure(connection);
   const begun: FtpTransfer[] = [];
   const now = Date.now();
-  const odd = asked.filter(({ sourcePath, targetPath }) => !isOneLine(sourcePath) || !isOneLine(targetPath));
-  // Transfers are noted in one line each.
-  if (odd.length > 0)
-    throw new Refusal(
-      say('FTP_NAMES_WITH_BREAKS', { paths: odd.map(({ filename }) => filename).join('、') }),
-    );
   queue.admit(
     source,
-    asked.map(({ item, isDirectory, ...paths }) => {
-      const begin = (order: TransferOrder) => {
+    asked.map(({ item, ...files }) => ({
+      task: { ...newTask(files, direction, source, session.id, now), agreement: AGREED_BEFOREHAND },
+      connection,
+      allowOverwrite: true,
+      mayRiskOld: false,
+      checkTarget: async () => {},
+      makeExecution(order) {
         const transfer = new FtpTransfer(order, session, item);
         begun.push(transfer);
         return transfer;
-      };
-      const ownWay: TransferConnection = Object.create(connection, {
-        send: { value: begin },
-        fetch: { value: begin },
-      });
-      return {
-        task: {
-          ...newTask({ ...paths, isDirectory: false }, direction, source, session.id, now),
-          isDirectory,
-          agreement: AGREED_BEFOREHAND,
-        },
-        connection: ownWay,
-        allowOverwrite: true,
-        mayRiskOld: false,
-        checkTarget: async () => {},
-      };
-    }),
+      },
+    })),
   );
   await Promise.all(begun.map(({ whenOver }) => whenOver));
   for (const { failure, task, isCutOff } of begun) {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { TransferInspection, TransferItem } from './execution';
+import type { TransferItem } from './execution';
 import type { TransferDirection, TransferSource, TransferTask } from './types';
 
 /** The record of a transfer that nobody has begun yet. Those of one request stay in its order by their common time. */
 export function newTask(
-  { sourcePath, targetPath, filename, isDirectory }: TransferItem & Pick<TransferInspection, 'isDirectory'>,
+  { sourcePath, targetPath, filename, isDirectory }: TransferItem & Pick<TransferTask, 'isDirectory'>,
   direction: TransferDirection,
   { sourceId, label }: TransferSource,
   termId: string,

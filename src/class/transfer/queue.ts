@@ -26,10 +26,11 @@ const CODE_OF_END: Record<ConnectionEnd, TransferErrorCode> = {
 /** Of this machine; each server has one of its own. */
 const LOCAL_SCOPE = 'local';
 
-export type QueuedTransfer = Pick<
-  TransferOrder,
-  'task' | 'connection' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'
->;
+export interface QueuedTransfer
+  extends Pick<TransferOrder, 'task' | 'connection' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'> {
+  /** In place of what the connection makes of the order. */
+  makeExecution?(order: TransferOrder): TransferExecution;
+}
 
 interface Entry {
   execution: TransferExecution;
@@ -77,7 +78,7 @@ export class TransferQueue {
   }
 
   private add(
-    { task, connection, allowOverwrite, mayRiskOld, checkTarget }: QueuedTransfer,
+    { task, connection, allowOverwrite, mayRiskOld, checkTarget, makeExecution }: QueuedTransfer,
     claim: string,
   ): void {
     const { sourceId, taskId, attempt } = task;
@@ -99,7 +100,9 @@ export class TransferQueue {
         if (execution.isCutOff) this.onCutOff({ sourceId, taskId, attempt }, connection.id);
       },
     };
-    const execution = task.direction === 'upload' ? connection.send(order) : connection.fetch(order);
+    const execution =
+      makeExecution?.(order) ??
+      (task.direction === 'upload' ? connection.send(order) : connection.fetch(order));
     let rest = () => {};
     const resting = new Promise<void>((begin) => {
       rest = begin;
