@@ -95,12 +95,12 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
     const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting(CloudSync, other));
-    const isReplaced = notExists(laterDependent(tx, other, action));
-    const replaced = and(sameRecord, eq(CloudSync.action, action), isReplaced);
+    const isReplaced = () => notExists(laterDependent(tx, other, action));
+    const replaced = () => and(sameRecord, eq(CloudSync.action, action), isReplaced());
     // Whoever deletes a shared login elsewhere compares it with this one, and must have heard of its last change.
     const isCompared = table === 'terminal_credential';
     const deleted = and(sameRecord, isCompared ? eq(CloudSync.action, 'insert') : undefined);
-    const pointless = tx.delete(CloudSync).where(action === 'delete' ? deleted : replaced);
+    const pointless = tx.delete(CloudSync).where(action === 'delete' ? deleted : replaced());
     for (const earlier of pointless.returning({ value: CloudSync.value }).all().filter(isLegible)) {
       const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);
       changed = before && changed && [...new Set([...before, ...changed])];

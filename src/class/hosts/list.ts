@@ -5,6 +5,8 @@ import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { PackedList, piecesOf } from '../../types/packed_list';
 import type { HostGroup, HostGroupNode, HostTree, ListedHost } from '../../types/saved_host';
+import { madeOnce } from '../database/made_once';
+import type { AppDatabase } from '../database/open';
 import { rawRows } from '../database/rows';
 import { toGroup } from './groups';
 import { inOrder } from './order';
@@ -53,16 +55,22 @@ export async function listHosts(): Promise<HostTree<PackedHosts>> {
   return tree;
 }
 
+/** Made once: with many groups, making it takes longer than running it. */
+const hostsOfIds = (database: AppDatabase) =>
+  madeOnce(database, 'listed hosts', () =>
+    database
+      .select(LISTED)
+      .from(Terminal)
+      .where(sql`${Terminal.id} IN (SELECT value FROM json_each(${sql.placeholder('ids')}))`)
+      .orderBy(...inOrder(Terminal))
+      .prepare(),
+  );
+
 async function packHosts(members: string[] = [], group: HostGroup | null): Promise<PackedHosts> {
   const pieces: PackedHosts['pieces'] = [];
   for (let at = 0; at < members.length; at += READ_AT_ONCE) {
     const ids = members.slice(at, at + READ_AT_ONCE);
-    const hosts = requireHandle('dataSource')
-      .select(LISTED)
-      .from(Terminal)
-      .where(sql`${Terminal.id} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`)
-      .orderBy(...inOrder(Terminal))
-      .all();
+    const hosts = hostsOfIds(requireHandle('dataSource')).all({ ids: JSON.stringify(ids) });
     pieces.push(...piecesOf(hosts.map(({ groupId, ...host }) => ({ ...host, group }))));
     await nextTurn();
   }

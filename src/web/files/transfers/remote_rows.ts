@@ -21,27 +21,36 @@ export function remoteRow(
   const isDone = state === 'completed';
   const status = isDone && task.leftOut ? 'partial' : state;
   const isMoving = task.phase === 'transferring' && (state === 'running' || state === 'paused');
-  const total =
-    totalBytes === null ? t('localWorkspace.transfer.pendingCalculation') : formatByteSize(totalBytes);
-  const completed = formatByteSize(completedBytes);
-  const speed = formatByteSize(task.bytesPerSecond);
   return {
     taskId: task.taskId,
     attempt: task.attempt,
     createdAt: task.createdAt,
     group: groupOf(status),
     status,
-    statusText: statusText(task),
-    operationLabel: t(`word.${task.direction}`),
+    get statusText() {
+      return statusText(task);
+    },
+    get operationLabel() {
+      return t(`word.${task.direction}`);
+    },
     sourceSummary: task.sourcePath,
     targetSummary: task.targetPath,
     isDirectory: task.isDirectory === true,
-    sizeText: isDone ? total : t('localWorkspace.transfer.byteCount', { completed, total }),
+    get sizeText() {
+      return sizeText(task);
+    },
     progress: isMoving && totalBytes ? Math.min(100, (completedBytes / totalBytes) * 100) : null,
     metricText: null,
-    speedText: isMoving && state === 'running' ? t('localWorkspace.transfer.speedValue', { speed }) : null,
-    note: note(task),
-    error: errorCode && state !== 'unknown' ? codeText('sftpTransfer.errors', errorCode) : null,
+    get speedText() {
+      const speed = formatByteSize(task.bytesPerSecond);
+      return isMoving && state === 'running' ? t('localWorkspace.transfer.speedValue', { speed }) : null;
+    },
+    get note() {
+      return note(task);
+    },
+    get error() {
+      return errorCode && state !== 'unknown' ? codeText('sftpTransfer.errors', errorCode) : null;
+    },
     actionError: surroundings.errorCode ? codeText('sftpTransfer.errors', surroundings.errorCode) : null,
     busy: surroundings.isLocked || surroundings.pending !== undefined,
     primaryActions: rowActions(
@@ -54,7 +63,9 @@ export function remoteRow(
       offers,
       surroundings,
     ),
-    affectedItems: [...failedFile(task), ...leftOut(task)],
+    get affectedItems() {
+      return [...failedFile(task), ...leftOut(task)];
+    },
     retainedFiles: [],
   };
 }
@@ -63,6 +74,13 @@ function statusText({ state, phase, tracking, leftOut }: TransferTaskDto): strin
   if (state === 'running') return t(`state.${phase}`);
   if (state === 'completed' && leftOut) return t('sftpTransfer.doneBut', { count: leftOut.count });
   return tracking ? t(`state.${state}`) : t('localWorkspace.transfer.trackingStopped');
+}
+
+function sizeText({ state, completedBytes, totalBytes }: TransferTaskDto): string {
+  const total =
+    totalBytes === null ? t('localWorkspace.transfer.pendingCalculation') : formatByteSize(totalBytes);
+  if (state === 'completed') return total;
+  return t('localWorkspace.transfer.byteCount', { completed: formatByteSize(completedBytes), total });
 }
 
 function note({ state, tracking }: TransferTaskDto): string | null {

@@ -43,7 +43,10 @@ export interface RetainedFile {
   previous: boolean;
 }
 
-/** A transfer as the shared list draws it. Each panel makes these of its own tasks. */
+/**
+ * A transfer as the shared list draws it. Each panel makes these of its own tasks, all of them for the few that a page
+ * shows: texts are made when they are read.
+ */
 export interface TransferTaskRow {
   taskId: string;
   attempt: number;
@@ -95,7 +98,9 @@ export function rowActions<Action extends TransferActionKey>(
 ): TransferRowAction[] {
   return keys.filter(offers).map((key) => ({
     key,
-    label: actionLabel(key),
+    get label() {
+      return actionLabel(key);
+    },
     disabled: isLocked || pending !== undefined,
     pending: pending === key,
   }));
