@@ -211,9 +211,12 @@ test('a crash repeats nothing: what can go on does, and the person still decides
   const running = await startWaiting('echo running >> crashed; sleep 100; echo more >> crashed');
   await decide(running, true);
   await until(() => expect(linesOf('crashed')).toEqual(['running']));
-  model.script.push({ text: 'x'.repeat(100), pieceBytes: 1, pauseMs: 60_000 });
+  const slow = { text: 'x'.repeat(100), pieceBytes: 1, pauseMs: 60_000 };
+  model.script.push(slow);
   const planning = await start(taskFor('echo planned >> crashed'));
   await reaches(planning, 'planning');
+  // Else the next program would get it.
+  await until(() => expect(model.script).not.toContain(slow));
   await program.stop();
 
   await open();

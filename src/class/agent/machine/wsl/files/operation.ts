@@ -102,15 +102,15 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
   );
   assertCurrent(context.signal);
   const node = readNode(found, path);
+  const beginning = Buffer.from(String(found.oldBase64 ?? '').slice(0, 4), 'base64');
+  const isScript = beginning.toString().startsWith('#!');
   const expected = 'expectedSha256' in asked ? { expectedVersion: node.pathVersion } : {};
   const approved = { ...bound, ...expected, ...node };
   const call = { context, store, worker, path, version: node.pathVersion, approved, restorable };
   return {
     arguments: approved,
     assertCurrent: () => assertCurrent(context.signal),
-    ...(String(Buffer.from(String(found.oldBase64 ?? ''), 'base64')).startsWith('#!') && {
-      changesProgram: true,
-    }),
+    ...(isScript && { changesProgram: true }),
     // Each look at the file proves anew where it is.
     reach: async () => undefined,
     ...(REPLACING.includes(tool.operation) && {
