@@ -298,3 +298,20 @@ test('a conversation stays on its machine, whatever is on screen, and moves only
   await button(label('aiAgentPanel.open')).click();
   await isShown('web');
 });
+
+test('whoever looks for another conversation while a task begins stays there', async () => {
+  await button(label('aiAgentPanel.newConversation')).first().click();
+  await page.evaluate(() => {
+    const { start } = window.agent;
+    const released = new Promise((release) => Object.assign(window, { beginTask: release }));
+    window.agent.start = async (...asked) => released.then(() => start(...asked));
+  });
+  await task().fill('look around');
+  await page.keyboard.press('Enter');
+  await button(label('aiAgentPanel.taskHistory')).click();
+  const list = page.getByRole('tree', { name: label('aiAgentPanel.taskHistory') });
+  await list.waitFor();
+  await page.evaluate(() => (window as unknown as { beginTask: () => void }).beginTask());
+  await list.getByText('look around').waitFor();
+  expect(await task().count()).toBe(0);
+});

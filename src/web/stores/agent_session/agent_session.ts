@@ -112,7 +112,6 @@ export const useAgentSession = defineStore('agentSession', () => {
     if (!isShown) return;
     state.activeConversationId = id;
     resources.stayWith(run);
-    state.panelView = 'conversation';
   }
 
   function togglePanel(): void {
