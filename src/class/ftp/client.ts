@@ -271,6 +271,7 @@ export class FtpClient {
 
 /** What a server's refusal means, which it says in its own language only. */
 const REPLIES = new Map<number, PlainTextCode>([
+  [451, 'FTP_SERVER_FAILED'],
   [452, 'DISK_FULL'],
   [530, 'FTP_LOGIN_REFUSED'],
   [550, 'FTP_NOT_DONE'],

@@ -848,7 +848,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       expect(await told(FtpOperator.download(id, disk.path, [{ path: large, type: 1 }]))).toMatch(
         /^磁盘空间不足/,
       );
-      expect(await told(FtpOperator.upload(id, disk.path, [large], 0))).toMatch(/^451 /);
+      expect(await told(FtpOperator.upload(id, disk.path, [large], 0))).toMatch(/磁盘可能已满（451 /);
       expect(readdirSync(disk.path)).toEqual(['file']);
       expect(readFileSync(old, 'utf8')).toBe('old');
     },

@@ -47,7 +47,12 @@ export class FolderGone extends Refusal {}
 /** After a refusal, which says nothing of that by itself. Fails in any case. */
 export async function requireFolderOf(line: FtpLine, path: string, error: unknown): Promise<never> {
   const folder = posix.dirname(path);
-  if (isNotTaken(error) && !(await line.inTurn((commands) => commands.isDirectory(folder))))
-    throw new FolderGone(say('FTP_FOLDER_GONE', { path: folder }));
+  // One that we may not enter is there all the same.
+  const isThere = () =>
+    line.inTurn(
+      async (commands) =>
+        (await commands.isDirectory(folder)) || (await commands.exists(folder).catch(() => true)),
+    );
+  if (isNotTaken(error) && !(await isThere())) throw new FolderGone(say('FTP_FOLDER_GONE', { path: folder }));
   throw error;
 }

@@ -20,6 +20,7 @@ import { RunningTransfer } from './running_transfer';
 import type { TransferErrorCode } from './types';
 
 /** What a server's refusals mean. */
+const FAILED_THERE = 451;
 const REPLIES: Record<number, TransferErrorCode> = {
   452: 'SFTP_TRANSFER_NO_SPACE',
   530: 'SFTP_TRANSFER_PERMISSION',
@@ -184,7 +185,9 @@ export class FtpTransfer extends RunningTransfer {
     if (this.session.isLineLost) return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
     if (error instanceof FolderGone) return new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
     if (error instanceof PartRemains) return new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
-    const code = error instanceof FtpRefusal ? REPLIES[error.code ?? 0] : undefined;
+    const reply = error instanceof FtpRefusal ? (error.code ?? 0) : 0;
+    const isNotStored = reply === FAILED_THERE && this.task.direction === 'upload';
+    const code = isNotStored ? 'SFTP_TRANSFER_NOT_STORED' : REPLIES[reply];
     return new SftpTransferError(code ?? transferErrorCode(error), { cause: error });
   }
 }

@@ -956,3 +956,35 @@ test.each([
     line.close();
   },
 );
+
+test.each(['upload', 'download'] as const)(
+  '%s: a folder that gets another name while it is moved is missed',
+  async (direction) => {
+    const line = await startSlowLine(server.port, 8_000_000);
+    const slow = await openFileSession(server, line.port);
+    const [from, into] = direction === 'upload' ? [local, remote] : [remote, local];
+    for (const name of ['1', '2', '3', 'last/inner/1', 'last/inner/2']) {
+      mkdirSync(join(from, 'site', name, '..'), { recursive: true });
+      writeFileSync(join(from, 'site', name), randomBytes(3_000_000));
+    }
+    execFileSync('chown', ['-R', '--reference', server.home, remote]);
+    const sendRenaming = async (name: string) => {
+      const { run, reports } = await order(direction, join(from, 'site'), join(into, basename(name)), {
+        session: slow,
+      });
+      const running = run.start();
+      await until(() => expect(run.task.completedBytes).toBeGreaterThan(1_000_000));
+      execFileSync('mv', [join(from, name), join(from, `${name} by now`)]);
+      await running;
+      return { ...endOf(run), left: reports.at(-1)?.leftOut?.files };
+    };
+    const left = [{ file: 'last', errorCode: 'SFTP_TRANSFER_PATH_MISSING' }];
+    expect(await sendRenaming('site/last')).toEqual({ ...DONE, left });
+    expect(await sendRenaming('site')).toMatchObject({
+      state: 'failed',
+      errorCode: 'SFTP_TRANSFER_PATH_MISSING',
+    });
+    slow.disconnect();
+    line.close();
+  },
+);

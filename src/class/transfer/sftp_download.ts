@@ -189,22 +189,15 @@ export class SftpDownload extends SftpTransfer {
       whole = await this.findWhole(nodes, arrived, hasSameSize);
     }
     begin();
+    const findSource = (inTree: string) => this.files.findItself(posix.join(this.task.sourcePath, inTree));
     const fetch = (node: TreeNode) =>
-      this.unlessLeftOut(
-        node.inTree,
-        () => this.fetchInTree(node, arrived, part),
-        () => this.files.findItself(node.path),
-      );
+      this.unlessLeftOut(node.inTree, () => this.fetchInTree(node, arrived, part), findSource);
     await eachAtOnce(missing('file'), FILES_AT_ONCE, fetch);
     // Last, so that nothing is written through one.
     const makeLink = async (node: TreeNode) =>
       symlink(systemPath(await this.files.readLink(node.path)), pathOf(node));
     await eachAtOnce(missing('link'), REQUESTS_AT_ONCE, (node) =>
-      this.unlessLeftOut(
-        node.inTree,
-        () => makeLink(node),
-        () => this.files.findItself(node.path),
-      ),
+      this.unlessLeftOut(node.inTree, () => makeLink(node), findSource),
     );
     for (const folder of folders)
       await chmod(pathOf(folder), (folder.mode & FETCHED_RIGHTS) | OWNER_FILLS_FOLDER);

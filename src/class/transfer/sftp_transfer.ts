@@ -16,7 +16,7 @@ import type { TransferOrder } from './execution';
 import { isOfOneFile } from './left_out';
 import { lineOf } from './line';
 import { RunningTransfer } from './running_transfer';
-import { compareTrees, type isSameFile, type TreeNode } from './tree_nodes';
+import { compareTrees, folderOf, type isSameFile, type TreeNode } from './tree_nodes';
 import type { NodeMetadata } from './tree_stamp';
 import type { TransferErrorCode } from './types';
 import { endsAlike, type ReadPiece } from './watch_source';
@@ -161,18 +161,27 @@ export abstract class SftpTransfer extends RunningTransfer {
     if (this.task.phase !== 'transferring') this.startMoving(totalBytes, completedBytes);
   }
 
-  /** Moves one thing in a folder. What goes wrong with that alone leaves it out; what has gone meanwhile isn't missed. */
+  /**
+   * Moves one thing in a folder. What goes wrong with that alone leaves it out. A file that has gone meanwhile isn't missed,
+   * but a folder that has gone may only have another name by now.
+   */
   protected async unlessLeftOut(
     inTree: string,
     move: () => Promise<unknown>,
-    findSource: () => Promise<unknown>,
+    findSource: (inTree: string) => Promise<unknown>,
   ): Promise<void> {
     try {
       await move();
     } catch (error) {
       this.checkCanceled();
       const code = transferErrorCode(error);
-      if (code === 'SFTP_TRANSFER_PATH_MISSING' && (await findSource()) === null) return;
+      if (code === 'SFTP_TRANSFER_PATH_MISSING' && (await findSource(inTree)) === null) {
+        let gone = inTree;
+        while (gone !== '' && (await findSource(folderOf(gone))) === null) gone = folderOf(gone);
+        if (gone === '') throw error;
+        if (gone !== inTree) this.leftOut.add(gone, code);
+        return;
+      }
       if (!isOfOneFile(code)) throw error;
       this.leftOut.add(inTree, code);
     }

@@ -170,8 +170,10 @@ export class SftpUpload extends SftpTransfer {
           await put(this.contentOf(file, { ...own, isAll: false }), await this.watch(path, file.size));
           part?.confirm(part.done || 1);
         }),
-      unlessLeftOut: ({ inTree, path }, work) =>
-        this.unlessLeftOut(inTree, work, () => lstat(systemPath(path)).catch(nullWhenMissing)),
+      unlessLeftOut: ({ inTree }, work) =>
+        this.unlessLeftOut(inTree, work, (one) =>
+          lstat(systemPath(join(this.task.sourcePath, one))).catch(nullWhenMissing),
+        ),
     });
     await tree.makeFolders(nodes, left);
     const missing = () => ofKind(nodes, 'file').filter(({ inTree }) => !whole.has(inTree));

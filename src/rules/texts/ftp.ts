@@ -34,6 +34,11 @@ export const FTP_TEXTS = {
   FTP_IMPORT_EMPTY: ['至少要导入一个连接', 'The file holds no connections to import', '至少要匯入一個連線'],
   FTP_CONNECTION_GONE: ['此连接已不存在', 'This connection no longer exists', '此連線已不存在'],
   FTP_TIMEOUT: ['连接超时', 'The server didn’t answer in time', '連線逾時'],
+  FTP_SERVER_FAILED: [
+    '服务器读写文件时出错，磁盘可能已满',
+    'The server failed to read or write the file. Its disk may be full',
+    '伺服器讀寫檔案時出錯，磁碟可能已滿',
+  ],
   FTP_FOLDER_GONE: [
     '目标文件夹已被重命名或删除：{path}',
     'The target folder was renamed or deleted meanwhile: {path}',
