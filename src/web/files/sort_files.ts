@@ -1,3 +1,5 @@
+import type { Locale } from '../../rules/settings';
+import { shownName } from '../../rules/shown_name';
 import type { TableSort } from '../widgets/lists/table_columns';
 import type { FileRow } from './file_rows';
 
@@ -5,12 +7,15 @@ import type { FileRow } from './file_rows';
 export function sortFiles<Row extends FileRow>(
   rows: Row[],
   sort: TableSort | undefined,
-  locale: string,
+  locale: Locale,
 ): Row[] {
   const { key = 'name', descending = false } = sort ?? {};
   const { compare } = new Intl.Collator(locale, { numeric: true, sensitivity: 'base' });
   const direction = descending ? -1 : 1;
-  const byName = (one: Row, other: Row) => compare(one.name, other.name) || (one.key < other.key ? -1 : 1);
+  // Each is compared many times.
+  const shown = new Map(rows.map((row) => [row, shownName(row.name, locale)]));
+  const byName = (one: Row, other: Row) =>
+    compare(shown.get(one) ?? '', shown.get(other) ?? '') || (one.key < other.key ? -1 : 1);
   const difference = (one: Row, other: Row) => {
     if (key !== 'size' && key !== 'modified') return byName(one, other);
     const [a = -1, b = -1] = [one[key], other[key]];
