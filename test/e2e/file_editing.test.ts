@@ -29,7 +29,9 @@ const textOf = (path: string) => onServer((server, at) => server.texts.get(at), 
 
 const dialog = () => page.getByRole('dialog').filter({ visible: true });
 const button = (name: string) => dialog().getByRole('button', { name, exact: true });
-const tab = (name: string) => page.locator('.editor-tabs').getByRole('button', { name });
+/** What stands before the name tells whether it is saved. */
+const tab = (name: string) =>
+  page.locator('.editor-tabs').getByRole('button', { name: new RegExp(`${name}$`) });
 const notice = () => page.locator('.notice-bar').filter({ visible: true });
 const marks = () => page.getByRole('img', { name: label('word.unsaved') }).count();
 const answers = () => page.textContent('#dialog-answers');

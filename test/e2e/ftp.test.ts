@@ -231,7 +231,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
 
     await text().click();
     await page.keyboard.type('!');
-    await tab('FTP1').click({ button: 'right' });
+    await tab('已连接 FTP1').click({ button: 'right' });
     await page.getByRole('menuitem', { name: label('rightClick.closeAll') }).click();
     await dialog(label('word.unsaved'))
       .getByText(/网站: .*index.html/)
