@@ -1,7 +1,9 @@
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
+import { readSavedLanguage } from './class/settings/saved_language';
 import { ADDRESS_LIMIT_MS } from './common/address_limit';
 import { common } from './common/common';
 import { messageOf } from './common/errors';
+import { say, speak } from './common/say';
 import { saveCompiledCode } from './core/compiled_code';
 import { explainFailure } from './core/failed_start';
 import { PREVIEW_SCHEME } from './core/local_preview_protocol';
@@ -28,6 +30,7 @@ void start(openShell());
 
 async function start(shell: Shell): Promise<void> {
   common.shell = shell;
+  speak(readSavedLanguage(shell.facts.userData));
   shell.declareScheme(PREVIEW_SCHEME, ['standard', 'secure', 'fetch', 'cors', 'stream']);
   try {
     if (!(await shell.takeInstanceLock())) {
@@ -44,9 +47,9 @@ async function start(shell: Shell): Promise<void> {
   } catch (error) {
     if (failTrial(messageOf(error))) return shell.exitNow(1);
     await shell.showFatalBox({
-      title: '错误提示',
-      text: `应用初始化失败：${explainFailure(error, shell.facts.userData)}`,
-      button: '确定',
+      title: say('ERROR'),
+      text: say('NOT_STARTED', { reason: explainFailure(error, shell.facts.userData) }),
+      button: say('BUTTON_OK'),
     });
     shell.exitNow(0);
   }

@@ -6,7 +6,6 @@ import { keepWindowPlace, readWindowPlace } from '../class/settings/window_place
 import { common, requireHandle, sendToPage } from '../common/common';
 import { isQuitting, noteQuit } from '../common/quit';
 import { endForGood, startAgainAtEnd } from '../common/restart';
-import { say } from '../common/say';
 import {
   type CancelableEvent,
   NoDisplayError,
@@ -328,7 +327,6 @@ export class MainWindow implements WindowControl {
 function windowOptions({ platform, resourcesPath, userData }: ShellFacts): WindowOptions {
   const isMac = platform === 'darwin';
   return {
-    title: say('PROGRAM_NAME'),
     icon: join(resourcesPath, 'logo_win.png'),
     width: 1600,
     height: 900,

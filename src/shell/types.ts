@@ -115,7 +115,6 @@ export interface WindowPlace {
 }
 
 export interface WindowOptions {
-  title: string;
   icon: string;
   width: number;
   height: number;

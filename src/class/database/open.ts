@@ -80,6 +80,6 @@ export function named(error: unknown, file: string): unknown {
   if (!(error instanceof Sqlite.SqliteError)) return error;
   const isDamaged = ['SQLITE_CORRUPT', 'SQLITE_NOTADB'].some((code) => error.code.startsWith(code));
   const reason = isDiskFull(error) ? say('DISK_FULL') : error.message;
-  const text = isDamaged ? `${file} 已损坏，无法读取。` : `${file} 无法打开：${reason}`;
+  const text = isDamaged ? say('FILE_DAMAGED', { file }) : say('FILE_NOT_OPENED', { file, reason });
   return new Sqlite.SqliteError(text, error.code);
 }

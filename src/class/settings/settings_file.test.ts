@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { DEFAULT_SETTINGS } from './defaults';
-import { firstLanguage, loadStore } from './settings_file';
+import { firstLanguage } from './saved_language';
+import { loadStore } from './settings_file';
 
 let userData = '';
 beforeEach(() => {

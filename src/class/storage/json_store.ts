@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { isDiskFull } from '../../common/errors';
+import { say } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import { writeWholeFile } from './whole_file';
 
@@ -161,5 +162,5 @@ function readDocument(file: string): JsonRecord | null {
   } catch {
     // Falls through to the one sentence that helps: which file to look at.
   }
-  throw new Error(`${file} 已损坏，无法读取。`);
+  throw new Error(say('FILE_DAMAGED', { file }));
 }

@@ -98,7 +98,7 @@ export const SSH_TEXTS = {
   ],
   SSH_NOTHING_COMMON: [
     '服务器与本程序没有共同支持的加密方式（{missing}）',
-    'The server and this program know no common way to encrypt ({missing})',
+    'The server and this app know no common way to encrypt ({missing})',
     '伺服器與本程式沒有共同支援的加密方式（{missing}）',
   ],
   SFTP_MISSING: [

@@ -1,5 +1,6 @@
 import { accessSync, constants, readFileSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
+import { say } from '../../common/say';
 
 const LINUX = [
   'chromium',
@@ -46,7 +47,7 @@ const useless = new Set<string>();
 export function findBrowser(platform = process.platform, env = process.env): string {
   const there = browserPlaces(platform, env).filter((path) => !useless.has(path) && isExecutable(path));
   const found = there.find((path) => !isSnap(path)) ?? there[0];
-  if (!found) throw new Error('找不到可用的浏览器：请安装 Chromium、Chrome、Edge 或 Brave。');
+  if (!found) throw new Error(say('NO_BROWSER'));
   return found;
 }
 

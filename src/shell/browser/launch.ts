@@ -4,6 +4,7 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { say } from '../../common/say';
 import { endAtOnce, leaveWordForNextStart, takeEarlyBrowser } from './early_browser';
 import { findBrowser } from './find_browser';
 import { DevToolsPipe, type DevToolsSession } from './pipe';
@@ -63,7 +64,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
     env: { ...process.env, ...(options.look && TOOLKIT_LOOKS[options.look]) },
   });
   const [, , , output, input] = browser.stdio as unknown as Duplex[];
-  if (!output || !input || !browser.pid) throw new Error(`浏览器无法启动：${path}`);
+  if (!output || !input || !browser.pid) throw new Error(say('BROWSER_NOT_STARTED', { path }));
   return { pid: browser.pid, pipe: new DevToolsPipe(output, input, () => browser.kill('SIGKILL')) };
 }
 
@@ -204,7 +205,7 @@ export function takePage(
       resolve(page);
     });
     pipe.once('closed', () => {
-      const text = '浏览器没有打开窗口就退出了。';
+      const text = say('BROWSER_SHOWS_NO_WINDOW');
       reject(pipe.isEndedByUs ? new Error(text) : new NoWindowError(text));
     });
     pipe

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { buildFolder } from '../../common/builds';
+import { say } from '../../common/say';
 import { QuitRoad } from '../quit_road';
 import { readStartOptions } from '../start_options';
 import { addressCommand, isAddressHandler, setAddressHandler } from '../system/address_handler';
@@ -149,7 +150,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   async whenReady(): Promise<void> {
     const { DISPLAY, WAYLAND_DISPLAY } = process.env;
-    if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY) throw new NoDisplayError(NO_DISPLAY);
+    if (process.platform === 'linux' && !DISPLAY && !WAYLAND_DISPLAY)
+      throw new NoDisplayError(say('NO_DISPLAY'));
     // Started from its desktop, macOS names no language, and tools would write file names as question marks.
     if (process.platform === 'darwin') process.env.LANG ??= systemLanguage();
   }
@@ -392,8 +394,6 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 }
 
-const NO_DISPLAY = '找不到显示器：请在图形桌面中启动，或用环境变量 DISPLAY 指明一个。';
-
 function systemLanguage(): string {
   const { language, region } = new Intl.Locale(new Intl.DateTimeFormat().resolvedOptions().locale).maximize();
   return `${language}_${region}.UTF-8`;
@@ -404,7 +404,7 @@ async function openDesktop(): Promise<X11Desktop | null> {
   if (process.platform !== 'linux' || !process.env.DISPLAY) return null;
   const { openX11Desktop } = await import('../system/x11_desktop');
   return openX11Desktop().catch(() => {
-    throw new NoDisplayError(NO_DISPLAY);
+    throw new NoDisplayError(say('NO_DISPLAY'));
   });
 }
 

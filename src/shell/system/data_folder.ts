@@ -1,17 +1,18 @@
 import { chmodSync, lstatSync, mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isDiskFull } from '../../common/errors';
+import { say } from '../../common/say';
 
 /** Says at once, and in words, what would otherwise surface as some file's error. */
 export function makeDataFolder(folder: string, firstFile: string): void {
-  if (!folder) throw new Error('请用 --data-dir=文件夹 指明数据文件夹。');
+  if (!folder) throw new Error(say('DATA_FOLDER_UNNAMED'));
   try {
     makeFolder(folder);
     // Rights alone don't tell: root has them all, also where nobody can write.
     writeFileSync(firstFile, '', { flag: 'a', mode: 0o600 });
   } catch (error) {
     if (isDiskFull(error)) throw error;
-    throw new Error(`数据文件夹无法写入：${folder}`);
+    throw new Error(say('DATA_FOLDER_CLOSED', { folder }));
   }
   closeToOthers(folder);
 }

@@ -6,6 +6,7 @@ import { addAbortSignal } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import Database from 'better-sqlite3';
 import { isDiskFull } from '../../common/errors';
+import { say } from '../../common/say';
 import { makeDataFolder } from './data_folder';
 
 /** How long a holder may take to answer or, when it is ending already, to be gone. */
@@ -37,7 +38,7 @@ export async function takeInstanceLock(
   const until = performance.now() + PATIENCE_MS;
   while (!lockFile(file)) {
     if (await tellHolder(door, argv)) return false;
-    if (performance.now() > until) throw new Error('程序已在运行，但没有响应。请先结束它，再重新启动。');
+    if (performance.now() > until) throw new Error(say('OTHER_START_SILENT'));
     await wait(PAUSE_MS);
   }
   await openDoor(door, onOther);
