@@ -85,8 +85,8 @@ export function addRelease(release: string, folder: string): void {
     try {
       renameSync(join(release, 'dist', nameIn(entry)), build);
     } catch (error) {
-      // Or just now.
-      if ((error as NodeJS.ErrnoException).code !== 'ENOTEMPTY') throw error;
+      // Or just now, which each system calls otherwise.
+      if (!existsSync(build)) throw error;
     }
   }
   for (const name of ['bin', 'scripts']) {

@@ -25,9 +25,11 @@ export function explainFailure(error: unknown, userData = ''): string {
   return isReleased ? say('PARTS_UNFIT', { reason }) : say('PARTS_OUTDATED', { reason, folder });
 }
 
-/** Whoever has started the program as root once has such files since. */
+/** Whoever has started the program as root once has such files since. Windows has no such owners. */
 function findForeignFile(userData: string): string | undefined {
+  const user = process.getuid?.();
+  if (user === undefined) return undefined;
   const folders = [userData, join(userData, 'db')].filter((folder) => existsSync(folder));
   const files = folders.flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)));
-  return files.find((file) => lstatSync(file, { throwIfNoEntry: false })?.uid !== process.getuid?.());
+  return files.find((file) => (lstatSync(file, { throwIfNoEntry: false })?.uid ?? user) !== user);
 }
