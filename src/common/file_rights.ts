@@ -1,6 +1,12 @@
 /** What the mode of a file says, on systems that have one. */
 export const ORDINARY_RIGHTS = 0o777;
 
+/** With those that change who runs a file, or who may take names from a folder. */
+export const ALL_RIGHTS = 0o7777;
+
+/** In such a folder names go only by the hand of their files' owners. */
+export const STICKY = 0o1000n;
+
 /** What a file that comes from a server may have here: whatever that says, nobody else may write to it. */
 export const FETCHED_RIGHTS = 0o755;
 

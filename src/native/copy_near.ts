@@ -12,10 +12,9 @@ import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { newBesideName } from '../common/beside_name';
 import { systemPath } from '../common/byte_names';
+import { ALL_RIGHTS } from '../common/file_rights';
 import type { BesideNotes } from './beside_notes';
 import { entriesIn } from './names';
-
-const RIGHTS = 0o7777;
 
 /**
  * Has something that has arrived lie on the disk of its target while `use` gives it its name: another disk may be mounted
@@ -48,6 +47,6 @@ async function copyTo(target: string, source: string): Promise<void> {
     mkdirSync(to);
     for (const { name } of entriesIn(source)) await copyTo(join(target, name), join(source, name));
   } else await copyFile(from, to, constants.COPYFILE_EXCL);
-  chmodSync(to, found.mode & RIGHTS);
+  chmodSync(to, found.mode & ALL_RIGHTS);
   utimesSync(to, found.atime, found.mtime);
 }

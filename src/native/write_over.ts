@@ -2,12 +2,12 @@ import { fchmodSync, fstatSync, fsyncSync, ftruncateSync, readSync, writeSync } 
 import { dirname, join } from 'node:path';
 import { LocalError } from '../class/local/local_error';
 import { newBesideName } from '../common/beside_name';
+import { ALL_RIGHTS } from '../common/file_rights';
 import type { BesideNotes } from './beside_notes';
 import { changed } from './identity';
 import { unlessRefused } from './node_facts';
 
 const PIECE_BYTES = 1024 * 1024;
-const RIGHTS = 0o7777;
 
 export interface Overwriting {
   /** Open files: the new content, and the old file that gets it. */
@@ -67,7 +67,7 @@ export async function writeInto(from: number, to: number, breathe: () => Promise
     await copyPart(from, to, { start: 0, end: Math.min(size, oldSize) }, breathe);
     ftruncateSync(to, size);
     // The system takes special ones from a file that is written to. Only its owner can give them back.
-    unlessRefused(() => fchmodSync(to, mode & RIGHTS));
+    unlessRefused(() => fchmodSync(to, mode & ALL_RIGHTS));
     fsyncSync(to);
   } catch {
     throw new HalfWritten();

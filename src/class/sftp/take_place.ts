@@ -1,6 +1,7 @@
 /** How a file that has arrived on a server takes the place of an old one. */
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
+import { ALL_RIGHTS } from '../../common/file_rights';
 import { isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
@@ -10,7 +11,6 @@ import { PutError } from './put_error';
 import { escapePath } from './remote_path';
 
 /** The bits of a mode that can be changed. */
-const RIGHTS = 0o7777;
 const SPECIAL_RIGHTS = 0o6000;
 
 /**
@@ -59,7 +59,7 @@ export async function copyInto(
   noted.forget();
   if (exitCode === REFUSED) return 'refused';
   // The system takes them from a file that is written to. Only its owner can give them back.
-  if (mode & SPECIAL_RIGHTS) await files.setRights(target, mode & RIGHTS).catch(() => {});
+  if (mode & SPECIAL_RIGHTS) await files.setRights(target, mode & ALL_RIGHTS).catch(() => {});
   return 'done';
 }
 
@@ -110,7 +110,7 @@ export async function takeName(
     const isOurs = own.uid === old.uid && own.gid === old.gid;
     if (!isOurs) await files.setOwner(path, old.uid, old.gid);
     // They come last: a file that changes hands loses the special ones.
-    if (!isOurs || own.mode !== old.mode) await files.setRights(path, old.mode & RIGHTS);
+    if (!isOurs || own.mode !== old.mode) await files.setRights(path, old.mode & ALL_RIGHTS);
   } catch (error) {
     if (isRefused(error)) return false;
     throw error;

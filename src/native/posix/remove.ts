@@ -2,7 +2,7 @@ import { type BigIntStats, constants, readFileSync, rmdirSync } from 'node:fs';
 import { join, posix } from 'node:path';
 import { LocalError } from '../../class/local/local_error';
 import { MOUNT_TABLE, mountPointsIn } from '../../class/local_file/mount_points';
-import { OWNER_FILLS_FOLDER } from '../../common/file_rights';
+import { OWNER_FILLS_FOLDER, STICKY } from '../../common/file_rights';
 import { changed, requireFolder, requireNode } from '../identity';
 import { entriesIn } from '../names';
 import type { Progress, RemoveRequest } from '../operations';
@@ -14,8 +14,6 @@ const MAX_NODES = 100_000;
 const MAX_DEPTH = 128;
 
 const USER = BigInt(process.geteuid?.() ?? -1);
-/** In such a folder names go only by the hand of their files' owners. */
-const STICKY = 0o1000n;
 
 /**
  * Looks through the whole tree first, and takes nothing when something in it can't go. Once the first node has gone it

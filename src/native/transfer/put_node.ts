@@ -1,6 +1,7 @@
 import { type BigIntStats, readlinkSync, statfsSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import { ALL_RIGHTS } from '../../common/file_rights';
 import type { HoldFolder } from '../held_folder';
 import { changed, type NodeVersion, requireContent, requireNode } from '../identity';
 import { type Overwriting, writeOver } from '../write_over';
@@ -20,8 +21,6 @@ export interface PutRequest {
   destination: Destination;
 }
 
-/** Of a mode. */
-const ALL_RIGHTS = 0o7777;
 const NS_IN_MS = 1_000_000n;
 /** Twice as long as Linux lets a change wait for its disk. */
 const LONGEST_UNWRITTEN_MS = 60_000;

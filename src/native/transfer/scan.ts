@@ -8,6 +8,7 @@ import {
   localTransferErrorCode,
 } from '../../class/local_transfer/transfer_error';
 import { isBesideName } from '../../common/beside_name';
+import { STICKY } from '../../common/file_rights';
 import type { HeldFolder, HoldFolder } from '../held_folder';
 import { type NodeVersion, requireNode } from '../identity';
 import { openNames } from '../names';
@@ -18,8 +19,6 @@ import { Place, versionOf } from './place';
 /** What the helper can keep in mind. */
 const MAX_NODES = 200_000;
 const MAX_DEPTH = 128;
-/** In such a folder names go only by the hand of their files' owners. */
-const STICKY = 0o1000n;
 const USER = BigInt(process.geteuid?.() ?? 0);
 
 /** A file, link or folder that is to be copied, as it was found. */

@@ -9,7 +9,7 @@ import {
   localTransferErrorCode,
 } from '../../class/local_transfer/transfer_error';
 import { systemPath } from '../../common/byte_names';
-import { ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
+import { ALL_RIGHTS, ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
 import { changed } from '../identity';
@@ -26,7 +26,6 @@ import { type FoundNode, flat, Scan, type SourceNode } from './scan';
 
 const PLATFORM = requireLocalPlatform(process.platform);
 /** Of a mode. */
-const ALL_RIGHTS = 0o7777;
 const KIND = 0o170000n;
 
 /** What can be known of a node that has been worked on. */
@@ -125,13 +124,8 @@ class Transfer {
       if (held.length > 0) this.leave(node, held, join(to.path, basename(node.path)));
     }
     if (this.ledger.errorCode) return false;
-    if (
-      !hasRoom(
-        away.map((node) => ({ node, name: basename(node.path) })),
-        to,
-      )
-    )
-      throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
+    const tops = away.map((node) => ({ node, name: basename(node.path) }));
+    if (!hasRoom(tops, to)) throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
     for (const { found } of away.flatMap((node) => [...flat(node)])) if (found) this.fitting.add(found);
     return true;
   }
