@@ -5,13 +5,14 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { PROGRAM_TEXTS } from '../../src/rules/texts/program';
 import { freePort } from '../peers/free_port';
 
 const root = resolve(import.meta.dirname, '../..');
 
 const OWN_HOME = `--require "${join(import.meta.dirname, 'own_home.cjs')}"`;
 /** In the languages that the program speaks. */
-const TITLES = ['Kelvo终端', 'KV Terminal', 'Kelvo終端'];
+const TITLES: readonly string[] = PROGRAM_TEXTS.PROGRAM_NAME;
 /** What one step of a start may take on a busy machine. */
 const PATIENCE_MS = 45_000;
 

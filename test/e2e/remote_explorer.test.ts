@@ -296,7 +296,6 @@ test('what may not be read is named once a folder has been copied without it', a
   await row('partly').click();
   await press('Control+c', 'Control+v');
   await page.getByText(join(site, 'key')).waitFor();
-  await page.screenshot({ path: '/tmp/files/paste.png' });
   expect(readdirSync(`${site} (1)`)).toEqual(['page']);
   for (const path of [site, `${site} (1)`]) rmSync(path, { recursive: true });
   await refresh.click();

@@ -131,9 +131,7 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
   await button(label('word.ok')).click();
 
   const names = () => page.getByRole('cell').locator('span[title]:not(.handle)').allInnerTexts();
-  await row('系统')
-    .getByRole('button', { name: label('panel.body.system') })
-    .click();
+  await row('系统').getByRole('button', { name: '系统' }).click();
   await expect.poll(names).toEqual(['磁盘', '系统', '内存']);
   const drag = (name: string, to: string, y: number) =>
     row(name)
@@ -167,10 +165,10 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await button(label('word.ok')).click();
-  const member = { name: label('word.disk'), value: '  df -h\n' };
+  const member = { name: '磁盘', value: '  df -h\n' };
   await expect
     .poll(() => page.evaluate(() => window.command.list()))
-    .toMatchObject({ data: [{ name: '维护', children: [{ name: label('word.memory') }, member] }] });
+    .toMatchObject({ data: [{ name: '维护', children: [{ name: '内存' }, member] }] });
   await row('磁盘')
     .getByRole('button', { name: label('word.copy') })
     .click();

@@ -7,7 +7,10 @@ export interface SlowLine {
   cut(): void;
   /** The same, but the server never hears of it, as when a laptop leaves its network. */
   vanish(): void;
-  /** Neither side hears anything more over its connections, and none ends; new ones are carried, as after a laptop has woken elsewhere. */
+  /**
+   * Neither side hears anything more over its connections, and none ends. New ones are carried, as after a laptop has
+   * woken elsewhere.
+   */
   fallSilent(): void;
   /** Carries nothing for a while, and then what was sent meanwhile. */
   rest(isResting: boolean): void;
