@@ -3,7 +3,7 @@ import { UnixTerminal } from '../src/class/local_terminal/pty/unix_terminal';
 import { PROMPT, type SshServer } from '../test/peers/sshd';
 
 /** For whoever comes to this server, and to no other. */
-const argumentsFor = (server: SshServer) => [
+export const argumentsFor = (server: SshServer) => [
   ...['-F', 'none', '-i', server.privateKeyFile],
   ...['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'].flatMap((one) => [
     '-o',
@@ -66,15 +66,8 @@ export class OpenSftpClient {
 
   constructor(server: SshServer) {
     const address = `${server.user}@${server.host}`;
-    this.client = spawn('sftp', [
-      '-q',
-      ...argumentsFor(server),
-      '-P',
-      String(server.port),
-      '-b',
-      '-',
-      address,
-    ]);
+    const inBatch = ['-q', '-b', '-', '-P', String(server.port)];
+    this.client = spawn('sftp', [...argumentsFor(server), ...inBatch, address]);
   }
 
   /** Gives the time that a command takes. Its end shows in the answer to the next one. */

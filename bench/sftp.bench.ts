@@ -8,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { accessByKey, PROMPT, startSshServer } from '../test/peers/sshd';
 import { openMoves } from './file_moves';
 import { startMeasuredProgram } from './measured_program';
+import { argumentsFor } from './open_ssh';
 import { compare, compareSlowest } from './report';
 import { openTypedPane } from './typed_pane';
 
@@ -48,10 +49,9 @@ const { press, timeDrawn } = await openTypedPane(program, server);
 const ours = await openMoves(program, accessByKey(server));
 
 async function theirs(command: string): Promise<number> {
-  const options = ['StrictHostKeyChecking=no', 'UserKnownHostsFile=/dev/null', 'LogLevel=ERROR'];
-  const args = ['-q', '-F', 'none', '-i', server.privateKeyFile, '-P', `${server.port}`, '-b', '-'];
+  const inBatch = ['-q', '-b', '-', '-P', `${server.port}`];
   const start = performance.now();
-  execFileSync('sftp', [...args, ...options.flatMap((one) => ['-o', one]), `${server.user}@127.0.0.1`], {
+  execFileSync('sftp', [...argumentsFor(server), ...inBatch, `${server.user}@127.0.0.1`], {
     input: command,
     stdio: ['pipe', 'ignore', 'inherit'],
   });

@@ -23,8 +23,8 @@ export function guardSite(): void {
 
 /** Runs among the site's own scripts, ahead of them: only there is seen which events they stop. */
 export function replaceSiteHabits(): void {
-  // They would open windows of the browser, or close the site.
   let search: SiteSearch | undefined;
+  // The browser's own keys would open windows of it, or close the site.
   afterPage('keydown', (event) => {
     if (isFind(event)) {
       search ??= new SiteSearch();

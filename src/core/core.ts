@@ -114,6 +114,7 @@ export class Core {
 
   /** Somebody has brought `app.db` back from a copy, and what was encrypted since can't be read with that. */
   private tellLostLock(): void {
+    // Notes the lost lock in the account, which is made at the first look at it.
     getLockAccount();
     if (!adoptLostLock()) return;
     const text = say('LOCK_FROM_EARLIER_DETAIL');

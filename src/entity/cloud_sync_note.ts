@@ -3,7 +3,7 @@ import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
 /**
- * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed,,
+ * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed,
  * records that belong to another account, and how far the history has been taken over.
  */
 export const CloudSyncNote = sqliteTable(

@@ -35,7 +35,6 @@ export const LOCAL_AGENT_PERMISSION_ERROR_CODES = [
   'LOCAL_AGENT_AUTHORIZATION_REVOKED',
   'LOCAL_AGENT_PERMISSION_DENIED',
 ] as const satisfies readonly LocalAgentContextCode[];
-export type LocalAgentPermissionCode = (typeof LOCAL_AGENT_PERMISSION_ERROR_CODES)[number];
 
 /** Why it can't be told what the agent could work in on this machine. */
 export const LOCAL_AGENT_ENVIRONMENT_ERROR_CODES: readonly unknown[] = [

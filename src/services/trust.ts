@@ -3,7 +3,10 @@ import type { ServiceResult } from '../types/service_result';
 import type { TrustNotice } from '../types/trust';
 import { answer, ServiceBase } from './base';
 
-/** The person's word on the keys of servers, and answers to what servers ask at a login; what is open arrives on `trust_callbacks`. */
+/**
+ * The person's word on the keys of servers, and answers to what servers ask at a login. What is open arrives on
+ * `trust_callbacks`.
+ */
 export class Trust extends ServiceBase {
   static list(): ServiceResult<TrustNotice[]> {
     return Trust.ok(openNotices());
