@@ -395,5 +395,7 @@ test('what stops the start is said in words', async () => {
     expect(output).toContain(`应用初始化失败：${text}`);
     expect(status).toBe(0);
   }
+  const { output } = await start('/proc/nobody/data', { PATH: tools, LANG: 'en_GB.UTF-8' });
+  expect(output).toContain('The data folder can’t be written to: /proc/nobody/data');
   expect(readFileSync(settings, 'utf8')).toBe('{"app": {');
 });
