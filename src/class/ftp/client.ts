@@ -139,12 +139,12 @@ export class FtpClient {
   private readonly commands: FtpCommands;
   private lastTurn: Promise<unknown> = Promise.resolve();
   private isProving = false;
+  private end: LineEnd | undefined;
+  private readonly over = new AbortController();
   /** An authority has signed the server's certificate. */
   isVouchedFor = false;
   /** The directory in which the login has landed; whatever comes after it may lead away from there. */
   home = Promise.resolve('/');
-
-  private end: LineEnd | undefined;
 
   private constructor(
     private readonly control: ControlConnection,
@@ -158,7 +158,8 @@ export class FtpClient {
   static async open(options: FtpLoginOptions, signal: AbortSignal): Promise<FtpClient> {
     signal.throwIfAborted();
     const client = new FtpClient(new ControlConnection(options, options.timeoutMs), options.place);
-    signal.addEventListener('abort', () => client.close());
+    // A session outlives many of its lines.
+    signal.addEventListener('abort', () => client.close(), { signal: client.over.signal });
     await untilAborted(signal, client.logIn(options));
     client.home = client.inTurn((commands) => commands.workingDirectory()).catch(() => '/');
     return client;
@@ -177,13 +178,14 @@ export class FtpClient {
   set onEnd(listener: (end: LineEnd) => void) {
     this.control.onEnd = (end) => {
       this.end = end;
+      this.over.abort();
       listener(end);
     };
   }
 
   /**
-   * Runs `work` when all that was asked for before is done, and nothing else until it has finished. Fails with a `SilentLine`
-   * where another line could do it.
+   * Runs `work` when all that was asked for before is done, and nothing else until it has finished. Fails with a
+   * `SilentLine` where another line could do it.
    */
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     const turn = this.lastTurn.then(async () => {
