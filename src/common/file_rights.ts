@@ -16,7 +16,9 @@ export const OWNER_FILLS = 0o600;
 /** Without them not even its owner can fill a folder. */
 export const OWNER_FILLS_FOLDER = 0o700;
 
-const ANY_WRITE_RIGHT = 0o222n;
+/** Everybody's. */
+export const READ_RIGHTS = 0o444;
+export const WRITE_RIGHTS = 0o222;
 
 /** Somebody has protected it: neither its owner nor anybody else may write to it. */
-export const isWriteProtected = ({ mode }: { mode: bigint }) => (mode & ANY_WRITE_RIGHT) === 0n;
+export const isWriteProtected = ({ mode }: { mode: bigint }) => (mode & BigInt(WRITE_RIGHTS)) === 0n;

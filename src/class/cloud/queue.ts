@@ -18,7 +18,7 @@ export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
 export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;
 
-/** Waits to be sent to the account of now. What waits for another one, `other`, is as if it weren't there. */
+/** Waits to be sent: to the account of now, or to another one where that is named. */
 export function isWaiting(
   { synced, account }: Record<'synced' | 'account', SQLiteColumn> = CloudSync,
   other?: string,

@@ -218,7 +218,10 @@ export class FtpCommands {
     throw new Refusal(say('FTP_DOWNLOAD_CUT', { path }));
   }
 
-  /** Replaces the content of a file that exists, from the offset on. Throws a `CutUpload` unless the server still has what it had. */
+  /**
+   * Replaces the content of a file that exists, from the offset on. Throws a `CutUpload` unless the server still has
+   * what it had.
+   */
   async upload(content: Readable | Buffer, path: string, options: MoveOptions = {}): Promise<void> {
     let isAsked = false;
     let hasBegun = false;
@@ -324,7 +327,10 @@ export class FtpCommands {
     await this.send(`RNTO ${to}`);
   }
 
-  /** Terminals get their turn in between; each character of the listing is a byte. The last line of a piece tells its form, and may be an odd one. */
+  /**
+   * Terminals get their turn in between; each character of the listing is a byte. The last line of a piece tells its
+   * form, and may be an odd one.
+   */
   private async parse(listing: string): Promise<FileInfo[]> {
     const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/);
     const textOf = (line: string) =>

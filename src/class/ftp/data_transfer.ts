@@ -29,7 +29,10 @@ export class TransferProgress extends ProgressTracker {
 export interface TransferOptions {
   signal?: AbortSignal | undefined;
   progress?: TransferProgress | undefined;
-  /** Asks the server for something else while the data connection is being opened. A failure ends the transfer before it begins. */
+  /**
+   * Asks the server for something else while the data connection is being opened. A failure ends the transfer before it
+   * begins.
+   */
   meanwhile?: (() => Promise<void>) | undefined;
 }
 
@@ -69,8 +72,8 @@ export async function transfer(
 }
 
 /**
- * Has the server store a file, from the offset on; `onBegin` hears that it is open there. The library would make a stream of what is in
- * memory, which takes longer than a small file is on its way.
+ * Has the server store a file, from the offset on; `onBegin` hears that it is open there. The library would make a
+ * stream of what is in memory, which takes longer than a small file is on its way.
  */
 export async function store(
   way: Way,

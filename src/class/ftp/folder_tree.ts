@@ -20,7 +20,7 @@ export interface FolderEntry {
 }
 
 /** The side that a folder comes from. */
-export interface FolderSource {
+interface FolderSource {
   list(path: string): Promise<FolderEntry[]>;
   /** Why a folder in it can't be listed, where the rest can all the same be moved. */
   reasonIn(error: unknown): Reason | undefined;

@@ -2,7 +2,7 @@
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
-import { OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
+import { OWNER_FILLS, OWNER_FILLS_FOLDER, READ_RIGHTS } from '../../common/file_rights';
 import { withCopyBeside } from '../storage/files_beside';
 import { findWithItsFolder } from '../storage/with_its_folder';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
@@ -17,7 +17,6 @@ export interface NewFile {
   mayFill: boolean;
 }
 
-const READ_RIGHTS = 0o444;
 /** Most servers give a new file these. */
 const USUAL_RIGHTS = 0o644;
 /** Differs from whatever a listing tells. */
@@ -69,7 +68,7 @@ async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile |
   }
 }
 
-export interface RightsLimit {
+interface RightsLimit {
   /** The file is there, without content. */
   hasBegun: boolean;
   /** Belongs after its content; tells whether the file is open to nobody to whom its source isn't. */
@@ -112,7 +111,10 @@ export async function limitFolder(commands: FtpCommands, path: string, source: n
   if (rights !== usual) await setRights(commands, path, rights);
 }
 
-/** On a whole server alike. Where nothing may get another name, such as in a letter box, nothing could be deleted either. */
+/**
+ * On a whole server alike. Where nothing may get another name, such as in a letter box, nothing could be deleted
+ * either.
+ */
 async function whatIsMade(commands: FtpCommands, path: string): Promise<NewFile | null> {
   const known = [...commands.newFiles.values()].find((made) => made !== null);
   if (known) return known;

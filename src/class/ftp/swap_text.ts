@@ -1,15 +1,12 @@
 /** How a text takes the place of an old one in as few ways there and back as that takes. */
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
-import { OWNER_FILLS } from '../../common/file_rights';
+import { OWNER_FILLS, READ_RIGHTS, WRITE_RIGHTS } from '../../common/file_rights';
 import { say } from '../../common/say';
 import { CopyBeside } from '../storage/kept_part';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
 import { besidePath, ownersOf, removeFile, rightsOf, setRights } from './new_file';
 import type { StoreOptions } from './store_file';
-
-const READ_RIGHTS = 0o444;
-const WRITE_RIGHTS = 0o222;
 
 /** The new file can't take the place of the old one: never, or only step by step. */
 class Unlike extends Error {
@@ -68,7 +65,10 @@ export async function swapText(
   }
 }
 
-/** What has arrived is whole, and belongs to the same people as the old file: a web server may read it only as a member of its group. */
+/**
+ * What has arrived is whole, and belongs to the same people as the old file: a web server may read it only as a member
+ * of its group.
+ */
 async function requireAlike(
   commands: FtpCommands,
   beside: string,

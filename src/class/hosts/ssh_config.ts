@@ -18,7 +18,7 @@ export interface ConfiguredServer {
   /** 0 where the configuration has something else than a number. */
   port: number;
   user: string;
-  /** Files, the first that exists counts; for a public key stands the private one beside it. Empty where none is named, which stands for the usual ones. */
+  /** Of private keys; the first that exists counts. Without any it is the usual ones. */
   identityFiles: string[];
   /** The servers that lead there, the nearest to this machine first. Each may have such a way itself. */
   jumps: ConfiguredServer[];

@@ -16,7 +16,7 @@ const BINARY = /[\0-\x08\x0b\x0e-\x1f\x7f]/;
  * written back is what was read. The head of a longer file may end within a character: say `partial`.
  */
 export function decodeLocalPreviewText(bytes: Uint8Array, partial = false): LocalPreviewText | null {
-  const encoding = encodingOf(bytes);
+  const encoding = markedEncoding(bytes) ?? 'utf-8';
   try {
     const text = new TextDecoder(encoding, { fatal: true }).decode(bytes, { stream: partial });
     return isPlainText(text) ? { text, encoding } : null;
@@ -41,8 +41,7 @@ export async function isLongTextPlain(text: string): Promise<boolean> {
 }
 
 /** Only a byte-order mark tells UTF-16. */
-function encodingOf([first, second]: Uint8Array): TextEncoding {
+export function markedEncoding([first, second]: Uint8Array): TextEncoding | undefined {
   if (first === 0xff && second === 0xfe) return 'utf-16le';
-  if (first === 0xfe && second === 0xff) return 'utf-16be';
-  return 'utf-8';
+  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
 }

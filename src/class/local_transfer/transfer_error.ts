@@ -28,13 +28,13 @@ export const LOCAL_TRANSFER_ERROR_CODES = [
   'LOCAL_TRANSFER_CLIPBOARD_EXPIRED',
   /** A socket, a pipe or a device. */
   'LOCAL_TRANSFER_NO_FILE',
-  /** The target's disk takes no such name, */
+  /** The target's disk takes no such name. */
   'LOCAL_TRANSFER_NAME_REFUSED',
-  /** reads it like another one that goes there, too, */
+  /** The target's disk reads its name like that of something else that goes there. */
   'LOCAL_TRANSFER_NAMES_ALIKE',
-  /** or holds no links, */
+  /** The target's disk holds no links. */
   'LOCAL_TRANSFER_LINK_REFUSED',
-  /** or no file of this size. */
+  /** The target's disk holds no file of this size. */
   'LOCAL_TRANSFER_FILE_TOO_LARGE',
 ] as const;
 

@@ -24,7 +24,10 @@ export function forgetClients(ids: string[]): void {
   }
 }
 
-/** Asks a panel to let this machine in, and gives the certificate that it showed. The person is asked about one that nobody vouches for. */
+/**
+ * Asks a panel to let this machine in, and gives the certificate that it showed. The person is asked about one that
+ * nobody vouches for.
+ */
 export async function bindAnew(credentials: PanelCredentials): Promise<string> {
   let certificate = '';
   const client = new PanelClient(credentials, {

@@ -8,9 +8,11 @@ import { type LastingSession, LostLine } from './lasting_session';
 
 const { OPEN_MODE } = ssh2.utils.sftp;
 
-/** By paths, and by what is open. */
-const READING = ['stat', 'lstat', 'realpath', 'readlink', 'opendir', 'ext_openssh_statvfs'];
-const READING_OPEN = ['fstat', 'readdir', 'close'];
+/** What changes nothing on the server, beside the opening of a file to read it. */
+const READING = [
+  ...['stat', 'lstat', 'realpath', 'readlink', 'ext_openssh_statvfs', 'listDirectory'],
+  ...['opendir', 'readdir', 'read', 'fstat', 'close'],
+];
 
 /**
  * The file requests of a session, over whatever line it has. What only reads is asked again over the next line. Of a change
@@ -48,6 +50,5 @@ export class SteadyClient {
 }
 
 function isRead(request: string, args: unknown[]): boolean {
-  if (request === 'open') return args[2] === OPEN_MODE.READ;
-  return ['read', 'listDirectory', ...READING, ...READING_OPEN].includes(request);
+  return request === 'open' ? args[2] === OPEN_MODE.READ : READING.includes(request);
 }

@@ -52,8 +52,8 @@ function readLockStatus(stored: number): number {
 
 /**
  * Writes a setting that this version knows, and sends it to the person's other devices unless it is this machine's
- * alone. The account and
- * the marks of this installation lie outside `app`, where neither the page nor another device writes.
+ * alone. The account and the marks of this installation lie outside `app`, where neither the page nor another device
+ * writes.
  */
 export function writeSetting(key: string, value: unknown): void {
   if (holdsPermissionMode(key)) throw new Refusal(say('SETTING_HAS_OWN_CALL'));

@@ -48,7 +48,10 @@ export interface TransactionAdapter {
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
   removePath(path: string): Promise<unknown>;
-  /** The same for a source whose content has its new place, but for what has stayed behind. Fails when somebody has changed it since, and then it stays. */
+  /**
+   * The same for a source whose content has its new place, but for what has stayed behind. Fails when somebody has
+   * changed it since, and then it stays.
+   */
   removeMoved(sourcePath: string): Promise<unknown>;
 }
 

@@ -13,7 +13,10 @@ import { transactionAdapter } from './transaction_adapter';
 /** More of them would hide the rest. */
 const NAMED_PATHS = 5;
 
-/** Copies or moves one path within a server. The signal ends a copy that runs. Gives what to tell of one that isn't whole. */
+/**
+ * Copies or moves one path within a server. The signal ends a copy that runs. Gives what to tell of one that isn't
+ * whole.
+ */
 export async function placeEntry(
   files: RemoteFiles,
   server: OpenServer,

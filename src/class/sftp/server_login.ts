@@ -29,7 +29,10 @@ export class ServerLogin {
     private readonly asRoot: boolean,
   ) {}
 
-  /** The files, and the commands beside them, can be those of root. The signal ends the login at any time: its commands are killed, and whatever its files wait for fails. */
+  /**
+   * The files, and the commands beside them, can be those of root. The signal ends the login at any time: its commands
+   * are killed, and whatever its files wait for fails.
+   */
   static async open(
     options: SshConnectOptions,
     signal: AbortSignal,

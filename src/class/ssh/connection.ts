@@ -36,8 +36,8 @@ export interface ConnectionEvents {
    */
   ended?(error: ConnectionError | null): void;
   /**
-   * A person is being asked about the server's key or by the server, or the same login is being tried by another connection; time
-   * limits of the owner stand still meanwhile.
+   * A person is being asked about the server's key or by the server, or the same login is being tried by another
+   * connection; time limits of the owner stand still meanwhile.
    */
   waiting?(begun: boolean): void;
 }

@@ -4,6 +4,7 @@ import iconv from 'iconv-lite';
 import { Refusal } from '../../common/errors';
 import { languageInForce, say } from '../../common/say';
 import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
+import { markedEncoding } from '../local_file/text_decoding';
 import { declaredEncoding, isUtf8Mostly, olderEncodings } from './older_text';
 
 export interface DecodedText {
@@ -46,12 +47,6 @@ export function decodePiece(
     if (encodings.length === 1) return { text, encoding, length: bytes.length };
   }
   return undefined;
-}
-
-/** Only a byte-order mark tells UTF-16. */
-export function markedEncoding([first, second]: Uint8Array): TextEncoding | undefined {
-  if (first === 0xff && second === 0xfe) return 'utf-16le';
-  return first === 0xfe && second === 0xff ? 'utf-16be' : undefined;
 }
 
 async function decodeAs(bytes: Buffer, encoding: TextEncoding): Promise<DecodedText> {

@@ -96,8 +96,8 @@ class StoredTasks<Task> {
 
   constructor(private readonly format: QueueFormat<unknown, Task>) {}
 
-  /** Reads the next ones, and says whether there may be more. */
-  read(database: AppDatabase, atMost: number): boolean {
+  /** Reads the next ones, or all that are left, and says whether there may be more. */
+  read(database: AppDatabase, atMost = Number.MAX_SAFE_INTEGER): boolean {
     const { name, idOf, parseTask } = this.format;
     const { position, queue } = TransferTask;
     const rows = database
@@ -150,7 +150,7 @@ export class TaskRows<Task> {
     const queue = database.select().from(TransferQueue).where(eq(TransferQueue.name, name)).get();
     const stored = (readBefore.get(name) as StoredTasks<Task> | undefined) ?? new StoredTasks(this.format);
     readBefore.delete(name);
-    while (stored.read(database, QUEUE_BYTES));
+    stored.read(database);
     if (!queue && stored.tasks.length === 0) return undefined;
     if (!queue) throw new Error(`The tasks of ${name} have lost their queue.`);
     this.settingsSize = Buffer.byteLength(queue.settings);

@@ -13,7 +13,10 @@ export class SftpTransferError extends CodedError<TransferErrorCode> {
   }
 }
 
-/** The system's codes, the numbers of the SFTP protocol, and what putting a file, moving a piece of it and running a command fail with. */
+/**
+ * The system's codes, the numbers of the SFTP protocol, and what putting a file, moving a piece of it and running a
+ * command fail with.
+ */
 const CODES = new Map<unknown, TransferErrorCode>([
   ['ENOENT', 'SFTP_TRANSFER_PATH_MISSING'],
   [2, 'SFTP_TRANSFER_PATH_MISSING'],

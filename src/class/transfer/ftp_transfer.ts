@@ -30,8 +30,8 @@ const REPLIES: Record<number, TransferErrorCode> = {
 };
 
 /**
- * Some servers lose every line at the same place. Others keep what was cut off from everybody while they wait for the rest, so
- * that the first attempt after it fails, too.
+ * Some servers lose every line at the same place. Others keep what was cut off from everybody while they wait for the
+ * rest, so that the first attempt after it fails, too.
  */
 const FRUITLESS_ATTEMPTS = 3;
 

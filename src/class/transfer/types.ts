@@ -43,11 +43,11 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_ARCHIVE_FAILED',
   /** A socket, a pipe or a device in a folder. */
   'SFTP_TRANSFER_NO_FILE',
-  /** The target's disk reads its name like another one that goes there, too, */
+  /** The target's disk reads its name like that of something else that goes there. */
   'SFTP_TRANSFER_NAMES_ALIKE',
-  /** holds no links, */
+  /** The target's disk holds no links. */
   'SFTP_TRANSFER_LINK_REFUSED',
-  /** or no file of this size. */
+  /** The target's disk holds no file of this size. */
   'SFTP_TRANSFER_FILE_TOO_LARGE',
 ] as const;
 
