@@ -1,12 +1,12 @@
 import { computed, onMounted, onUnmounted, ref } from 'vue';
 import { t } from '../../locales';
-import { type FtpTab, useFtpStore } from '../../stores/ftp';
 import {
   bringBackOthers,
   leaveReconnectGroup,
   noteLost,
   type ReconnectableConnection,
-} from '../../terminal/reconnect_groups';
+} from '../../reconnect_groups';
+import { type FtpTab, useFtpStore } from '../../stores/ftp';
 import { resourceKeyOf } from '../close_connection';
 
 /** A tab's connection to its server, one session after the other. */

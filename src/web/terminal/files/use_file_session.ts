@@ -9,16 +9,16 @@ import {
 import { refreshWorkspaceHistory } from '../../files/transfers/remote_transfers';
 import { t } from '../../locales';
 import { isServerClosing } from '../../open_parts';
-import { currentAccess } from '../../stores/saved/host_access';
-import { useTerminalStore } from '../../stores/terminal';
-import { closeOnServer } from '../close_guard';
 import {
   bringBackOthers,
   leaveReconnectGroup,
   noteLost,
   type ReconnectableConnection,
   reportRefusedLogin,
-} from '../reconnect_groups';
+} from '../../reconnect_groups';
+import { currentAccess } from '../../stores/saved/host_access';
+import { useTerminalStore } from '../../stores/terminal';
+import { closeOnServer } from '../close_guard';
 import { holdsTerminals, tabStatus } from '../tab_status';
 
 /** A file pane's connection to its server, one session after the other. */

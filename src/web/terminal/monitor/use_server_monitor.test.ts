@@ -6,7 +6,7 @@ import { useServerMonitor } from './use_server_monitor';
 vi.mock('../../stores/terminal', () => ({ useTerminalStore: () => ({ findServer: () => ({}) }) }));
 vi.mock('../../stores/saved/host_access', () => ({ currentAccess: async () => ({}) }));
 const noteLost = vi.hoisted(() => vi.fn());
-vi.mock('../reconnect_groups', () => ({ leaveReconnectGroup: () => {}, noteLost }));
+vi.mock('../../reconnect_groups', () => ({ leaveReconnectGroup: () => {}, noteLost }));
 
 const connection = vi.fn(async () => ({ ok: true, data: 'one' }));
 const get = vi.fn(async (): Promise<object> => ({ ok: true, data: { sampledAt: Date.now() } }));

@@ -8,8 +8,6 @@ import {
   sshStatus,
 } from '../../../types/ssh_event';
 import { isAwaited } from '../../focus';
-import { currentAccess } from '../../stores/saved/host_access';
-import { useTerminalStore } from '../../stores/terminal';
 import {
   bringBackOthers,
   leaveReconnectGroup,
@@ -17,7 +15,9 @@ import {
   type ReconnectableConnection,
   reportRefusedLogin,
   waitForReconnect,
-} from '../reconnect_groups';
+} from '../../reconnect_groups';
+import { currentAccess } from '../../stores/saved/host_access';
+import { useTerminalStore } from '../../stores/terminal';
 
 /** After a first look, which tells no rates. */
 const SECOND_LOOK_MS = 1000;
