@@ -58,8 +58,9 @@ function resourceNode(
 }
 
 /**
- * What a search leaves, with the groups that lead there. A group that is found by its own name keeps all it has; one
- * without anything to choose is never shown.
+ * What a search leaves, with the groups that lead there. A group that is found by its own name keeps all it has, unless
+ * something in it is found as well: the name of a whole section is a common word. One without anything to choose is
+ * never shown.
  */
 export function searchScope(nodes: readonly ScopeNode[], query: string): ScopeNode[] {
   const holds = searchFor(query);

@@ -1,5 +1,5 @@
 import type { FtpNode } from '../../../types/saved_ftp';
-import { searchFor } from '../../widgets/lists/text_search';
+import { searchTree } from '../../widgets/lists/text_search';
 
 /** The saved FTP connections as their list shows them. Groups and connections stand mixed. */
 interface NodeBase {
@@ -35,23 +35,6 @@ export function buildFtpTree(nodes: FtpNode[]): FtpTreeNode[] {
   });
 }
 
-/** The connections whose name or host holds the query, and the keys of the groups to unfold, outer before inner. */
-export function filterFtpTree(
-  nodes: FtpTreeNode[],
-  query: string,
-  isFound = false,
-): { nodes: FtpTreeNode[]; keys: string[] } {
-  if (!query.trim()) return { nodes, keys: [] };
-  const holds = searchFor(query);
-  const found: FtpTreeNode[] = [];
-  const keys: string[] = [];
-  for (const node of nodes) {
-    if (node.children) {
-      const below = filterFtpTree(node.children, query, isFound || holds(node.title));
-      if (below.nodes.length === 0) continue;
-      found.push({ ...node, children: below.nodes });
-      keys.push(node.key, ...below.keys);
-    } else if (isFound || holds(node.title) || holds(node.host)) found.push(node);
-  }
-  return { nodes: found, keys };
-}
+/** The connections whose name, host or group holds the query. */
+export const filterFtpTree = (tree: FtpTreeNode[], query: string) =>
+  searchTree(tree, query, ({ title, host = '' }) => `${title}\n${host}`);

@@ -1,6 +1,6 @@
 /** The saved hosts as the sidebar's tree shows them. */
 
-import { searchFor } from '../../widgets/lists/text_search';
+import { searchTree } from '../../widgets/lists/text_search';
 
 interface ListedHost {
   id: string;
@@ -37,6 +37,7 @@ interface HostNode extends NodeBase {
 
 export interface HostGroupNode extends NodeBase {
   isLeaf?: undefined;
+  host?: undefined;
   children: HostTreeNode[];
 }
 
@@ -73,29 +74,11 @@ function hostNode(host: ListedHost, parentId: string): HostNode {
   };
 }
 
-/**
- * The hosts whose name, address or group holds the query, with the groups above them and those groups' keys,
- * outermost first. Without a query it is a copy of everything, and no key.
- */
+/** The hosts whose name, address or group holds the query. Its groups are copies. */
 export function filterHostTree(
   tree: HostTreeNode[],
   query: string,
 ): { filteredTree: HostTreeNode[]; keys: string[] } {
-  const keys = new Set<string>();
-  const isSearched = query.trim() !== '';
-  const holds = searchFor(query);
-
-  function keep(nodes: HostTreeNode[], above: string[], isFound: boolean): HostTreeNode[] {
-    return nodes.flatMap((node): HostTreeNode[] => {
-      if (node.children) {
-        const children = keep(node.children, [...above, node.key], isFound || holds(node.title));
-        return children.length > 0 || !isSearched ? [{ ...node, children }] : [];
-      }
-      if (!isFound && !holds(node.title) && !holds(node.host)) return [];
-      if (isSearched) for (const key of above) keys.add(key);
-      return [{ ...node }];
-    });
-  }
-
-  return { filteredTree: keep(tree, [], false), keys: [...keys] };
+  const { nodes, keys } = searchTree(tree, query, ({ title, host = '' }) => `${title}\n${host}`);
+  return { filteredTree: nodes, keys };
 }
