@@ -22,7 +22,7 @@ interface Parameter {
 }
 
 /** A call that waits for the person, with all that it will do. */
-interface AskedCall {
+export interface AskedCall {
   isLocal: boolean;
   /** The machine, and who logs in there. */
   target: string;
@@ -75,7 +75,7 @@ export function readAskedCall(approval: AgentApprovalDTO, files: readonly ShownF
   return { isLocal, target, ...(isLocal ? readLocal(approval) : readRemote(approval, files)) };
 }
 
-/** What was found where the call would act, as far as people read it. */
+/** What the person is told of the state in which the call would find its target. */
 const FACTS = [
   ...['program', 'user', 'sizeBytes', 'modifiedAt', 'replacedBytes', 'replacedAt'],
   ...['homeOf', 'status', 'image', 'packages'],

@@ -9,13 +9,19 @@ import { recordOf, textOf } from './run_steps';
 /** Of a text at once. More would take seconds to draw. */
 const PART_CHARS = 192_000;
 
+/** Of a text that is too long to be shown at once: where in it the part lies that is. */
+export interface ShownPart {
+  from: number;
+  to: number;
+  total: number;
+}
+
 /** What a call names only by an id, as further arguments of it. */
 interface NamedArguments {
   arguments: Record<string, unknown>;
   /** With their texts. */
   files?: ShownFile[];
-  /** Of a text that is too long to be shown at once: where in it the part lies that is. */
-  part?: { from: number; to: number; total: number };
+  part?: ShownPart;
 }
 
 const UPLOADS = ['file_upload_artifact', 'ftp_upload_artifact'];
