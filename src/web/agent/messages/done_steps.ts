@@ -2,6 +2,7 @@ import dayjs from 'dayjs';
 import type { AgentFileChangeDTO, AgentRunDTO, AgentToolCallDTO } from '../../../types/agent_contract';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
+import type { TextPath } from '../../locales/paths';
 import { briefMachineLabel } from '../resource_label';
 import { isFinished, recordOf, type StepTone, textOf, toolLabel } from './run_steps';
 
@@ -16,7 +17,7 @@ interface DoneStep {
   machine: string;
   /** The command, the path, or whatever else the call was about. */
   subject: string;
-  /** The rest that is known of it. */
+  /** Its folder, exit code, duration and the like. */
   details: string;
   /** As far as it was kept. */
   output: string;
@@ -49,14 +50,12 @@ export function listDoneSteps(
 ): DoneStep[] {
   return toolCalls.map((call) => {
     const state = stateOf(run, call);
+    const common = COMMON_STATES[state];
     const change = fileChanges.find(({ toolCallId }) => toolCallId === call.callId);
     return {
       id: call.id,
       tone: TONES[state] ?? 'done',
-      label:
-        state in COMMON_STATES
-          ? t(COMMON_STATES[state as keyof typeof COMMON_STATES])
-          : stateText('states', state),
+      label: common ? t(common) : stateText('states', state),
       tool: toolLabel(call.toolName),
       machine: call.targetRef && run.boundTargets.length > 1 ? briefMachineLabel(call.targetRef, run.id) : '',
       subject: subjectOf(run, call) || (change?.path ?? ''),
@@ -67,6 +66,7 @@ export function listDoneSteps(
   });
 }
 
+/** What the result of a call says of its end more precisely than the call's own state. */
 const RESULT_STATES = new Set([
   'applied',
   'rolled_back',
@@ -87,14 +87,14 @@ const TONES: Record<string, StepTone> = {
   running: 'active',
 };
 
-/** Those that other things have, too. */
-const COMMON_STATES = {
+/** States that have their texts in common with other parts of the program. */
+const COMMON_STATES: Partial<Record<string, TextPath>> = {
   waiting: 'state.waiting',
   running: 'state.running',
   completed: 'state.completed',
   failed: 'state.failed',
   cancelled: 'state.canceled',
-} as const;
+};
 
 function stateOf(run: AgentRunDTO, { status, output, targetRef }: AgentToolCallDTO): string {
   if (status === 'pending' || status === 'running' || status === 'waiting_approval') {
@@ -103,7 +103,7 @@ function stateOf(run: AgentRunDTO, { status, output, targetRef }: AgentToolCallD
     return status === 'waiting_approval' ? 'waiting' : 'running';
   }
   const result = textOf(recordOf(recordOf(output).data).status);
-  // Nobody waits for it any more.
+  // The agent has stopped waiting for the command, which went on.
   if (result === 'running') return targetRef?.kind === 'local' ? 'leftHere' : 'left';
   return status !== 'denied' && RESULT_STATES.has(result) ? result : status;
 }
@@ -169,16 +169,17 @@ export const codeReason = (code: string): string | undefined =>
   findCodeText('localWorkspace.files.errors', code) ??
   findCodeText('aiAgentPanel.localPermission.errors', code);
 
+/** Of a result: what the line above the output says already. */
 const TOLD = ['execution', 'status', 'code', 'exitCode', 'path', 'recoveryPath', 'changeId'];
 
-/** Of a tool that gives no text, its facts as they are. */
+/** The text that the tool has given, or else the fields of its result. */
 function outputOf({ output }: AgentToolCallDTO): string {
   const { data, artifact } = recordOf(output);
   const facts = recordOf(data);
   if (facts.bodyOmitted === true) return '';
   const { stdout, stderr } = recordOf(facts.execution ?? data);
   const text = [stdout, stderr, facts.content].map(textOf).filter(Boolean).join('\n');
-  // Of a long one its two ends, as JSON.
+  // Of a long text, only its beginning and its end are kept, as JSON.
   const ends = textOf(recordOf(artifact).preview).replaceAll('\\n', '\n');
   if (text || ends) return text || ends;
   if (Array.isArray(data)) return JSON.stringify(data, null, 2);

@@ -15,20 +15,31 @@ const NOTHING = { text: '', encoding: 'utf-8', readOnly: false } as const;
 
 export type RemoteText = ReturnType<typeof openRemoteText>;
 
+interface EditedServer {
+  texts: RemoteTexts;
+  sessionId(): string;
+  /** A file of it has been written. */
+  written(): unknown;
+}
+
+/** What is known of a text before it is read. */
+interface Beginning {
+  draftId?: string | undefined;
+  /** That its text was typed or saved in. */
+  encoding?: TextEncoding | undefined;
+}
+
 /**
  * A text file of a server that is being edited. It belongs to no session: what was typed stays when the connection
  * goes, and is saved through the next one. Where it is opened for a draft that was left, that is offered.
  */
 export function openRemoteText(
   path: string,
-  texts: RemoteTexts,
-  sessionId: () => string,
-  /** Its file has been written. */
-  written: () => unknown,
-  draftId?: string,
-  /** The encoding that the person has read the file in, or that its text was typed or saved in. */
-  chosen?: TextEncoding,
+  { texts, sessionId, written }: EditedServer,
+  { draftId, encoding: known }: Beginning = {},
 ) {
+  /** The encoding that the file is read in; without one it is found out. */
+  let chosen = known;
   const document = reactive(new RemoteDocument(path));
   const draft = keepRemoteDraft(document, draftId);
   let isClosed = false;

@@ -18,7 +18,7 @@ export function useRemoteEditor(
   const server = REMOTE_TEXTS[type];
 
   function openText(path: string, draftId?: string, encoding?: TextEncoding): RemoteText {
-    const text = openRemoteText(path, server, sessionId, written, draftId, encoding);
+    const text = openRemoteText(path, { texts: server, sessionId, written }, { draftId, encoding });
     void text.load();
     return text;
   }
