@@ -44,7 +44,7 @@ const isQuit = ({ code, ctrlKey, metaKey }: KeyboardEvent) => code === 'KeyQ' &&
 
 const ANSWERS = '[role=dialog], [role=menu], button[aria-expanded=true], [data-autofocus]';
 
-/** When somebody has last typed into a dialog that was looking for an answer and not for text. */
+/** When letters were last typed into a dialog whose buttons had the keys. */
 let blindAt = Number.NEGATIVE_INFINITY;
 
 /** What the person did last: asked for something, looked for it, or wrote into a text or chose one to write into. */
@@ -156,7 +156,7 @@ export function useFocusRules(): void {
     await nextTick();
     if (target instanceof Element && !isShown(target)) await giveFocusBack();
   });
-  // A button that is off while it works lets go of the keys, and has them again unless somebody has gone on elsewhere.
+  // A button that is disabled while it works loses the keys. It has them again afterwards, unless they are elsewhere.
   const backOn = (changes: MutationRecord[]) => {
     const latest = latestPlace();
     if (changes.some(({ target }) => target === latest)) void giveFocusBack();

@@ -7,7 +7,7 @@ import { useAgentSession } from '../stores/agent_session/agent_session';
 export const resourceLabel = (ref: AgentResourceRef): string =>
   labelIn(ref, useAgentSession().activeRun?.id ?? '');
 
-/** One that was deleted since, or that nobody has looked for since the start, is called as when that run began. */
+/** One that isn't offered, such as a deleted server, has the name that it had when that run began. */
 function labelIn(ref: AgentResourceRef, runId: string): string {
   const key = agentResourceRefKey(ref);
   const resource = useAgentSession().availableResources.find((one) => agentResourceRefKey(one) === key);

@@ -41,7 +41,7 @@ export function usePaneFolding(): void {
     () => terminal.serverConnectionActivation,
     ({ id }) => id && fold(),
   );
-  // With nothing open any more, the list is what there is to see.
+  // With nothing open, there is only the list to see.
   watch(isOpen, (open) => {
     if (isNarrow.value && !open) app.issUnfold = true;
   });

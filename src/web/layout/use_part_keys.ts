@@ -5,10 +5,10 @@ import { findUnentered, focusDialog } from '../focus';
 const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, [data-part]';
 
 const REACHABLE = 'a[href], button, input, select, textarea, [tabindex]';
-/** One comes for what a list or a terminal holds, and less for the tools above it. */
+/** They get the keys first, before the tools above them. */
 const LISTS = '[role=tree], [data-row-key]';
 const TERMINALS = '.xterm-helper-textarea';
-/** They lie above a part and go again. */
+/** Menus and dialogs are no place to come back to. */
 const PASSING = '[role=dialog], [role=menu], [popover], .el-popper';
 
 const canTakeKeys = (element: HTMLElement) =>

@@ -44,7 +44,7 @@ export function t<Path extends TextPath>(path: Path, ...values: TextArguments<Pa
   return i18n.t(path, Object.fromEntries(shown));
 }
 
-/** A file's name or path as it is drawn; whatever is done to the file takes the other one. */
+/** A file's name or path as people read it. Whatever is done to the file takes the original one. */
 export const readableName = (name: string): string => shownName(name, locale.value);
 
 /** Whether the language in force has a text at a path that was put together from a value. */

@@ -24,7 +24,7 @@ export const usePanelStore = defineStore('PANEL', () => {
   const panelKey = ref('');
   /** Where each console is, by its key; some are heard of before they are opened here. */
   const addresses = ref(new Map<string, string>());
-  /** The files that consoles hand over, by their ids; the last one that began comes last. */
+  /** What consoles download, by its id, in the order in which it began. */
   const downloads = ref(new Map<string, ConsoleDownload & { key: string }>());
   const groups = shallowRef<PanelGroup[]>([]);
 
@@ -53,7 +53,7 @@ export const usePanelStore = defineStore('PANEL', () => {
     if (download.state !== 'running') setTimeout(() => downloads.value.delete(download.id), ENDED_MS);
   }
 
-  /** As a question names them. */
+  /** Worded for the question before the console closes. */
   function runningDownloads(key: string, name: string): string[] {
     const running = [...downloads.value.values()].filter((one) => one.key === key && one.state === 'running');
     return running.map((one) => t('extra.ending.download', { name, file: one.name }));

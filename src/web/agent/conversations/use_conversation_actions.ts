@@ -27,7 +27,7 @@ export function useConversationActions() {
     else reportFailure(t('aiAgentPanel.restoreConversationFailed'));
   }
 
-  /** With the files that can't be put back any more after it. */
+  /** Names the files whose old texts are deleted with the conversations, and can't be restored then. */
   async function askToDelete(
     ids: readonly string[],
     { title, txt }: { title: string; txt: string },

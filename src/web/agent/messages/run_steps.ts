@@ -93,7 +93,7 @@ export function currentStep(records: RunRecords): string {
   return t(STATE_TEXTS[run.state] ?? 'aiAgentPanel.progress.processing');
 }
 
-/** What the run waits for instead, and until when; undefined when it doesn't. */
+/** What keeps the run from going on, and until when; undefined when nothing does. */
 function waitingStep(latest: AgentEventDTO | undefined): string | undefined {
   const { reason, until } = recordOf(latest?.type === 'model_waiting' ? latest.payload : undefined);
   if (!until) return undefined;

@@ -1,6 +1,6 @@
 import type { TextPath } from '../../locales/paths';
 
-/** Tools for this machine that do what others do on servers. */
+/** Tools for this machine that are called like those which do the same on servers. */
 export const SAME_ON_SERVERS: Record<string, string> = {
   local_command_exec: 'terminal_exec',
   local_file_delete: 'file_delete',
@@ -13,7 +13,7 @@ export const SAME_ON_SERVERS: Record<string, string> = {
   native_process_list: 'ssh_process_list',
 };
 
-/** What tools are given that has the same name elsewhere in the program. */
+/** Parameters whose names the program's other texts have already. */
 export const PARAMETER_NAMES: Record<string, TextPath> = {
   cwd: 'localWorkspace.fields.directory',
   name: 'word.name',

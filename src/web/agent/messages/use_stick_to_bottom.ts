@@ -13,7 +13,7 @@ export function useStickToBottom(
 ) {
   let isPinned = true;
   let lastTop = 0;
-  /** On its way to what is revealed; what grows meanwhile is followed afterwards. */
+  /** A smooth scroll is under way. What grows meanwhile is followed afterwards. */
   let isMoving = false;
   let findText: (() => Element | null | undefined) | undefined;
 
@@ -21,7 +21,7 @@ export function useStickToBottom(
     scroller,
     'scroll',
     () => {
-      // What was scrolled from here says nothing of the person.
+      // It wasn't the person who has scrolled, but this code.
       if (!scroller.value || scroller.value.scrollTop === lastTop) return;
       const { scrollTop } = scroller.value;
       if (isAtEnd()) {
@@ -108,7 +108,7 @@ export function useStickToBottom(
       isMoving = behavior === 'smooth' && Math.abs(topOf(part)) >= 1;
       part.scrollIntoView({ behavior });
     },
-    /** A text grows at the end, which is followed no further than to its first line. */
+    /** A text will grow at the end: it is followed until its first line is at the top, and no further. */
     readFrom(find: () => Element | null | undefined): void {
       if (isPinned) findText = find;
     },

@@ -70,7 +70,7 @@ export function localRow(
   };
 }
 
-/** Of a task that has come to its end, and has done all else. */
+/** How many files a task has left out that has done all others; 0 for any other task. */
 function countMissing({
   state,
   items,

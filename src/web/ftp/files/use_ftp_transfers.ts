@@ -88,7 +88,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       const { total, error } = event;
       Object.assign(transfer, { bytes: 0, bytesOverall: total, total, progress: 100 });
       if (error) addError(error);
-      // One that was tried again from the list.
+      // A transfer that was started again from the list isn't shown here while it runs.
       if (!transfer.isRunning || !isShown.value) void showArrivals();
     } else {
       Object.assign(transfer, { bytes: 0, bytesOverall: 0, progress: 0 });

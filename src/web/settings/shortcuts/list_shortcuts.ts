@@ -15,7 +15,7 @@ export interface ListedShortcut {
   isChanged: boolean;
 }
 
-/** What is called as on buttons and in menus, or is true of several. */
+/** Texts that also stand on buttons and in menus, or that several shortcuts have in common. */
 const SHARED_TEXTS: Record<string, TextPath> = {
   'tab.close.title': 'word.closeTab',
   'pane.splitRight.title': 'word.splitRight',

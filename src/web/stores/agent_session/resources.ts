@@ -41,7 +41,7 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
 
   const isSelectable = (ref: AgentResourceRef) => selectableKeys.value.has(agentResourceRefKey(ref));
 
-  /** An environment of this machine always is: the start of a task says what is wrong with it. */
+  /** Whether it stays chosen. Environments of this machine do: the start of a task says what is wrong with one. */
   const isKnown = (ref: AgentResourceRef) => ref.kind === 'local' || isSelectable(ref);
 
   /** True once they are as new as the call. */
@@ -54,7 +54,7 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
     return isRead === true;
   });
 
-  /** Panels in sight. For nobody, thousands of connections aren't read after each change. */
+  /** The number of panels in sight. Without one, changed connections aren't read: there may be thousands. */
   let viewers = 0;
   let isOutdated = false;
   for (const list of ['hosts', 'ftp'] as const)
@@ -124,7 +124,7 @@ export function useAgentResources(state: AgentState, { calls, active, detachStar
   /** The next task of a conversation acts where its last one did, until the person chooses otherwise. */
   function stayWith({ requestedRefs }: AgentRunDTO): void {
     state.requestedRefs = requestedRefs.filter(isKnown).map(asReference);
-    // Who has chosen nothing has still done so.
+    // That nothing was chosen is the person's choice, too, and isn't changed by itself.
     if (requestedRefs.length > 0) state.resourceSelectionSource = 'auto';
   }
 

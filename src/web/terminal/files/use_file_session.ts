@@ -43,7 +43,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     if (tab) tab.status = status;
   }
 
-  /** The reason stands once on the screen: in the tab's terminals, where these are lost, too. */
+  /** Lost terminals of the same tab show the reason, which isn't repeated here. */
   function isToldByTerminals(): boolean {
     const tab = findTab();
     return tab !== undefined && holdsTerminals(tab) && tabStatus(tab) === 2;

@@ -3,7 +3,7 @@ import { onScopeDispose, type Ref, watch } from 'vue';
 import { lineHeightOf } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 
-/** So much of a terminal is still of use. */
+/** A terminal that shows fewer is of little use. */
 const LINES = 10;
 /** In pixels: what a terminal keeps free above its first line. */
 const MARGIN = 8;
@@ -36,7 +36,7 @@ export function useTerminalRoom(terminals: MaybeComputedElementRef, parts: Ref<b
   }
   // Out of sight they have no height.
   const { height } = useElementSize(terminals);
-  // What can give way has done so by the next frame.
+  // By the next frame, all that can shrink has done so.
   let next = 0;
   watch(height, () => {
     cancelAnimationFrame(next);

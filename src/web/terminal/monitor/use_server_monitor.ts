@@ -21,9 +21,9 @@ import { useTerminalStore } from '../../stores/terminal';
 
 /** After a first look, which tells no rates. */
 const SECOND_LOOK_MS = 1000;
-/** No sooner does a server tell anything new. */
+/** A server's figures hardly change sooner. */
 const LOOK_MS = 10_000;
-/** Older figures tell nothing of now. */
+/** Older figures aren't shown as the current ones. */
 const OLD_AFTER_MS = 20_000;
 
 const FAILURE_KINDS = {
@@ -81,7 +81,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
     } else if (status === sshStatus.ERROR) {
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
     } else if (status === sshStatus.DISCONNECTED) {
-      // Who brings the server back before the next look means this connection, too.
+      // Finds out at once that it is lost, so that it comes back with the server's other connections.
       void poll();
     }
   }

@@ -15,7 +15,7 @@ const BY_TABS = ['I', 'Z'];
 const BY_CHARACTERS = ['b'];
 
 /**
- * A program may ask for two thousand million repeats, by a few bytes of a file that isn't text. The emulator would go
+ * A program may ask for two billion repeats, by a few bytes of a file that isn't text. The emulator would go
  * through them one by one, and the window with every other terminal stand still. More than fill the screen change
  * nothing.
  */

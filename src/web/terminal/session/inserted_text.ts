@@ -11,7 +11,7 @@ export function takeInsertedText(emulator: Terminal, element: HTMLElement): void
   if (!textarea) return;
   /** The emulator sends what a key gives by itself. */
   let isSent = false;
-  /** Composed, and not yet sent: who leaves the field in mid-word means none of it. */
+  /** A composed text that has yet to be sent. It is dropped when the field loses the keys. */
   let composed = '';
   /** Compositions that have ended, and that the emulator has yet to look for. */
   let expected = 0;

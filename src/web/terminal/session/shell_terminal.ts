@@ -43,7 +43,7 @@ export class ShellTerminal {
   private readonly input: TerminalInput;
   private fitTimer: number | undefined;
   private destroyed = false;
-  /** What runs is looked at, or asked about. */
+  /** Whether the session may end is being found out. */
   private isEnding = false;
   private wroteAt = 0;
 
@@ -282,12 +282,13 @@ export class ShellTerminal {
     'view.scrollBottom': () => this.emulator.scrollToBottom(),
   };
 
-  /** Whoever asks twice gets one question. */
+  /** Asks whether what runs may be ended. False for a second call while the first has no answer. */
   private async mayEnd(): Promise<boolean> {
     if (this.destroyed || this.isEnding) return false;
     this.isEnding = true;
-    const may = await mayEndWork([() => this.transport.findWork()]);
-    this.isEnding = false;
+    const may = await mayEndWork([() => this.transport.findWork()]).finally(() => {
+      this.isEnding = false;
+    });
     return may && !this.destroyed;
   }
 

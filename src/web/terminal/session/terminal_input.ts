@@ -81,7 +81,7 @@ export class TerminalInput {
     if (!transport.isReady() && !transport.isStarting()) {
       this.early = '';
       const reconnects = text === ENTER && pause >= LOOK && !transport.isOpening();
-      // The line that this key belongs to lacks it, should the session take the next ones.
+      // This key is lost: should the session take the next ones, it would be missing in their line.
       this.gapSince = reconnects ? undefined : now;
       if (!reconnects) return;
       // They have seen that the last session is over, and type for the next one.
@@ -129,7 +129,7 @@ export class TerminalInput {
     this.dropPaste();
   }
 
-  /** The session had another page until now, and whoever types on has lost the keys in between. */
+  /** Another page had the session until now: keys that were typed in between are lost. */
   missKeys(): void {
     this.typedAt = performance.now();
     this.gapSince = this.typedAt;
@@ -141,7 +141,7 @@ export class TerminalInput {
     if (this.isMidLine || now - this.typedAt < GLANCE) this.typedAt = now;
   }
 
-  /** The terminal goes, and the keys to another one. */
+  /** The terminal closes, and what is typed next comes to another one. */
   close(): void {
     const now = performance.now();
     if (this.isMidLine && now - this.typedAt < GLANCE) brokenOffAt = now;
