@@ -12,7 +12,7 @@ export default {
     resumeQueued: 'Waiting to resume · Queued',
     trackingStopped: 'No longer followed · Result unknown',
     unknownHint:
-      'Nobody knows how this has ended. Check again: it can go on once what has arrived is known to be whole.',
+      'The outcome is unknown. Check again: the transfer can go on once what has arrived is known to be complete.',
     stoppedHint: 'It is no longer followed, which doesn’t mean that it has ended. Look at the files.',
     actionSucceeded: '{action}: done',
     policies: {
@@ -71,9 +71,9 @@ export default {
       LOCAL_FILE_PERMISSION_DENIED: 'You lack permission for one of the files or folders.',
       LOCAL_TRANSFER_INVALID_TRANSITION:
         'The transfer has moved on, so this can’t be done now. Refresh the list.',
-      LOCAL_TRANSFER_NOT_RESUMABLE: 'Nobody knows whether what has arrived is whole, so this can’t go on.',
+      LOCAL_TRANSFER_NOT_RESUMABLE: 'It’s unclear whether what has arrived is complete, so this can’t go on.',
       LOCAL_TRANSFER_UNSUPPORTED: 'This can’t be done with this transfer.',
-      LOCAL_TRANSFER_STATE_UNKNOWN: 'Nobody knows how this has ended. Check it first.',
+      LOCAL_TRANSFER_STATE_UNKNOWN: 'The outcome is unknown. Check it first.',
       LOCAL_TRANSFER_CONFLICT: 'A file of this name exists. Choose what becomes of it.',
       LOCAL_TRANSFER_SAME_FILE:
         'Source and destination are the same. Choose “Keep both” or “Skip”, or paste into another folder.',
@@ -184,7 +184,7 @@ export default {
       pixelLimit: 'The image exceeds the {limit} pixel limit. Open it with a system app.',
       media: 'The image couldn’t be loaded. Try again, or open it with a system app.',
       unavailable: 'Files can’t be read yet. Quit the app and start it again.',
-      cleanupFailed: 'Some files are still held. Restart the app to let go of them.',
+      cleanupFailed: 'Some files are still held open. Restart the app to release them.',
     },
     editor: {
       saveAs: 'Save as…',
@@ -220,7 +220,7 @@ export default {
         '{count} more source item. Full results are available in the task panel. | {count} more source items. Full results are available in the task panel.',
       start: 'Start',
       retryRequest: 'Ask again',
-      unknown: 'Nobody knows yet whether this has begun. Ask again: nothing starts twice.',
+      unknown: 'It’s unclear whether this has started. Ask again: nothing starts twice.',
       moveHelp:
         'Between two disks, a file is deleted only once its copy has been compared. If you cancel, what is done stays.',
       policyHelp:
@@ -270,7 +270,7 @@ export default {
       LOCAL_CONFIRMATION_EXPIRED: 'That was too long ago. Check the files and confirm again.',
       LOCAL_FILE_UNSUPPORTED: 'This can’t be done with this kind of file, or on this system.',
       LOCAL_OPERATION_OUTCOME_UNKNOWN:
-        'Nobody knows how this has ended. Close this and look at the folder before you go on.',
+        'The outcome is unknown. Close this and check the folder before you go on.',
       LOCAL_FILE_CHANGED: 'The file has changed meanwhile. Refresh and look at it again.',
       LOCAL_FILE_NOT_DIRECTORY: 'This isn’t a folder.',
       LOCAL_SYMLINK_LOOP: 'This link leads back to itself.',
@@ -365,7 +365,7 @@ export default {
     forceClose: 'Force close',
     close: 'Close local terminal',
     configure: 'Manage shells',
-    empty: 'No shell can be started. Add one, or mend one of the list.',
+    empty: 'No shell can be started. Add one, or fix one in the list.',
     refreshProfiles: 'Reload the list',
     outputIncomplete: 'Some of the output was lost.',
     exitCode: 'Exit code: {code}',
@@ -385,7 +385,7 @@ export default {
   disabled: 'Disabled',
   enabled: 'New terminals can use it',
   currentDefault: 'The default',
-  noDefault: 'No shell can be the default now, so no terminal can be opened. Detect them again, or mend one.',
+  noDefault: 'No shell can be the default now, so no terminal can be opened. Detect them again, or fix one.',
   empty: 'No shells yet. Detect them again, or add one.',
   unavailableReason: 'Unavailable: {reason}',
   choose: 'Choose',

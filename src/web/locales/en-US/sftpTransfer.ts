@@ -4,18 +4,18 @@ export default {
   historySources: 'History sources',
   noSources: 'No upload or download history yet',
   chooseSource: 'Choose a history source',
-  unknownNote: 'Nobody knows how this has ended. Try again: it goes on where it stopped.',
+  unknownNote: 'The outcome is unknown. Try again: it goes on where it stopped.',
   unfinished: '{count} transfer is unfinished | {count} transfers are unfinished',
   unfinishedTitle: 'Transfer tasks ({count} unfinished)',
   retryAll: 'Retry all',
   stoppedTrackingNote:
-    'It is no longer followed, and nobody knows how it has ended. Clearing the record deletes no files.',
+    'It is no longer followed, and its outcome is unknown. Clearing the record deletes no files.',
   doneBut: 'Done, but for {count}',
   leftOut: 'Left out',
   cancelConfirm: 'Cancel “{name}”? The transfer will stop. Transferred or incomplete files may remain.',
   clearConfirm:
     'Clear the history record for “{name}”? Only the record is removed; local and server files are kept.',
-  stopTrackingConfirm: 'Stop following “{name}”? Nobody will know how it ends, and partial files stay.',
+  stopTrackingConfirm: 'Stop following “{name}”? You won’t see how it ends, and partial files stay.',
   retryOverwriteConfirm: '“{path}” exists. Trying again replaces it. Continue?',
   retryMergeConfirm:
     'The folder “{path}” exists. Trying again merges the two, and replaces files of the same name. Continue?',
@@ -32,8 +32,8 @@ export default {
     SFTP_TRANSFER_LIMIT:
       'Too many files or transfers. Choose fewer, wait for others to end, or clear old records.',
     SFTP_TRANSFER_WRITE_FAILED:
-      'The record of this transfer couldn’t be saved, so nobody knows how it has ended. Check the space on this computer.',
-    SFTP_TRANSFER_UNKNOWN: 'Nobody knows how this has ended. Look at the files on both sides.',
+      'The record of this transfer couldn’t be saved, so its outcome is unknown. Check the space on this computer.',
+    SFTP_TRANSFER_UNKNOWN: 'The outcome is unknown. Check the files on both sides.',
     SFTP_TRANSFER_FAILED: 'The transfer failed. Check the connection and files, then try again.',
     SFTP_TRANSFER_CANCELED: 'The transfer was canceled. Transferred or incomplete files may remain.',
     SFTP_TRANSFER_PATH_MISSING:

@@ -137,7 +137,7 @@ export default {
   chooseCredential: 'Select a credential',
   destination: 'Destination',
   checkAgain: 'Check again',
-  saveUnknown: 'Nobody knows whether this was saved. Reload and look.',
+  saveUnknown: 'It’s unclear whether this was saved. Reload to check.',
   saved: 'Saved',
   loading: 'Loading…',
   homeFolder: 'Home folder',
