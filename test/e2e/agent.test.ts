@@ -277,6 +277,8 @@ test('work on a server outlives its page; the end of the program interrupts it, 
   const told = JSON.stringify(model.questions.at(-1)?.body);
   expect(told).toContain(label('aiAgentPanel.goOnTask'));
   expect(told).toMatch(/sleep.{0,400}outcome/);
+  // Until it has ended, it would take the answers that the next test has written.
+  await program.page.getByRole('button', { name: label('aiAgentPanel.send') }).waitFor();
 });
 
 test('an outage of the AI service ends no task that has begun, and the person reads until when it is waited for', async () => {
