@@ -4,7 +4,15 @@ import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, w
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const BROWSERS = ['chromium', 'google-chrome', 'google-chrome-stable', 'microsoft-edge', 'brave-browser'];
+/** The same as in `src/shell/browser/find_browser.ts`, which can't be read before anything is installed. */
+const BROWSERS = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'brave-browser',
+];
 
 /** Without the optional ones the program runs, and only what they are for is missing. */
 const NEEDS = {

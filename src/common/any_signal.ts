@@ -1,8 +1,9 @@
 import { setMaxListeners } from 'node:events';
 
 /**
- * Fires with the first of its signals, and with that one's reason. Declared by `using`, or once it has fired, it is hooked
- * on none of them any more: `AbortSignal.any` leaves something of each call on a signal that lives long, for good.
+ * Fires with the first of these signals, and with its reason. It lets go of all of them once it has fired, or at the end
+ * of the block that declares it by `using`. `AbortSignal.any` would leave a little of each call on a signal that lives as
+ * long as the program.
  */
 export function anySignal(...signals: (AbortSignal | undefined)[]): AbortSignal & Disposable {
   const first = new AbortController();

@@ -1,6 +1,6 @@
 /**
  * The program's folder holds several builds, each whole in a folder of its own below `dist`: what runs keeps its files
- * while others come and go. Names no package, since it also serves before any can be loaded.
+ * while others come and go. This imports no package, since it also serves where none can be loaded.
  */
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';

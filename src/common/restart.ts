@@ -19,7 +19,7 @@ export function endForGood(): void {
 /** As this run was started, but in sight, and without the address that it may have been handed. */
 function sameStart(userData: string): string[] {
   const given = process.argv.slice(2);
-  const lasting = given.filter((argument) => !argument.startsWith('kv:') && argument !== '--hidden');
+  const lasting = given.filter((argument) => !URL.canParse(argument) && argument !== '--hidden');
   // The last one counts, and a folder may have been named from where this start was made.
   return [...lasting, `--data-dir=${userData}`];
 }

@@ -48,7 +48,7 @@ export function passTrial(): void {
     // Another window may have been quicker.
     if (former !== entry) {
       writeEntry(dist, 'current', entry);
-      // Newer than the one that has worked until now may be others that have not.
+      // Of the builds between the two nobody knows whether they work.
       tidyBuilds(dist, 1, nameIn(former));
     }
     // Yet another one may be waiting there by now.

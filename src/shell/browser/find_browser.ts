@@ -2,6 +2,7 @@ import { accessSync, constants, readFileSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { say } from '../../common/say';
 
+/** Also in `scripts/system.mjs`, which asks for one before the first build. */
 const LINUX = [
   'chromium',
   'chromium-browser',
