@@ -35,7 +35,7 @@ export async function listFtp(ftpId: string, path: string): Promise<FtpEntry[]> 
   const where = folder || (await session.home);
   // One may come or go meanwhile.
   const before = copiesIn(session.place, where);
-  const entries = await listEntries(session, folder);
+  const entries = await listEntries(session.forReading, folder);
   const copies = [...before, ...copiesIn(session.place, where)];
   return copies.length > 0 ? entries.filter(({ name }) => !copies.includes(name)) : entries;
 }

@@ -96,6 +96,20 @@ export class FtpSession implements FtpLine {
     }
   }
 
+  /** For what only reads: where the line falls silent under it, it is asked once more over the next one. */
+  get forReading(): FtpLine {
+    const inTurn: FtpLine['inTurn'] = async (work) => {
+      const { client } = this;
+      try {
+        return await this.inTurn(work);
+      } catch (error) {
+        if (!client.isSilent || !this.isOpen) throw error;
+        return this.inTurn(work);
+      }
+    };
+    return { place: this.place, inTurn };
+  }
+
   /** That over which something is being moved. */
   get isLineLost(): boolean {
     return this.movesOver?.hasEnded ?? false;

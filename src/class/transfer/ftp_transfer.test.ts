@@ -152,6 +152,9 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     const rested = vi.spyOn(performance, 'now').mockImplementation(() => Date.now());
     expect(await told(FtpOperator.list(ftpId, server.home))).toMatchObject([{ name: 'large' }]);
     rested.mockRestore();
+    // Under a question that has just been asked.
+    line.fallSilent();
+    expect(await told(FtpOperator.list(ftpId, server.home))).toMatchObject([{ name: 'large' }]);
     expect(handles().events('ftp')).toEqual([]);
-  });
+  }, 90_000);
 });
