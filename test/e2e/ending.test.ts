@@ -117,6 +117,17 @@ test('an idle shell closes unasked; a command is named before any key, button or
   await page.keyboard.type('A=half; echo half-$((6*7))\n');
   await showsPrompt();
   await letTimePass(page);
+  // A loop of the shell itself is work, too, though it has started nothing.
+  await page.keyboard.type('while read -r line; do echo "got-$line"; done\n');
+  await page.keyboard.press('Control+Shift+W');
+  await question().getByText('工作机：bash').waitFor();
+  await page.keyboard.press('Escape');
+  await question().waitFor({ state: 'hidden' });
+  await paneWith('tester$').click();
+  await page.keyboard.type('on\n');
+  await paneWith('got-on').waitFor();
+  await page.keyboard.press('Control+C');
+  await showsPrompt();
   // Nothing is left of the shell that was idle.
   await page.keyboard.type('echo whole-$A; exec sleep 998\n');
   await expect.poll(() => paneWith('whole-').innerText()).toMatch(/^whole-$/m);

@@ -149,12 +149,12 @@ export class LocalTerminalSession {
   /** The shell runs a program. Its folder, which tells the same, is read but once a second. */
   async isBusy(): Promise<boolean> {
     // Whoever has never told where it is never will.
-    if (this.ended || !this.standing.has('cwd') || !this.pty?.readCwd) return false;
+    if (this.ended || !this.standing.has('cwd') || !this.pty?.isIdle) return false;
     const untilStarted = this.typedAt + COMMAND_START_MS - this.clock.now();
     if (untilStarted > 0) await this.pause(untilStarted);
     const { pty } = this;
-    if (!pty?.readCwd) return false;
-    const idle = pty.readCwd().then((cwd) => cwd !== null);
+    if (!pty?.isIdle) return false;
+    const idle = pty.isIdle();
     return !(await Promise.race([idle, this.pause(READ_LIMIT_MS).then(() => false)]));
   }
 
@@ -207,7 +207,10 @@ export class LocalTerminalSession {
     const { shell } = this.state;
     return this.directoryChange.run(
       caller,
-      (signal) => prepare({ platform, shell, executable }, directory, signal),
+      async (signal) => {
+        if (await this.isBusy()) throw new LocalError('LOCAL_SESSION_NOT_READY');
+        return prepare({ platform, shell, executable }, directory, signal);
+      },
       (command) => this.input(command),
     );
   }

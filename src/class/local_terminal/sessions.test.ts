@@ -47,6 +47,7 @@ class ScriptedPty implements LocalTerminalPty {
     error: new Set<(e: unknown) => void>(),
   };
   readCwd = vi.fn(async (): Promise<string | null> => null);
+  isIdle = async () => (await this.readCwd()) !== null;
   onData = (listener: (text: string) => void) => subscribe(this.listeners.data, listener);
   onExit = (listener: (exit: LocalTerminalExit) => void) => subscribe(this.listeners.exit, listener);
   onError = (listener: (error: unknown) => void) => subscribe(this.listeners.error, listener);

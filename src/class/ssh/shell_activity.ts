@@ -1,14 +1,17 @@
 import type { Client } from 'ssh2';
 import type { ShellActivity } from '../../types/shell_activity';
 import { isShellName } from '../process/shell_names';
+import { isAtPrompt } from '../process/shell_prompt';
 import { askServer } from './ask_server';
 
 /**
  * The server's process for this connection has started the shell, and now also this script. It lists whatever has a
- * terminal: id, parent, group, session, the group in the terminal's foreground, the signals that it ignores, its name.
+ * terminal: id, parent, group, session, the group in the terminal's foreground, the signals that it ignores, state and
+ * name. The modes of the shell's terminal follow.
  */
 const SCRIPT = `
 echo "parent $PPID"
+modes=
 for folder in /proc/[0-9]*; do
   { read -r line <"$folder/stat"; } 2>/dev/null || continue
   set -- \${line##*) }
@@ -16,8 +19,10 @@ for folder in /proc/[0-9]*; do
   ignored=0
   while read -r key value; do [ "$key" = SigIgn: ] && ignored=$value; done 2>/dev/null <"$folder/status"
   name=\${line#*(}
-  echo "\${folder#/proc/} $2 $3 $4 $6 $ignored \${name%)*}"
+  echo "\${folder#/proc/} $2 $3 $4 $6 $ignored $1 \${name%)*}"
+  [ "$2 $4" = "$PPID \${folder#/proc/}" ] && modes=$(stty -a <"$folder/fd/0" 2>/dev/null)
 done
+echo "modes $modes"
 echo end
 `;
 /** Whoever closes a server waits for it, and a line that needs longer counts as no answer. */
@@ -35,24 +40,27 @@ export async function findShellActivity(client: Client): Promise<ShellActivity |
 }
 
 export function readShellActivity(answer: string): ShellActivity | null {
-  const lines = answer.split('\n');
+  const [listing = '', modes = ''] = answer.split('\nmodes ');
   // Start files may print something first.
   const parent = /^parent (\d+)$/m.exec(answer)?.[1];
-  if (!parent || !lines.includes('end')) return null;
-  const processes = lines.flatMap((line) => {
-    const fields = /^(\d+) (\d+) (\d+) (\d+) (-?\d+) ([\da-f]+) (.*)$/.exec(line);
+  if (!parent || !modes.endsWith('\nend\n')) return null;
+  const processes = listing.split('\n').flatMap((line) => {
+    const fields = /^(\d+) (\d+) (\d+) (\d+) (-?\d+) ([\da-f]+) (\S) (.*)$/.exec(line);
     if (!fields) return [];
-    const [, id = '', parentId, group = '', session, foreground, ignored = '', name = ''] = fields;
+    const [, id = '', parentId, group = '', session, foreground, ignored = '', state = '', name = ''] =
+      fields;
     const outlasts = Number.parseInt(ignored.slice(-1), 16) % 2 === 1 || OUTLASTING.test(name);
-    return [{ id, parentId, group, session, foreground, outlasts, name }];
+    return [{ id, parentId, group, session, foreground, outlasts, state, name }];
   });
   const shell = processes.find(({ id, parentId, session }) => parentId === parent && session === id);
   if (!shell) return null;
   // By `exec` a program takes the place of the shell.
   const isShell = isShellName(shell.name);
+  const isForeground = shell.foreground === shell.group;
+  const isWaiting = isShell && (!isForeground || isAtPrompt(shell.name, shell.state, modes));
   const programs = processes.filter(
     ({ id, group, session, outlasts }) =>
-      session === shell.id && id === group && !(id === shell.id && isShell) && !outlasts,
+      session === shell.id && id === group && !(id === shell.id && isWaiting) && !outlasts,
   );
-  return { isIdle: isShell && shell.foreground === shell.group, programs: programs.map(({ name }) => name) };
+  return { isIdle: isWaiting && isForeground, programs: programs.map(({ name }) => name) };
 }

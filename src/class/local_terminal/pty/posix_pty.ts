@@ -1,3 +1,6 @@
+import { basename } from 'node:path';
+import { readProcessStat } from '../../process/proc_stat';
+import { isAtPrompt } from '../../process/shell_prompt';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
 import { GuardedPty } from './guarded_pty';
@@ -18,7 +21,11 @@ export class PosixPty extends GuardedPty {
   private alive = true;
   private isForced = false;
 
-  constructor(launch: LocalTerminalLaunch & { platform: 'linux' | 'darwin' }, rows: number, cols: number) {
+  constructor(
+    private readonly launch: LocalTerminalLaunch & { platform: 'linux' | 'darwin' },
+    rows: number,
+    cols: number,
+  ) {
     super();
     this.terminal = new UnixTerminal(
       { ...launch, directory: launch.hostDirectory, rows, cols },
@@ -36,6 +43,16 @@ export class PosixPty extends GuardedPty {
     const createReader =
       launch.platform === 'darwin' ? createMacLocalProcessCwdReader : createLocalProcessCwdReader;
     this.readCwd = createReader(pid, () => this.alive);
+  }
+
+  async isIdle(): Promise<boolean> {
+    if ((await this.readCwd()) === null) return false;
+    const modes = await this.terminal.readModes();
+    const { name, state } = readProcessStat(this.terminal.pid) ?? {
+      name: basename(this.launch.executable),
+      state: '',
+    };
+    return isAtPrompt(name, state, modes);
   }
 
   kill(force: boolean): void {

@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import {
   closeSync,
   constants,
+  existsSync,
   mkdtempSync,
   openSync,
   readdirSync,
@@ -121,6 +122,27 @@ test('the folder is told only while the shell itself waits at its prompt', async
   expect(await pty.readCwd?.()).toBe('/');
   pty.kill(false);
   expect(await pty.readCwd?.()).toBeNull();
+});
+
+test.for<[string, string, string]>([
+  ['bash', '--norc', 'while read -r line; do echo "$line"; done'],
+  ['zsh', '-f', 'ask() { read answer }; ask'],
+  ['fish', '--no-config', 'while true; end'],
+  ['dash', '-i', 'while :; do :; done'],
+])('%s is at work in a loop of its own, and idle at its prompt', async ([name, plain, loop], { skip }) => {
+  const executable = `/usr/bin/${name}`;
+  skip(!existsSync(executable), 'not installed');
+  const { pty, waitFor } = await startShell([plain], executable);
+  const idle = (expected: boolean) => until(async () => expect(await pty.isIdle?.()).toBe(expected));
+  await waitFor(/[>#] /);
+  await idle(true);
+  pty.write(`echo beg''un; ${loop}\r`);
+  await waitFor('begun');
+  await idle(false);
+  pty.write('\x03');
+  await idle(true);
+  pty.write('half a li');
+  await idle(true);
 });
 
 test('a shell whose file cannot be opened keeps only its own terminal waiting', async ({ skip }) => {

@@ -29,6 +29,8 @@ export interface LocalTerminalExit {
 export interface LocalTerminalPty {
   /** The shell's folder, or null while it can't be told for certain. Absent on Windows. */
   readCwd?(): Promise<string | null>;
+  /** Whether the shell waits for a command. Costs a process, so it is for somebody who waits for the answer. */
+  isIdle?(): Promise<boolean>;
   onData(listener: (text: string) => void): Disposable;
   /** Comes once, when the terminal is known to have ended: on Linux and macOS its shell, on Windows its console. */
   onExit(listener: (exit: LocalTerminalExit) => void): Disposable;

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
@@ -135,6 +136,21 @@ export class UnixTerminal {
 
   resume(): void {
     this.reader.resume();
+  }
+
+  /** How the terminal treats keys now, in the words of `stty`; empty when that can't be told. */
+  readModes(): Promise<string> {
+    const { otherSide } = this;
+    if (this.closed || otherSide === null) return Promise.resolve('');
+    return new Promise((answer) => {
+      let modes = '';
+      // A child's input is set to wait for what it reads. With our own side that would hold up every read of ours.
+      const stty = spawn('stty', ['-a'], { stdio: [otherSide, 'pipe', 'ignore'] });
+      stty.stdout?.on('data', (block) => {
+        modes += block;
+      });
+      stty.on('error', () => answer('')).on('close', () => answer(modes));
+    });
   }
 
   /** What the program has printed so far is still handed over. */
