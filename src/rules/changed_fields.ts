@@ -31,7 +31,14 @@ export function changedFields(before: object, after: object): string[] {
   const saved = new Map<string, unknown>(Object.entries(before));
   const given = new Map<string, unknown>(Object.entries(after));
   const fields = recordFields(after);
-  const changed = fields.filter((name) => !isSame(saved.get(name), given.get(name)));
+  return withCompanions(
+    fields,
+    fields.filter((name) => !isSame(saved.get(name), given.get(name))),
+  );
+}
+
+/** Those of the fields that have been changed, and those that count as one with them. */
+export function withCompanions(fields: string[], changed: string[]): string[] {
   const together = [ACCESS, ROUTE].filter((names) => names.some((name) => changed.includes(name))).flat();
   return fields.filter((name) => changed.includes(name) || together.includes(name));
 }

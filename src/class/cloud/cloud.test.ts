@@ -8,8 +8,10 @@ import { until } from '../../../test/peers/until';
 import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
 import { SyncStatus } from '../../types/cloud_account';
+import { HostAuth } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
 import { addCommand, deleteCommand } from '../commands/commands';
+import { addCredential, deleteCredential } from '../hosts/credentials';
 import { addGroup } from '../hosts/groups';
 import { addHost, getHost, updateHost } from '../hosts/hosts';
 import { listHostRows } from '../hosts/list';
@@ -250,6 +252,24 @@ test('what has not been sent goes to the account that it was made for, and to no
   };
   await office.push();
   expect(sent('bob')).not.toContain('insert d');
+});
+
+test('a login that a server of another account uses can’t be deleted, and its password never gets there', async () => {
+  const office = newInstallation();
+  await office.signIn('ada');
+  const login = { auType: HostAuth.password, user: 'root', pass: 'of ada', privateKey: '', passphrase: '' };
+  office.do(() => addCredential({ name: 'shared', ...login }, 'c'));
+  await office.signIn('bob');
+  office.do(() => {
+    addHost(SERVER, 'h');
+    updateHost('h', { ...SERVER, auType: HostAuth.credential, credentialId: 'c' });
+    expect(() => deleteCredential('c')).toThrow(SERVER.name);
+    updateHost('h', SERVER);
+    deleteCredential('c');
+  });
+  await office.push();
+  expect(service.changesOf('bob').map(({ ExtId }) => ExtId)).toContain('h');
+  expect(JSON.stringify(service.changesOf('bob'))).not.toContain('of ada');
 });
 
 test('an answer that takes long is waited for as long as it goes on arriving', async () => {

@@ -262,6 +262,54 @@ test('hosts keep the login of a credential that was changed and deleted before t
   }
 });
 
+test.each([
+  ['first', true],
+  ['last', false],
+])(
+  'a shared login is deleted, and what others have changed of it and its hosts stays (they sync %s)',
+  async (_, isFirst) => {
+    const login = (pass: string) => ({
+      ...{ name: 'shared', auType: 0, user: 'admin', pass },
+      ...{ privateKey: '', passphrase: '' },
+    });
+    const home = new Installation();
+    try {
+      await home.signIn();
+      office.do(() => {
+        for (const id of ['c', 'd']) addCredential(login(id), id);
+        for (const id of ['moved', 'own login']) addHost(server(id, { auType: 2, credentialId: 'c' }), id);
+        addHost(server('user'), 'user');
+      });
+      await syncAll();
+      await home.pull();
+      office.do(() => {
+        for (const id of ['c', 'd']) deleteCredential(id);
+      });
+      laptop.do(() => {
+        change('moved', { host: 'new' });
+        change('own login', { host: 'newer', auType: 0, pass: 'mine' });
+        updateCredential('d', login('changed'));
+      });
+      home.do(() => change('user', { auType: 2, credentialId: 'd' }));
+      if (isFirst) await laptop.push();
+      await office.push();
+      await home.push();
+      for (let round = 0; round < 2; round++) {
+        await syncAll();
+        await home.pull();
+        await home.push();
+      }
+      for (const one of [office, laptop, home]) {
+        expect(one.do(() => getHost('moved'))).toMatchObject({ host: 'new' });
+        expect(one.do(() => getHost('own login'))).toMatchObject({ host: 'newer', auType: 0, pass: 'mine' });
+        expect(one.do(listCredentials).find(({ id }) => id === 'd')).toMatchObject({ pass: 'changed' });
+      }
+    } finally {
+      home.close();
+    }
+  },
+);
+
 test.each([false, true])(
   'what a host has come to need meanwhile outlives its deletion elsewhere, and so does a new shared password (first: %s)',
   async (isFirst) => {
@@ -296,7 +344,10 @@ test.each([false, true])(
       expect(one.do(() => getHost('a'))).toMatchObject({ auType: 0, pass: 'new' });
       expect(one.do(() => getHost('by login'))).toMatchObject({ auType: 2, credentialId: 'd' });
       expect(one.do(() => getHost('by proxy'))).toMatchObject({ proxyType: 1, proxyId: 'p' });
-      expect(one.do(() => listCredentials())).toMatchObject([{ id: 'd', pass: 'needed' }]);
+      // A change that comes after the deletion stays; a host elsewhere may have come to use the login.
+      expect(one.do(() => listCredentials().map(({ pass }) => pass)).toSorted()).toEqual(
+        isFirst ? ['needed'] : ['needed', 'new'],
+      );
       expect(one.do(listProxies)).toMatchObject([{ id: 'p' }]);
       expect(one.do(() => getHost('j'))).toMatchObject({ host: 'jump' });
     }

@@ -14,6 +14,7 @@ import { joinDoubles } from './doubles';
 import { addQueue } from './queue';
 import { restoreChange } from './restore';
 import { findRecord, type SyncedRecord, syncedKinds } from './synced_records';
+import { strayLogin } from './taken_login';
 import { giveWay, unsentChanges, unsentRecords } from './unsent';
 
 /**
@@ -48,7 +49,8 @@ export class Merge {
   /** Gives why the change could not be applied. It is then kept for the next pull and holds nothing up. */
   take(change: CloudChange): string | undefined {
     try {
-      const left = this.isToDo(change) ? this.withoutNewer(change) : undefined;
+      const newest = this.isToDo(change) ? this.withoutNewer(change) : undefined;
+      const left = newest && withoutFields(newest, strayLogin(newest));
       if (!left) return undefined;
       const isOwn = this.own.has(change);
       const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
@@ -56,7 +58,7 @@ export class Merge {
       // It counts its place in a list that is in order.
       if (left.Action === 'move') this.placeNewcomers();
       const isNew = left.Action === 'insert' && !isOwn && !findRecord(left.ExtId);
-      this.restore(left, isOwn);
+      this.restore(left, isOwn, isDeletion(left) ? this.changedSince(change) : []);
       if (isNew) this.newcomers.push(change);
       if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
       return undefined;
@@ -72,7 +74,7 @@ export class Merge {
     for (const { deletion, record } of this.doubtful) {
       if (findRecord(deletion.ExtId)) continue;
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
-      this.restore(deletion, false);
+      this.restore(deletion, false, []);
     }
     joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
   }
@@ -91,16 +93,32 @@ export class Merge {
     return this.own.has(change) ? this.isUndone(change) : this.isNews(change);
   }
 
-  private restore(change: Change, isOwn: boolean): void {
-    restoreChange(change);
+  /** What has been changed here of a record that another device has deleted without having heard of it. */
+  private changedSince(deletion: CloudChange): string[] {
+    const later = this.laterOwn(deletion).filter(({ Action }) => Action === 'update');
+    const unsent = unsentChanges(deletion).filter(({ Action }) => Action === 'update');
+    return [...new Set([...later, ...unsent].flatMap(fieldsOf))];
+  }
+
+  private laterOwn({ ExtId, ServerSeq }: CloudChange): CloudChange[] {
+    return [...this.own].filter((own) => own.ExtId === ExtId && own.ServerSeq > ServerSeq);
+  }
+
+  /** `changed` are the fields of a deleted record that count although it may be gone elsewhere. */
+  private restore(change: Change, isOwn: boolean, changed: string[]): void {
+    restoreChange(
+      isDeletion(change)
+        ? { ...change, Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) }
+        : change,
+    );
     this.touched.add(change.ExtId);
     if (!isOwn) {
       giveWay(change);
       forgetFailed(change);
     }
     const used = isDeletion(change) ? findRecord(change.ExtId) : undefined;
-    // It is still in use here, and the others have deleted it by now.
-    if (used) addQueue(used.table, 'insert', used.value, null);
+    // It is still in use here, and the others have deleted it by now. Whoever has it keeps what was changed elsewhere.
+    if (used) addQueue(used.table, 'insert', { ...used.value, changed }, null);
   }
 
   /** An own change is here already, unless those of others have been applied over it. */
@@ -115,7 +133,7 @@ export class Merge {
     const isReplayed = ServerSeq <= this.known && !this.touched.has(ExtId);
     if (isReplayed && (unsent.length > 0 || findRecord(ExtId))) return false;
     // A record that is deleted here can't take the change, and will soon be deleted everywhere.
-    if (unsent.some((one) => one.Action === 'delete')) return Action === 'delete';
+    if (unsent.some((one) => one.Action === 'delete')) return false;
     // A record that waits whole names its place too.
     return Action !== 'move' || unsent.every((one) => one.Action === 'move' || !namesPlace(one));
   }
@@ -128,15 +146,16 @@ export class Merge {
     const unsent = unsentChanges(change);
     if (unsent.length === 0) return change;
     const isOwn = this.own.has(change);
-    const later = [...this.own].filter(
-      ({ ExtId, ServerSeq }) => ExtId === change.ExtId && ServerSeq > change.ServerSeq,
-    );
+    const later = this.laterOwn(change);
     // Only a new insertion undoes a deletion.
     if (change.Action === 'delete')
       return isOwn || later.some(({ Action }) => Action === 'insert') ? undefined : change;
     // An earlier version doesn't say what has been changed, and its old password must not replace a new one.
     const named = namedFields(change) ? [] : unsent.filter(namedFields);
-    const newer = [...later, ...(isOwn ? unsent : named)].flatMap(fieldsOf);
+    const newer = [...later, ...(isOwn ? unsent : named)].flatMap((one) => {
+      const stray = strayLogin(one, JSON.parse(change.Value));
+      return fieldsOf(one).filter((name) => !stray.includes(name));
+    });
     return withoutFields(change, newer);
   }
 }

@@ -1,4 +1,4 @@
-import { and, asc, eq, gt, inArray, like, max, notExists, or } from 'drizzle-orm';
+import { and, asc, eq, gt, inArray, like, max, ne, notExists, or } from 'drizzle-orm';
 import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { CodedError, isDiskFull } from '../../common/errors';
@@ -79,8 +79,8 @@ export function queueUpdate<T extends { id: string }>(
   table: SyncedTable,
   before: object,
   after: T,
+  changed = changedFields({ ...before, ...OWN_FIELDS[table] }, { ...after, ...OWN_FIELDS[table] }),
 ): void {
-  const changed = changedFields({ ...before, ...OWN_FIELDS[table] }, { ...after, ...OWN_FIELDS[table] });
   if (changed.length > 0) addQueue(table, 'update', { ...after, changed }, tx);
 }
 
@@ -97,9 +97,9 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting(CloudSync, other));
     const isReplaced = () => notExists(laterDependent(tx, other, action));
     const replaced = () => and(sameRecord, eq(CloudSync.action, action), isReplaced());
-    // Whoever deletes a shared login elsewhere compares it with this one, and must have heard of its last change.
-    const isCompared = table === 'terminal_credential';
-    const deleted = and(sameRecord, isCompared ? eq(CloudSync.action, 'insert') : undefined);
+    // Where a host has come to use it meanwhile it stays, as it was last.
+    const isShared = table === 'terminal_credential' || table === 'proxy';
+    const deleted = and(sameRecord, isShared ? ne(CloudSync.action, 'update') : undefined);
     const pointless = tx.delete(CloudSync).where(action === 'delete' ? deleted : replaced());
     for (const earlier of pointless.returning({ value: CloudSync.value }).all().filter(isLegible)) {
       const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);

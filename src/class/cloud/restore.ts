@@ -20,13 +20,13 @@ export function restoreChange({ TableName, Action, Value }: Change): void {
   if (!isPlainRecord(arrived)) throw new TypeError('The change is not a record.');
   const value = fromCloud(arrived);
   try {
-    restore(String(value.id), (Action === 'update' ? overSaved(value, kind.entity) : value) as never);
+    restore(String(value.id), (Action === 'delete' ? value : overSaved(value, kind.entity)) as never);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
   }
 }
 
-/** The fields that have been changed elsewhere, laid over the record as it is here. */
+/** The fields that have been changed elsewhere, laid over the record as it is here. A new record names none. */
 function overSaved(value: Record<string, unknown>, entity: Entity | undefined): object {
   const { changed } = value;
   const saved = entity && findRow(requireHandle('dataSource'), entity, String(value.id));

@@ -2,7 +2,8 @@
 import { and, eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
-import { type Change, changeOf, fieldsOf } from './changes';
+import { withCompanions } from '../../rules/changed_fields';
+import { type Change, changeOf, fieldsOf, namedFields } from './changes';
 import { isLegible, isWaiting } from './queue';
 import { findRecord } from './synced_records';
 import { toCloud } from './traveling_form';
@@ -33,13 +34,17 @@ export function giveWay(change: Change): void {
   const settled = fieldsOf(change);
   for (const row of database.select().from(CloudSync).where(unsentOf(change)).all().filter(isLegible)) {
     const unsent = changeOf(row);
-    const left = fieldsOf(unsent).filter((name) => !settled.includes(name));
+    const fields = fieldsOf(unsent);
+    const left = withCompanions(
+      fields,
+      fields.filter((name) => !settled.includes(name)),
+    );
     const isRow = eq(CloudSync.id, row.id);
-    if (left.length === 0) database.delete(CloudSync).where(isRow).run();
+    // Whoever lacks the record gets it by no other change.
+    const isStillMissing = row.action === 'insert' && change.Action !== 'insert';
+    if (left.length === 0 && !isStillMissing) database.delete(CloudSync).where(isRow).run();
     else if (row.action !== 'move') {
-      const value = JSON.stringify(
-        withSaved(JSON.parse(row.value), row.action === 'update' ? left : undefined),
-      );
+      const value = JSON.stringify(withSaved(JSON.parse(row.value), namedFields(unsent) ? left : undefined));
       database.update(CloudSync).set({ value }).where(isRow).run();
     }
   }

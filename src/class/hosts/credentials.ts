@@ -8,6 +8,8 @@ import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type SavedCredential } from '../../types/saved_host';
 import { addQueue, queueUpdate } from '../cloud/queue';
+import { ownerOf } from '../cloud/record_owners';
+import { LOGIN_FIELDS } from '../cloud/taken_login';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { queueHostUpdate, readHost } from './hosts';
@@ -34,7 +36,10 @@ export function updateCredential(id: string, fields: CredentialFields, restore =
   });
 }
 
-/** The hosts that use the credential take its login over, still encrypted, and go on connecting as before. */
+/**
+ * The hosts that use the credential take its login over, still encrypted, and go on connecting as before. Those of
+ * another account would carry it there.
+ */
 export function deleteCredential(id: string, restore = false, elsewhere: CredentialDeletion = {}): void {
   if (restore) {
     takeDeletion(id, elsewhere);
@@ -43,6 +48,9 @@ export function deleteCredential(id: string, restore = false, elsewhere: Credent
   requireHandle('dataSource').transaction((tx) => {
     const login = loginOf(readCredential(tx, id));
     const saved = usersOf(tx, id).map((host) => readHost(tx, host));
+    const strangers = saved.filter((host) => !isOfOneAccount(tx, host.id, id)).map(({ name }) => name);
+    if (strangers.length > 0)
+      throw new Refusal(say('LOGIN_OF_OTHER_ACCOUNT', { names: strangers.join(', ') }));
     tx.run(sql`
       UPDATE ${Terminal}
       SET au_type = credential.au_type, user = credential.user, pass = credential.pass,
@@ -50,7 +58,7 @@ export function deleteCredential(id: string, restore = false, elsewhere: Credent
       FROM ${TerminalCredential} AS credential
       WHERE credential.id = ${id} AND ${Terminal.credentialId} = ${id} AND ${Terminal.auType} = ${HostAuth.credential}`);
     tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
-    for (const host of saved) queueHostUpdate(tx, host);
+    for (const host of saved) queueHostUpdate(tx, host, LOGIN_FIELDS);
     const deletion: CredentialDeletion = { login, users: saved.map((host) => host.id) };
     addQueue('terminal_credential', 'delete', { id, ...deletion }, tx);
   });
@@ -60,26 +68,32 @@ export function deleteCredential(id: string, restore = false, elsewhere: Credent
 export interface CredentialDeletion {
   login?: Login;
   users?: string[];
+  /** What has been changed here since, and the other device hadn't heard of. */
+  changed?: string[];
 }
 
 /**
  * The hosts that the other device knew of have their login by now. One that has been changed meanwhile reaches them
- * still, and with a host that has come to use it the credential stays.
+ * still, and the credential stays: a host that has come to use it elsewhere must not get the old one back. It stays with
+ * a host that has come to use it here, too.
  */
-function takeDeletion(id: string, { login, users = [] }: CredentialDeletion): void {
+function takeDeletion(id: string, { login, users = [], changed = [] }: CredentialDeletion): void {
   requireHandle('dataSource').transaction((tx) => {
     const newer = loginOf(readCredential(tx, id));
     for (const user of login && !isSameLogin(newer, login) ? users : []) {
       const host = findRow(tx, Terminal, user);
-      if (!host || !login || !isSameLogin(loginOf(host), login)) continue;
+      if (!host || !login || !isSameLogin(loginOf(host), login) || !isOfOneAccount(tx, user, id)) continue;
       const before = readHost(tx, user);
       updateRow(tx, Terminal, user, newer);
-      queueHostUpdate(tx, before);
+      queueHostUpdate(tx, before, LOGIN_FIELDS);
     }
-    if (usersOf(tx, id).length > 0) return;
+    if (changed.length > 0 || usersOf(tx, id).length > 0) return;
     tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
   });
 }
+
+const isOfOneAccount = (tx: Transaction, one: string, other: string) =>
+  ownerOf(tx, one) === ownerOf(tx, other);
 
 type Login = Omit<CredentialFields, 'name'>;
 

@@ -4,7 +4,7 @@ import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
-import { type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
+import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { addQueue, queueUpdate } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
@@ -61,7 +61,9 @@ export function updateHost(id: string, given: HostFields, restore = false): void
       checkRoute(tx, fields, 'saved', id);
     }
     const iconName = (fields.iconName ?? saved.iconName) || DEFAULT_ICON;
-    updateRow(tx, Terminal, id, { ...storedFields(fields), iconName });
+    const isOwnLogin = !restore && fields.auType !== HostAuth.credential && !hasLoginOf(fields, saved);
+    const login = isOwnLogin ? { credentialId: '' } : {};
+    updateRow(tx, Terminal, id, { ...storedFields(fields), ...login, iconName });
     if (!restore) queueHostUpdate(tx, saved);
     return saved.group?.id ?? '';
   });
@@ -69,9 +71,15 @@ export function updateHost(id: string, given: HostFields, restore = false): void
 }
 
 /** `before` is the host as it was saved. */
-export function queueHostUpdate(tx: Transaction, before: SavedHost): void {
-  queueUpdate(tx, 'terminal', withGroupId(before), withGroupId(readHost(tx, before.id)));
+export function queueHostUpdate(tx: Transaction, before: SavedHost, changed?: string[]): void {
+  queueUpdate(tx, 'terminal', withGroupId(before), withGroupId(readHost(tx, before.id)), changed);
 }
+
+/** A host that has taken the login of a deleted credential over goes on naming that, until it gets another one. */
+const hasLoginOf = (fields: HostFields, saved: SavedHost) =>
+  (['auType', 'user', 'pass', 'privateKey', 'passphrase'] as const).every(
+    (name) => (fields[name] ?? '') === (saved[name] ?? ''),
+  );
 
 const withGroupId = (host: SavedHost) => ({ ...host, groupId: host.group?.id });
 

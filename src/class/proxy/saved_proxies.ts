@@ -39,14 +39,14 @@ export function updateProxy(id: string, fields: ProxyFields, restore = false): v
 /**
  * Hosts that used it connect directly from now on. AI providers keep its id, and fail until the person has chosen:
  * from the wrong country or network, a key may be blocked for good. When another device has deleted it, a host that
- * uses it here has come to do so meanwhile, and the proxy stays.
+ * uses it here has come to do so meanwhile, and the proxy stays. So does one that has been changed here since.
  */
-export function deleteProxy(id: string, restore = false): void {
+export function deleteProxy(id: string, restore = false, changed: string[] = []): void {
   requireHandle('dataSource').transaction((tx) => {
     readProxy(tx, id);
     const isUser = and(eq(Terminal.proxyType, HostRoute.proxy), eq(Terminal.proxyId, id));
     const users = tx.select().from(Terminal).where(isUser).all();
-    if (restore && users.length > 0) return;
+    if (restore && (changed.length > 0 || users.length > 0)) return;
     const direct = { proxyType: HostRoute.direct, proxyId: '' };
     tx.update(Terminal).set(direct).where(isUser).run();
     for (const host of users) queueUpdate(tx, 'terminal', host, { ...host, ...direct });
