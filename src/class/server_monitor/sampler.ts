@@ -6,7 +6,7 @@ import type {
   MonitorErrorCode,
   MonitorSample,
 } from '../../types/server_monitor';
-import { CommandError, type CommandErrorCode, isNotRun, runCommand } from '../server/command';
+import { CommandError, type CommandErrorCode, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
 import { disksCommand, disksIn, MOUNTS_COMMAND, parseDisks } from './disks';
@@ -104,7 +104,7 @@ export class SshMonitorSession {
   private async readDisks(): Promise<void> {
     if (this.disksHang) return;
     this.disks = await this.askForDisks().catch((error) => {
-      this.disksHang = !isNotRun(error);
+      this.disksHang = error instanceof CommandError && error.code === 'COMMAND_UNKNOWN';
       return undefined;
     });
   }

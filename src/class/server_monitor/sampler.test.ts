@@ -1,0 +1,27 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { CommandError, type CommandErrorCode } from '../server/command';
+import { SshMonitorSession } from './sampler';
+import { MARKER } from './sections';
+
+afterEach(() => vi.useRealTimers());
+
+test.each<[string, CommandErrorCode, number]>([
+  ['a server that was too busy is asked for its disks again', 'COMMAND_TIMEOUT', 2],
+  ['a server whose disk holds even a killed command is not', 'COMMAND_UNKNOWN', 1],
+])('%s, and goes on telling all else', async (_, code, times) => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  let asked = 0;
+  const call = async (_method: string, [command]: [string]) => {
+    if (!command.includes('/proc/mounts')) return { stdout: `${MARKER}uptime\n5 5`, stderr: '', exitCode: 0 };
+    asked += 1;
+    throw new CommandError(code);
+  };
+  const onStuck = vi.fn();
+  const session = new SshMonitorSession({ call } as never, onStuck);
+  for (const _minute of [1, 2]) {
+    expect(await session.get()).toMatchObject({ os: { uptimeDays: 0 } });
+    vi.advanceTimersByTime(61_000);
+  }
+  expect(asked).toBe(times);
+  expect(onStuck).not.toHaveBeenCalled();
+});
