@@ -83,15 +83,20 @@ export function prepareSftpTransferBatch(
   assertCurrent: AssertCurrent = () => {},
 ): Promise<PreparedTransferBatch> {
   return withTransferCode(async () => {
-    validateSftpTransferPaths(direction, directory, paths);
+    const inspect = (items: TransferItem[]) =>
+      severalAtOnce(items, async (item) => ({
+        ...item,
+        ...(await inspectSftpTransferTarget(direction, item, connection, assertCurrent)),
+      }));
+    // Most folders have no other name, and a far server is asked for all of it at once.
+    const inspected = inspect(validateSftpTransferPaths(direction, directory, paths));
+    inspected.catch(() => {});
     // Should a link on the way be turned elsewhere meanwhile, everything goes where the person has looked.
     const to = direction === 'upload' ? connection.side(assertCurrent) : new LocalSide(assertCurrent);
     const normal = await to.realPath(directory);
-    const items = await severalAtOnce(validateSftpTransferPaths(direction, normal, paths), async (item) => ({
-      ...item,
-      ...(await inspectSftpTransferTarget(direction, item, connection, assertCurrent)),
-    }));
-    return { directory: normal, items };
+    const isNormal = normal === directory;
+    const items = isNormal ? inspected : inspect(validateSftpTransferPaths(direction, normal, paths));
+    return { directory: normal, items: await items };
   });
 }
 

@@ -12,7 +12,7 @@ import { isNotRun } from '../server/command';
 import { isRefused } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import { mergeFolder } from '../sftp/merge_folder';
-import { type Content, putFile, sendNew } from '../sftp/put_file';
+import { type Content, findPlace, type Place, putAt, sendNew } from '../sftp/put_file';
 import { escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { removeBeside, removeTree } from '../sftp/trees';
@@ -66,13 +66,21 @@ export class SftpUpload extends SftpTransfer {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const source = await lstat(systemPath(sourcePath));
-    const isFolder = await this.isFolder(source, await this.files.stat(targetPath).catch(nullWhenMissing));
-    await this.checkTarget();
+    // A far server is asked for all of it at once.
+    const looks = [
+      this.files.stat(targetPath).catch(nullWhenMissing),
+      this.checkTarget(),
+      findPlace(this.files, targetPath),
+    ] as const;
+    for (const look of looks) look.catch(() => {});
+    const [found, checked, place] = looks;
+    const isFolder = await this.isFolder(source, await found);
+    await checked;
     if (isFolder) await this.sendFolder(sourcePath, targetPath);
-    else await this.sendFile(sourcePath, targetPath, source.mode & ORDINARY_RIGHTS);
+    else await this.sendFile(sourcePath, await place, source.mode & ORDINARY_RIGHTS);
   }
 
-  private async sendFile(sourcePath: string, targetPath: string, rights: number): Promise<void> {
+  private async sendFile(sourcePath: string, place: Place, rights: number): Promise<void> {
     const { session } = this;
     const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
@@ -85,9 +93,11 @@ export class SftpUpload extends SftpTransfer {
         await this.checkTarget();
       };
       const options = { overwrite: allowOverwrite, rights, mayRiskOld, beforeChange };
-      await putFile(this.files, session, targetPath, content, options);
+      const isReplaced = await putAt(this.files, session, place, content, options);
+      // A new one has been looked at before it got its name.
+      if (!isReplaced) return;
       // Some servers take everything and keep less. What has been added since is somebody else's.
-      const { size, hasSize } = await this.files.stat(targetPath);
+      const { size, hasSize } = await this.files.stat(place.target);
       if (hasSize && size < content.size) throw new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
     });
   }
