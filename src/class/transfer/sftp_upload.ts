@@ -12,7 +12,7 @@ import { isNotRun } from '../server/command';
 import { isRefused } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import { mergeFolder } from '../sftp/merge_folder';
-import { type Content, findPlace, type Place, putAt, sendNew } from '../sftp/put_file';
+import { type Content, contentOf, findPlace, type Place, putAt, sendNew } from '../sftp/put_file';
 import { escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { removeBeside, removeTree } from '../sftp/trees';
@@ -28,6 +28,7 @@ import {
   type MovePiece,
   PACKED_AT_ONCE,
   type PackageWay,
+  PIECE_BYTES,
   REMOVED_AT_ONCE,
   SftpTransfer,
 } from './sftp_transfer';
@@ -84,10 +85,9 @@ export class SftpUpload extends SftpTransfer {
     const { session } = this;
     const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
-      const content = this.contentOf(file, {
-        part: this.partFrom(sourcePath, localMetadata(await lstat(systemPath(sourcePath)))),
-      });
-      const requireUnchanged = await this.watch(sourcePath, content.size);
+      const requireUnchanged = await this.watch(sourcePath, file.size);
+      const part = this.partFrom(sourcePath, localMetadata(await lstat(systemPath(sourcePath))));
+      const content = (await this.smallContentOf(file, sourcePath)) ?? this.contentOf(file, { part });
       const beforeChange = async (arrived: string) => {
         await requireUnchanged(arrived);
         await this.checkTarget();
@@ -104,6 +104,19 @@ export class SftpUpload extends SftpTransfer {
 
   private watch(path: string, size: number): Promise<RequireUnchanged> {
     return watchLocal(path, size, (arrived, bytes) => this.isSameStart(path, arrived, bytes));
+  }
+
+  /** It has been read before it is sent, so that a far server gets it together with all that is asked about it. */
+  private async smallContentOf({ isFile, size }: OpenLocalFile, path: string): Promise<Content | undefined> {
+    if (!isFile || size > PIECE_BYTES) return undefined;
+    const bytes = await localPieces(path)(0, size);
+    if (bytes.length < size) return undefined;
+    const content = contentOf(this.files, bytes);
+    const send: Content['send'] = (to, start, end) => {
+      if (end === size) this.startMoving(size);
+      return this.count(content.send(to, start, end), end - start);
+    };
+    return { ...content, send };
   }
 
   private contentOf(file: OpenLocalFile, { modified, ...counting }: ContentOptions = {}): Content {
