@@ -22,7 +22,8 @@ test('the busiest processes come first, as many as were asked for', async () => 
   expect(shares).toHaveLength(3);
 
   const busy = spawn('sh', ['-c', 'while :; do :; done']);
-  const now = String((await server.call(processListTool, {})).data.stdout).split('\n');
+  // Others may be busy, too.
+  const now = String((await server.call(processListTool, { limit: 50 })).data.stdout).split('\n');
   busy.kill('SIGKILL');
   const share = now.find((row) => row.startsWith(`${busy.pid} `))?.split(' ')[4];
   expect(Number(share)).toBeGreaterThan(0);
