@@ -126,10 +126,11 @@ test('the folder is told only while the shell itself waits at its prompt', async
 
 test.for<[string, string, string]>([
   ['bash', '--norc', 'while read -r line; do echo "$line"; done'],
+  ['bash', '--norc', 'while read -rsn1 key; do echo "$key"; done'],
   ['zsh', '-f', 'ask() { read answer }; ask'],
   ['fish', '--no-config', 'while true; end'],
   ['dash', '-i', 'while :; do :; done'],
-])('%s is at work in a loop of its own, and idle at its prompt', async ([name, plain, loop], { skip }) => {
+])('%s %s is at work in `%s`, and idle at its prompt', async ([name, plain, loop], { skip }) => {
   const executable = `/usr/bin/${name}`;
   skip(!existsSync(executable), 'not installed');
   const { pty, waitFor } = await startShell([plain], executable);
