@@ -133,7 +133,9 @@ export class Merge {
     const isReplayed = ServerSeq <= this.known && !this.touched.has(ExtId);
     if (isReplayed && (unsent.length > 0 || findRecord(ExtId))) return false;
     // A record that is deleted here can't take the change, and will soon be deleted everywhere.
-    if (unsent.some((one) => one.Action === 'delete')) return false;
+    if (unsent.some((one) => one.Action === 'delete'))
+      // What has been changed before that goes out first, for hosts that have come to need it elsewhere.
+      return Action === 'delete' && unsent.every((one) => one.Action !== 'update');
     // A record that waits whole names its place too.
     return Action !== 'move' || unsent.every((one) => one.Action === 'move' || !namesPlace(one));
   }

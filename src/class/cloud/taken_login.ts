@@ -9,7 +9,8 @@ export const LOGIN_FIELDS = ['auType', 'user', 'pass', 'privateKey', 'passphrase
 
 /** A person's own change of a host's login always names the address that it is for. */
 const isTakenLogin = (change: Change): boolean => {
-  const changed = change.TableName === 'terminal' ? namedFields(change) : undefined;
+  const isUpdate = change.TableName === 'terminal' && change.Action === 'update';
+  const changed = isUpdate ? namedFields(change) : undefined;
   return changed?.includes('auType') === true && !changed.includes('host');
 };
 
