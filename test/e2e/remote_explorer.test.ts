@@ -128,8 +128,12 @@ test('a folder from the desktop is sent, a new one made, a file renamed, edited 
   writeFileSync(older, '');
   await press('F5');
   await row('配置').waitFor();
-  await press('End');
-  await row('配置').and(page.locator(':focus')).waitFor();
+  await press('Home');
+  const goOn = async () => {
+    await press('ArrowDown');
+    return row('配置').and(page.locator(':focus')).count();
+  };
+  await expect.poll(goOn).toBe(1);
   rmSync(older);
   await press('F5');
   await row('配置').waitFor({ state: 'detached' });
