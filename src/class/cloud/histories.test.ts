@@ -17,7 +17,7 @@ import { addCredential, deleteCredential, updateCredential } from '../hosts/cred
 import { subtreeIds } from '../hosts/group_tree';
 import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
-import { addProxy, deleteProxy } from '../proxy/saved_proxies';
+import { addProxy, deleteProxy, updateProxy } from '../proxy/saved_proxies';
 
 let service: CloudService;
 let devices: Installation[];
@@ -50,7 +50,16 @@ const saved = () =>
   [
     ...all(Terminal).map((host) =>
       [
-        ...['host', host.id, host.remark, host.groupId ?? '', host.auType, host.pass, host.proxyType],
+        ...[
+          'host',
+          host.id,
+          host.host,
+          host.remark,
+          host.groupId ?? '',
+          host.auType,
+          host.pass,
+          host.proxyType,
+        ],
         ...(host.auType === HostAuth.credential ? [host.credentialId] : []),
         ...(host.proxyType === HostRoute.proxy ? [host.proxyId] : []),
         ...(host.proxyType === HostRoute.jumpHost ? [host.jumpId] : []),
@@ -63,7 +72,7 @@ const saved = () =>
     ...all(SavedProxy).map(({ id, port }) => `proxy ${id} ${port}`),
   ].toSorted();
 
-test.each([8, 31, 119])(
+test.each([8, 58, 105])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
   async (seed) => {
     const roll = dice(seed);
@@ -71,6 +80,13 @@ test.each([8, 31, 119])(
     const made = new Set<string>();
     const deleted = new Set<string>();
     let next = 0;
+    /** What one device alone has written, as "id field", and must still be there. */
+    const written = new Map<string, { by: number; value: string }>();
+    let at = 0;
+    const write = (key: string, value: string) => {
+      const before = written.get(key);
+      written.set(key, before && before.by !== at ? { by: -1, value } : { by: at, value });
+    };
     const one = (entity: Entity): string | undefined => {
       const ids = (all(entity) as { id: string }[]).map(({ id }) => id).toSorted();
       return ids[roll(ids.length)];
@@ -86,7 +102,7 @@ test.each([8, 31, 119])(
     };
     const act = () => {
       const [host, group, credential, way] = [Terminal, TermGroup, TerminalCredential, SavedProxy].map(one);
-      const action = roll(18);
+      const action = roll(21);
       steps.push(`  ${action} ${host} ${group} ${credential} ${way}`);
       if (action === 0) addHost({ ...server(`${next}`), groupId: group }, add('h'));
       else if (action === 1) addGroup(roll(2) ? group : null, `${next}`, add('g'));
@@ -106,8 +122,10 @@ test.each([8, 31, 119])(
       } else if (action === 7 && way) {
         deleted.add(way);
         deleteProxy(way);
-      } else if (action === 8 && credential) updateCredential(credential, login(`new ${steps.length}`));
-      else if (action === 9 && host && group) moveGroupOf(group, one(TermGroup));
+      } else if (action === 8 && credential) {
+        write(`login ${credential}`, `new ${steps.length}`);
+        updateCredential(credential, login(`new ${steps.length}`));
+      } else if (action === 9 && host && group) moveGroupOf(group, one(TermGroup));
       else if (action === 10)
         addCommand({ name: `${next}`, value: 'x', groupId: one(CommandGroup) }, add('x'));
       else if (action === 11) commandTree.addGroup('', `${next}`, add('y'));
@@ -119,21 +137,28 @@ test.each([8, 31, 119])(
         commandTree.deleteGroup(folder);
       } else if (action === 13) {
         const [command, folder] = [one(Command), one(CommandGroup)];
-        if (command) commandTree.move(command, 'command', folder ?? '', 1);
+        if (command) commandTree.move(command, 'command', folder ?? '', 1 + roll(4));
       } else if (!host) return;
-      else if (action === 14 && credential)
+      else if (action === 14 && credential) {
         change(host, { auType: HostAuth.credential, credentialId: credential });
-      else if (action === 15 && way) change(host, { proxyType: HostRoute.proxy, proxyId: way });
+        write(host, getHost(host).host);
+      } else if (action === 18) {
+        change(host, { host: `at ${steps.length}` });
+        write(host, `at ${steps.length}`);
+      } else if (action === 19 && way) {
+        write(`proxy ${way}`, `${steps.length + 1000}`);
+        updateProxy(way, proxy(steps.length + 1000));
+      } else if (action === 15 && way) change(host, { proxyType: HostRoute.proxy, proxyId: way });
       else if (action === 16 && host !== one(Terminal))
         change(host, {
           proxyType: HostRoute.jumpHost,
           jumpId: all(Terminal).find(({ id }) => id !== host)?.id,
         });
-      else moveHost(host, group, 0);
+      else moveHost(host, roll(2) ? group : getHost(host).group?.id, roll(4));
     };
     const moveGroupOf = (group: string, parent: string | undefined) => {
       if (parent && !subtreeIds(requireHandle('dataSource'), group).includes(parent))
-        moveGroup(group, parent, 0);
+        moveGroup(group, parent, roll(3));
     };
     devices[0]?.do(() => {
       for (const kind of ['a', 'b']) {
@@ -145,8 +170,12 @@ test.each([8, 31, 119])(
         addHost({ ...server(`2${kind}`), proxyType: HostRoute.proxy, proxyId: `p${kind}` }, `i${kind}`);
       }
     });
+    for (const device of devices) {
+      await device.pull();
+      await device.push();
+    }
     for (let step = 0; step < 60; step++) {
-      const at = roll(3);
+      at = roll(3);
       const device = devices[at] as Installation;
       const action = roll(8);
       steps.push(`${at}: ${['pull', 'push', 'sync'][action] ?? 'act'}`);
@@ -169,6 +198,17 @@ test.each([8, 31, 119])(
     const [office, laptop, home] = devices.map((device) => device.do(saved));
     expect(laptop, steps.join('\n')).toEqual(office);
     expect(home, steps.join('\n')).toEqual(office);
+    const now = new Map(
+      devices[0]?.do(() => [
+        ...all(Terminal).map(({ id, host }) => [id, host] as const),
+        ...all(TerminalCredential).map(({ id, pass }) => [`login ${id}`, pass] as const),
+        ...all(SavedProxy).map(({ id, port }) => [`proxy ${id}`, `${port}`] as const),
+      ]),
+    );
+    const lost = [...written].filter(
+      ([key, { by, value }]) => by >= 0 && now.has(key) && now.get(key) !== value,
+    );
+    expect(lost, steps.join('\n')).toEqual([]);
     const ids = new Set(
       [Terminal, TermGroup, TerminalCredential, SavedProxy, Command, CommandGroup].flatMap((entity) =>
         devices[0]?.do(() => (all(entity) as { id: string }[]).map(({ id }) => id)),
