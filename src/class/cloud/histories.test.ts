@@ -72,7 +72,7 @@ const saved = () =>
     ...all(SavedProxy).map(({ id, port }) => `proxy ${id} ${port}`),
   ].toSorted();
 
-test.each([8, 58, 105])(
+test.each([8, 58, 263])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
   async (seed) => {
     const roll = dice(seed);

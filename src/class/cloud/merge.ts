@@ -118,7 +118,11 @@ export class Merge {
     }
     const used = isDeletion(change) ? findRecord(change.ExtId) : undefined;
     // It is still in use here, and the others have deleted it by now. Whoever has it keeps what was changed elsewhere.
-    if (used) addQueue(used.table, 'insert', { ...used.value, changed }, null);
+    // A host comes whole, since it may stand in another group there.
+    if (used) {
+      const named = used.table === 'terminal' ? {} : { changed };
+      addQueue(used.table, 'insert', { ...used.value, ...named }, null);
+    }
   }
 
   /** An own change is here already, unless those of others have been applied over it. */
