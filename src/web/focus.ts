@@ -27,6 +27,8 @@ const MOVES = new Set([
   'PageUp',
   'PageDown',
 ]);
+/** A press on anything else leads nowhere. */
+const REACHABLE = 'a, button, input, select, textarea, [contenteditable], [tabindex]';
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta']);
 /** They change a text like the keys of letters. */
 const TEXT_KEYS = new Set(['Enter', 'Backspace', 'Delete', 'Process', 'Dead', 'Unidentified']);
@@ -49,12 +51,19 @@ let blindAt = Number.NEGATIVE_INFINITY;
 
 /** What the person did last: asked for something, looked for it, or wrote into a text or chose one to write into. */
 let lastAct: 'press' | 'look' | 'text' | undefined;
+/** How often they have done any of that. */
+let acts = 0;
 /** Where the focus has been, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
 
 /** The person has asked for something where the page hears no key and no click, such as at the window's frame. */
 export function noteRequest(): void {
-  lastAct = 'press';
+  noteAct('press');
+}
+
+function noteAct(act: typeof lastAct): void {
+  lastAct = act;
+  acts += 1;
 }
 
 /** Whether what appears now, or comes back, answers the person's last press. */
@@ -74,6 +83,18 @@ export function mayTakeFocus(own?: string): boolean {
   const isElsewhere = isEditableTarget(activeElement) && !(own && activeElement?.closest(own));
   return isAwaited() && !isElsewhere;
 }
+
+/**
+ * For what isn't there yet when it is asked for. Called then, it gives a question for the moment when it is there:
+ * whether the person still waits for it, and so it may take the keys.
+ */
+export function awaitKeys(): () => boolean {
+  const asked = acts;
+  return () => acts === asked && isAwaited() && !document.activeElement?.closest(ANSWERS);
+}
+
+/** The same question for what the page opens by itself as it starts, when nothing has the keys yet. */
+export const isStartAwaited = () => acts === 0 && document.activeElement === document.body;
 
 /** Whether it is the window that is left and not the field, which then has the keys again on the return. */
 export function isWindowLeft({ target }: FocusEvent): boolean {
@@ -130,7 +151,8 @@ export function useFocusRules(): void {
     'keydown',
     (event) => {
       if (MODIFIERS.has(event.key)) return;
-      lastAct = actOf(event);
+      const act = actOf(event);
+      if (act) noteAct(act);
       if (!isTypedBlind(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -141,7 +163,9 @@ export function useFocusRules(): void {
     window,
     'pointerdown',
     ({ target }) => {
-      lastAct = isText(target) ? 'text' : 'press';
+      if (isText(target)) noteAct('text');
+      else if (target instanceof Element && target.closest(REACHABLE)) noteAct('press');
+      else lastAct = 'press';
     },
     { capture: true },
   );
@@ -168,6 +192,7 @@ export function useFocusRules(): void {
   useEventListener(document, 'focus-trap.focus-after-released', keepWhereItIs, { capture: true });
 }
 
+/** Nothing for a key that does nothing where it is pressed. */
 function actOf(event: KeyboardEvent): typeof lastAct {
   const { key, target, ctrlKey, altKey, metaKey } = event;
   // A shell has a use for every key that the program doesn't keep for itself.
@@ -178,7 +203,7 @@ function actOf(event: KeyboardEvent): typeof lastAct {
   if (MOVES.has(key)) return 'look';
   if (ctrlKey || altKey || metaKey) return 'press';
   // Letters do nothing there, and may be meant for what is about to open.
-  if (!isText(target)) return key.length === 1 && key !== ' ' ? lastAct : 'press';
+  if (!isText(target)) return key.length === 1 && key !== ' ' ? undefined : 'press';
   // In a field of one line Enter says that it is done.
   if (key === 'Enter' && target instanceof HTMLInputElement) return 'press';
   return key.length === 1 || TEXT_KEYS.has(key) ? 'text' : 'press';

@@ -23,8 +23,6 @@ beforeAll(async () => {
   const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
   [server, program] = await Promise.all([startSshServer(), startProgram({ env })]);
   page = program.page;
-  // The terminal that opens with the program takes the keys once.
-  await page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
 });
 afterAll(async () => {
   await program.stop();

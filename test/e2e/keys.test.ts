@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { label } from './label';
-import { compose, letTimePass, type Program, startProgram, stopTime } from './program';
+import { beginAnew, compose, letTimePass, type Program, startProgram, stopTime } from './program';
 
 /** Where keys end up when something else happens on the page while a person types. */
 let program: Program;
@@ -317,4 +317,57 @@ test('a paste into a field that never comes doesn’t hold up the window, and ta
   await tool('xdotool', 'type', 'found');
   await expect.poll(() => search.inputValue()).toBe('found');
   owner.kill('SIGKILL');
+});
+
+/** Holds up a part of the page's code until the given way is called. */
+async function holdCode(name: string): Promise<() => void> {
+  let release = () => {};
+  const released = new Promise<void>((done) => {
+    release = done;
+  });
+  await page.route(
+    (url) => url.pathname.includes(`/${name}-`) && url.pathname.endsWith('.js'),
+    async (route) => {
+      await released;
+      await route.continue();
+    },
+  );
+  return release;
+}
+
+test('the terminal that opens with the program takes the keys, but not from where the person has gone meanwhile', async () => {
+  const terminal = page.locator('.local-workspace .xterm-helper-textarea');
+  const search = page.getByPlaceholder(label('word.findServer'));
+  const begin = async () => {
+    await page.unrouteAll();
+    const open = await holdCode('LocalWorkspaceFrame');
+    const openForm = await holdCode('HostForm');
+    await beginAnew(page);
+    await search.waitFor();
+    return { open, openForm };
+  };
+
+  const { open, openForm } = await begin();
+  await page
+    .getByRole('button', { name: label('word.server') })
+    .first()
+    .click();
+  open();
+  await terminal.waitFor({ state: 'attached' });
+  openForm();
+  const name = page.getByRole('dialog').getByPlaceholder(label('terminal.model.form.ploList.name'));
+  await name.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('web');
+  expect(await name.inputValue()).toBe('web');
+
+  const next = await begin();
+  await search.click();
+  next.open();
+  await terminal.waitFor({ state: 'attached' });
+  await page.keyboard.type('web');
+  expect(await search.inputValue()).toBe('web');
+
+  const last = await begin();
+  last.open();
+  await terminal.and(page.locator(':focus')).waitFor({ state: 'attached' });
 });

@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { useRoute } from 'vue-router';
+import { isStartAwaited } from '../focus';
 import { t } from '../locales';
 import { withSettingsTimeout } from '../stores/settings_timeout';
 import { useTerminalStore } from '../stores/terminal';
@@ -38,7 +39,10 @@ export function useStartupPage(signal: AbortSignal) {
       route.name === 'terminal' &&
       !terminal.localResourceOpened &&
       terminal.serverList.length === 0;
-    if (page === 'local' && isFree) terminal.activateLocalResource();
+    if (page === 'local' && isFree) {
+      terminal.activateLocalResource();
+      terminal.isLocalAwaited = isStartAwaited;
+    }
     hasMoved = true;
   }
 

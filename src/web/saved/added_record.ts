@@ -1,5 +1,6 @@
 import type { RecordList } from '../../types/record_list';
 import type { ServiceResult } from '../../types/service_result';
+import { awaitKeys } from '../focus';
 import { showSaved } from './saved_lists';
 
 /** What a form has added. It is shown in its list once the form has closed, to be opened by the next key. */
@@ -20,7 +21,8 @@ export class AddedRecord {
     const { id } = this;
     if (!id) return;
     this.id = '';
+    const isStillAwaited = awaitKeys();
     await this.reload();
-    showSaved(this.kind, id);
+    showSaved(this.kind, id, isStillAwaited);
   }
 }

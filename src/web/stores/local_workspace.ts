@@ -6,6 +6,8 @@ import type { LocalTerminalProfileEntry } from '../../types/local_terminal';
 interface LocalPane {
   profile: LocalTerminalProfileEntry;
   workingDirectory: string | null;
+  /** It has opened by itself, with this machine's workspace. */
+  isFirst?: boolean;
 }
 
 /** The files of a tab. */

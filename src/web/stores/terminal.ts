@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
-import { computed, readonly, ref, watch } from 'vue';
+import { computed, readonly, ref, shallowRef, watch } from 'vue';
 import type { HostAccess } from '../../types/saved_host';
+import { awaitKeys, isStartAwaited } from '../focus';
 import { t } from '../locales';
 import { timeId } from '../time_id';
 import { nextInFront } from './next_in_front';
@@ -53,6 +54,8 @@ export const useTerminalStore = defineStore('terminal', () => {
   const serverActive = computed(() => findServer(serverKey.value)?.id ?? '');
   const activeTabId = computed(() => findServer(serverKey.value)?.activeTabId ?? '');
   const serverConnectionActivation = ref({ id: '', sequence: 0 });
+  /** Whether the person still waits for this machine, whose first terminal takes a while. */
+  const isLocalAwaited = shallowRef(isStartAwaited);
 
   function findServer(key: string): ServerConnection | undefined {
     return serverList.value.find((server) => server.key === key);
@@ -68,6 +71,7 @@ export const useTerminalStore = defineStore('terminal', () => {
 
   function activateLocalResource(): void {
     localResourceOpened.value = true;
+    isLocalAwaited.value = awaitKeys();
     activeResource.value = 'local';
     countActivation('');
   }
@@ -150,6 +154,7 @@ export const useTerminalStore = defineStore('terminal', () => {
     activeTabId,
     serverConnectionActivation: readonly(serverConnectionActivation),
     findServer,
+    isLocalAwaited,
     activateLocalResource,
     closeLocalResource,
     setServerKey,

@@ -42,9 +42,13 @@ export function useLocalTabs() {
     activeTabId.value = id;
   }
 
-  function open(profile: LocalTerminalProfileEntry, workingDirectory: string | null = null): void {
+  function open(
+    profile: LocalTerminalProfileEntry,
+    workingDirectory: string | null = null,
+    isFirst = false,
+  ): void {
     const id = crypto.randomUUID();
-    panes.value[layouts.ensureLayout(id).focusedPaneId] = { profile, workingDirectory };
+    panes.value[layouts.ensureLayout(id).focusedPaneId] = { profile, workingDirectory, isFirst };
     add(id, profileLabel(profile));
   }
 
