@@ -30,6 +30,8 @@ test('the tray brings a hidden window back as it was, its page never having slep
   const [id] = (await windows()).split('\n');
   await display.run('xdotool', 'windowmove', '--sync', String(id), '60', '70');
   const place = () => display.run('xdotool', 'getwindowgeometry', String(id));
+  // The program may have been placing it itself until then.
+  await expect.poll(place).toContain('Position: 60,70');
   const before = await place();
 
   await display.run('wmctrl', '-c', 'Kelvo');
