@@ -47,9 +47,11 @@ beforeAll(async () => {
       answers: ['123456', 'seven'],
       shell(channel) {
         channel.write('ready> ');
+        let typed = '';
         channel.on('data', (keys: Buffer) => {
-          // The last letter of "exit".
-          if (String(keys) !== 't') return;
+          // Several keys can arrive as one block.
+          typed += keys;
+          if (!typed.endsWith('exit')) return;
           channel.exit(0);
           channel.end();
         });
