@@ -1,4 +1,4 @@
-import { and, asc, eq, gt, inArray, like, max, ne, notExists, or } from 'drizzle-orm';
+import { and, asc, eq, gt, inArray, like, max, ne, notExists, or, type Placeholder, sql } from 'drizzle-orm';
 import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { CodedError, isDiskFull } from '../../common/errors';
@@ -18,13 +18,18 @@ export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
 export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;
 
-/** Waits to be sent: to the account of now, or to another one where that is named. */
+/** Waits to be sent: to the account of now, unless others are named. */
 export function isWaiting(
   { synced, account }: Record<'synced' | 'account', SQLiteColumn> = CloudSync,
-  other?: string,
+  accounts: (string | Placeholder)[] = accountNames(),
 ) {
+  return and(eq(synced, SyncState.Pending), inArray(account, accounts));
+}
+
+/** Under which names an account's changes wait: another one's, or those of the account of now. */
+function accountNames(other?: string): [string, string] {
   const { owner = '' } = new SyncHistory(requireHandle('store'));
-  return and(eq(synced, SyncState.Pending), inArray(account, other ? [other] : ['', owner]));
+  return other ? [other, other] : ['', owner];
 }
 
 /**
@@ -94,14 +99,9 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
   let { changed } = value;
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
-    const sameRecord = and(eq(CloudSync.extId, value.id), isWaiting(CloudSync, other));
-    const isReplaced = () => notExists(laterDependent(tx, other, action));
-    const replaced = () => and(sameRecord, eq(CloudSync.action, action), isReplaced());
-    // Where a host has come to use it meanwhile it stays, as it was last.
-    const isShared = table === 'terminal_credential' || table === 'proxy';
-    const deleted = and(sameRecord, isShared ? ne(CloudSync.action, 'update') : undefined);
-    const pointless = tx.delete(CloudSync).where(action === 'delete' ? deleted : replaced());
-    for (const earlier of pointless.returning({ value: CloudSync.value }).all().filter(isLegible)) {
+    const [name, otherName] = accountNames(other);
+    const pointless = deletePointless(tx, table, action).all({ id: value.id, name, otherName });
+    for (const earlier of pointless.filter(isLegible)) {
       const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);
       changed = before && changed && [...new Set([...before, ...changed])];
     }
@@ -121,6 +121,23 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     synced: SyncState.Pending,
     account: other,
     seq: (findLast.get()?.seq ?? 0) + 1,
+  });
+}
+
+function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction) {
+  // Where a host has come to use it meanwhile it stays, as it was last.
+  const isShared = table === 'terminal_credential' || table === 'proxy';
+  return madeOnce(tx, `delete what is pointless after ${action}${isShared ? ' of a shared one' : ''}`, () => {
+    const accounts = [sql.placeholder('name'), sql.placeholder('otherName')];
+    const isSame = and(eq(CloudSync.extId, sql.placeholder('id')), isWaiting(CloudSync, accounts));
+    const isDeleted = isShared ? ne(CloudSync.action, 'update') : undefined;
+    const isReplaced = () =>
+      and(eq(CloudSync.action, action), notExists(laterDependent(tx, accounts, action)));
+    return tx
+      .delete(CloudSync)
+      .where(and(isSame, action === 'delete' ? isDeleted : isReplaced()))
+      .returning({ value: CloudSync.value })
+      .prepare();
   });
 }
 
@@ -146,7 +163,7 @@ function otherAccount(
  * What others can repeat only after the earlier change. A record may have left a group before that was deleted, or they
  * delete it too; and whatever was moved since has counted its place with the record where it was.
  */
-function laterDependent(tx: Transaction, other: string | undefined, action: SyncAction) {
+function laterDependent(tx: Transaction, accounts: Placeholder[], action: SyncAction) {
   const later = alias(CloudSync, 'later');
   const isGroupDeletion = and(eq(later.action, 'delete'), like(later.tableName, '%_group'));
   const isMove = and(eq(later.action, 'move'), eq(later.tableName, CloudSync.tableName));
@@ -156,7 +173,7 @@ function laterDependent(tx: Transaction, other: string | undefined, action: Sync
     .where(
       and(
         gt(later.seq, CloudSync.seq),
-        isWaiting(later, other),
+        isWaiting(later, accounts),
         action === 'move' ? or(isGroupDeletion, isMove) : isGroupDeletion,
       ),
     );
