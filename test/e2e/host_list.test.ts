@@ -8,7 +8,7 @@ import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { label } from './label';
-import { type Program, startProgram } from './program';
+import { beginAnew, type Program, startProgram } from './program';
 
 let program: Program;
 let page: Page;
@@ -299,6 +299,34 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   await isLeft();
   const saved = await page.evaluate(() => window.terminal.get('db'));
   expect(saved).toMatchObject({ data: { name: 'db-2', pass: 'new', remark: 'first\nsecond' } });
+});
+
+test('saved servers that are late or can’t be read never look like none', async () => {
+  await page.evaluate(
+    (login) => window.terminal.add({ ...login, name: 'db-1', host: '10.0.0.1', port: 22 }),
+    LOGIN,
+  );
+  const none = label('terminal.side.noServers');
+  await page.addInitScript((text) => {
+    const look = () => {
+      if (document.body?.textContent?.includes(text)) document.documentElement.dataset.none = 'seen';
+    };
+    new MutationObserver(look).observe(document, { childList: true, subtree: true, characterData: true });
+  }, none);
+  const saidNone = () => page.evaluate(() => document.documentElement.dataset.none);
+  await beginAnew(page);
+  await row('db-1').waitFor();
+  expect(await saidNone()).toBeUndefined();
+
+  const database = new Sqlite(join(program.dataDir, 'db/app.db'));
+  database.exec('ALTER TABLE terminals RENAME TO elsewhere');
+  await beginAnew(page);
+  await page.getByText(label('extra.listUnread')).waitFor();
+  expect(await saidNone()).toBeUndefined();
+  database.exec('ALTER TABLE elsewhere RENAME TO terminals');
+  database.close();
+  await page.getByRole('button', { name: label('word.retry') }).click();
+  await row('db-1').waitFor();
 });
 
 test('servers are imported from an OpenSSH configuration, and exported', async () => {

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
 import { useRoute } from 'vue-router';
 import type { PanelLoads, SavedPanel } from '../../types/panel';
+import { showFailure } from '../calls';
 import { usePanelStore } from '../stores/panel';
 import { useNewestAnswer } from '../use_newest_answer';
 
@@ -13,6 +14,8 @@ export function usePanelList() {
   const query = reactive({ groupId: '', search: '', pageIndex: 1, pageSize: 10 });
   /** Missing until they have been read. */
   const panels = shallowRef<SavedPanel[]>();
+  /** Why there are none to show yet. */
+  const failure = ref('');
   /** Of all pages. */
   const total = ref(0);
   /** By the panel's id; missing until it has answered. */
@@ -31,7 +34,8 @@ export function usePanelList() {
     const answer = await ask(window.panel.list(groupId, pageIndex, pageSize, search));
     if (!answer) return false;
     if (!answer.ok) {
-      panels.value ??= [];
+      failure.value = answer.error;
+      if (panels.value) showFailure(answer);
       return false;
     }
     const lastPage = Math.max(1, Math.ceil(answer.data.total / pageSize));
@@ -66,5 +70,5 @@ export function usePanelList() {
     },
   );
 
-  return { query, panels, total, loads, reload };
+  return { query, panels, failure, total, loads, reload };
 }

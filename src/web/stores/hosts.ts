@@ -36,7 +36,7 @@ export const useHostsStore = defineStore('hosts', () => {
   /** A host as it is saved now; undefined while a change of some host has yet to be read. */
   const findCurrent = (id: string) => (known === changes ? byId.value.get(id) : undefined);
 
-  return { tree, hosts, byId, findCurrent, reload: keepRead('hosts', read) };
+  return { tree, hosts, byId, findCurrent, ...keepRead('hosts', read) };
 });
 
 function hostsOf(groups: HostGroupNode[] = []): ListedHost[] {

@@ -1,5 +1,7 @@
 import { tryOnScopeDispose, useThrottleFn } from '@vueuse/core';
+import { type Ref, readonly, ref } from 'vue';
 import type { RecordList } from '../../types/record_list';
+import type { ServiceResult } from '../../types/service_result';
 import { readAgain } from '../read_again';
 
 /** In milliseconds. A sync changes records in many quick steps, and thousands of hosts take a while to read. */
@@ -14,13 +16,26 @@ export function onRecordsChange(list: RecordList, act: () => unknown): void {
   tryOnScopeDispose(stop);
 }
 
-/**
- * Reads a list of saved records now, and again after every change. What it gives back reads them at once, and
- * answers when everything knows them as they are at the call.
- */
-export function keepRead<Answer>(list: RecordList, read: () => Promise<Answer>): () => Promise<Answer> {
-  const reload = readAgain(read);
+interface LiveRecords<T> {
+  /** Reads them at once, and answers when everything knows them as they are at the call. */
+  reload(): Promise<ServiceResult<T>>;
+  /**
+   * Why there is nothing to show yet: empty while they are read for the first time, then what went wrong. Missing
+   * once they have been read.
+   */
+  unread: Readonly<Ref<string | undefined>>;
+}
+
+/** Reads a list of saved records now, and again after every change. */
+export function keepRead<T>(list: RecordList, read: () => Promise<ServiceResult<T>>): LiveRecords<T> {
+  const unread = ref<string | undefined>('');
+  const reload = readAgain(async () => {
+    const answer = await read();
+    if (answer.ok) unread.value = undefined;
+    else if (unread.value !== undefined) unread.value = answer.error;
+    return answer;
+  });
   onRecordsChange(list, reload);
   void reload();
-  return reload;
+  return { reload, unread: readonly(unread) };
 }

@@ -24,7 +24,7 @@ export const useSavedFtpStore = defineStore('savedFtp', () => {
     return answer;
   }
 
-  return { tree, byId, reload: keepRead('ftp', read) };
+  return { tree, byId, ...keepRead('ftp', read) };
 });
 
 /** The records alone, whatever groups they are in. */

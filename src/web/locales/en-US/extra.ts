@@ -96,6 +96,7 @@ export default {
     minuteZeroError: 'Hours and minutes can’t both be 0',
     minuteError: 'Enter a whole number from 0 to 59',
   },
+  listUnread: 'Couldn’t load the list',
   paginationTotal: '{total} items',
   privateKeyNotFound: 'Private key file not found',
   days: 'Less than a day | {count} day | {count} days',

@@ -94,6 +94,7 @@ export default {
     minuteZeroError: '小时和分钟不能同时为 0',
     minuteError: '请输入 0～59 的整数',
   },
+  listUnread: '无法读取列表',
   paginationTotal: '共 {total} 条',
   privateKeyNotFound: '未找到私钥文件',
   days: '不到 1 天 | {count} 天 | {count} 天',

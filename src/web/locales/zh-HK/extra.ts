@@ -94,6 +94,7 @@ export default {
     minuteZeroError: '小時和分鐘不能同時為 0',
     minuteError: '請輸入 0～59 的整數',
   },
+  listUnread: '無法讀取列表',
   paginationTotal: '共 {total} 條',
   privateKeyNotFound: '未找到私鑰檔案',
   days: '不到 1 天 | {count} 天 | {count} 天',

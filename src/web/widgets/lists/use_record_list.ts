@@ -7,8 +7,7 @@ import { askToConfirm } from '../dialogs/confirm_dialog';
 
 interface ListedRecords<Entry> {
   name: RecordList;
-  /** Undefined leaves the list as it is. */
-  read(): Promise<Entry[] | undefined>;
+  read(): Promise<ServiceResult<Entry[]>>;
   remove(id: string): Promise<ServiceResult<unknown>>;
   /** Asked before one is deleted. */
   question(entry: Entry): Promise<{ title: string; txt: string }> | { title: string; txt: string };
@@ -20,10 +19,12 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
   const loading = ref(false);
   const dialog = reactive({ showModel: false, record: undefined as Entry | undefined });
 
-  const load = keepRead(list.name, async () => {
+  const { reload, unread } = keepRead(list.name, async () => {
     loading.value = true;
-    records.value = (await list.read()) ?? records.value;
+    const answer = await list.read();
+    if (answer.ok) records.value = answer.data;
     loading.value = false;
+    return answer;
   });
 
   /** Without a record the dialog adds one. */
@@ -33,15 +34,15 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
 
   async function closeDialog(saved: boolean): Promise<void> {
     dialog.showModel = false;
-    if (saved) await load();
+    if (saved) await reload();
   }
 
   async function remove(entry: Entry): Promise<void> {
     const question = await list.question(entry);
     const details = { okText: question.title, txt1: entry.name, width: 350, danger: true };
     if (!(await askToConfirm({ ...question, ...details }))) return;
-    if (await reportOutcome(list.remove(entry.id))) await load();
+    if (await reportOutcome(list.remove(entry.id))) await reload();
   }
 
-  return { records, loading, dialog, edit, closeDialog, remove };
+  return { records, loading, unread, reload, dialog, edit, closeDialog, remove };
 }
