@@ -180,7 +180,7 @@ export function detachMemories(runIds: string[]): DetachedMemories {
   return counts;
 }
 
-function requireMemory(id: string): AgentMemoryRow {
+export function requireMemory(id: string): AgentMemoryRow {
   const memory = findRow(agentDatabase(), AgentMemory, id);
   if (!memory || memory.status === 'deleted')
     throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_MEMORY_MISSING'));

@@ -5,7 +5,7 @@ import { AgentRefusal } from '../../refusal';
 import { boundedCount } from '../bounded_count';
 import { agentDatabase } from '../database';
 import { requireKind, requireScope } from './input';
-import { expireMemories } from './rows';
+import { expireMemories, requireMemory } from './rows';
 import { agentMemorySearchTerms, firstTerms, holdsAnyTerm, normalizeText } from './terms';
 import { type AgentMemoryRow, type FoundAgentMemory, memoryView, storedTags } from './view';
 
@@ -37,25 +37,26 @@ export function searchMemories(options: AgentMemorySearchOptions): FoundAgentMem
   const limit = boundedCount(options.limit, 8, 50);
   expireMemories();
 
-  const candidates = findCandidates(placeOf(scope, terminalId), kinds);
   const terms = agentMemorySearchTerms(query);
-  const rated = candidates.map((memory) => {
+  const found: { id: string; score: number; updatedTime: string }[] = [];
+  // One after the other: hundreds of long texts at once would be moved about in memory again and again.
+  for (const id of newestIds(placeOf(scope, terminalId), kinds)) {
+    const memory = requireMemory(id);
     const text = textOf(memory);
     const words = wordsInCommon(terms, text);
-    const hasAnyWord = words > 0 || holdsAnyTerm(text, terms);
+    if (words === 0 && !holdsAnyTerm(text, terms)) continue;
     const score =
       WEIGHT.words * words +
-      (hasAnyWord ? WEIGHT.anyWord : 0) +
+      WEIGHT.anyWord +
       WEIGHT.confidence * memory.confidence +
       WEIGHT.recency * recencyOf(memory) +
       (terminalId && memory.scope === 'terminal' ? WEIGHT.sameHost : 0);
-    return { isFound: hasAnyWord, score, memory };
-  });
-  return rated
-    .filter(({ isFound }) => isFound)
-    .sort((a, b) => b.score - a.score || b.memory.updatedTime.localeCompare(a.memory.updatedTime))
+    found.push({ id, score, updatedTime: memory.updatedTime });
+  }
+  return found
+    .sort((a, b) => b.score - a.score || b.updatedTime.localeCompare(a.updatedTime))
     .slice(0, limit)
-    .map(({ memory, score }) => ({ ...memoryView(memory), score }));
+    .map(({ id, score }) => ({ ...memoryView(requireMemory(id)), score }));
 }
 
 /** What is remembered of one host is found for that host alone. */
@@ -69,18 +70,15 @@ function placeOf(scope: AgentMemoryScope | undefined, terminalId: string): SQL |
   return terminalId ? or(global, ofHost) : global;
 }
 
-/** The newest ones. */
-function findCandidates(place: SQL | undefined, kinds: AgentMemoryKind[]): AgentMemoryRow[] {
+function newestIds(place: SQL | undefined, kinds: AgentMemoryKind[]): string[] {
   const isKind = kinds.length > 0 ? inArray(AgentMemory.kind, kinds) : undefined;
-  const row = sql<number>`${AgentMemory}.rowid`;
-  // Sorted without their texts, which would be moved about with them.
   const newest = agentDatabase()
-    .select({ row })
+    .select({ id: AgentMemory.id })
     .from(AgentMemory)
     .where(and(eq(AgentMemory.status, 'active'), place, isKind))
-    .orderBy(desc(AgentMemory.updatedTime), desc(row))
+    .orderBy(desc(AgentMemory.updatedTime), desc(sql`rowid`))
     .limit(MAX_CANDIDATES);
-  return agentDatabase().select().from(AgentMemory).where(inArray(row, newest)).all();
+  return newest.all().map(({ id }) => id);
 }
 
 const textOf = (memory: AgentMemoryRow): string => `${memory.content}\n${storedTags(memory).join(' ')}`;

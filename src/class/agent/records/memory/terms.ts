@@ -3,10 +3,10 @@
 const MAX_TERMS = 64;
 const MAX_MATCHED_TERMS = 24;
 
-const WORD = /[\p{L}\p{N}_]+/gu;
 /** Written without spaces, so that words can only be guessed: two characters that stand together often are one. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+/gu;
-const BETWEEN_SCRIPTS = new RegExp(`(${UNSPACED.source})`, 'u');
+/** Within Chinese, a foreign word often stands without spaces around it. */
+const WORD = new RegExp(`${UNSPACED.source}|(?:(?!${UNSPACED.source})[\\p{L}\\p{N}_])+`, 'gu');
 
 /** One form for what looks and means the same. */
 export function normalizeText(value: unknown): string {
@@ -32,7 +32,7 @@ export function firstTerms(text: string): Set<string> {
 }
 
 function* termsOf(text: string): Generator<string> {
-  for (const [word] of text.matchAll(WORD)) yield* partsOf(word);
+  for (const [word] of text.matchAll(WORD)) if (word.length > 1) yield word;
   for (const [run] of text.matchAll(UNSPACED)) {
     const characters = [...run];
     if (characters.length === 1) yield run;
@@ -41,15 +41,11 @@ function* termsOf(text: string): Generator<string> {
   }
 }
 
-/** Within Chinese, a foreign word often stands without spaces around it. */
-function partsOf(word: string): string[] {
-  const parts = BETWEEN_SCRIPTS.test(word) ? word.split(BETWEEN_SCRIPTS) : [word];
-  return parts.filter(({ length }) => length > 1);
-}
-
 /** Whether the text has any of the first terms, however far back in it. */
 export function holdsAnyTerm(text: string, terms: string[]): boolean {
   const wanted = new Set(terms.slice(0, MAX_MATCHED_TERMS));
+  // Most memories have none of them in any place, which shows long before all their words are known.
+  if (!new RegExp([...wanted].join('|')).test(text.toLowerCase())) return false;
   for (const term of termsOf(text)) if (wanted.has(term.toLowerCase())) return true;
   return false;
 }
