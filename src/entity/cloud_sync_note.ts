@@ -4,13 +4,13 @@ import { encryptedText } from './encrypted';
 
 /**
  * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed,
- * records that belong to another account, and how far the history has been taken over.
+ * records that belong to another account, how far the history has been taken over, and the lists as it has left them.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
   {
     ...baseColumns,
-    kind: text('kind', { enum: ['sent', 'failed', 'unknown', 'position'] }).notNull(),
+    kind: text('kind', { enum: ['sent', 'failed', 'unknown', 'position', 'order'] }).notNull(),
     tableName: text('table_name').notNull(),
     extId: text('ext_id').notNull(),
     action: text('action').notNull(),

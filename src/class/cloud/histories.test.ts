@@ -4,7 +4,7 @@ import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
-import { Command, CommandGroup } from '../../entity/command';
+import { Command, CommandGroup, CommandSort } from '../../entity/command';
 import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
@@ -45,9 +45,30 @@ const proxy = (port: number) => ({ name: 'p', host: 'proxy', port, protocol: 2, 
 
 const all = <T extends Entity>(entity: T) => requireHandle('dataSource').select().from(entity).all();
 
-/** Everything that must be the same on each device, as one line a record. */
+interface Placed {
+  id: string;
+  entityId?: string;
+  groupId?: string | null;
+  parentId?: string | null;
+  sort: number;
+}
+
+/** The lists of one kind as a person sees them, one line each. */
+function listed(name: string, rows: Placed[]): string[] {
+  const lists = new Map<string, string[]>();
+  for (const { id, entityId, groupId, parentId } of rows.toSorted((one, other) => one.sort - other.sort)) {
+    const holder = groupId || parentId || 'top';
+    lists.set(holder, [...(lists.get(holder) ?? []), entityId ?? id]);
+  }
+  return [...lists].map(([holder, ids]) => `${name} in ${holder}: ${ids.join(' ')}`);
+}
+
+/** Everything that must be the same on each device, as one line a record and one a list. */
 const saved = () =>
   [
+    ...listed('hosts', all(Terminal)),
+    ...listed('groups', all(TermGroup)),
+    ...listed('commands', all(CommandSort)),
     ...all(Terminal).map((host) =>
       [
         ...[

@@ -11,11 +11,13 @@ import {
   takeFailed,
 } from './changes';
 import { joinDoubles } from './doubles';
+import type { ListOrder } from './list_order';
 import { addQueue } from './queue';
 import { restoreChange } from './restore';
-import { findRecord, type SyncedRecord, syncedKinds } from './synced_records';
+import { showOrder } from './shown_lists';
+import { findRecord, type SyncedRecord } from './synced_records';
 import { strayLogin } from './taken_login';
-import { giveWay, unsentChanges, unsentRecords } from './unsent';
+import { giveWay, unsentChanges } from './unsent';
 
 /**
  * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two
@@ -29,37 +31,28 @@ export class Merge {
   private readonly doubtful: { deletion: Change; record: SyncedRecord }[] = [];
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
-  /** When the cloud has got the newest records. */
-  private readonly ages = new Map<string, number>();
-  /** Records that still stand last in their lists. */
-  private newcomers: CloudChange[] = [];
 
   /** Up to `known` the history was here before the person signed out, and comes once more. */
   constructor(
     changes: CloudChange[],
     private readonly known: number,
+    private readonly order: ListOrder,
   ) {
     this.own = findOwn(changes);
     this.lastOwn = [...this.own].at(-1)?.ServerSeq ?? 0;
-    for (const { Action, ExtId, ServerSeq } of this.own)
-      if (Action === 'insert') this.ages.set(ExtId, ServerSeq);
-    for (const id of unsentRecords()) this.ages.set(id, Number.POSITIVE_INFINITY);
   }
 
   /** Gives why the change could not be applied. It is then kept for the next pull and holds nothing up. */
   take(change: CloudChange): string | undefined {
     try {
+      this.order.follow(change);
       const newest = this.isToDo(change) ? this.withoutNewer(change) : undefined;
       const left = newest && withoutFields(newest, strayLogin(newest));
       if (!left) return undefined;
       const isOwn = this.own.has(change);
       const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
       if (record && change.ServerSeq < this.lastOwn) this.doubtful.push({ deletion: left, record });
-      // It counts its place in a list that is in order.
-      if (left.Action === 'move') this.placeNewcomers();
-      const isNew = left.Action === 'insert' && !isOwn && !findRecord(left.ExtId);
       this.restore(left, isOwn, isDeletion(left) ? this.changedSince(change) : []);
-      if (isNew) this.newcomers.push(change);
       if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
       return undefined;
     } catch (error) {
@@ -70,23 +63,13 @@ export class Merge {
 
   /** To be called after the last change: what own ones have come to use again is put back. */
   finish(): void {
-    this.placeNewcomers();
     for (const { deletion, record } of this.doubtful) {
       if (findRecord(deletion.ExtId)) continue;
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
       this.restore(deletion, false, []);
     }
     joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
-  }
-
-  /** In the cloud's order, so that lists end alike on every device. */
-  private placeNewcomers(): void {
-    for (const { ExtId, ServerSeq } of this.newcomers) this.ages.set(ExtId, ServerSeq);
-    for (const [table, { placeNewcomers }] of this.newcomers.length > 0 ? syncedKinds : []) {
-      const ids = this.newcomers.filter(({ TableName }) => TableName === table).map(({ ExtId }) => ExtId);
-      if (ids.length > 0) placeNewcomers?.(new Set(ids), this.ages);
-    }
-    this.newcomers = [];
+    showOrder(this.order);
   }
 
   private isToDo(change: CloudChange): boolean {

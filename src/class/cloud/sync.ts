@@ -15,6 +15,7 @@ import { Merge, retryFailed } from './merge';
 import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
 import { claimRecords } from './record_owners';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
+import { readOrder, saveOrder } from './shown_lists';
 import { queueEverything } from './snapshot';
 import { syncedKind, syncedKinds } from './synced_records';
 
@@ -220,13 +221,16 @@ export class RecordSync {
   }
 
   private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
-    const merge = new Merge(changes, this.history.known);
+    const { account = '', known, position } = this.history;
+    const order = readOrder(account, position);
+    const merge = new Merge(changes, known, order);
     for (let start = 0; start < changes.length; start += CHANGES_AT_ONCE) {
       this.requireSameAccount();
       const batch = changes.slice(start, start + CHANGES_AT_ONCE);
       this.database.transaction(() => {
         for (const change of batch) onStep(merge.take(change));
         claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
+        saveOrder(account, order);
         this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       });
       await new Promise((turn) => setImmediate(turn));

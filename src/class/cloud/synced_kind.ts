@@ -1,9 +1,8 @@
 import { eq } from 'drizzle-orm';
-import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
+import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
 import type { Entity } from '../database/rows';
-import type { Newcomers } from '../ordered_tree/tree';
 import { parentsFirst } from '../parents_first';
 import type { SyncAction } from './queue';
 
@@ -18,8 +17,8 @@ export interface SyncedKind {
    * told not to send it back. An action that is missing is passed over.
    */
   restore: Partial<Record<SyncAction, Restore>>;
-  /** Puts new records, which come last, in their place. Missing for what nobody puts in order. */
-  placeNewcomers?(...newcomers: Newcomers): void;
+  /** Missing for what nobody puts in order. */
+  places?: Places;
   /** How one machine's record is known to be another's that was saved apart. Missing where that doesn't matter. */
   doubles?: {
     /** What both have in common, secrets included. */
@@ -29,6 +28,14 @@ export interface SyncedKind {
   };
   /** Runs once all changes of a sync are in place. */
   settle?(): void;
+}
+
+/** The rows that say where in its list each record stands. */
+export interface Places {
+  rows: SQLiteTable & { id: SQLiteColumn; sort: SQLiteColumn };
+  record: SQLiteColumn;
+  /** The group whose list it is. */
+  holder: SQLiteColumn;
 }
 
 /** The value has come from one of our own programs; each function checks what it stores. */

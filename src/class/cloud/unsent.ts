@@ -16,13 +16,6 @@ export function unsentChanges(change: Change): Change[] {
   return rows.filter(isLegible).map(changeOf);
 }
 
-/** The ids of records that no other device has heard of. */
-export function unsentRecords(): string[] {
-  const isNew = and(eq(CloudSync.action, 'insert'), isWaiting());
-  const rows = requireHandle('dataSource').select({ id: CloudSync.extId }).from(CloudSync).where(isNew).all();
-  return rows.map(({ id }) => id);
-}
-
 function dropUnsent(change: Change): void {
   requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
 }

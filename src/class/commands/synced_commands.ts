@@ -7,7 +7,7 @@ import { addCommand, type CommandFields, deleteCommand, updateCommand } from './
 export const syncedCommands: SyncedKind = {
   entity: Command,
   list: oldestFirst(Command),
-  placeNewcomers: commandTree.placeNewcomers,
+  places: commandTree.places,
   doubles: {
     identity: ({ name, value, groupId }: CommandFields) => [name, value, namedId(groupId)],
   },

@@ -8,7 +8,7 @@ import { addFtpConnection, deleteFtpConnection, deleteFtpGroup, updateFtpConnect
 export const syncedFtpConnections: SyncedKind = {
   entity: FtpConnection,
   list: oldestFirst(FtpConnection),
-  placeNewcomers: ftpTree.placeNewcomers,
+  places: ftpTree.places,
   doubles: {
     identity: ({ host, port, user, pass, anonymous, secure, proxyType, proxyId }: FtpFields) => [
       ...[host, port, user, pass, anonymous, secure, proxyType, namedId(proxyId)],

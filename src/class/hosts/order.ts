@@ -4,7 +4,6 @@ import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { Transaction } from '../database/open';
-import { type Newcomers, withNewcomers } from '../ordered_tree/tree';
 
 interface OrderedList {
   table: SQLiteTable & { id: SQLiteColumn; sort: SQLiteColumn };
@@ -43,11 +42,6 @@ export function placeInList(tx: Transaction, list: OrderedList, id: string, posi
   const exists = position >= 0 && position <= ids.length;
   ids.splice(exists ? position : ids.length, 0, id);
   numberRows(tx, list.table, ids);
-}
-
-/** Puts members that have just come last in their place. */
-export function placeNewcomers(tx: Transaction, list: OrderedList, ...newcomers: Newcomers): void {
-  numberRows(tx, list.table, withNewcomers(memberIds(tx, list), ...newcomers));
 }
 
 /** Closes the gaps: 1, 2, 3 and so on. */

@@ -4,13 +4,11 @@ import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
 import { type CredentialFields, HostAuth, type HostFields, HostRoute } from '../../types/saved_host';
 import { namedId, oldestFirst, parentGroupsFirst, refer, type SyncedKind } from '../cloud/synced_kind';
-import { findRow } from '../database/rows';
 import { LAST_POSITION, openRing } from '../ordered_tree/tree';
 import { parentsFirst } from '../parents_first';
 import { addCredential, type CredentialDeletion, deleteCredential, updateCredential } from './credentials';
 import { addGroup, deleteGroup, moveContents, moveGroup, renameGroup } from './groups';
 import { addHost, deleteHost, moveHost, noteSuccessor, updateHost } from './hosts';
-import { groupsOf, hostsOf, placeNewcomers } from './order';
 
 interface GroupFields {
   name: string;
@@ -25,11 +23,7 @@ interface Move {
 
 export const syncedHosts: SyncedKind = {
   entity: Terminal,
-  placeNewcomers(ids, ages) {
-    const database = requireHandle('dataSource');
-    const groups = [...ids].map((id) => findRow(database, Terminal, id)?.groupId ?? null);
-    for (const group of new Set(groups)) placeNewcomers(database, hostsOf(group), ids, ages);
-  },
+  places: { rows: Terminal, record: Terminal.id, holder: Terminal.groupId },
   list(tx) {
     const hosts = tx.select().from(Terminal).all();
     const placed = hosts.map((host) => ({ ...host, groupId: host.groupId ?? '0' }));
@@ -65,11 +59,7 @@ export const syncedHosts: SyncedKind = {
 
 export const syncedHostGroups: SyncedKind = {
   entity: TermGroup,
-  placeNewcomers(ids, ages) {
-    const database = requireHandle('dataSource');
-    const parents = [...ids].map((id) => findRow(database, TermGroup, id)?.parentId ?? null);
-    for (const parent of new Set(parents)) placeNewcomers(database, groupsOf(parent), ids, ages);
-  },
+  places: { rows: TermGroup, record: TermGroup.id, holder: TermGroup.parentId },
   list: parentGroupsFirst(TermGroup),
   doubles: {
     identity: ({ name, parentId }: GroupFields) => [name, namedId(parentId)],

@@ -5,7 +5,6 @@ import { say } from '../../common/say';
 import type { positionTable } from '../../entity/positions';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
-import { type Newcomers, withNewcomers } from './tree';
 
 type PositionTable = ReturnType<typeof positionTable<string>>;
 export type Position = PositionTable['$inferSelect'];
@@ -43,19 +42,6 @@ export class Positions {
     this.shift(tx, parentId, and(gte(this.table.sort, sort), ne(this.table.id, position.id)), 1);
     updateRow(tx, this.table, position.id, { parentId, sort });
     return sort;
-  }
-
-  /** Puts what has just come last in its group in its place. */
-  placeNewcomers(tx: Transaction, ...[entityIds, ages]: Newcomers): void {
-    const all = this.all(tx);
-    const parents = new Set(all.filter(({ entityId }) => entityIds.has(entityId)).map((one) => one.parentId));
-    for (const parent of parents) {
-      const members = new Map(all.filter((one) => one.parentId === parent).map((one) => [one.entityId, one]));
-      for (const [at, entityId] of withNewcomers([...members.keys()], entityIds, ages).entries()) {
-        const position = members.get(entityId);
-        if (position && position.sort !== at + 1) updateRow(tx, this.table, position.id, { sort: at + 1 });
-      }
-    }
   }
 
   remove(tx: Transaction, position: Position): void {

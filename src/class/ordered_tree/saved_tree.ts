@@ -6,11 +6,12 @@ import { say } from '../../common/say';
 import type { groupTable, positionTable } from '../../entity/positions';
 import type { GroupNode, SavedGroup, TreeNode } from '../../types/ordered_tree';
 import { addQueue, queueDeletions, queueUpdate } from '../cloud/queue';
+import type { Places } from '../cloud/synced_kind';
 import type { SyncedTable } from '../cloud/synced_records';
 import type { Transaction } from '../database/open';
 import { type Entity, findRow, saveRow, updateRow } from '../database/rows';
 import { Positions } from './positions';
-import { buildTree, LAST_POSITION, type Newcomers, openRing, requireOutside, subtreeIds } from './tree';
+import { buildTree, LAST_POSITION, openRing, requireOutside, subtreeIds } from './tree';
 
 interface Tables<Type extends string> {
   /** What positions and the page call a record of this tree. */
@@ -28,9 +29,12 @@ interface Tables<Type extends string> {
  */
 export class SavedTree<Type extends string, Saved extends { id: string }> {
   private readonly positions: Positions;
+  readonly places: Places;
 
   constructor(private readonly tables: Tables<Type>) {
-    this.positions = new Positions(tables.positions);
+    const rows = tables.positions;
+    this.positions = new Positions(rows);
+    this.places = { rows, record: rows.entityId, holder: rows.parentId };
   }
 
   /** A saved group of a given id is replaced; it stays where it is, or goes last in its new parent. */
@@ -169,9 +173,6 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
       }
     });
   }
-
-  readonly placeNewcomers = (...newcomers: Newcomers): void =>
-    requireHandle('dataSource').transaction((tx) => this.positions.placeNewcomers(tx, ...newcomers));
 
   /** The group that a record is to stand in. One that another device names and that is missing is the top. */
   groupFor(tx: Transaction, id: string | null | undefined, restore: boolean): string {

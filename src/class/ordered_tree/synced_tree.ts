@@ -22,7 +22,7 @@ export const syncedGroups = (
 ): SyncedKind => ({
   entity: groups,
   list: parentGroupsFirst(groups),
-  placeNewcomers: tree.placeNewcomers,
+  places: tree.places,
   doubles: {
     identity: ({ name, parentId }: GroupFields) => [name, namedId(parentId)],
     replace: (id, by) => tree.moveContents(id, by),

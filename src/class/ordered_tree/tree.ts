@@ -69,22 +69,3 @@ function ringOf(tx: Transaction, groups: GroupTable, id: string, parentId: strin
 export function requireOutside(tx: Transaction, groups: GroupTable, id: string, parentId: string): void {
   if (subtreeIds(tx, groups, id).includes(parentId)) throw new Refusal(say('GROUP_INTO_ITSELF'));
 }
-
-/** Records that have come from elsewhere, and the ages of the newest ones, them included. */
-export type Newcomers = [ids: ReadonlySet<string>, ages: ReadonlyMap<string, number>];
-
-/**
- * Of a list on two devices, what has just come last on this one goes ahead of whatever the other one gets later.
- */
-export function withNewcomers(members: string[], ...[newcomers, ages]: Newcomers): string[] {
-  const ordered = [...members];
-  // Whatever has none is older.
-  const ageOf = (id: string) => ages.get(id) ?? 0;
-  for (const id of newcomers) {
-    const at = ordered.indexOf(id);
-    if (at < 0) continue;
-    ordered.splice(at, 1);
-    ordered.splice(ordered.findLastIndex((other) => ageOf(other) <= ageOf(id)) + 1, 0, id);
-  }
-  return ordered;
-}

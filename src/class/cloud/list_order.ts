@@ -1,0 +1,96 @@
+import { getTableName } from 'drizzle-orm';
+import type { Change, CloudChange } from './changes';
+import { namedId } from './synced_kind';
+import { type SyncedTable, syncedKind, syncedKinds } from './synced_records';
+
+/**
+ * The lists that people put in order, as the changes of the cloud alone have made them. A move counts its place in the
+ * list of the device that it was made on, and no other one may have had that list. So every device makes all changes
+ * here, in the cloud's order, and ends with the same lists as the others.
+ */
+export class ListOrder {
+  private readonly lists: Map<string, string[]>;
+  /** The name of the list that a record stands in. */
+  private readonly listOf = new Map<string, string>();
+
+  /** Up to `position` the changes are in there. */
+  constructor(
+    lists: Iterable<[name: string, ids: string[]]>,
+    public position: number,
+  ) {
+    this.lists = new Map([...lists].map(([name, ids]) => [name, [...ids]]));
+    for (const [name, ids] of this.lists) for (const id of ids) this.listOf.set(id, name);
+  }
+
+  /** The history may come once more. */
+  follow(change: CloudChange): void {
+    if (change.ServerSeq <= this.position) return;
+    this.position = change.ServerSeq;
+    this.take(change);
+  }
+
+  /** The same lists after further changes. */
+  after(changes: Change[]): ListOrder {
+    const copy = new ListOrder(this.lists, this.position);
+    for (const change of changes) copy.take(change);
+    return copy;
+  }
+
+  entries(): [name: string, ids: string[]][] {
+    return [...this.lists];
+  }
+
+  private take({ TableName, ExtId, Action, Value }: Change): void {
+    const value = JSON.parse(Value);
+    // Groups of hosts move under the name of the hosts.
+    const isHostGroup = TableName === 'terminal' && Action === 'move' && value.type === 'group';
+    const table = isHostGroup ? 'terminal_group' : TableName;
+    if (!syncedKind(table)?.places) return;
+    if (Action === 'delete') this.remove(ExtId);
+    else if (Action === 'move') {
+      const { targetGroupId, targetSort, newParentId, newIndex } = value;
+      const list = this.listIn(table, targetGroupId ?? newParentId);
+      // Hosts and their groups count from 0, with the end for what doesn't exist; the other trees count from 1.
+      this.put(ExtId, list, targetSort ?? Math.max(newIndex - 1, 0));
+    } else if (Action === 'insert' || 'groupId' in value || 'parentId' in value) {
+      const list = this.listIn(table, value.groupId ?? value.parentId);
+      if (this.listOf.get(ExtId) !== list) this.put(ExtId, list);
+    }
+  }
+
+  private put(id: string, list: string, index = -1): void {
+    this.takeOut(id);
+    const ids = this.lists.get(list) ?? [];
+    ids.splice(index < 0 ? ids.length : index, 0, id);
+    this.lists.set(list, ids);
+    this.listOf.set(id, list);
+  }
+
+  private takeOut(id: string): void {
+    const ids = this.lists.get(this.listOf.get(id) ?? '');
+    ids?.splice(ids.indexOf(id), 1);
+    this.listOf.delete(id);
+  }
+
+  /** What has stood in a group goes to the top. */
+  private remove(id: string): void {
+    this.takeOut(id);
+    for (const [table] of syncedKinds) {
+      const list = listName(table, id);
+      for (const member of [...(this.lists.get(list) ?? [])]) this.put(member, listName(table, ''));
+      this.lists.delete(list);
+    }
+  }
+
+  /** A group that is gone is the top. */
+  private listIn(table: string, group: string | null | undefined): string {
+    const id = namedId(group);
+    return listName(table as SyncedTable, this.listOf.has(id) ? id : '');
+  }
+}
+
+/** Records and groups that stand mixed have one list. */
+export function listName(table: SyncedTable, group: string): string {
+  const places = syncedKind(table)?.places;
+  return places ? `${getTableName(places.rows)}/${group}` : '';
+}
