@@ -13,11 +13,11 @@ import { HostAuth, type HostFields, HostRoute } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
 import { addCommand } from '../commands/commands';
 import type { Entity } from '../database/rows';
-import { addCredential, deleteCredential, updateCredential } from '../hosts/credentials';
+import { addCredential, deleteCredential, getCredential, updateCredential } from '../hosts/credentials';
 import { subtreeIds } from '../hosts/group_tree';
 import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
-import { addProxy, deleteProxy, updateProxy } from '../proxy/saved_proxies';
+import { addProxy, deleteProxy, readProxy, updateProxy } from '../proxy/saved_proxies';
 
 let service: CloudService;
 let devices: Installation[];
@@ -34,7 +34,7 @@ afterEach(() => {
 });
 
 const server = (host: string): HostFields => ({
-  ...{ name: host, host, port: 22, osType: 0, auType: HostAuth.password, user: 'root', pass: host },
+  ...{ name: host, host, port: 22, osType: 0, auType: HostAuth.password, user: 'root', pass: `of ${host}` },
   proxyType: HostRoute.direct,
 });
 const login = (pass: string) => ({
@@ -93,42 +93,42 @@ const saved = () =>
     ...all(SavedProxy).map(({ id, port }) => `proxy ${id} ${port}`),
   ].toSorted();
 
-test.each([8, 58, 263])(
+test.each([
+  [8, 60],
+  [58, 60],
+  [263, 60],
+])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
-  async (seed) => {
+  async (seed, length) => {
     const roll = dice(seed);
     const steps: string[] = [];
     const made = new Set<string>();
     const deleted = new Set<string>();
-    let next = 0;
-    /** What one device alone has written, as "id field", and must still be there. */
-    const written = new Map<string, { by: number; value: string }>();
-    let at = 0;
-    const write = (key: string, value: string) => {
-      const before = written.get(key);
-      written.set(key, before && before.by !== at ? { by: -1, value } : { by: at, value });
-    };
+    let next = 200;
+    /** Addresses, passwords and ports that somebody has changed, and that must not come back. Each is there once. */
+    const replaced = new Set<string>();
     const one = (entity: Entity): string | undefined => {
       const ids = (all(entity) as { id: string }[]).map(({ id }) => id).toSorted();
       return ids[roll(ids.length)];
     };
     const add = (kind: string) => {
-      next += 1;
       made.add(`${kind}${next}`);
       return `${kind}${next}`;
     };
     const change = (id: string, fields: Partial<HostFields>) => {
       const { group, ...host } = getHost(id);
       updateHost(id, { ...host, groupId: group?.id ?? '', ...fields });
+      if (fields.host) replaced.add(host.host);
     };
     const act = () => {
       const [host, group, credential, way] = [Terminal, TermGroup, TerminalCredential, SavedProxy].map(one);
       const action = roll(21);
+      next += 1;
       steps.push(`  ${action} ${host} ${group} ${credential} ${way}`);
       if (action === 0) addHost({ ...server(`${next}`), groupId: group }, add('h'));
       else if (action === 1) addGroup(roll(2) ? group : null, `${next}`, add('g'));
-      else if (action === 2) addCredential(login(`${next}`), add('c'));
-      else if (action === 3) addProxy(proxy(next + 1), add('p'));
+      else if (action === 2) addCredential(login(`pass ${next}`), add('c'));
+      else if (action === 3) addProxy(proxy(next), add('p'));
       else if (action === 4 && group) {
         const inside = subtreeIds(requireHandle('dataSource'), group);
         for (const { id, groupId } of all(Terminal)) if (inside.includes(groupId ?? '')) deleted.add(id);
@@ -144,8 +144,9 @@ test.each([8, 58, 263])(
         deleted.add(way);
         deleteProxy(way);
       } else if (action === 8 && credential) {
-        write(`login ${credential}`, `new ${steps.length}`);
-        updateCredential(credential, login(`new ${steps.length}`));
+        const { pass } = getCredential(credential);
+        updateCredential(credential, login(`pass ${next}`));
+        replaced.add(pass);
       } else if (action === 9 && host && group) moveGroupOf(group, one(TermGroup));
       else if (action === 10)
         addCommand({ name: `${next}`, value: 'x', groupId: one(CommandGroup) }, add('x'));
@@ -161,14 +162,14 @@ test.each([8, 58, 263])(
         if (command) commandTree.move(command, 'command', folder ?? '', 1 + roll(4));
       } else if (!host) return;
       else if (action === 14 && credential) {
-        change(host, { auType: HostAuth.credential, credentialId: credential });
-        write(host, getHost(host).host);
+        // An address and its login are one choice.
+        change(host, { host: `at ${next}`, auType: HostAuth.credential, credentialId: credential });
       } else if (action === 18) {
-        change(host, { host: `at ${steps.length}` });
-        write(host, `at ${steps.length}`);
+        change(host, { host: `at ${next}` });
       } else if (action === 19 && way) {
-        write(`proxy ${way}`, `${steps.length + 1000}`);
-        updateProxy(way, proxy(steps.length + 1000));
+        const { port } = readProxy(requireHandle('dataSource'), way);
+        updateProxy(way, proxy(next));
+        replaced.add(`${port}`);
       } else if (action === 15 && way) change(host, { proxyType: HostRoute.proxy, proxyId: way });
       else if (action === 16 && host !== one(Terminal))
         change(host, {
@@ -183,7 +184,7 @@ test.each([8, 58, 263])(
     };
     devices[0]?.do(() => {
       for (const kind of ['a', 'b']) {
-        addCredential(login(kind), `c${kind}`);
+        addCredential(login(`login ${kind}`), `c${kind}`);
         addProxy(proxy(kind.charCodeAt(0)), `p${kind}`);
         addGroup(null, kind, `g${kind}`);
         commandTree.addGroup('', kind, `y${kind}`);
@@ -195,8 +196,8 @@ test.each([8, 58, 263])(
       await device.pull();
       await device.push();
     }
-    for (let step = 0; step < 60; step++) {
-      at = roll(3);
+    for (let step = 0; step < length; step++) {
+      const at = roll(3);
       const device = devices[at] as Installation;
       const action = roll(8);
       steps.push(`${at}: ${['pull', 'push', 'sync'][action] ?? 'act'}`);
@@ -219,17 +220,15 @@ test.each([8, 58, 263])(
     const [office, laptop, home] = devices.map((device) => device.do(saved));
     expect(laptop, steps.join('\n')).toEqual(office);
     expect(home, steps.join('\n')).toEqual(office);
-    const now = new Map(
-      devices[0]?.do(() => [
-        ...all(Terminal).map(({ id, host }) => [id, host] as const),
-        ...all(TerminalCredential).map(({ id, pass }) => [`login ${id}`, pass] as const),
-        ...all(SavedProxy).map(({ id, port }) => [`proxy ${id}`, `${port}`] as const),
-      ]),
-    );
-    const lost = [...written].filter(
-      ([key, { by, value }]) => by >= 0 && now.has(key) && now.get(key) !== value,
-    );
-    expect(lost, steps.join('\n')).toEqual([]);
+    const now = devices[0]?.do(() => [
+      ...all(Terminal).map(({ host }) => host),
+      ...all(TerminalCredential).map(({ pass }) => pass),
+      ...all(SavedProxy).map(({ port }) => `${port}`),
+    ]);
+    expect(
+      now?.filter((value) => replaced.has(value)),
+      steps.join('\n'),
+    ).toEqual([]);
     const ids = new Set(
       [Terminal, TermGroup, TerminalCredential, SavedProxy, Command, CommandGroup].flatMap((entity) =>
         devices[0]?.do(() => (all(entity) as { id: string }[]).map(({ id }) => id)),

@@ -22,7 +22,7 @@ export const syncedProxies: SyncedKind = {
   restore: {
     insert: (id, fields: ProxyFields) => addProxy(ownFields(fields), id, true),
     update: (id, fields: ProxyFields) => updateProxy(id, ownFields(fields), true),
-    delete: (id) => deleteProxy(id, true),
+    delete: (id, { changed }: { changed?: string[] }) => deleteProxy(id, true, changed),
   },
 };
 
