@@ -85,10 +85,31 @@ export function smallDisk(size = '32k'): { path: string; end(): void } {
   };
 }
 
+const canMountImages = (): boolean => canMount() && existsSync('/dev/loop-control');
+
+/** Of 8 MB. Each of its blocks holds a quarter of a page of memory. */
+export function diskOfSmallBlocks(): { path: string; end(): void } {
+  const parent = mkdtempSync(join(tmpdir(), 'kv-blocks-'));
+  const [path, image] = [join(parent, 'folder'), join(parent, 'image')];
+  mkdirSync(path);
+  writeFileSync(image, '');
+  truncateSync(image, 8 * 1024 * 1024);
+  execFileSync('/usr/sbin/mkfs.ext4', ['-q', '-b', '1024', '-m', '0', image]);
+  execFileSync('mount', ['-o', 'loop', image, path]);
+  return {
+    path,
+    end() {
+      execFileSync('umount', ['-l', path]);
+      rmSync(parent, { recursive: true });
+    },
+  };
+}
+
+export const canHaveSmallBlocks = (): boolean => canMountImages() && existsSync('/usr/sbin/mkfs.ext4');
+
 const MOUNT_MEMORY_STICK = '/usr/sbin/mount.exfat-fuse';
 
-export const canHaveMemoryStick = (): boolean =>
-  canMount() && existsSync(MOUNT_MEMORY_STICK) && existsSync('/dev/loop-control');
+export const canHaveMemoryStick = (): boolean => canMountImages() && existsSync(MOUNT_MEMORY_STICK);
 
 /** It ignores the case of names, and allows none with ":" or "?". */
 export function memoryStick(): { path: string; end(): void } {

@@ -1,4 +1,8 @@
+import { statfsSync } from 'node:fs';
+import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import { CodedError } from '../../common/errors';
+import { say } from '../../common/say';
 import { inThread } from './in_thread';
 
 /**
@@ -26,6 +30,20 @@ const EMPTY_LOG = `
   const [{ log }] = database.pragma('wal_checkpoint(PASSIVE)');
   if (log > ${HOLD_WRITERS_ABOVE}) beginAnew();
 `;
+
+/** In bytes: a page of memory, and many times what the index of a short log takes. */
+const MEMORY_PAGE = 4096;
+const ROOM_FOR_INDEX = 1024 * 1024;
+
+/**
+ * Belongs ahead of the first look at a file that has such a log. Its index is mapped into memory, and on a disk whose
+ * blocks are smaller than a page that has holes: when there is no room to fill them, the system ends the program.
+ */
+export function requireRoomForIndex(file: string): void {
+  const { bsize, bavail } = statfsSync(dirname(file));
+  if (bsize < MEMORY_PAGE && bavail * bsize < ROOM_FOR_INDEX)
+    throw new CodedError(say('DISK_FULL'), 'ENOSPC');
+}
 
 /**
  * For what changes many times a second: a commit waits for no disk, so that a power cut may take the last ones,

@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   copyFileSync,
   mkdtempSync,
   readFileSync,
@@ -11,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { expect, test, vi } from 'vitest';
-import { canMount, smallDisk } from '../../../test/peers/bad_disks';
+import { canHaveSmallBlocks, canMount, diskOfSmallBlocks, smallDisk } from '../../../test/peers/bad_disks';
 import { until } from '../../../test/peers/until';
 import { APP_ENTITIES } from '../../entity';
 import { saveCopies } from './copy_in_memory';
@@ -110,6 +111,29 @@ test.runIf(canMount())('a disk without any room keeps nobody from what is saved,
       .map((client) => client.prepare('SELECT value FROM notes').pluck().get());
     expect(notes).toEqual(['old', 'old']);
     for (const client of clients) client.close();
+  } finally {
+    disk.end();
+  }
+});
+
+test.runIf(canHaveSmallBlocks())('a disk of small blocks that is nearly full ends nobody', () => {
+  const disk = diskOfSmallBlocks();
+  const [file, filler] = ['a.db', 'filler'].map((name) => join(disk.path, name)) as [string, string];
+  try {
+    const before = openDatabase(file, [], 'write-ahead log').$client;
+    before.exec("CREATE TABLE notes (value); INSERT INTO notes VALUES ('old')");
+    before.close();
+    // Of one large piece the disk would refuse more than it must.
+    const fill = () => {
+      for (;;) appendFileSync(filler, Buffer.alloc(1024));
+    };
+    expect(fill).toThrow('ENOSPC');
+    // Enough for an index, but not for all that it maps.
+    truncateSync(filler, statSync(filler).size - 32 * 1024);
+    const { $client } = openDatabase(file, [], 'write-ahead log');
+    $client.exec("INSERT INTO notes VALUES ('new')");
+    expect($client.prepare('SELECT value FROM notes').pluck().all()).toEqual(['old', 'new']);
+    $client.close();
   } finally {
     disk.end();
   }

@@ -5,7 +5,7 @@ import { isDiskFull } from '../../common/errors';
 import { say } from '../../common/say';
 import { openCopy } from './copy_in_memory';
 import { requireKnownVersion } from './data_version';
-import { useWriteAheadLog } from './log';
+import { requireRoomForIndex, useWriteAheadLog } from './log';
 import { keepSchema } from './schema';
 
 export type AppDatabase = BetterSQLite3Database & { $client: Sqlite.Database };
@@ -26,6 +26,7 @@ export function openDatabase(
 ): AppDatabase {
   const client = openFile(file);
   try {
+    if (journal === 'write-ahead log') requireRoomForIndex(file);
     requireKnownVersion(client, file);
     if (journal === 'write-ahead log') {
       useWriteAheadLog(client);

@@ -8,7 +8,14 @@ import { messageOf } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { reasonOf } from '../../../common/tell_failure';
 import { AGENT_ENTITIES } from '../../../entity';
-import { emptyLog, eraseLog, giveRoomBack, pagesInLog, useWriteAheadLog } from '../../database/log';
+import {
+  emptyLog,
+  eraseLog,
+  giveRoomBack,
+  pagesInLog,
+  requireRoomForIndex,
+  useWriteAheadLog,
+} from '../../database/log';
 import { type AppDatabase, named, openFile, type Transaction } from '../../database/open';
 import { rewriteFile, stopRewriting } from '../../database/rewrite';
 import { keepSchema } from '../../database/schema';
@@ -68,6 +75,7 @@ export const hasAgentDatabase = (): boolean => existsSync(fileName());
 function openAgentDatabase(file: string): AppDatabase {
   const client = openFile(file, LOCK_WAIT_MS);
   try {
+    requireRoomForIndex(file);
     const database = drizzle({ client });
     // Before anything is written, the kind of journal included.
     const pending = pendingMigrations(client);
