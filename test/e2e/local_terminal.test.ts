@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalTerminalEvent } from '../../src/types/local_terminal';
-import { alive } from '../peers/processes';
+import { alive, follow } from '../peers/processes';
 import { until } from '../peers/until';
 import { makePlainShellDefault } from './plain_shell';
 import { type Display, openDisplay, type Program, type ProgramOptions, startProgram } from './program';
@@ -125,7 +125,7 @@ async function openBusyTab() {
   return { ...tab, pids };
 }
 
-const noneLeft = (pids: number[]) => until(() => expect(alive(pids)).toEqual([]));
+const noneLeft = (left: () => number[]) => until(() => expect(left()).toEqual([]));
 
 test('every shell of the machine starts in its folder, and the tab follows it', async () => {
   await start();
@@ -152,8 +152,9 @@ test('every shell of the machine starts in its folder, and the tab follows it', 
 test('closing a tab ends its jobs and nothing of another', async () => {
   await start();
   const [closed, other] = [await openBusyTab(), await openBusyTab()];
+  const left = follow(closed.pids);
   expect(await closed.close(false)).toEqual({ ok: true, data: null });
-  await noneLeft(closed.pids);
+  await noneLeft(left);
   expect(alive(other.pids)).toHaveLength(2);
   expect((await closed.state()).exit).toMatchObject({ state: 'stopped', outputComplete: true });
 });
@@ -161,6 +162,7 @@ test('closing a tab ends its jobs and nothing of another', async () => {
 test('a reload leaves nothing behind that no pane shows', async () => {
   await start();
   const tabs = [await openBusyTab(), await openBusyTab()];
+  const left = follow(tabs.flatMap(({ pids }) => pids));
   const ended = await Promise.all(tabs.map(async (tab) => (await tab.state()).sessionId));
   await program.page.evaluate(() => location.reload());
   await program.page.waitForFunction(() => !window.tabs && window.localTerminal);
@@ -168,7 +170,7 @@ test('a reload leaves nothing behind that no pane shows', async () => {
   const list = await program.page.evaluate(() => window.localTerminal.listSessions());
   if (!list.ok) throw new Error(String(list.code));
   expect(list.data.filter(({ sessionId }) => ended.includes(sessionId))).toEqual([]);
-  await noneLeft(tabs.flatMap(({ pids }) => pids));
+  await noneLeft(left);
 });
 
 test('a quit with many terminals leaves nothing behind but what is meant to go on', async () => {
@@ -177,10 +179,11 @@ test('a quit with many terminals leaves nothing behind but what is meant to go o
   const last = await openTab();
   await last.type('nohup sleep 999 & echo "pid=$!."');
   const lasting = Number(await last.read(/pid=(\d+)\./));
+  const left = follow(tabs.flatMap(({ pids }) => pids));
   const ended = once(program.process, 'exit');
   await program.page.evaluate(() => void window.app.exit());
   await ended;
-  await noneLeft(tabs.flatMap(({ pids }) => pids));
+  await noneLeft(left);
   expect(alive([lasting])).toEqual([lasting]);
   process.kill(lasting);
 });
@@ -188,8 +191,9 @@ test('a quit with many terminals leaves nothing behind but what is meant to go o
 test('a killed program takes its terminals along', async () => {
   await start();
   const tabs = [await openBusyTab(), await openBusyTab()];
+  const left = follow(tabs.flatMap(({ pids: [shell = 0] }) => [shell]));
   program.process.kill('SIGKILL');
-  await noneLeft(tabs.flatMap(({ pids: [shell = 0] }) => [shell]));
+  await noneLeft(left);
 });
 
 // Only root can start another user's program here.
@@ -199,7 +203,7 @@ test.runIf(process.getuid?.() === 0)("another user's program ends with its tab",
   const tab = await openTab();
   await tab.read(/(\$|#) $/);
   await tab.type(`setpriv --reuid=65534 --clear-groups sh -c 'echo "pids=$PPID $$."; exec sleep 999'`);
-  const pids = (await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number);
+  const left = follow((await tab.read(/pids=(\d+ \d+)\./)).split(' ').map(Number));
   expect(await tab.close(false)).toEqual({ ok: true, data: null });
-  await noneLeft(pids);
+  await noneLeft(left);
 });

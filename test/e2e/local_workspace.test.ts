@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { alive } from '../peers/processes';
+import { follow } from '../peers/processes';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { label } from './label';
@@ -112,10 +112,10 @@ test('panes are split, left, moved to another tab and closed by keys; each shell
   await run('echo "moved=$$."');
   expect(await read(/moved=(\d+)\./, panes().last())).toBe(second);
 
+  const left = follow([first, second].map(Number));
   await keyboard.press('Control+Shift+W');
   await until(async () => expect(await panes().count()).toBe(1));
-  expect(alive([Number(second)])).toEqual([]);
-  expect(alive([Number(first)])).toHaveLength(1);
+  await until(() => expect(left()).toEqual([Number(first)]));
 });
 
 test('edges follow the pointer and the terminal keeps the keys; the room of files is there again', async () => {
@@ -163,11 +163,12 @@ test('closing asks before it ends what runs, and opens nothing by itself', async
   await page.keyboard.press('Space');
   await run('echo "kept=$((40 + 2))"');
   await read(/kept=42/);
-  expect(alive([job])).toEqual([job]);
+  const left = follow([job]);
+  expect(left()).toEqual([job]);
 
   await page.getByRole('button', { name: label('localWorkspace.terminal.close') }).click();
   await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
-  await until(() => expect(alive([job])).toEqual([]));
+  await until(() => expect(left()).toEqual([]));
   await page
     .locator('.home')
     .getByRole('button', { name: label('word.localTerminal') })

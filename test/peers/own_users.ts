@@ -3,8 +3,11 @@
  * nothing on the machine changes.
  */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { readProcessStat } from '../../src/class/process/proc_stat';
+import { follow } from './processes';
 
 export const ownUser = { name: 'tester', password: 'correct horse', id: 61_234 };
 /** Of its password, as `openssl passwd -6` makes it. */
@@ -52,7 +55,7 @@ export function launchWithAccount(
 
 const running = new Set<ChildProcess>();
 process.once('exit', () => {
-  for (const server of running) signalAll(server, 'SIGKILL');
+  for (const server of running) killAll(server);
 });
 
 /** The server ends with the test that started it, however that one ends. */
@@ -64,27 +67,76 @@ export function launchServer(command: string[]): ChildProcess {
   return server;
 }
 
-/** Each session has a process group of its own, so the tree is walked. */
-export function signalAll(server: ChildProcess, signal: NodeJS.Signals): void {
-  const send = (pid: number) => {
-    try {
-      const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8');
-      for (const child of children.split(' ').filter(Boolean)) send(Number(child));
-      process.kill(pid, signal);
-    } catch {
-      // It has just ended by itself.
-    }
-  };
-  if (server.pid) send(server.pid);
+/** Parents first: whoever stands still has no more children, and doesn't see that those it has have stopped. */
+export function freezeAll(server: ChildProcess): number[] {
+  const frozen: number[] = [];
+  for (;;) {
+    const moving = processesOf(server).filter((pid) => !frozen.includes(pid));
+    if (moving.length === 0) return frozen;
+    for (const pid of moving) signal(pid, 'SIGSTOP');
+    frozen.push(...moving);
+  }
 }
 
-/** Kills the server with all its sessions, and waits for its end. */
-export async function endServer(server: ChildProcess): Promise<void> {
+export function thawAll(server: ChildProcess): void {
+  for (const pid of processesOf(server).reverse()) signal(pid, 'SIGCONT');
+}
+
+/**
+ * Kills the server with all its sessions, and waits until nothing is left that could write to `home`. A shell that has
+ * lost its connection is nobody's child any more, and still writes its history.
+ */
+export async function endServer(server: ChildProcess, home: string): Promise<void> {
   running.delete(server);
-  if (server.exitCode !== null || server.signalCode !== null) return;
-  const ended = new Promise((done) => server.once('exit', done));
-  signalAll(server, 'SIGKILL');
-  await ended;
+  const left = follow(killAll(server));
+  while (left().length > 0) await wait(10);
+  for (let orphans = processesAtHome(home); orphans.length > 0; orphans = processesAtHome(home)) {
+    for (const pid of orphans) signal(pid, 'SIGKILL');
+    await wait(10);
+  }
+}
+
+function killAll(server: ChildProcess): number[] {
+  const pids = freezeAll(server);
+  for (const pid of pids) signal(pid, 'SIGKILL');
+  return pids;
+}
+
+/** Parents before their children. Each session has a process group of its own, so the tree is walked. */
+function processesOf(server: ChildProcess): number[] {
+  if (!server.pid || !isRunning(server)) return [];
+  const everybody = allProcesses().map((pid) => ({ pid, parent: Number(readProcessStat(pid)?.parent) }));
+  const found = [server.pid];
+  for (const one of found) {
+    found.push(...everybody.filter(({ parent }) => parent === one).map(({ pid }) => pid));
+  }
+  return found;
+}
+
+/** Those that were started with this home folder, whoever their parent is. */
+const processesAtHome = (home: string): number[] =>
+  allProcesses().filter((pid) => environmentOf(pid).includes(`HOME=${home}`));
+
+const allProcesses = () => readdirSync('/proc').map(Number).filter(Boolean);
+
+function environmentOf(pid: number): string[] {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
+  } catch {
+    // It has just ended by itself, or is another user's.
+    return [];
+  }
+}
+
+/** Another process can have the number of one that has ended. */
+const isRunning = (server: ChildProcess) => server.exitCode === null && server.signalCode === null;
+
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name);
+  } catch {
+    // It has just ended by itself.
+  }
 }
 
 function succeeds(command: string, args: string[]): boolean {

@@ -6,6 +6,16 @@ import { readProcessStat } from '../../src/class/process/proc_stat';
 export const alive = (pids: number[]) =>
   pids.filter((pid) => /[^ZX]/.test(readProcessStat(pid)?.state ?? ''));
 
+/**
+ * For processes that run now: tells later which of them still do. A busy machine gives all its process numbers out anew
+ * within a minute, so another one can have the number of one that has ended.
+ */
+export function follow(pids: number[]): () => number[] {
+  const startOf = (pid: number) => readProcessStat(pid)?.startTicks;
+  const starts = new Map(pids.map((pid) => [pid, startOf(pid)]));
+  return () => alive(pids).filter((pid) => startOf(pid) === starts.get(pid));
+}
+
 /** The processes of the helper program that this test file has started, in the order of their starts. */
 export function ownHelpers(): number[] {
   const children = readdirSync('/proc').flatMap((name) => {

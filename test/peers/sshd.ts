@@ -18,10 +18,11 @@ import { freePort } from './free_port';
 import {
   canHaveOwnUser,
   endServer,
+  freezeAll,
   launchServer,
   launchWithAccount,
   ownUser,
-  signalAll,
+  thawAll,
   writeAccount,
 } from './own_users';
 
@@ -153,11 +154,11 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
         publicHostKeys.map((key) => `[127.0.0.1]:${port} ${key}\n`).join(''),
       ),
     log: () => log,
-    freeze: () => signalAll(server, 'SIGSTOP'),
-    thaw: () => signalAll(server, 'SIGCONT'),
+    freeze: () => void freezeAll(server),
+    thaw: () => thawAll(server),
     async stop() {
-      await endServer(server);
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      await endServer(server, home);
+      rmSync(folder, { recursive: true });
     },
   };
 }

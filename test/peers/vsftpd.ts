@@ -70,8 +70,8 @@ export async function startFtpServer(
     },
     log: () => readFileSync(log, 'utf8'),
     async stop() {
-      await endServer(server);
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      await endServer(server, home);
+      rmSync(folder, { recursive: true });
     },
   };
 }

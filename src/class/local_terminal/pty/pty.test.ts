@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { canMount, hungFolder } from '../../../../test/peers/bad_disks';
-import { alive } from '../../../../test/peers/processes';
+import { follow } from '../../../../test/peers/processes';
 import { until } from '../../../../test/peers/until';
 import { closeForgottenTerminals, openTerminals } from './open_terminals';
 import { spawnLocalTerminalPty } from './pty';
@@ -181,10 +181,10 @@ test('a terminal that closes hangs up on its jobs, and lets live what is meant t
   const [plain = 0, ...lasting] = [...seen.text.matchAll(/job=(\d+)\./g)].map(([, pid]) => Number(pid));
   pty.write('sleep 98\r');
   await waitFor(/sleep 98\r\n/);
+  const left = follow([plain, ...lasting]);
   pty.kill(false);
   await until(() => expect(seen.exits).toHaveLength(1));
-  await until(() => expect(alive([plain])).toEqual([]));
-  expect(alive(lasting)).toEqual(lasting);
+  await until(() => expect(left()).toEqual(lasting));
   for (const pid of lasting) process.kill(pid);
 });
 
