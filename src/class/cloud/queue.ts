@@ -27,7 +27,7 @@ export function isWaiting(
 }
 
 /** Under which names an account's changes wait: another one's, or those of the account of now. */
-function accountNames(other?: string): [string, string] {
+export function accountNames(other?: string): [string, string] {
   const { owner = '' } = new SyncHistory(requireHandle('store'));
   return other ? [other, other] : ['', owner];
 }

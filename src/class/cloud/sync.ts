@@ -19,8 +19,11 @@ import { readOrder, saveOrder } from './shown_lists';
 import { queueEverything } from './snapshot';
 import { syncedKind, syncedKinds } from './synced_records';
 
-/** So many changes share one write to the disk; then the program beside it gets its turn. */
+/** So many changes share one write to the disk, or fewer when they take longer: every terminal's keys wait for them. */
 const CHANGES_AT_ONCE = 20;
+const TURN_MS = 3;
+/** How far it has got is written down this often, since that takes as long as many changes; the rest may come once more. */
+const NOTE_EVERY_MS = 1000;
 
 type Report = (status: number, done: number, total: number, message: string) => void;
 
@@ -224,14 +227,23 @@ export class RecordSync {
     const { account = '', known, position } = this.history;
     const order = readOrder(account, position);
     const merge = new Merge(changes, known, order);
-    for (let start = 0; start < changes.length; start += CHANGES_AT_ONCE) {
+    let noted = performance.now();
+    for (let taken = 0; taken < changes.length; ) {
       this.requireSameAccount();
-      const batch = changes.slice(start, start + CHANGES_AT_ONCE);
+      const batch: CloudChange[] = [];
+      const end = performance.now() + TURN_MS;
       this.database.transaction(() => {
-        for (const change of batch) onStep(merge.take(change));
+        for (const change of changes.slice(taken, taken + CHANGES_AT_ONCE)) {
+          onStep(merge.take(change));
+          batch.push(change);
+          if (performance.now() > end) break;
+        }
         claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
+        taken += batch.length;
+        if (taken < changes.length && performance.now() < noted + NOTE_EVERY_MS) return;
         saveOrder(account, order);
         this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
+        noted = performance.now();
       });
       await new Promise((turn) => setImmediate(turn));
     }

@@ -1,19 +1,32 @@
 /** What has been done to a record here and not been sent yet, and how it gives way to changes from elsewhere. */
-import { and, eq } from 'drizzle-orm';
+import { and, eq, sql } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { withCompanions } from '../../rules/changed_fields';
+import { madeOnce } from '../database/made_once';
 import { type Change, changeOf, fieldsOf, namedFields } from './changes';
-import { isLegible, isWaiting } from './queue';
+import { accountNames, isLegible, isWaiting, type QueuedChange } from './queue';
 import { findRecord } from './synced_records';
 import { toCloud } from './traveling_form';
 
 /** Whatever the table: groups move under the name of the records that they hold, and no id is used twice. */
 const unsentOf = ({ ExtId }: Change) => and(eq(CloudSync.extId, ExtId), isWaiting());
 
-export function unsentChanges(change: Change): Change[] {
-  const rows = requireHandle('dataSource').select().from(CloudSync).where(unsentOf(change)).all();
-  return rows.filter(isLegible).map(changeOf);
+export const unsentChanges = (change: Change): Change[] => unsentRows(change).map(changeOf);
+
+/** Asked several times for each change that arrives. */
+function unsentRows({ ExtId }: Change): QueuedChange[] {
+  const database = requireHandle('dataSource');
+  const [name, otherName] = accountNames();
+  const find = madeOnce(database, 'unsent changes of a record', () => {
+    const isWaitingHere = isWaiting(CloudSync, [sql.placeholder('name'), sql.placeholder('otherName')]);
+    return database
+      .select()
+      .from(CloudSync)
+      .where(and(eq(CloudSync.extId, sql.placeholder('id')), isWaitingHere))
+      .prepare();
+  });
+  return find.all({ id: ExtId, name, otherName }).filter(isLegible);
 }
 
 function dropUnsent(change: Change): void {
@@ -25,7 +38,7 @@ export function giveWay(change: Change): void {
   if (change.Action === 'delete') dropUnsent(change);
   const database = requireHandle('dataSource');
   const settled = fieldsOf(change);
-  for (const row of database.select().from(CloudSync).where(unsentOf(change)).all().filter(isLegible)) {
+  for (const row of unsentRows(change)) {
     const unsent = changeOf(row);
     const fields = fieldsOf(unsent);
     const left = withCompanions(

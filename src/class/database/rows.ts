@@ -38,11 +38,18 @@ export function updateRow<T extends Entity>(
     return column && isEncryptedText(column) ? name : [];
   });
   const kept = emptied.length > 0 ? unreadableFields(tx, entity, id) : [];
-  const changed = Object.entries(fields).filter(([name]) => !emptied.includes(name) || !kept.includes(name));
-  tx.update(entity)
-    .set({ ...Object.fromEntries(changed), updatedTime: localTime() } as never)
-    .where(eq(entity.id, id))
-    .run();
+  const isChanged = ([name, value]: [string, unknown]) =>
+    value !== undefined && (!emptied.includes(name) || !kept.includes(name));
+  const changed = Object.entries(fields).filter(isChanged);
+  const names = [...changed.map(([name]) => name), 'updatedTime'];
+  const put = madeOnce(tx, `update ${getTableName(entity)} ${names}`, () =>
+    tx
+      .update(entity)
+      .set(Object.fromEntries(names.map((name) => [name, sql.placeholder(name)])) as never)
+      .where(eq(entity.id, sql.placeholder('rowId')))
+      .prepare(),
+  );
+  put.run({ ...Object.fromEntries(changed), updatedTime: localTime(), rowId: id });
 }
 
 /** Saves a whole row. One with the same id is replaced, and keeps only the time it was made. */
