@@ -24,21 +24,18 @@ afterEach(() => vi.unstubAllEnvs());
 /** The button at the lower right of a file dialog. */
 const CLICK_OK = 'mousemove --window WINDOW 862 572 click 1';
 
-/** Waits for a dialog with this title and does to it what `xdotool` is told; the last action closes it. */
-async function answer(title: string, ...actions: string[]): Promise<void> {
+/** Waits for a dialog with this title and does to it what `xdotool` is told, which closes it. */
+async function answer(title: string, action: string, prepare = async () => {}): Promise<void> {
   const find = () =>
     display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '');
   await expect.poll(find).not.toBe('');
   const dialog = (await find()).split('\n').at(-1) ?? '';
   await display.run('xdotool', 'windowactivate', '--sync', dialog);
-  const act = async (action = '') => {
-    await display.run('xdotool', ...action.replace('WINDOW', dialog).split(' '));
-    await display.run('xdotool', 'sleep', '0.3');
-  };
-  for (const action of actions.slice(0, -1)) await act(action);
+  await prepare();
   // On a busy machine a dialog is seen before it takes a key or a click, which then has to come once more.
   const isClosed = async () => {
-    await act(actions.at(-1)).catch(() => {});
+    await display.run('xdotool', ...action.replace('WINDOW', dialog).split(' ')).catch(() => {});
+    await display.run('xdotool', 'sleep', '0.3');
     return !(await find()).split('\n').includes(dialog);
   };
   await expect.poll(isClosed).toBe(true);
@@ -66,7 +63,12 @@ test('the dialog programs of a plain desktop give what was chosen, and nothing w
   const opened = dialogs.open({ title: '选择文件', filters, several: true }, '');
   // Whole, since the dialog completes a name only when it gets round to it.
   await display.run('sh', '-c', `printf %s "${file}" | xclip -selection clipboard >/dev/null 2>&1`);
-  await answer('选择文件', 'key slash', `key ctrl+a ctrl+v ${CLICK_OK}`);
+  // It fetches what it is to paste, and takes other keys and clicks meanwhile. What it selects can be read.
+  const paste = async () => {
+    await display.run('xdotool', ...'key slash ctrl+a ctrl+v sleep 0.3 key ctrl+a sleep 0.3'.split(' '));
+    return display.run('xclip', '-out', '-selection', 'primary').catch(() => '');
+  };
+  await answer('选择文件', CLICK_OK, () => expect.poll(paste).toBe(file));
   expect(await opened).toEqual([file]);
   const cancelled = dialogs.open({ title: '选择文件夹', folders: true }, '');
   await answer('选择文件夹', 'key Escape');
