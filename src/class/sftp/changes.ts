@@ -24,8 +24,9 @@ export async function renameEntry(onServer: OnServer, oldPath: string, newPath: 
   requirePath(oldPath, say('OLD_PATH_MISSING'));
   requirePath(newPath, say('NEW_PATH_MISSING'));
   await onServer(async (files, { place }) => {
-    if (!(await files.findItself(oldPath))) throw new Refusal(say('OLD_NAME_GONE'));
-    if (await files.findItself(newPath)) throw new Refusal(say('NEW_NAME_TAKEN'));
+    const [entry, taken] = await Promise.all([oldPath, newPath].map((path) => files.findItself(path)));
+    if (!entry) throw new Refusal(say('OLD_NAME_GONE'));
+    if (taken) throw new Refusal(say('NEW_NAME_TAKEN'));
     await files.rename(oldPath, newPath);
     await followOnServer(place, oldPath, newPath);
   });

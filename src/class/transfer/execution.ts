@@ -39,10 +39,10 @@ export interface TransferOrder {
    */
   checkTarget(signal: AbortSignal): Promise<void>;
   /**
-   * Called once, when the run is over, also when its end couldn't be stored. `isLate` when its end had to be reported
-   * before that.
+   * Called once, when the run is over, also when its end couldn't be stored. With how it really ended when it had to be
+   * reported before that.
    */
-  settled(isLate: boolean): void;
+  settled(lateEnd?: TransferReport): void;
 }
 
 /** One attempt at one task. */

@@ -196,10 +196,12 @@ export class SftpTransferHistory {
     }
   }
 
-  /** The same for one task, if it is still there. */
-  tellAgain({ taskId, attempt }: TransferIdentity): void {
+  /** The same for one task, if it is still there, and how it ended if the person still wants to know. */
+  tellLate({ taskId, attempt }: TransferIdentity, end: Partial<TransferTask>): void {
     const task = this.tasks.get(taskId);
-    if (task?.attempt === attempt) this.save({ tasks: [{ ...task, updatedAt: Date.now() }] });
+    if (task?.attempt !== attempt) return;
+    const isAsked = task.state === 'unknown' && task.tracking && end.state !== 'unknown';
+    this.save({ tasks: [{ ...task, ...(isAsked && end), updatedAt: Date.now() }] });
   }
 
   /** Forgets what has ended; touches no file. */

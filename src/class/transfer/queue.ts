@@ -92,11 +92,11 @@ export class TransferQueue {
         this.history().update({ sourceId, taskId, attempt }, change);
         if (change.state === 'paused') rest();
       },
-      settled: (isLate) => {
+      settled: (lateEnd) => {
         this.entries.delete(taskId);
         this.claims.release([claim]);
         sayDone();
-        if (isLate) this.history().tellAgain({ sourceId, taskId, attempt });
+        if (lateEnd) this.history().tellLate({ sourceId, taskId, attempt }, lateEnd);
         if (execution.isCutOff) this.onCutOff({ sourceId, taskId, attempt }, connection.id);
       },
     };

@@ -7,8 +7,10 @@ import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
 import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
 
-/** For a pause, until nothing moves any more, and for a cancel, until all is closed. */
+/** For a pause, until nothing moves any more, and for what ends with its connection, until all is closed. */
 const STOP_LIMIT_MS = 2000;
+/** The same for a cancel by a person, who only wants to know: a far server closes and tidies up for some seconds. */
+const CANCEL_LIMIT_MS = 10_000;
 /** Each report is stored and drawn. */
 const REPORT_EVERY_MS = 400;
 /** On the slowest lines pieces arrive more than a second apart. */
@@ -81,10 +83,8 @@ export abstract class RunningTransfer implements TransferExecution {
     this.isPausing = true;
     try {
       const end = performance.now() + STOP_LIMIT_MS;
-      while (this.moving > 0) {
-        if (performance.now() > end) throw new SftpTransferError('SFTP_TRANSFER_TIMEOUT');
-        await wait(10);
-      }
+      // What is on its way over a far or silent line then may still arrive, but nothing follows it.
+      while (this.moving > 0 && performance.now() < end) await wait(10);
       if (this.isFinal || this.signal.aborted || !this.isPausing) throw unsupported();
       this.update({ state: 'paused', completedBytes: this.completedBytes, bytesPerSecond: 0 });
     } catch (error) {
@@ -101,11 +101,12 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   /** One that waits for its turn starts for it, and ends before it has opened anything. */
-  async cancel(code: TransferErrorCode = 'SFTP_TRANSFER_CANCELED'): Promise<void> {
+  async cancel(code?: TransferErrorCode): Promise<void> {
     if (this.isFinal) return;
-    this.stop(code);
-    await Promise.race([this.start(), wait(STOP_LIMIT_MS, undefined, { ref: false })]);
-    if (!this.isFinal) this.finish('SFTP_TRANSFER_TIMEOUT', this.task.phase);
+    this.stop(code ?? 'SFTP_TRANSFER_CANCELED');
+    const limit = code ? STOP_LIMIT_MS : CANCEL_LIMIT_MS;
+    await Promise.race([this.start(), wait(limit, undefined, { ref: false })]);
+    if (!this.isFinal) this.finish(this.endWith('SFTP_TRANSFER_TIMEOUT', this.task.phase));
   }
 
   protected get signal(): AbortSignal {
@@ -191,8 +192,8 @@ export abstract class RunningTransfer implements TransferExecution {
     const elapsed = now - this.lastReport.at;
     if (elapsed < REPORT_EVERY_MS) return;
     const { completedBytes } = this;
-    const bytesPerSecond = Math.round(((completedBytes - this.lastReport.bytes) * 1000) / elapsed);
-    this.update({ completedBytes, bytesPerSecond });
+    const speed = Math.round(((completedBytes - this.lastReport.bytes) * 1000) / elapsed);
+    this.update({ completedBytes, bytesPerSecond: this.task.state === 'paused' ? 0 : speed });
     this.lastReport = { at: now, bytes: completedBytes };
   }
 
@@ -228,10 +229,11 @@ export abstract class RunningTransfer implements TransferExecution {
     this.isOver = true;
     clearTimeout(this.standstill);
     const isLate = this.isFinal;
+    const end = this.endWith(code, 'finished', failedFile);
     try {
-      if (!isLate) this.finish(code, 'finished', failedFile);
+      if (!isLate) this.finish(end);
     } finally {
-      this.order.settled(isLate);
+      this.order.settled(isLate ? end : undefined);
     }
   }
 
@@ -252,16 +254,23 @@ export abstract class RunningTransfer implements TransferExecution {
     return this.signal.aborted ? this.stopCode : code;
   }
 
-  private finish(errorCode: TransferErrorCode | null, phase: TransferPhase, failedFile?: string): void {
+  private endWith(
+    errorCode: TransferErrorCode | null,
+    phase: TransferPhase,
+    failedFile?: string,
+  ): TransferReport {
     const state = errorCode ? (END_STATES[errorCode] ?? 'failed') : 'completed';
     // In a folder that is in use, files are longer or shorter than they were when they were listed.
     const completedBytes = errorCode ? this.completedBytes : (this.task.totalBytes ?? this.completedBytes);
-    const endedAt = Date.now();
+    const end = { state, phase, endedAt: Date.now(), termId: null, completedBytes, bytesPerSecond: 0 };
+    // After a failure the next attempt takes what this one was to take.
+    const told = errorCode ? {} : { leftOut: this.leftOut.record };
+    return { ...end, errorCode, ...told, ...(failedFile !== undefined && { failedFile }) };
+  }
+
+  private finish(end: TransferReport): void {
     try {
-      const end = { state, phase, endedAt, termId: null, completedBytes, bytesPerSecond: 0, errorCode };
-      // After a failure the next attempt takes what this one was to take.
-      const told = errorCode ? {} : { leftOut: this.leftOut.record };
-      this.update({ ...end, ...told, ...(failedFile !== undefined && { failedFile }) });
+      this.update(end);
     } finally {
       this.isFinal = true;
     }

@@ -202,6 +202,26 @@ test('a paused download keeps its target to itself; canceled, it can be tried ag
   expect(readFileSync(join(local, 'file'), 'utf8')).toBe('theirs');
 });
 
+test('while the server stands still a transfer can rest, and how a canceled one ended is told once it is known', async () => {
+  const [theirs = ''] = write(remote, { file: '' });
+  truncateSync(theirs, 2 ** 32);
+  await transfers().batches.download(session.id, local, [theirs]);
+  await until(() => expect(tasks()).toMatchObject([{ capabilities: { pause: true } }]));
+  const [task] = tasks();
+  server.freeze();
+  try {
+    expect(await transfers().control.control({ ...task, action: 'pause' })).toMatchObject({
+      state: 'paused',
+      bytesPerSecond: 0,
+    });
+    transfers().queue.cancel(session.id, 'download');
+    await until(() => expect(tasks()).toMatchObject([{ state: 'unknown' }]));
+  } finally {
+    server.thaw();
+  }
+  await until(() => expect(tasks()).toMatchObject([{ state: 'canceled', capabilities: { retry: true } }]));
+});
+
 test('what a folder left behind stands in its task, and a retry asks and takes only that', async () => {
   const source = join(remote, 'folder');
   mkdirSync(source);

@@ -41,7 +41,8 @@ export async function readListing(
 /** In the server's order, some at a time. */
 export async function* readEntries(files: RemoteFiles, path: string): AsyncGenerator<RemoteFileEntry[]> {
   const directory = await files.openDirectory(path);
-  const asked = [files.readDirectory(directory)];
+  // The end of a small one comes right behind its entries.
+  const asked = [files.readDirectory(directory), files.readDirectory(directory)];
   let memory = 0;
   try {
     for (let found = await asked.shift(); found; found = await asked.shift()) {
@@ -52,7 +53,8 @@ export async function* readEntries(files: RemoteFiles, path: string): AsyncGener
     }
   } finally {
     await Promise.allSettled(asked);
-    await files.close(directory);
+    // All has been read, and a far server would answer late.
+    files.close(directory).catch(() => {});
   }
 }
 

@@ -13,6 +13,7 @@ interface Version {
 
 export interface LiveTask extends Version {
   taskId: string;
+  state: string;
 }
 
 /** The newest that is known of a task. A removed one keeps its own, so that late news don't bring it back. */
@@ -189,6 +190,8 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     if (lead > 0 || (lead === 0 && !isListed)) return;
     const { attempt, sequence } = task;
     const told = Math.max(revision, mark?.revision ?? -1);
+    // What couldn't be done with a running one says nothing about how it has ended.
+    if (this.tasks.get(task.taskId)?.state !== task.state) this.state.taskErrors.delete(task.taskId);
     this.marks.set(task.taskId, { attempt, sequence, revision: told, removed: false });
     this.tasks.set(task.taskId, task);
   }
