@@ -1,7 +1,7 @@
-import { getTableName } from 'drizzle-orm';
+import { listName, type Places } from '../ordered_tree/places';
 import type { Change, CloudChange } from './changes';
 import { namedId } from './synced_kind';
-import { type SyncedTable, syncedKind, syncedKinds } from './synced_records';
+import { syncedKind, syncedKinds } from './synced_records';
 
 /**
  * The lists that people put in order, as the changes of the cloud alone have made them. A move counts its place in the
@@ -44,16 +44,16 @@ export class ListOrder {
     const value = JSON.parse(Value);
     // Groups of hosts move under the name of the hosts.
     const isHostGroup = TableName === 'terminal' && Action === 'move' && value.type === 'group';
-    const table = isHostGroup ? 'terminal_group' : TableName;
-    if (!syncedKind(table)?.places) return;
+    const places = syncedKind(isHostGroup ? 'terminal_group' : TableName)?.places;
+    if (!places) return;
     if (Action === 'delete') this.remove(ExtId);
     else if (Action === 'move') {
       const { targetGroupId, targetSort, newParentId, newIndex } = value;
-      const list = this.listIn(table, targetGroupId ?? newParentId);
+      const list = this.listIn(places, targetGroupId ?? newParentId);
       // Hosts and their groups count from 0, with the end for what doesn't exist; the other trees count from 1.
       this.put(ExtId, list, targetSort ?? Math.max(newIndex - 1, 0));
     } else if (Action === 'insert' || 'groupId' in value || 'parentId' in value) {
-      const list = this.listIn(table, value.groupId ?? value.parentId);
+      const list = this.listIn(places, value.groupId ?? value.parentId);
       if (this.listOf.get(ExtId) !== list) this.put(ExtId, list);
     }
   }
@@ -75,22 +75,17 @@ export class ListOrder {
   /** What has stood in a group goes to the top. */
   private remove(id: string): void {
     this.takeOut(id);
-    for (const [table] of syncedKinds) {
-      const list = listName(table, id);
-      for (const member of [...(this.lists.get(list) ?? [])]) this.put(member, listName(table, ''));
-      this.lists.delete(list);
+    for (const [, { places }] of syncedKinds) {
+      const members = places && this.lists.get(listName(places, id));
+      if (!members) continue;
+      this.lists.delete(listName(places, id));
+      for (const member of members) this.put(member, listName(places, ''));
     }
   }
 
   /** A group that is gone is the top. */
-  private listIn(table: string, group: string | null | undefined): string {
+  private listIn(places: Places, group: string | null | undefined): string {
     const id = namedId(group);
-    return listName(table as SyncedTable, this.listOf.has(id) ? id : '');
+    return listName(places, this.listOf.has(id) ? id : '');
   }
-}
-
-/** Records and groups that stand mixed have one list. */
-export function listName(table: SyncedTable, group: string): string {
-  const places = syncedKind(table)?.places;
-  return places ? `${getTableName(places.rows)}/${group}` : '';
 }

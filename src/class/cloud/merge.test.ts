@@ -195,36 +195,72 @@ test('the whole record of an earlier version takes back nothing that is still to
   });
 });
 
-test('lists stand in one order everywhere, though one device has tidied up and both have added to them', async () => {
-  const add = (id: string) => () => {
-    addHost(server(id), id);
-    addGroup(null, id, `group ${id}`);
-    addCommand({ name: id, value: 'ls' }, `command ${id}`);
-  };
-  const order = () => {
+/** Hosts, groups of hosts, and commands among their groups, each list in its order. */
+const lists = (one: Installation) =>
+  one.do(() => {
     const database = requireHandle('dataSource');
     const hosts = database.select().from(Terminal).orderBy(Terminal.sort).all();
     const groups = database.select().from(TermGroup).orderBy(TermGroup.sort).all();
     return [hosts, groups, commandTree.tree()].map((list) => list.map(({ id }) => id));
-  };
-  for (const id of ['a', 'b', 'c', 'd']) office.do(add(id));
+  });
+
+const addToLists = (id: string) => {
+  addHost(server(id), id);
+  addGroup(null, id, `group ${id}`);
+  addCommand({ name: id, value: 'ls' }, `command ${id}`);
+};
+
+function moveInLists(id: string, place: number): void {
+  moveHost(id, null, place);
+  moveGroup(`group ${id}`, null, place);
+  commandTree.move(`command ${id}`, 'command', '', place + 1);
+}
+
+test('lists stand in one order everywhere, though one device has tidied up and both have added to them', async () => {
+  for (const id of ['a', 'b', 'c', 'd']) office.do(() => addToLists(id));
   await syncAll();
   office.do(() => {
     // The first is moved again, after another one has taken its place by it.
-    for (const [id, place] of [
-      ['a', 3],
-      ['b', 1],
-      ['a', 0],
-    ] as const) {
-      moveHost(id, null, place);
-      moveGroup(`group ${id}`, null, place);
-      commandTree.move(`command ${id}`, 'command', '', place + 1);
-    }
+    moveInLists('a', 3);
+    moveInLists('b', 1);
+    moveInLists('a', 0);
+    addToLists('office');
   });
-  office.do(add('office'));
-  laptop.do(add('laptop'));
+  laptop.do(() => addToLists('laptop'));
   await syncAll();
-  expect(laptop.do(order)).toEqual(office.do(order));
+  expect(lists(laptop)).toEqual(lists(office));
+});
+
+test('what was sorted before the first sync arrives in its order', async () => {
+  office.do(() => {
+    requireHandle('store').set('cloud.sync.initialized', 0);
+    for (const id of ['a', 'b', 'c', 'd']) addToLists(id);
+    commandTree.addGroup('', 'daily', 'folder');
+    change('b', { proxyType: 2, jumpId: 'd' });
+    moveInLists('c', 0);
+    moveInLists('d', 2);
+  });
+  const sorted = lists(office);
+  await syncAll();
+  expect(lists(laptop)).toEqual(sorted);
+  expect(lists(office)).toEqual(sorted);
+});
+
+test('a place among the records of two accounts is the right one where there is only one of them', async () => {
+  for (const id of ['a', 'b']) office.do(() => addToLists(id));
+  await office.push();
+  office.signOut();
+  laptop.signOut();
+  await office.signIn('bob');
+  await laptop.signIn('bob');
+  for (const id of ['c', 'd', 'e']) office.do(() => addToLists(id));
+  office.do(() => moveInLists('e', 2));
+  await syncAll();
+  expect(lists(laptop)[0]).toEqual(['e', 'c', 'd']);
+  laptop.do(() => moveInLists('d', 0));
+  await syncAll();
+  expect(lists(office)[0]).toEqual(['a', 'b', 'd', 'e', 'c']);
+  for (const [at, list] of lists(office).entries()) expect(list.slice(2)).toEqual(lists(laptop)[at]);
 });
 
 test('a host arrives though the group and the proxy that it began with are gone again', async () => {

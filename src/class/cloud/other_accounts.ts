@@ -6,6 +6,7 @@ import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import { queueChange } from './queue';
 import { isForeign, noteOwner } from './record_owners';
+import { queueOrder } from './shown_lists';
 import { syncedKind, syncedKinds } from './synced_records';
 
 /** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
@@ -38,6 +39,7 @@ export function takeForeignRecords(): void {
         if (foreign.has(record.id)) queueChange(tx, table, 'insert', record);
       }
     }
+    queueOrder(tx);
   });
 }
 

@@ -8,6 +8,7 @@ import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
+import { listsOf, type Places } from '../ordered_tree/places';
 
 /** Earlier releases have noted records of another account without saying of which. */
 const UNNAMED = 'unnamed';
@@ -25,6 +26,18 @@ export function ownerOf(tx: Transaction, id: string): string | undefined {
   );
   const note = find.get({ id });
   return note && (note.account || UNNAMED);
+}
+
+/**
+ * How many records of other accounts stand ahead of one that has been moved. The devices of its own account lack them,
+ * and count without them.
+ */
+export function countForeignAhead(tx: Transaction, places: Places, id: string): number {
+  if (!tx.select({ id: CloudSyncNote.id }).from(CloudSyncNote).where(isForeign).limit(1).get()) return 0;
+  const lists = listsOf(tx, places).map((list) => list.map(({ record }) => record));
+  const list = lists.find((ids) => ids.includes(id)) ?? [];
+  const owner = ownerOf(tx, id);
+  return list.slice(0, list.indexOf(id)).filter((other) => ownerOf(tx, other) !== owner).length;
 }
 
 export function noteOwner(tx: Transaction, tableName: string, extId: string, account: string): void {

@@ -1,41 +1,38 @@
-/** How the lists that a person sees here follow those of the cloud. */
-import { and, eq, getTableName, sql } from 'drizzle-orm';
+/** How the lists that a person sees here follow those of the cloud, and how those learn of the ones here. */
+import { and, eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
+import { listName, listsOf, numberRows, type Place } from '../ordered_tree/places';
+import { LAST_POSITION } from '../ordered_tree/tree';
 import { changeOf } from './changes';
+import { SyncHistory } from './history';
 import { ListOrder } from './list_order';
-import { isLegible, queuedChanges } from './queue';
+import { isLegible, queueChange, queuedChanges } from './queue';
 import { ownerOf } from './record_owners';
-import { namedId, type Places } from './synced_kind';
-import { syncedKinds } from './synced_records';
+import { findRecord, type SyncedTable, syncedKinds } from './synced_records';
 
-interface Row {
-  /** Of the row that holds the place. */
-  id: string;
-  record: string;
-  sort: number;
-}
+const allPlaces = () => [...new Set(syncedKinds.flatMap(([, { places }]) => places ?? []))];
 
 const orderOf = (account: string) => and(eq(CloudSyncNote.kind, 'order'), eq(CloudSyncNote.account, account));
 
 /** Earlier versions have kept none: then the lists are taken as they are seen here. */
-export function readOrder(account: string, position: number): ListOrder {
+export function readOrder({ account = '', position }: SyncHistory): ListOrder {
   const database = requireHandle('dataSource');
   const note = database.select().from(CloudSyncNote).where(orderOf(account)).get();
   if (note && isLegible(note)) return new ListOrder(JSON.parse(note.value), note.serverSeq);
   if (position === 0) return new ListOrder([], 0);
   const lists = allPlaces().flatMap((places) =>
-    shownLists(database, places).map(([name, rows]): [string, string[]] => [
-      name,
-      rows.map(({ record }) => record).filter((id) => ownerOf(database, id) === undefined),
+    listsOf(database, places).map((list): [string, string[]] => [
+      listName(places, list[0]?.holder ?? ''),
+      list.map(({ record }) => record).filter((id) => ownerOf(database, id) === undefined),
     ]),
   );
   return new ListOrder(lists, position);
 }
 
-export function saveOrder(account: string, order: ListOrder): void {
+export function saveOrder({ account = '' }: SyncHistory, order: ListOrder): void {
   const database = requireHandle('dataSource');
   database.delete(CloudSyncNote).where(orderOf(account)).run();
   insertRow(database, CloudSyncNote, {
@@ -46,44 +43,65 @@ export function saveOrder(account: string, order: ListOrder): void {
 
 /** Shows the lists of the cloud, changed by what is still to be sent. */
 export function showOrder(order: ListOrder): void {
-  const lists = order.after(queuedChanges().map(changeOf)).entries();
-  const ranks = new Map(lists.flatMap(([, ids]) => ids).map((id, rank) => [id, rank]));
+  const ranks = rankRecords(order);
   requireHandle('dataSource').transaction((tx) => {
     for (const places of allPlaces()) {
-      const moved = shownLists(tx, places).flatMap(([, rows]) => moveKnown(rows, ranks));
-      if (moved.length > 0) numberRows(tx, places, moved);
+      for (const list of listsOf(tx, places)) {
+        const ids = sortKnown(list, ranks).map(({ id }) => id);
+        if (list.some(({ id, sort }, at) => id !== ids[at] || sort !== at + 1))
+          numberRows(tx, places.rows, ids);
+      }
     }
   });
 }
 
+/** All records that the account has, or will have once everything is sent. */
+function rankRecords(order: ListOrder): Map<string, number> {
+  const lists = order.after(queuedChanges().map(changeOf)).entries();
+  return new Map(lists.flatMap(([, ids]) => ids).map((id, rank) => [id, rank]));
+}
+
 /** What the account doesn't know, since it is another one's, keeps its place. */
-function moveKnown(rows: Row[], ranks: Map<string, number>): [id: string, sort: number][] {
-  const rankOf = ({ record }: Row) => ranks.get(record) ?? -1;
-  const known = rows.filter((row) => rankOf(row) >= 0).toSorted((one, other) => rankOf(one) - rankOf(other));
+function sortKnown(list: Place[], ranks: Map<string, number>): Place[] {
+  const rankOf = ({ record }: Place) => ranks.get(record) ?? -1;
+  const known = list
+    .filter((place) => rankOf(place) >= 0)
+    .toSorted((one, other) => rankOf(one) - rankOf(other));
   const next = known.values();
-  const shown = rows.map((row) => (rankOf(row) >= 0 ? (next.next().value ?? row) : row));
-  return shown.flatMap(({ id, sort }, at) => (sort === at + 1 ? [] : [[id, at + 1]]));
+  return list.map((place) => (rankOf(place) >= 0 ? (next.next().value ?? place) : place));
 }
 
-const allPlaces = () => [...new Set(syncedKinds.flatMap(([, { places }]) => places ?? []))];
-
-function shownLists(tx: Transaction, { rows, record, holder }: Places): [name: string, rows: Row[]][] {
-  const saved = tx
-    .select({ id: rows.id, record, holder, sort: rows.sort })
-    .from(rows)
-    .orderBy(rows.sort, sql`${rows}.rowid`)
-    .all() as (Row & { holder: string | null })[];
-  const lists = new Map<string, Row[]>();
-  for (const row of saved) {
-    const name = `${getTableName(rows)}/${namedId(row.holder)}`;
-    const list = lists.get(name);
-    if (list) list.push(row);
-    else lists.set(name, [row]);
+/**
+ * Records that have been queued whole come last in the lists of others, in the order in which they refer to each other.
+ * Whatever that puts ahead of its place, and all that follows it here, goes last once more.
+ */
+export function queueOrder(tx: Transaction): void {
+  const ranks = rankRecords(readOrder(new SyncHistory(requireHandle('store'))));
+  for (const list of allPlaces().flatMap((places) => listsOf(tx, places))) {
+    const known = list.filter(({ record }) => ranks.has(record));
+    const rankAt = (at: number) => ranks.get(known[at]?.record ?? '') ?? -1;
+    const start = known.findIndex((_, at) => rankAt(at) < rankAt(at - 1));
+    for (const place of start < 0 ? [] : known.slice(start)) queueLast(tx, place);
   }
-  return [...lists];
 }
 
-function numberRows(tx: Transaction, { rows }: Places, numbers: [id: string, sort: number][]): void {
-  const places = sql`json_each(${JSON.stringify(Object.fromEntries(numbers))}) AS place`;
-  tx.run(sql`UPDATE ${rows} SET sort = place.value FROM ${places} WHERE ${rows.id} = place.key`);
+/** Groups move under the name of what they hold. */
+const MOVES: { [Table in SyncedTable]?: [table: SyncedTable, type: string] } = {
+  terminal: ['terminal', 'terminal'],
+  terminal_group: ['terminal', 'group'],
+  command: ['command', 'command'],
+  command_group: ['command', 'group'],
+  ftp_connection: ['ftp_connection', 'ftp'],
+  ftp_group: ['ftp_connection', 'group'],
+};
+
+function queueLast(tx: Transaction, { record: id, holder }: Place): void {
+  const saved = findRecord(id);
+  const [table, type] = (saved && MOVES[saved.table]) ?? [];
+  if (!table) return;
+  const place =
+    table === 'terminal'
+      ? { targetGroupId: holder, targetSort: LAST_POSITION }
+      : { entityId: id, newParentId: holder ?? '', newIndex: LAST_POSITION };
+  queueChange(tx, table, 'move', { id, type, ...place });
 }

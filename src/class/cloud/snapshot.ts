@@ -1,5 +1,6 @@
 import { requireHandle } from '../../common/common';
 import { queueChange } from './queue';
+import { queueOrder } from './shown_lists';
 import { syncedKinds } from './synced_records';
 
 const INITIALIZED = 'cloud.sync.initialized';
@@ -15,6 +16,7 @@ export function queueEverything(): void {
     for (const [table, { list }] of syncedKinds) {
       for (const record of list?.(tx) ?? []) queueChange(tx, table, 'insert', record);
     }
+    queueOrder(tx);
   });
   store.set(INITIALIZED, 1);
 }

@@ -224,9 +224,8 @@ export class RecordSync {
   }
 
   private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
-    const { account = '', known, position } = this.history;
-    const order = readOrder(account, position);
-    const merge = new Merge(changes, known, order);
+    const order = readOrder(this.history);
+    const merge = new Merge(changes, this.history.known, order);
     let noted = performance.now();
     for (let taken = 0; taken < changes.length; ) {
       this.requireSameAccount();
@@ -241,7 +240,7 @@ export class RecordSync {
         claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
         taken += batch.length;
         if (taken < changes.length && performance.now() < noted + NOTE_EVERY_MS) return;
-        saveOrder(account, order);
+        saveOrder(this.history, order);
         this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
         noted = performance.now();
       });

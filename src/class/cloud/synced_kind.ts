@@ -1,8 +1,9 @@
 import { eq } from 'drizzle-orm';
-import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
 import type { Entity } from '../database/rows';
+import type { Places } from '../ordered_tree/places';
 import { parentsFirst } from '../parents_first';
 import type { SyncAction } from './queue';
 
@@ -28,14 +29,6 @@ export interface SyncedKind {
   };
   /** Runs once all changes of a sync are in place. */
   settle?(): void;
-}
-
-/** The rows that say where in its list each record stands. */
-export interface Places {
-  rows: SQLiteTable & { id: SQLiteColumn; sort: SQLiteColumn };
-  record: SQLiteColumn;
-  /** The group whose list it is. */
-  holder: SQLiteColumn;
 }
 
 /** The value has come from one of our own programs; each function checks what it stores. */

@@ -6,13 +6,14 @@ import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { HostGroup } from '../../types/saved_host';
 import { addQueue, queueDeletions, queueUpdate } from '../cloud/queue';
+import { countForeignAhead } from '../cloud/record_owners';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { LAST_POSITION } from '../ordered_tree/tree';
 import { forgetDeletedHosts } from './forget';
 import { hangGroup, subtreeIds } from './group_tree';
 import { queueHostDeletions } from './jump_hosts';
-import { groupsOf, hostsOf, nextSort, placeInList, renumberList } from './order';
+import { groupPlaces, groupsOf, hostsOf, nextSort, placeInList, renumberList } from './order';
 
 export type HostGroupWithParent = HostGroup & { parent: HostGroup | null };
 
@@ -103,13 +104,17 @@ export function moveGroup(
   requireHandle('dataSource').transaction((tx) => {
     const from = readGroup(tx, id).parent?.id ?? null;
     const to = restore ? groupOrTop(tx, targetGroupId) : targetGroupId || null;
+    // The order of the list comes from elsewhere as a whole.
+    if (restore && to === from) return;
     if (to !== from) {
       if (to !== null && !findRow(tx, TermGroup, to)) throw new Refusal(say('PARENT_GROUP_GONE'));
       hangGroup(tx, id, to);
     }
     placeInList(tx, groupsOf(to), id, targetSort);
     if (to !== from) renumberList(tx, groupsOf(from));
-    if (!restore) addQueue('terminal', 'move', { id, targetGroupId, targetSort, type: 'group' }, tx);
+    if (restore) return;
+    const sort = targetSort - countForeignAhead(tx, groupPlaces, id);
+    addQueue('terminal', 'move', { id, targetGroupId, targetSort: sort, type: 'group' }, tx);
   });
 }
 

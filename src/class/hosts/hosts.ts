@@ -6,6 +6,7 @@ import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { addQueue, queueUpdate } from '../cloud/queue';
+import { countForeignAhead } from '../cloud/record_owners';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { LAST_POSITION } from '../ordered_tree/tree';
@@ -13,7 +14,7 @@ import { forgetDeletedHosts } from './forget';
 import { groupOrTop, readGroup, toGroup } from './groups';
 import { checkLogin, checkRoute, requireAddress } from './host_checks';
 import { queueHostDeletions, usersOfJumpHost } from './jump_hosts';
-import { hostsOf, nextSort, placeInList, renumberList } from './order';
+import { hostPlaces, hostsOf, nextSort, placeInList, renumberList } from './order';
 
 const DEFAULT_ICON = 'server';
 
@@ -106,13 +107,17 @@ export function moveHost(
   requireHandle('dataSource').transaction((tx) => {
     const from = readHost(tx, id).group?.id ?? null;
     const to = restore ? groupOrTop(tx, targetGroupId) : namedGroup(targetGroupId);
+    // The order of the list comes from elsewhere as a whole.
+    if (restore && to === from) return;
     if (to !== from) {
       if (to !== null) readGroup(tx, to);
       updateRow(tx, Terminal, id, { groupId: to });
       renumberList(tx, hostsOf(from));
     }
     placeInList(tx, hostsOf(to), id, targetSort);
-    if (!restore) addQueue('terminal', 'move', { id, targetGroupId, targetSort, type: 'terminal' }, tx);
+    if (restore) return;
+    const sort = targetSort - countForeignAhead(tx, hostPlaces, id);
+    addQueue('terminal', 'move', { id, targetGroupId, targetSort: sort, type: 'terminal' }, tx);
   });
 }
 

@@ -8,8 +8,8 @@ import type { HostGroup, HostGroupNode, HostTree, ListedHost } from '../../types
 import { madeOnce } from '../database/made_once';
 import type { AppDatabase } from '../database/open';
 import { rawRows } from '../database/rows';
+import { inOrder } from '../ordered_tree/places';
 import { toGroup } from './groups';
-import { inOrder } from './order';
 
 /** Some 2 ms of work, for which a typed key may have to wait. */
 const READ_AT_ONCE = 200;

@@ -1,12 +1,13 @@
 /** The lists that people put in order: the hosts of one group, and the groups of one parent. */
-import { eq, isNull, max, sql } from 'drizzle-orm';
-import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
+import { eq, isNull, max } from 'drizzle-orm';
+import type { SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import type { Transaction } from '../database/open';
+import { inOrder, numberRows, type Places, type SortedTable } from '../ordered_tree/places';
 
 interface OrderedList {
-  table: SQLiteTable & { id: SQLiteColumn; sort: SQLiteColumn };
+  table: SortedTable;
   holder: SQLiteColumn;
   /** Null is the top level. */
   holderId: string | null;
@@ -24,8 +25,8 @@ export const groupsOf = (parentId: string | null): OrderedList => ({
   holderId: parentId,
 });
 
-/** Ascending, and rows of equal number in the order they were made. */
-export const inOrder = (table: OrderedList['table']) => [table.sort, sql`${table}.rowid`];
+export const hostPlaces: Places = { rows: Terminal, record: Terminal.id, holder: Terminal.groupId };
+export const groupPlaces: Places = { rows: TermGroup, record: TermGroup.id, holder: TermGroup.parentId };
 
 export function nextSort(tx: Transaction, list: OrderedList): number {
   const last = tx
@@ -60,12 +61,4 @@ function memberIds(tx: Transaction, list: OrderedList): string[] {
     .where(isMember(list))
     .orderBy(...inOrder(table));
   return rows.all().map((row) => String(row.id));
-}
-
-/** One statement, however long the list. */
-function numberRows(tx: Transaction, table: OrderedList['table'], ids: string[]): void {
-  const places = sql`json_each(${JSON.stringify(ids)}) AS place`;
-  tx.run(
-    sql`UPDATE ${table} SET sort = place.key + 1 FROM ${places} WHERE ${table.id} = place.value AND ${table.sort} <> place.key + 1`,
-  );
 }

@@ -9,6 +9,7 @@ import { parentsFirst } from '../parents_first';
 import { addCredential, type CredentialDeletion, deleteCredential, updateCredential } from './credentials';
 import { addGroup, deleteGroup, moveContents, moveGroup, renameGroup } from './groups';
 import { addHost, deleteHost, moveHost, noteSuccessor, updateHost } from './hosts';
+import { groupPlaces, hostPlaces } from './order';
 
 interface GroupFields {
   name: string;
@@ -23,7 +24,7 @@ interface Move {
 
 export const syncedHosts: SyncedKind = {
   entity: Terminal,
-  places: { rows: Terminal, record: Terminal.id, holder: Terminal.groupId },
+  places: hostPlaces,
   list(tx) {
     const hosts = tx.select().from(Terminal).all();
     const placed = hosts.map((host) => ({ ...host, groupId: host.groupId ?? '0' }));
@@ -59,7 +60,7 @@ export const syncedHosts: SyncedKind = {
 
 export const syncedHostGroups: SyncedKind = {
   entity: TermGroup,
-  places: { rows: TermGroup, record: TermGroup.id, holder: TermGroup.parentId },
+  places: groupPlaces,
   list: parentGroupsFirst(TermGroup),
   doubles: {
     identity: ({ name, parentId }: GroupFields) => [name, namedId(parentId)],

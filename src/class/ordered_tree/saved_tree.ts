@@ -6,10 +6,11 @@ import { say } from '../../common/say';
 import type { groupTable, positionTable } from '../../entity/positions';
 import type { GroupNode, SavedGroup, TreeNode } from '../../types/ordered_tree';
 import { addQueue, queueDeletions, queueUpdate } from '../cloud/queue';
-import type { Places } from '../cloud/synced_kind';
+import { countForeignAhead } from '../cloud/record_owners';
 import type { SyncedTable } from '../cloud/synced_records';
 import type { Transaction } from '../database/open';
 import { type Entity, findRow, saveRow, updateRow } from '../database/rows';
+import type { Places } from './places';
 import { Positions } from './positions';
 import { buildTree, LAST_POSITION, openRing, requireOutside, subtreeIds } from './tree';
 
@@ -160,6 +161,8 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
     requireHandle('dataSource').transaction((tx) => {
       const newParentId = restore ? this.groupOrTop(tx, target) : target;
       const position = this.positions.get(tx, type, entityId);
+      // The order of the list comes from elsewhere as a whole.
+      if (restore && newParentId === position.parentId) return;
       if (type === 'group') this.checkParent(tx, entityId, newParentId);
       else if (newParentId !== '') this.readGroup(tx, newParentId);
       const newIndex = this.positions.move(tx, position, newParentId, wanted);
@@ -168,9 +171,10 @@ export class SavedTree<Type extends string, Saved extends { id: string }> {
         if (type === 'group') updateRow(tx, groups, entityId, { parentId: newParentId });
         else updateRow<Entity>(tx, records, entityId, { groupId: newParentId } as object);
       }
-      if (!restore) {
-        addQueue(synced.records, 'move', { id: entityId, entityId, type, newParentId, newIndex }, tx);
-      }
+      if (restore) return;
+      const index = newIndex - countForeignAhead(tx, this.places, entityId);
+      const change = { id: entityId, entityId, type, newParentId, newIndex: index };
+      addQueue(synced.records, 'move', change, tx);
     });
   }
 
