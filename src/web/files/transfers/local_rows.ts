@@ -3,71 +3,92 @@ import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { formatByteSize } from '../../widgets/format_byte_size';
 import type { TransferActionKey } from './transfer_client';
-import {
-  type AffectedItem,
-  groupOf,
-  type RetainedFile,
-  type RowSurroundings,
-  rowActions,
-  type TransferTaskRow,
-} from './transfer_rows';
+import { type AffectedItem, type RetainedFile, TaskRow, type TransferTaskRow } from './transfer_rows';
 
 const errorText = (code: string | null | undefined) =>
   code ? codeText('localWorkspace.transfer.errors', code) : null;
 
-/** A copy or a move on this machine, as the shared list draws it. */
-export function localRow(
-  task: LocalTransferTaskView,
-  surroundings: RowSurroundings,
-  offers: (action: TransferActionKey) => boolean,
-): TransferTaskRow {
-  const { state, completedBytes, completedFiles } = task;
-  const isDone = state === 'completed';
-  const missing = countMissing(task);
-  const status = missing > 0 ? 'partial' : state;
-  const isMoving = state === 'running' && !task.pendingConflict;
-  const speed = formatByteSize(task.bytesPerSecond);
-  return {
-    taskId: task.taskId,
-    attempt: task.attempt,
-    createdAt: task.createdAt,
-    group: groupOf(status),
-    status,
-    statusText: missing > 0 ? t('sftpTransfer.doneBut', { count: missing }) : statusText(task),
-    operationLabel: t(`word.${task.operation}`),
-    sourceSummary: task.sourceSummary,
-    targetSummary: task.targetSummary,
-    isDirectory: false,
-    sizeText: isDone ? formatByteSize(completedBytes) : sizeText(task),
-    progress: state === 'running' || state === 'paused' ? progress(task) : null,
-    metricText: isDone ? t('localWorkspace.transfer.completedFiles', { count: completedFiles }) : null,
-    speedText: isMoving ? t('localWorkspace.transfer.speedValue', { speed }) : null,
-    note: state === 'unknown' ? note(task) : null,
+/** A copy or a move on this machine. */
+export class LocalRow extends TaskRow<LocalTransferTaskView, TransferActionKey> implements TransferTaskRow {
+  get status() {
+    return countMissing(this.task) > 0 ? 'partial' : this.task.state;
+  }
+
+  get statusText() {
+    const missing = countMissing(this.task);
+    return missing > 0 ? t('sftpTransfer.doneBut', { count: missing }) : statusText(this.task);
+  }
+
+  get operationLabel() {
+    return t(`word.${this.task.operation}`);
+  }
+
+  get sourceSummary() {
+    return this.task.sourceSummary;
+  }
+
+  get targetSummary() {
+    return this.task.targetSummary;
+  }
+
+  get isDirectory() {
+    return false;
+  }
+
+  private get isDone() {
+    return this.task.state === 'completed';
+  }
+
+  get sizeText() {
+    return this.isDone ? formatByteSize(this.task.completedBytes) : sizeText(this.task);
+  }
+
+  get progress() {
+    const { state } = this.task;
+    return state === 'running' || state === 'paused' ? progress(this.task) : null;
+  }
+
+  get metricText() {
+    const { completedFiles: count } = this.task;
+    return this.isDone ? t('localWorkspace.transfer.completedFiles', { count }) : null;
+  }
+
+  get speedText() {
+    const { state, pendingConflict, bytesPerSecond } = this.task;
+    if (state !== 'running' || pendingConflict) return null;
+    return t('localWorkspace.transfer.speedValue', { speed: formatByteSize(bytesPerSecond) });
+  }
+
+  get note() {
+    return this.task.state === 'unknown' ? note(this.task) : null;
+  }
+
+  get error() {
     // Each that is missing has a reason of its own.
-    error: missing > 0 ? null : errorText(task.errorCode),
-    actionError: errorText(surroundings.errorCode),
-    busy: surroundings.isLocked || surroundings.pending !== undefined,
-    primaryActions: rowActions(
-      [
-        'resolveConflict',
-        'pause',
-        'resume',
-        'retry',
-        'probe',
-        'revealTarget',
-        ...(isDone ? (['clear'] as const) : []),
-      ],
-      offers,
-      surroundings,
-    ),
-    menuActions: rowActions(
-      ['cancel', 'stopTracking', 'revealSource', ...(isDone ? [] : (['clear'] as const))],
-      offers,
-      surroundings,
-    ),
-    affectedItems: affectedItems(task),
-    retainedFiles: retainedFiles(task),
-  };
+    return countMissing(this.task) > 0 ? null : errorText(this.task.errorCode);
+  }
+
+  get actionError() {
+    return errorText(this.surroundings.errorCode);
+  }
+
+  get primaryActions() {
+    const clear = this.isDone ? (['clear'] as const) : [];
+    return this.actions('resolveConflict', 'pause', 'resume', 'retry', 'probe', 'revealTarget', ...clear);
+  }
+
+  get menuActions() {
+    const clear = this.isDone ? [] : (['clear'] as const);
+    return this.actions('cancel', 'stopTracking', 'revealSource', ...clear);
+  }
+
+  get affectedItems() {
+    return affectedItems(this.task);
+  }
+
+  get retainedFiles() {
+    return retainedFiles(this.task);
+  }
 }
 
 /** How many files a task has left out that has done all others; 0 for any other task. */

@@ -3,71 +3,90 @@ import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { formatByteSize } from '../../widgets/format_byte_size';
 import type { RemoteTransferAction } from './remote_transfers';
-import {
-  type AffectedItem,
-  groupOf,
-  type RowSurroundings,
-  rowActions,
-  type TransferTaskRow,
-} from './transfer_rows';
+import { type AffectedItem, TaskRow, type TransferTaskRow } from './transfer_rows';
 
-/** An upload or a download, as the shared list draws it. */
-export function remoteRow(
-  task: TransferTaskDto,
-  surroundings: RowSurroundings,
-  offers: (action: RemoteTransferAction) => boolean,
-): TransferTaskRow {
-  const { state, totalBytes, completedBytes, errorCode } = task;
-  const isDone = state === 'completed';
-  const status = isDone && task.leftOut ? 'partial' : state;
-  const isMoving = task.phase === 'transferring' && (state === 'running' || state === 'paused');
-  return {
-    taskId: task.taskId,
-    attempt: task.attempt,
-    createdAt: task.createdAt,
-    group: groupOf(status),
-    status,
-    get statusText() {
-      return statusText(task);
-    },
-    get operationLabel() {
-      return t(`word.${task.direction}`);
-    },
-    sourceSummary: task.sourcePath,
-    targetSummary: task.targetPath,
-    isDirectory: task.isDirectory === true,
-    get sizeText() {
-      return sizeText(task);
-    },
-    progress: isMoving && totalBytes ? Math.min(100, (completedBytes / totalBytes) * 100) : null,
-    metricText: null,
-    get speedText() {
-      const speed = formatByteSize(task.bytesPerSecond);
-      return isMoving && state === 'running' ? t('localWorkspace.transfer.speedValue', { speed }) : null;
-    },
-    get note() {
-      return note(task);
-    },
-    get error() {
-      return errorCode && state !== 'unknown' ? codeText('sftpTransfer.errors', errorCode) : null;
-    },
-    actionError: surroundings.errorCode ? codeText('sftpTransfer.errors', surroundings.errorCode) : null,
-    busy: surroundings.isLocked || surroundings.pending !== undefined,
-    primaryActions: rowActions(
-      ['pause', 'resume', 'retry', 'revealTarget', ...(isDone ? (['clear'] as const) : [])],
-      offers,
-      surroundings,
-    ),
-    menuActions: rowActions(
-      ['cancel', 'stopTracking', 'revealSource', ...(isDone ? [] : (['clear'] as const))],
-      offers,
-      surroundings,
-    ),
-    get affectedItems() {
-      return [...failedFile(task), ...leftOut(task)];
-    },
-    retainedFiles: [],
-  };
+/** An upload or a download. */
+export class RemoteRow extends TaskRow<TransferTaskDto, RemoteTransferAction> implements TransferTaskRow {
+  get status() {
+    const { state, leftOut } = this.task;
+    return state === 'completed' && leftOut ? 'partial' : state;
+  }
+
+  get statusText() {
+    return statusText(this.task);
+  }
+
+  get operationLabel() {
+    return t(`word.${this.task.direction}`);
+  }
+
+  get sourceSummary() {
+    return this.task.sourcePath;
+  }
+
+  get targetSummary() {
+    return this.task.targetPath;
+  }
+
+  get isDirectory() {
+    return this.task.isDirectory === true;
+  }
+
+  get sizeText() {
+    return sizeText(this.task);
+  }
+
+  private get isMoving() {
+    const { state, phase } = this.task;
+    return phase === 'transferring' && (state === 'running' || state === 'paused');
+  }
+
+  get progress() {
+    const { totalBytes, completedBytes } = this.task;
+    return this.isMoving && totalBytes ? Math.min(100, (completedBytes / totalBytes) * 100) : null;
+  }
+
+  get metricText() {
+    return null;
+  }
+
+  get speedText() {
+    const { state, bytesPerSecond } = this.task;
+    const speed = formatByteSize(bytesPerSecond);
+    return this.isMoving && state === 'running' ? t('localWorkspace.transfer.speedValue', { speed }) : null;
+  }
+
+  get note() {
+    return note(this.task);
+  }
+
+  get error() {
+    const { state, errorCode } = this.task;
+    return errorCode && state !== 'unknown' ? codeText('sftpTransfer.errors', errorCode) : null;
+  }
+
+  get actionError() {
+    const { errorCode } = this.surroundings;
+    return errorCode ? codeText('sftpTransfer.errors', errorCode) : null;
+  }
+
+  get primaryActions() {
+    const clear = this.task.state === 'completed' ? (['clear'] as const) : [];
+    return this.actions('pause', 'resume', 'retry', 'revealTarget', ...clear);
+  }
+
+  get menuActions() {
+    const clear = this.task.state === 'completed' ? [] : (['clear'] as const);
+    return this.actions('cancel', 'stopTracking', 'revealSource', ...clear);
+  }
+
+  get affectedItems() {
+    return [...failedFile(this.task), ...leftOut(this.task)];
+  }
+
+  get retainedFiles() {
+    return [];
+  }
 }
 
 function statusText({ state, phase, tracking, leftOut }: TransferTaskDto): string {

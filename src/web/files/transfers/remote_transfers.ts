@@ -121,12 +121,14 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
   unfinished(): TransferTaskDto[] {
     const newest = new Map<string, TransferTaskDto>();
     for (const task of this.state.tasks) {
-      const target = JSON.stringify([task.direction, task.targetPath]);
+      const target = `${task.direction} ${task.targetPath}`;
       const other = newest.get(target);
       if (!other || other.createdAt <= task.createdAt) newest.set(target, task);
     }
+    const busy = new Set(this.state.pending.keys());
     return [...newest.values()].filter(
-      (task) => (task.state === 'failed' || isTracked(task)) && this.can(task, 'retry'),
+      (task) =>
+        (task.state === 'failed' || isTracked(task)) && !busy.has(task.taskId) && this.offers(task, 'retry'),
     );
   }
 

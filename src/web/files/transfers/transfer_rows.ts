@@ -1,5 +1,5 @@
 import { computed } from 'vue';
-import { locale, t } from '../../locales';
+import { t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import type { LiveTask, TransferActionKey, TransferClient } from './transfer_client';
 
@@ -43,10 +43,7 @@ export interface RetainedFile {
   previous: boolean;
 }
 
-/**
- * A transfer as the shared list draws it. Each panel makes these of its own tasks, all of them for the few that a page
- * shows: texts are made when they are read.
- */
+/** A transfer as the shared list draws it. */
 export interface TransferTaskRow {
   taskId: string;
   attempt: number;
@@ -69,6 +66,8 @@ export interface TransferTaskRow {
   actionError: string | null;
   /** Nothing can be done with it now. */
   busy: boolean;
+  /** Its record can be deleted, at least later. */
+  isClearable: boolean;
   /** As buttons, and in the menu behind "more". */
   primaryActions: TransferRowAction[];
   menuActions: TransferRowAction[];
@@ -85,25 +84,60 @@ export interface RowSurroundings {
   isLocked: boolean;
 }
 
-export function groupOf(status: TransferStatus): TransferGroup {
-  if (status === 'queued' || status === 'running') return 'active';
-  return status === 'failed' || status === 'partial' || status === 'unknown' ? 'attention' : status;
-}
+/**
+ * What all kinds of transfers have in common. Each panel makes these of its own tasks, thousands of them for the few that
+ * a page shows: all is found out when it is read.
+ */
+export abstract class TaskRow<
+  Task extends LiveTask & { createdAt: number },
+  Action extends TransferActionKey,
+> {
+  protected abstract readonly status: TransferStatus;
 
-/** The actions among these that a task offers now. */
-export function rowActions<Action extends TransferActionKey>(
-  keys: Action[],
-  offers: (key: Action) => boolean,
-  { pending, isLocked }: RowSurroundings,
-): TransferRowAction[] {
-  return keys.filter(offers).map((key) => ({
-    key,
-    get label() {
-      return actionLabel(key);
-    },
-    disabled: isLocked || pending !== undefined,
-    pending: pending === key,
-  }));
+  constructor(
+    protected readonly task: Task,
+    protected readonly surroundings: RowSurroundings,
+    private readonly offers: (action: Action | 'clear') => boolean,
+  ) {}
+
+  get taskId() {
+    return this.task.taskId;
+  }
+
+  get attempt() {
+    return this.task.attempt;
+  }
+
+  get createdAt() {
+    return this.task.createdAt;
+  }
+
+  get group(): TransferGroup {
+    const { status } = this;
+    if (status === 'queued' || status === 'running') return 'active';
+    return status === 'failed' || status === 'partial' || status === 'unknown' ? 'attention' : status;
+  }
+
+  get busy() {
+    return this.surroundings.isLocked || this.surroundings.pending !== undefined;
+  }
+
+  get isClearable() {
+    return this.offers('clear');
+  }
+
+  /** Those among them that the task offers now. */
+  protected actions(...keys: Action[]): TransferRowAction[] {
+    const { pending, isLocked } = this.surroundings;
+    return keys.filter(this.offers).map((key) => ({
+      key,
+      get label() {
+        return actionLabel(key);
+      },
+      disabled: isLocked || pending !== undefined,
+      pending: pending === key,
+    }));
+  }
 }
 
 const ACTION_TEXTS = {
@@ -132,23 +166,27 @@ interface RowSource<Task extends LiveTask, Action extends TransferActionKey> {
 export function useTransferRows<Task extends LiveTask, Action extends TransferActionKey>(
   source: RowSource<Task, Action>,
 ) {
-  const made = new WeakMap<Task, { of: string; row: TransferTaskRow }>();
+  const made = new WeakMap<Task, { of: RowSurroundings; row: TransferTaskRow }>();
 
   return computed<TransferTaskRow[]>((before = []) => {
     const state = source.client()?.state;
     if (!state) return before;
+    // Thousands of tasks that are looked up in the state itself would each be watched.
+    const [pending, taskErrors] = [new Map(state.pending), new Map(state.taskErrors)];
     return state.tasks.map((task) => {
-      const surroundings = {
-        pending: state.pending.get(task.taskId),
-        errorCode: state.taskErrors.get(task.taskId),
+      const of = {
+        pending: pending.get(task.taskId),
+        errorCode: taskErrors.get(task.taskId),
         isLocked: source.isLocked(task),
       };
-      const of = JSON.stringify([locale.value, ...Object.values(surroundings)]);
       const known = made.get(task);
-      if (known?.of === of) return known.row;
-      const row = source.build(task, surroundings);
+      if (known && isSame(known.of, of)) return known.row;
+      const row = source.build(task, of);
       made.set(task, { of, row });
       return row;
     });
   });
 }
+
+const isSame = (one: RowSurroundings, other: RowSurroundings) =>
+  one.pending === other.pending && one.errorCode === other.errorCode && one.isLocked === other.isLocked;

@@ -13,39 +13,35 @@ interface SelectableTasks {
 }
 
 const keyOf = ({ taskId, attempt }: TaskIdentity) => `${taskId} ${attempt}`;
-const clearAction = ({ primaryActions, menuActions }: TransferTaskRow) =>
-  [...primaryActions, ...menuActions].find(({ key }) => key === 'clear');
 
 /** The records that are chosen for deletion, on whatever page they stand. */
 export function useTaskSelection({ rows, isDisabled }: SelectableTasks) {
   const chosen = ref<ReadonlySet<string>>(new Set());
 
-  function isSelectable(row: TransferTaskRow): boolean {
-    const clear = clearAction(row);
-    return !isDisabled() && !row.busy && clear !== undefined && !clear.disabled && !clear.pending;
-  }
+  const isSelectable = (row: TransferTaskRow) => !isDisabled() && !row.busy && row.isClearable;
+  const isSelected = (row: TransferTaskRow) => chosen.value.has(keyOf(row));
 
   /** One that started anew, or can't be cleared any more, is not meant. */
   watch(rows, (all) => {
     if (chosen.value.size === 0) return;
-    const left = all.filter((row) => chosen.value.has(keyOf(row)) && clearAction(row)).map(keyOf);
+    const left = all.filter((row) => row.isClearable && isSelected(row)).map(keyOf);
     if (left.length < chosen.value.size) chosen.value = new Set(left);
   });
 
   return {
-    selected: computed(() => rows().filter((row) => chosen.value.has(keyOf(row)))),
+    selected: computed(() => (chosen.value.size > 0 ? rows().filter(isSelected) : [])),
     isSelectable,
-    isSelected: (row: TransferTaskRow) => chosen.value.has(keyOf(row)),
+    isSelected,
     clear(): void {
       chosen.value = new Set();
     },
     /** How the box of several rows stands. */
     stateOf(some: TransferTaskRow[]) {
-      const clearable = some.filter(clearAction);
-      const count = clearable.filter((row) => chosen.value.has(keyOf(row))).length;
+      const hasAny = chosen.value.size > 0 && some.some(isSelected);
+      const hasAll = hasAny && some.every((row) => !row.isClearable || isSelected(row));
       return {
-        modelValue: count > 0 && count === clearable.length,
-        indeterminate: count > 0 && count < clearable.length,
+        modelValue: hasAll,
+        indeterminate: hasAny && !hasAll,
         disabled: !some.some(isSelectable),
       };
     },
