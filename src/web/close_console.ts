@@ -1,3 +1,4 @@
+import { expectChange } from './focus';
 import { t } from './locales';
 import { closeParts, type OpenPart } from './open_parts';
 import { askToConfirm } from './widgets/dialogs/confirm_dialog';
@@ -35,7 +36,9 @@ export function consolePart(
     },
     async finishClose(committed) {
       if (!committed) return true;
+      const beginChange = expectChange();
       const closed = await panelWindow.destroy(key);
+      beginChange();
       if (closed.ok) forget();
       else showErrorToast(closed.error);
       return closed.ok;

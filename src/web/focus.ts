@@ -51,8 +51,10 @@ let blindAt = Number.NEGATIVE_INFINITY;
 
 /** What the person did last: asked for something, looked for it, or wrote into a text or chose one to write into. */
 let lastAct: 'press' | 'look' | 'text' | undefined;
-/** How often they have done any of that. */
+/** How often they have done any of that, but for answers in a dialog, after which what asked goes on. */
 let acts = 0;
+/** What shows now has come long after it was asked for, or by itself. */
+let isUnasked = false;
 /** Where the focus has been, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
 
@@ -61,15 +63,37 @@ export function noteRequest(): void {
   noteAct('press');
 }
 
-function noteAct(act: typeof lastAct): void {
+function noteAct(act: typeof lastAct, target?: EventTarget | null): void {
   lastAct = act;
-  acts += 1;
+  isUnasked = false;
+  if (!(target instanceof Element && target.closest('[role=dialog]'))) acts += 1;
 }
 
 /** Whether what appears now, or comes back, answers the person's last press. */
 export function isAwaited(): boolean {
-  const isNowhere = !document.activeElement || document.activeElement === document.body;
-  return lastAct === 'press' || (isNowhere && lastAct !== 'text');
+  const { activeElement } = document;
+  const isNowhere = !activeElement || activeElement === document.body || !isShown(activeElement);
+  return isNowhere ? lastAct !== 'text' : lastAct === 'press' && !isUnasked;
+}
+
+/** For a change of the page by itself, right before it is made: nothing that shows by it takes the keys. */
+export function changeUnasked(): void {
+  isUnasked = true;
+  // All that follows from the change does so before the next turn.
+  setTimeout(() => {
+    isUnasked = false;
+  });
+}
+
+/**
+ * For a change of the page that takes a while. Called when it is asked for, it gives what to call right before the
+ * change is made: whoever has done something else since keeps the keys there.
+ */
+export function expectChange(): () => void {
+  const asked = acts;
+  return () => {
+    if (acts !== asked) changeUnasked();
+  };
 }
 
 /**
@@ -152,7 +176,7 @@ export function useFocusRules(): void {
     (event) => {
       if (MODIFIERS.has(event.key)) return;
       const act = actOf(event);
-      if (act) noteAct(act);
+      if (act) noteAct(act, event.target);
       if (!isTypedBlind(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -163,8 +187,9 @@ export function useFocusRules(): void {
     window,
     'pointerdown',
     ({ target }) => {
-      if (isText(target)) noteAct('text');
-      else if (target instanceof Element && target.closest(REACHABLE)) noteAct('press');
+      const isReachable = target instanceof Element && target.closest(REACHABLE);
+      if (isText(target) || isShell(target)) noteAct('text', target);
+      else if (isReachable) noteAct('press', target);
       else lastAct = 'press';
     },
     { capture: true },
@@ -196,7 +221,7 @@ export function useFocusRules(): void {
 function actOf(event: KeyboardEvent): typeof lastAct {
   const { key, target, ctrlKey, altKey, metaKey } = event;
   // A shell has a use for every key that the program doesn't keep for itself.
-  if (target instanceof Element && target.closest('.xterm')) {
+  if (isShell(target)) {
     const isAsking = ASKING.has(resolveShortcut(event, 'terminal.session') ?? '') || isQuit(event);
     return isAsking || resolveShortcut(event, 'terminal.container') ? 'press' : 'text';
   }
@@ -222,6 +247,9 @@ function isTypedBlind({ key, target, ctrlKey, altKey, metaKey }: KeyboardEvent):
   blindAt = now;
   return true;
 }
+
+const isShell = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('.xterm') !== null;
 
 function isText(target: EventTarget | null): boolean {
   const isChoice =

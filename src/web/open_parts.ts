@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue';
 import { mayEndProgram, mayEndWork } from './ending_work';
-import { giveFocusBack } from './focus';
+import { expectChange, giveFocusBack } from './focus';
 import { t } from './locales';
 import type { TextPath } from './locales/paths';
 import { showErrorToast } from './widgets/toasts';
@@ -151,6 +151,7 @@ async function closeAll(isMeant: IsMeant, manner: ClosingManner): Promise<boolea
   if (parts.some(({ resourceKey }) => isServerClosing(resourceKey))) return false;
   closing.value = new Set([...closing.value, ...parts]);
   const prepared: OpenPart[] = [];
+  const beginChange = expectChange();
   let closed = false;
   try {
     closed =
@@ -167,6 +168,7 @@ async function closeAll(isMeant: IsMeant, manner: ClosingManner): Promise<boolea
     showErrorToast(t(errors.held));
   }
   closing.value = new Set([...closing.value].filter((part) => !parts.includes(part)));
+  beginChange();
   // A button that was disabled meanwhile has lost it.
   void giveFocusBack();
   return closed;

@@ -2,8 +2,9 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { chownSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
+import { startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { label } from './label';
 import { beginAnew, compose, letTimePass, type Program, startProgram, stopTime } from './program';
@@ -370,4 +371,46 @@ test('the terminal that opens with the program takes the keys, but not from wher
   const last = await begin();
   last.open();
   await terminal.and(page.locator(':focus')).waitFor({ state: 'attached' });
+});
+
+test('what closes late on a slow server leaves the keys where the person has gone meanwhile', async () => {
+  const line = await startSlowLine(server.port, 1_000_000);
+  onTestFinished(() => line.close());
+  for (const name of ['one.txt', 'two.txt']) {
+    writeFileSync(join(server.home, name), '');
+    chownSync(join(server.home, name), statSync(server.home).uid, statSync(server.home).gid);
+  }
+  const host = { ...accessByKey(server), port: line.port, name: '远方', osType: 0, homeDir: server.home };
+  await page.evaluate((saved) => window.terminal.add(saved), host);
+  await openHost('远方');
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
+  await paneWith('tester$').waitFor();
+  const files = page.locator('.sftp-explorer:visible');
+  const tab = (name: string) => files.locator('.editor-tabs li', { hasText: name });
+  for (const name of ['one.txt', 'two.txt']) {
+    await files.getByText(name).first().dblclick();
+    await tab(name).waitFor();
+    await page.locator('.ace_text-input:focus:not([readonly])').waitFor();
+  }
+
+  await page.keyboard.type('mine');
+  await page.keyboard.press('Control+w');
+  line.rest(true);
+  await page.getByRole('dialog').getByRole('button', { name: label('word.save') }).click();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  await paneWith('tester$').click();
+  line.rest(false);
+  await tab('two.txt').waitFor({ state: 'detached' });
+  await run('echo typed-$((6*7))', 'typed-42');
+
+  await page.keyboard.press('Control+Shift+D');
+  await expect.poll(() => paneWith('tester$').count()).toBe(2);
+  line.rest(true);
+  await page.keyboard.press('Control+Shift+W');
+  await files.locator('[data-row-key]', { hasText: 'two.txt' }).click();
+  line.rest(false);
+  await expect.poll(() => paneWith('tester$').count()).toBe(1);
+  await page.keyboard.press('Enter');
+  await tab('two.txt').waitFor();
+  await page.locator('.ace_line:visible', { hasText: 'mine' }).waitFor();
 });

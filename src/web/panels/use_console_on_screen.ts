@@ -1,6 +1,7 @@
 import { promiseTimeout, useMutationObserver } from '@vueuse/core';
 import { nextTick, type Ref, ref, watch } from 'vue';
 import { answerOf } from '../calls';
+import { isAwaited } from '../focus';
 import { findConsolePlace } from './use_console_place';
 
 /**
@@ -34,7 +35,7 @@ export function useConsoleOnScreen(shownKey: Readonly<Ref<string>>) {
       picture.value = undefined;
       if (key) {
         void answerOf(window.panelWindow.show(key));
-        void window.panelWindow.focus(key);
+        if (isAwaited()) void window.panelWindow.focus(key);
         void update();
       } else if (before) void window.panelWindow.hide(before);
     },

@@ -1,5 +1,6 @@
 import { computed, onUnmounted, ref, shallowRef } from 'vue';
 import type { TextEncoding } from '../../../types/text_encoding';
+import { expectChange } from '../../focus';
 import { askToClose } from './ask_to_close';
 import type { OpenText } from './open_text';
 
@@ -57,35 +58,41 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   }
 
   /** False when one of them can't be given up; then all stay. */
-  async function remove(closing: Text[]): Promise<boolean> {
+  async function remove(closing: Text[], beginChange = expectChange()): Promise<boolean> {
     for (const text of closing) if (!(await text.giveUp())) return false;
+    beginChange();
     await drop(closing);
     return true;
   }
 
   /** False when one of them couldn't be saved, which is then shown with the reason. */
-  async function saveAll(closing: Text[]): Promise<boolean> {
+  async function saveAll(closing: Text[], beginChange: () => void): Promise<boolean> {
     for (const text of closing) {
       if (text.document.dirty) await text.save();
       if (!text.document.dirty) continue;
+      beginChange();
       show(text);
       return false;
     }
     return true;
   }
 
-  async function prepareClose(closing: Text[]): Promise<boolean> {
+  async function prepareClose(closing: Text[], beginChange = expectChange()): Promise<boolean> {
     const asked = closing.map(({ document: { path, dirty, isBusy } }) => {
       return { path: nameOf(path), dirty, busy: isBusy };
     });
     const answer = await askToClose(asked);
-    if (!answer || (answer === 'save' && !(await saveAll(closing)))) return false;
+    if (!answer || (answer === 'save' && !(await saveAll(closing, beginChange)))) return false;
     for (const { document } of closing) document.isLeaving = true;
     return true;
   }
 
-  async function finishClose(closing: Text[], committed: boolean): Promise<boolean> {
-    const isDone = !committed || (await remove(closing));
+  async function finishClose(
+    closing: Text[],
+    committed: boolean,
+    beginChange?: () => void,
+  ): Promise<boolean> {
+    const isDone = !committed || (await remove(closing, beginChange));
     for (const { document } of closing) document.isLeaving = false;
     if (!isDone) void storeDrafts();
     return isDone;
@@ -117,7 +124,8 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     show: (id: string) => show(find(id)),
     async close(ids: string[]): Promise<void> {
       const closing = texts.value.filter(({ document }) => ids.includes(document.id));
-      if (await prepareClose(closing)) await finishClose(closing, true);
+      const beginChange = expectChange();
+      if (await prepareClose(closing, beginChange)) await finishClose(closing, true, beginChange);
     },
 
     /** For the open part that stands for all of them. */

@@ -2,6 +2,7 @@ import { nextTick, ref, watch } from 'vue';
 import { t } from '../../locales';
 import { confirmDialog } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import { isFocusLost } from './use_panel_focus';
 
 interface PanelWork {
   /** What the panel shows. Another value, or none, calls off whatever was asked before. */
@@ -60,7 +61,7 @@ export function usePanelWork({ view, failureText, focus }: PanelWork) {
     }
     isClearing.value = false;
     await nextTick();
-    if (signal.aborted) return;
+    if (signal.aborted || !isFocusLost()) return;
     if (button instanceof HTMLButtonElement && button.isConnected && !button.disabled) button.focus();
     else focus();
   }

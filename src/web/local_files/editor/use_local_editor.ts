@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { useOpenTexts } from '../../files/editor/use_open_texts';
+import { changeUnasked } from '../../focus';
 import { t } from '../../locales';
 import { showSuccessToast } from '../../widgets/toasts';
 import { type LocalText, openLocalText } from './local_text';
@@ -21,6 +22,7 @@ export function useLocalEditor({ isShown, saved }: Options) {
       const { document } = text;
       // A tab for a file that wasn't there when it was opened.
       const isEmpty = (other: LocalText) => other.document.path === document.path && !other.document.session;
+      changeUnasked();
       void drop(texts.value.filter(isEmpty));
       showSuccessToast(t('localWorkspace.files.editor.saved'));
       saved();

@@ -1,8 +1,9 @@
 import { useLocalStorage } from '@vueuse/core';
 import { defineStore } from 'pinia';
-import { computed } from 'vue';
+import { computed, shallowRef } from 'vue';
 import type { AgentStartResult } from '../../../types/agent_contract';
 import { NO_ANSWER } from '../../../types/service_result';
+import { awaitKeys } from '../../focus';
 import { useActiveConversation } from './active_conversation';
 import { dataOf, read, useAgentCalls } from './calls';
 import { useAgentConversations } from './conversations';
@@ -124,10 +125,14 @@ export const useAgentSession = defineStore('agentSession', () => {
     state.panelOpen = false;
   }
 
+  /** Whether the person still waits for what they were to be shown last. */
+  const isRevealAwaited = shallowRef(awaitKeys());
+
   /** Shows what a run waits for, whatever conversation is open. */
   async function revealApproval(runId: string): Promise<void> {
     const id = state.runsById.get(runId)?.conversationId;
     if (!id) return;
+    isRevealAwaited.value = awaitKeys();
     if (id !== state.activeConversationId) await conversations.selectConversation(id);
     if (!active.activeConversation.value)
       await calls.attempt(async () => {
@@ -149,6 +154,7 @@ export const useAgentSession = defineStore('agentSession', () => {
     reloadRun: runs.reloadRun,
     togglePanel,
     closePanel,
+    isRevealAwaited,
     revealApproval,
     ...providers,
     ...permissions,
