@@ -1,14 +1,16 @@
 /** With a word now and then, the other side could hold whoever waits for ever. */
 export const LONGEST_LOGIN_MS = 120_000;
+/** A server that says nothing for so long is gone, or the line to it; a slow one only takes its time. */
+const LONGEST_SILENCE_MS = 30_000;
 const LOOKS = 10;
 
 /**
- * Ends a login when the other side has said nothing for so long. Looks are counted, not time: what has come
- * while this program stood still has yet to be read. It rests while a person is being asked.
+ * Ends a login, or another wait, when the other side has said nothing for so long. Looks are counted, not time: what
+ * has come while this program stood still has yet to be read. It rests while a person is being asked.
  */
 export class SilenceLimit {
   private timer: NodeJS.Timeout | undefined;
-  private last = 0;
+  private last: number;
   private silentFor = 0;
   private looks = 0;
 
@@ -17,7 +19,9 @@ export class SilenceLimit {
     /** Grows with all that the other side says. */
     private readonly answers: () => number,
     private readonly onEnd: () => void,
+    private readonly longestMs = LONGEST_LOGIN_MS,
   ) {
+    this.last = answers();
     this.resume();
   }
 
@@ -36,8 +40,26 @@ export class SilenceLimit {
     this.silentFor = answers === this.last ? this.silentFor + 1 : 0;
     this.last = answers;
     this.looks += 1;
-    if (this.silentFor < LOOKS && (this.looks * this.silenceMs) / LOOKS < LONGEST_LOGIN_MS) return;
+    if (this.silentFor < LOOKS && (this.looks * this.silenceMs) / LOOKS < this.longestMs) return;
     this.stop();
     this.onEnd();
+  }
+}
+
+/** Waits for some work, however long it takes, but not for a server that has stopped answering. */
+export async function unlessSilent<T>(
+  work: Promise<T>,
+  answers: () => number,
+  late: () => Error,
+  silenceMs = LONGEST_SILENCE_MS,
+): Promise<T> {
+  let limit: SilenceLimit | undefined;
+  const silence = new Promise<never>((_, reject) => {
+    limit = new SilenceLimit(silenceMs, answers, () => reject(late()), Number.POSITIVE_INFINITY);
+  });
+  try {
+    return await Promise.race([work, silence]);
+  } finally {
+    limit?.stop();
   }
 }

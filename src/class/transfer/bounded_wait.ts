@@ -1,17 +1,17 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
-import { unlessSilent } from '../../common/unless_silent';
+import { unlessSilent } from '../../common/silence_limit';
 import type { FileClient } from '../server/connection';
 import { RemoteFiles } from '../server/remote_files';
 import { SftpTransferError } from './errors';
 
 /** The file requests of a session, none of which waits for a server that has stopped answering. */
-export function filesInTime(client: Pick<FileClient, 'call' | 'answers'>, silence?: number): RemoteFiles {
+export function filesInTime(client: Pick<FileClient, 'call' | 'answers'>, silenceMs?: number): RemoteFiles {
   const untimed = new RemoteFiles(client);
   const late = () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT');
   return new RemoteFiles({
     call(method, args, limits) {
       const asked = client.call(method, args, limits);
-      const timed = unlessSilent(asked, () => client.answers, late, silence);
+      const timed = unlessSilent(asked, () => client.answers, late, silenceMs);
       const isOpened = method === 'ask' && (args[0] === 'open' || args[0] === 'opendir');
       return isOpened ? closedIfLate(untimed, asked, timed) : timed;
     },

@@ -1,4 +1,4 @@
-import { unlessSilent } from '../../common/unless_silent';
+import { unlessSilent } from '../../common/silence_limit';
 import type { FileClient } from '../server/connection';
 import { SftpTransferError } from './errors';
 

@@ -4,7 +4,7 @@ import type { MessagePort } from 'node:worker_threads';
 import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
 import { CodedError } from '../../../common/errors';
 import { say } from '../../../common/say';
-import { unlessSilent } from '../../../common/unless_silent';
+import { unlessSilent } from '../../../common/silence_limit';
 import { piecesOf } from '../../../types/packed_list';
 import { NO_ANSWER } from '../../../types/service_result';
 import { type Login, openSocket, startClient } from '../../ssh/client';
