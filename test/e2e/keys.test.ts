@@ -396,7 +396,10 @@ test('what closes late on a slow server leaves the keys where the person has gon
   await page.keyboard.type('mine');
   await page.keyboard.press('Control+w');
   line.rest(true);
-  await page.getByRole('dialog').getByRole('button', { name: label('word.save') }).click();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: label('word.save') })
+    .click();
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
   await paneWith('tester$').click();
   line.rest(false);
