@@ -20,6 +20,7 @@ import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
 import { findBarriers } from './accessibility';
+import { fileRow } from './file_row';
 import { label } from './label';
 import { type Program, startProgram } from './program';
 
@@ -54,10 +55,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   });
 
   const pane = () => page.locator('.ftp-file-browser:visible');
-  const row = (name: string) =>
-    pane()
-      .getByRole('row')
-      .filter({ has: page.getByText(name, { exact: true }) });
+  const row = (name: string) => fileRow(pane(), name);
   const tab = (name: string) => page.locator('.ftp-tab-bar:visible').getByRole('button', { name });
   /** Not the list of words that the editor offers. */
   const text = () => page.locator('.editor-tabs .ace_content:visible');

@@ -19,6 +19,7 @@ import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { fileRow } from './file_row';
 import { label } from './label';
 import { type Program, startProgram } from './program';
 
@@ -67,10 +68,7 @@ afterAll(async () => {
 });
 
 const pane = () => page.locator('.sftp-explorer .file-pane:visible');
-const row = (name: string) =>
-  pane()
-    .getByRole('row')
-    .filter({ has: page.getByText(name, { exact: true }) });
+const row = (name: string) => fileRow(pane(), name);
 const names = () => pane().getByRole('row').locator('[role=gridcell]:first-child').allInnerTexts();
 const path = () =>
   pane()
@@ -476,8 +474,7 @@ test('names with a dot show until they are hidden, and one that is made shows al
 
 test('files are copied to this machine and back, also by dragging, and stay where they came from', async () => {
   const local = page.locator('.local-file-browser:visible');
-  const localRow = (name: string) =>
-    local.getByRole('row').filter({ has: page.getByText(name, { exact: true }) });
+  const localRow = (name: string) => fileRow(local, name);
   await page.getByRole('button', { name: label('word.localFiles') }).click();
   await local.locator('[role=row]:focus').waitFor();
   await localRow('from desktop').dblclick();

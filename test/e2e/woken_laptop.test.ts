@@ -19,6 +19,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { fileRow } from './file_row';
 import { label } from './label';
 import { type Program, startProgram } from './program';
 
@@ -53,10 +54,7 @@ afterAll(async () => {
 });
 
 const pane = () => page.locator('.sftp-explorer .file-pane:visible');
-const row = (name: string) =>
-  pane()
-    .getByRole('row')
-    .filter({ has: page.getByText(name, { exact: true }) });
+const row = (name: string) => fileRow(pane(), name);
 const logins = () => server.log().split('Accepted publickey').length - 1;
 
 test('files and transfers go on by themselves over another login, and no change is made twice', async () => {
