@@ -11,7 +11,7 @@ import { sha256Of } from './file_content';
 import type { OperationTarget } from './router';
 
 /** As long as a text that the agent writes on a server. Of a longer file nothing is kept. */
-const KEPT_BYTES = 1024 * 1024;
+export const KEPT_BYTES = 1024 * 1024;
 
 interface Replacement {
   path: string;

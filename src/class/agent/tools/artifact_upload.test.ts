@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ServerFiles } from '../../../../test/peers/agent_files';
-import { callTool } from '../../../../test/peers/agent_tools';
+import { callTool, lookFirst } from '../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
@@ -61,6 +61,18 @@ test.skipIf(!canRunFtpServer)('the same on an FTP site', async () => {
     data: { sha256, artifactSha256: sha256 },
   });
   expect(readFileSync(path, 'utf8')).toBe(TEXT);
+  // The person is told what nobody can bring back.
+  for (const [bytes, lostForGood] of [
+    [1024 * 1024, undefined],
+    [1024 * 1024 + 1, path],
+  ] as const) {
+    server.write('new', 'a'.repeat(bytes));
+    const asked = await lookFirst(ftpUploadArtifactTool, { artifactId, path, overwrite: true }, [site]);
+    expect(asked.found.lostForGood).toBe(lostForGood);
+    expect(await callTool(ftpUploadArtifactTool, asked, [site])).toMatchObject({
+      data: { overwritten: true, canBeUndone: !lostForGood },
+    });
+  }
   await expect(callTool(ftpUploadArtifactTool, { artifactId, path }, [files.host])).rejects.toThrow(
     '工具需要 ftp 目标资源',
   );

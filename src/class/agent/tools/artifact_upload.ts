@@ -8,6 +8,7 @@ import {
   validateOverwrite,
   validateResourcePath,
 } from '../resources/file_input';
+import { KEPT_BYTES } from '../resources/ftp_way_back';
 import { changedSince, findingsOf } from './findings';
 import { schemaOf } from './schema';
 import { lookAtReplaced } from './seen_files';
@@ -36,6 +37,7 @@ function uploadTool(
   kind: 'terminal' | 'ftp',
   executionAdapterIds: string[],
 ): AgentTool {
+  const keptBytes = kind === 'ftp' ? KEPT_BYTES : 0;
   return {
     definition: {
       name,
@@ -58,7 +60,7 @@ function uploadTool(
     executionAdapterIds,
     async look(context, args) {
       const { path, overwrite } = await readUpload(context.runId, args);
-      return lookAtReplaced(context, path, overwrite);
+      return lookAtReplaced(context, path, overwrite, keptBytes);
     },
     async execute(context, args) {
       const { artifactId, bytes, text, path, overwrite } = await readUpload(context.runId, args);

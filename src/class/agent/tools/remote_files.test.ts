@@ -105,7 +105,7 @@ test('a file gets the name that was agreed to, and replaces the one that was see
   const refused = files.lookFirst(fileRenameTool, { ...args, overwrite: false });
   await expect(refused).rejects.toThrow('overwrite=true');
   const seen = await look();
-  expect(seen.found).toMatchObject({ sizeBytes: 3, replacedBytes: 6 });
+  expect(seen.found).toMatchObject({ sizeBytes: 3, replacedBytes: 6, lostForGood: newPath });
   for (const path of [oldPath, newPath]) {
     const asked = await look();
     writeFileSync(path, 'something else');

@@ -23,16 +23,21 @@ export async function lookAtFile(context: AgentToolContext, path: string): Promi
   return { state: [type ?? mode, sizeBytes, modifiedAt].join(' '), sizeBytes, modifiedAt };
 }
 
-/** Of what would be replaced; empty where nothing is. A call that could only fail is refused at once. */
+/**
+ * Of what would be replaced; empty where nothing is. A call that could only fail is refused at once. Of a file above
+ * `keptBytes` no copy stays.
+ */
 export async function lookAtReplaced(
   context: AgentToolContext,
   path: string,
   overwrite: boolean,
+  keptBytes = 0,
 ): Promise<AgentFindings> {
   // What can't be seen is missing, or the call itself will say why not.
   const replaced = await lookAtFile(context, path).catch(() => undefined);
   if (!replaced) return {};
   if (!overwrite) throw new Refusal(say('AGENT_TARGET_TAKEN'));
   const { state, sizeBytes, modifiedAt } = replaced;
-  return { replaced: state, replacedBytes: sizeBytes, replacedAt: modifiedAt };
+  const seen = { replaced: state, replacedBytes: sizeBytes, replacedAt: modifiedAt };
+  return Number(sizeBytes) > keptBytes ? { ...seen, lostForGood: path } : seen;
 }

@@ -77,7 +77,7 @@ export function readAskedCall(approval: AgentApprovalDTO, files: readonly ShownF
 
 /** What the person is told of the state in which the call would find its target. */
 const FACTS = [
-  ...['program', 'user', 'sizeBytes', 'modifiedAt', 'replacedBytes', 'replacedAt'],
+  ...['program', 'user', 'sizeBytes', 'modifiedAt', 'replacedBytes', 'replacedAt', 'lostForGood'],
   ...['homeOf', 'status', 'image', 'packages'],
 ];
 

@@ -48,6 +48,7 @@ export default {
   validator: 'Checked before by',
   replacedBytes: 'Size of the replaced file (bytes)',
   replacedAt: 'Replaced file changed at',
+  lostForGood: 'Cannot be restored afterwards',
   homeOf: 'Home folder of',
   status: 'State now',
   image: 'Image',
