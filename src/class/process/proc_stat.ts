@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, readlinkSync } from 'node:fs';
 
 /** One line of the kernel about a process, as far as terminals need it. */
 export interface ProcessStat {
@@ -37,4 +37,19 @@ export function readProcessStat(pid: number): ProcessStat | null {
   } catch {
     return null;
   }
+}
+
+/** The file of its program, and the system call that it waits in; empty where the system doesn't tell. */
+export function readWaiting(pid: number): { program: string; call: string } {
+  const attempt = (read: () => string) => {
+    try {
+      return read();
+    } catch {
+      return '';
+    }
+  };
+  return {
+    program: attempt(() => readlinkSync(`/proc/${pid}/exe`)),
+    call: attempt(() => readFileSync(`/proc/${pid}/syscall`, 'utf8')),
+  };
 }

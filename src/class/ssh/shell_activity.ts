@@ -7,7 +7,7 @@ import { askServer } from './ask_server';
 /**
  * The server's process for this connection has started the shell, and now also this script. It lists whatever has a
  * terminal: id, parent, group, session, the group in the terminal's foreground, the signals that it ignores, state and
- * name. The modes of the shell's terminal follow.
+ * name. What is needed to tell whether the shell waits for a command stands beside it.
  */
 const SCRIPT = `
 echo "parent $PPID"
@@ -20,7 +20,10 @@ for folder in /proc/[0-9]*; do
   while read -r key value; do [ "$key" = SigIgn: ] && ignored=$value; done 2>/dev/null <"$folder/status"
   name=\${line#*(}
   echo "\${folder#/proc/} $2 $3 $4 $6 $ignored $1 \${name%)*}"
-  [ "$2 $4" = "$PPID \${folder#/proc/}" ] && modes=$(stty -a <"$folder/fd/0" 2>/dev/null)
+  [ "$2 $4" = "$PPID \${folder#/proc/}" ] || continue
+  modes=$(stty -a <"$folder/fd/0" 2>/dev/null)
+  echo "program $(readlink "$folder/exe" 2>/dev/null)"
+  echo "call $(cat "$folder/syscall" 2>/dev/null)"
 done
 echo "modes $modes"
 echo end
@@ -52,12 +55,15 @@ export function readShellActivity(answer: string): ShellActivity | null {
     const outlasts = Number.parseInt(ignored.slice(-1), 16) % 2 === 1 || OUTLASTING.test(name);
     return [{ id, parentId, group, session, foreground, outlasts, state, name }];
   });
+  const [program, call] = ['program', 'call'].map(
+    (name) => new RegExp(`^${name} (.+)$`, 'm').exec(listing)?.[1] ?? '',
+  ) as [string, string];
   const shell = processes.find(({ id, parentId, session }) => parentId === parent && session === id);
   if (!shell) return null;
   // By `exec` a program takes the place of the shell.
   const isShell = isShellName(shell.name);
   const isForeground = shell.foreground === shell.group;
-  const isWaiting = isShell && (!isForeground || isAtPrompt(shell.name, shell.state, modes));
+  const isWaiting = isShell && (!isForeground || isAtPrompt({ ...shell, modes, program, call }));
   const programs = processes.filter(
     ({ id, group, session, outlasts }) =>
       session === shell.id && id === group && !(id === shell.id && isWaiting) && !outlasts,

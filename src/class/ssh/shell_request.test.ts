@@ -45,6 +45,7 @@ async function openShell(host: SshServer, id: string) {
         await until(() => expect(output().length).toBeGreaterThan(length));
       }
     },
+    findActivity: () => session.findActivity(),
     close: () => session.disconnect(),
   };
 }
@@ -108,5 +109,20 @@ test('Backspace takes back a whole character where a program reads lines', async
   await shell.type('read line; echo "<$line>"\r');
   await shell.type('记录', '\x7f', '\r');
   await until(() => expect(shell.output()).toContain('<记>'));
+  shell.close();
+});
+
+test("BusyBox's shell is idle at its prompt alone, and not while a script asks something", async () => {
+  server = await startSshServer();
+  server.trustIn(handles.userData);
+  appendFileSync(join(server.home, '.bash_profile'), 'export PS1; exec busybox ash\n');
+  const shell = await openShell(server, 'busybox');
+  const isIdle = (expected: boolean) =>
+    until(async () => expect(await shell.findActivity()).toMatchObject({ isIdle: expected }));
+  await isIdle(true);
+  await shell.type('echo Sure?; read answer\r');
+  await isIdle(false);
+  await shell.type('yes\r');
+  await isIdle(true);
   shell.close();
 });

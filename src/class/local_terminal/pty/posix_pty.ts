@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { readProcessStat } from '../../process/proc_stat';
+import { readProcessStat, readWaiting } from '../../process/proc_stat';
 import { isAtPrompt } from '../../process/shell_prompt';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
@@ -48,11 +48,9 @@ export class PosixPty extends GuardedPty {
   async isIdle(): Promise<boolean> {
     if ((await this.readCwd()) === null) return false;
     const modes = await this.terminal.readModes();
-    const { name, state } = readProcessStat(this.terminal.pid) ?? {
-      name: basename(this.launch.executable),
-      state: '',
-    };
-    return isAtPrompt(name, state, modes);
+    const { pid } = this.terminal;
+    const { name, state } = readProcessStat(pid) ?? { name: basename(this.launch.executable), state: '' };
+    return isAtPrompt({ name, state, modes, ...readWaiting(pid) });
   }
 
   kill(force: boolean): void {

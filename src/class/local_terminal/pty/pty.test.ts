@@ -130,6 +130,8 @@ test.for<[string, string, string]>([
   ['zsh', '-f', 'ask() { read answer }; ask'],
   ['fish', '--no-config', 'while true; end'],
   ['dash', '-i', 'while :; do :; done'],
+  ['dash', '-i', 'while read line; do echo "$line"; done'],
+  ['busybox', 'ash', 'while read line; do echo "$line"; done'],
 ])('%s %s is at work in `%s`, and idle at its prompt', async ([name, plain, loop], { skip }) => {
   const executable = `/usr/bin/${name}`;
   skip(!existsSync(executable), 'not installed');
