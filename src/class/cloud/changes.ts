@@ -48,10 +48,14 @@ export function noteSent(change: Change): void {
 
 /** Those of the changes that are our own. Each note stands for one, since the same change may be made again. */
 export function findOwn(changes: CloudChange[]): Set<CloudChange> {
+  const notes = readNotes('sent');
   const sent = new Map<string, number>();
-  for (const change of readNotes('sent')) sent.set(textOf(change), (sent.get(textOf(change)) ?? 0) + 1);
+  for (const change of notes) sent.set(textOf(change), (sent.get(textOf(change)) ?? 0) + 1);
+  // A new device gets the changes of years, whose texts nobody has the time to compare.
+  const records = new Set(notes.map(({ ExtId }) => ExtId));
   return new Set(
     changes.filter((change) => {
+      if (!records.has(change.ExtId)) return false;
       const left = sent.get(textOf(change)) ?? 0;
       sent.set(textOf(change), left - 1);
       return left > 0;

@@ -72,12 +72,14 @@ async function send({ path, body, headers }: CloudRequest): Promise<string> {
       await response.body?.cancel();
       throw new CloudStatusError(response.status);
     }
-    const parts: Uint8Array[] = [];
+    // Part by part, since a new device gets the changes of years.
+    const decoder = new TextDecoder();
+    let text = '';
     for await (const part of response.body ?? []) {
       silence.refresh();
-      parts.push(part);
+      text += decoder.decode(part, { stream: true });
     }
-    return new TextDecoder().decode(Buffer.concat(parts));
+    return text + decoder.decode();
   } catch (error) {
     if (error instanceof Refusal) throw error;
     // "fetch failed" says nothing; its cause does.
