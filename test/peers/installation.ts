@@ -1,12 +1,15 @@
 /** An installation of the program without a window, for tests of how several of them keep the same records. */
+import { writeFileSync } from 'node:fs';
 import { CloudAccount } from '../../src/class/cloud/account';
 import { SyncTimer } from '../../src/class/cloud/schedule';
 import { queueEverything } from '../../src/class/cloud/snapshot';
 import { RecordSync } from '../../src/class/cloud/sync';
 import { commandTree } from '../../src/class/commands/command_tree';
 import { addCommand, updateCommand } from '../../src/class/commands/commands';
+import { openDatabase } from '../../src/class/database/open';
 import { DEFAULT_SETTINGS } from '../../src/class/settings/defaults';
 import { common, requireHandle } from '../../src/common/common';
+import { APP_ENTITIES } from '../../src/entity';
 import type { SyncEvent } from '../../src/types/cloud_account';
 import { type Handles, openHandles } from './handles';
 
@@ -42,6 +45,21 @@ export class Installation {
     this.use();
     this.account = new CloudAccount(requireHandle('store'));
     this.sync = this.newSync();
+  }
+
+  copyDatabase(): Buffer {
+    return this.do(() => requireHandle('dataSource').$client.serialize());
+  }
+
+  /** While it is closed, somebody puts the copy in the place of its database. */
+  restoreDatabase(copy: Buffer): void {
+    this.use();
+    const { $client } = requireHandle('dataSource');
+    $client.close();
+    writeFileSync($client.name, copy);
+    common.dataSource = openDatabase($client.name, APP_ENTITIES);
+    Object.assign(this.handles, common);
+    this.restart();
   }
 
   async signIn(account = 'ada'): Promise<void> {

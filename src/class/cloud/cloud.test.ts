@@ -221,6 +221,23 @@ test('after a change of accounts the new one gets its updates, and learns nothin
   expect([laptop.commands(), office.do(countForeignRecords)]).toEqual([['b=2', 'x=back'], 0]);
 });
 
+test('a database from a copy gets all that is newer, though another account has been signed in since', async () => {
+  const [office, laptop] = await twoSignedIn();
+  laptop.save('a', '1');
+  await laptop.push();
+  await office.pull();
+  const copy = office.copyDatabase();
+  laptop.save('a', '2');
+  await laptop.push();
+  await office.pull();
+  await office.signIn('bob');
+  office.signOut();
+  office.restoreDatabase(copy);
+  await office.signIn('ada');
+  await office.pull();
+  expect(office.commands()).toEqual(['a=2']);
+});
+
 test('what has not been sent goes to the account that it was made for, and to no other', async () => {
   const office = newInstallation();
   const sent = (account: string) =>

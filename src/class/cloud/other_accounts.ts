@@ -1,5 +1,5 @@
 /** What is saved here and belongs to another account than the one that is signed in. */
-import { eq } from 'drizzle-orm';
+import { and, eq } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
@@ -16,7 +16,9 @@ export function leaveRecordsTo(before: string, next: string): void {
     for (const [table, { list }] of syncedKinds) {
       for (const { id } of list?.(tx) ?? []) if (!foreign.has(id)) noteOwner(tx, table, id, before);
     }
-    tx.delete(CloudSyncNote).where(eq(CloudSyncNote.account, next)).run();
+    tx.delete(CloudSyncNote)
+      .where(and(isForeign, eq(CloudSyncNote.account, next)))
+      .run();
   });
 }
 
