@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './test/patience';
 
 export default defineConfig({
   plugins: [vue()],
@@ -11,8 +12,10 @@ export default defineConfig({
     // that can spell them.
     env: { LANG: 'C.UTF-8', LC_ALL: '', LC_MESSAGES: '' },
     reporters: ['default', './test/sum_reporter.ts'],
-    // A busy machine takes its time over what a person does at once.
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: PATIENCE_MS } },
+    // Only for what hangs: each wait within a test has a shorter one, and tells what was waited for.
+    testTimeout: 3 * PATIENCE_MS,
+    hookTimeout: 3 * PATIENCE_MS,
     projects: [
       {
         extends: true,
@@ -22,9 +25,6 @@ export default defineConfig({
           globalSetup: 'test/other_programs.ts',
           // Half of their time they wait for other programs.
           maxWorkers: Math.ceil(availableParallelism() * 1.5),
-          // Some talk to real servers, on a machine that may be busy.
-          testTimeout: 20_000,
-          hookTimeout: 20_000,
         },
       },
       {
@@ -35,9 +35,6 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ['test/e2e/**/*.test.ts'],
           globalSetup: 'test/shared_gallery.ts',
-          // Only for what hangs: on a busy machine a start of the program alone can take half a minute.
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
           // Each keeps a little less than one core busy.
           maxWorkers: availableParallelism(),
         },

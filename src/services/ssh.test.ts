@@ -69,7 +69,7 @@ test('a session takes keys and sizes while its shell is open', async () => {
   Ssh.input(id, 'ls 界\r');
   Ssh.setWindow(id, 40, 120, 1200, 800);
   await until(() => expect(typed).toEqual(['ls 界\r']));
-  expect(sizes).toEqual([{ rows: 40, cols: 120, width: 1200, height: 800 }]);
+  await until(() => expect(sizes).toEqual([{ rows: 40, cols: 120, width: 1200, height: 800 }]));
 
   Ssh.disconnect(id);
   expect(Ssh.disconnect(id)).toMatchObject({ ok: true });

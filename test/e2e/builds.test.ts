@@ -20,6 +20,7 @@ import { signedText } from '../../src/class/app_update/feed';
 import { CloudService } from '../peers/cloud_service';
 import { freePort } from '../peers/free_port';
 import { findBarriers } from './accessibility';
+import { answerDialog } from './desktop_dialog';
 import { label } from './label';
 import { type Display, nextPage, openDisplay, type Program, removeHome, startProgram } from './program';
 
@@ -173,8 +174,6 @@ test.each([
     expect(await page.evaluate(() => window.update.version())).toMatchObject({ data: '3.2.0' });
     expect(readdirSync(join(copy, 'dist'))).not.toContain('next');
     await expect.poll(() => output).toContain(reason);
-    const box = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^新版本无法启动$');
-    await expect.poll(() => box().catch(() => '')).not.toBe('');
-    await display.run('xdotool', 'windowactivate', '--sync', await box(), 'key', 'Return');
+    await answerDialog(display, '新版本无法启动', 'key Return');
   },
 );

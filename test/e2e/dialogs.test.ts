@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { systemDialogs } from '../../src/shell/system/dialogs';
 import { type SessionBus, startFilePortal, startSessionBus } from '../peers/session_bus';
+import { answerDialog } from './desktop_dialog';
 import { label } from './label';
 import { type Display, openDisplay, startProgram } from './program';
 
@@ -24,23 +25,6 @@ afterEach(() => vi.unstubAllEnvs());
 /** The button at the lower right of a file dialog. */
 const CLICK_OK = 'mousemove --window WINDOW 862 572 click 1';
 
-/** Waits for a dialog with this title and does to it what `xdotool` is told, which closes it. */
-async function answer(title: string, action: string, prepare = async () => {}): Promise<void> {
-  const find = () =>
-    display.run('xdotool', 'search', '--onlyvisible', '--name', `^${title}$`).catch(() => '');
-  await expect.poll(find).not.toBe('');
-  const dialog = (await find()).split('\n').at(-1) ?? '';
-  await display.run('xdotool', 'windowactivate', '--sync', dialog);
-  await prepare();
-  // On a busy machine a dialog is seen before it takes a key or a click, which then has to come once more.
-  const isClosed = async () => {
-    await display.run('xdotool', ...action.replace('WINDOW', dialog).split(' ')).catch(() => {});
-    await display.run('xdotool', 'sleep', '0.3');
-    return !(await find()).split('\n').includes(dialog);
-  };
-  await expect.poll(isClosed).toBe(true);
-}
-
 test('the dialog programs of a plain desktop give what was chosen, and nothing when it was not', async () => {
   vi.stubEnv('DISPLAY', display.name);
   const tools = join(folder, 'tools');
@@ -52,12 +36,12 @@ test('the dialog programs of a plain desktop give what was chosen, and nothing w
   const file = join(folder, 'hosts 列表.json');
 
   const told = dialogs.tell({ title: '磁盘已满', text: '<b>不是标记</b>', button: '确定' });
-  await answer('磁盘已满', 'key Return');
+  await answerDialog(display, '磁盘已满', 'key Return');
   await told;
 
   const filters = [{ name: 'JSON 文件', extensions: ['json'] }];
   const saved = dialogs.save({ title: '导出', defaultPath: join(folder, '新 文件.json'), filters }, '');
-  await answer(label('word.export'), CLICK_OK);
+  await answerDialog(display, label('word.export'), CLICK_OK);
   expect(await saved).toEqual([join(folder, '新 文件.json')]);
 
   const opened = dialogs.open({ title: '选择文件', filters, several: true }, '');
@@ -68,10 +52,10 @@ test('the dialog programs of a plain desktop give what was chosen, and nothing w
     await display.run('xdotool', ...'key slash ctrl+a ctrl+v sleep 0.3 key ctrl+a sleep 0.3'.split(' '));
     return display.run('xclip', '-out', '-selection', 'primary').catch(() => '');
   };
-  await answer('选择文件', CLICK_OK, () => expect.poll(paste).toBe(file));
+  await answerDialog(display, '选择文件', CLICK_OK, () => expect.poll(paste).toBe(file));
   expect(await opened).toEqual([file]);
   const cancelled = dialogs.open({ title: '选择文件夹', folders: true }, '');
-  await answer('选择文件夹', 'key Escape');
+  await answerDialog(display, '选择文件夹', 'key Escape');
   expect(await cancelled).toEqual([]);
 });
 

@@ -2,7 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { dirname } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { commandsWith, longSleep } from '../peers/processes';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
 import { label } from './label';
 import { letTimePass, type Program, startProgram } from './program';
 
@@ -78,8 +80,10 @@ test('an idle shell closes unasked; a command is named before any key, button or
   await page.locator('.home').waitFor();
 
   await openHost();
-  await page.keyboard.type('echo at-$((6*7)); sleep 998\n');
+  const sleep = longSleep();
+  await page.keyboard.type(`echo at-$((6*7)); ${sleep}\n`);
   await paneWith('at-42').waitFor();
+  await until(() => expect(commandsWith(sleep)).toHaveLength(1));
   const ways: [string, () => unknown][] = [
     ['close a tab', () => page.keyboard.press('Control+Shift+W')],
     [

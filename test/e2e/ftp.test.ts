@@ -6,7 +6,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -22,7 +21,7 @@ import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '..
 import { findBarriers } from './accessibility';
 import { fileRow } from './file_row';
 import { label } from './label';
-import { type Program, startProgram } from './program';
+import { type Program, removeHome, startProgram } from './program';
 
 const LINE_SPEED = 10_000_000;
 
@@ -51,7 +50,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   afterAll(async () => {
     line.close();
     await Promise.all([program.stop(), server.stop()]);
-    rmSync(folder, { recursive: true });
+    removeHome(folder);
   });
 
   const pane = () => page.locator('.ftp-file-browser:visible');
@@ -275,7 +274,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .click();
     const progress = page.getByRole('region', { name: label('word.upload') });
     await progress.getByText('100%').waitFor();
-    expect(readFileSync(join(server.home, 'site/page'), 'utf8')).toBe('sent');
+    await until(() => expect(readFileSync(join(server.home, 'site/page'), 'utf8')).toBe('sent'));
 
     const large = join(folder, 'large');
     // Takes no room here.

@@ -1,4 +1,5 @@
 import { chromium, type Page } from 'playwright-core';
+import { PATIENCE_MS } from '../patience';
 import { takeGallery } from '../shared_gallery';
 
 export interface Gallery {
@@ -14,6 +15,7 @@ export async function openGallery(...sections: string[]): Promise<Gallery> {
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
   // Without motion no test waits for an animation, and no half-faded colour is measured.
   const page = await browser.newPage({ viewport: { width: 1600, height: 900 }, reducedMotion: 'reduce' });
+  page.setDefaultTimeout(PATIENCE_MS);
   const show: Gallery['show'] = async (...names) => {
     await page.goto(`${gallery.address}?${names.join('&')}`);
   };

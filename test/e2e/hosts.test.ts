@@ -1,8 +1,8 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Display, openDisplay, type Program, startProgram } from './program';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
 let folder: string;
@@ -16,7 +16,7 @@ beforeAll(async () => {
 });
 afterAll(() => {
   display.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  removeHome(folder);
 });
 
 /** Each name is an installation with its own data folder. */

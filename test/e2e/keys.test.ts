@@ -312,9 +312,13 @@ test('a paste into a field that never comes doesn’t hold up the window, and ta
   const { run: tool } = program.display;
   const search = page.getByPlaceholder(label('word.findServer'));
   await search.click();
+  const lastKey = await page.evaluateHandle(() => ({
+    isUp: new Promise<void>((done) => addEventListener('keyup', ({ key }) => key === 't' && done())),
+  }));
   await tool('xdotool', 'key', 'ctrl+v');
   await tool('xdotool', 'type', 'lost');
-  await expect.poll(() => search.inputValue()).toBe('');
+  await lastKey.evaluate(({ isUp }) => isUp);
+  expect(await search.inputValue()).toBe('');
   await tool('xdotool', 'type', 'found');
   await expect.poll(() => search.inputValue()).toBe('found');
   owner.kill('SIGKILL');

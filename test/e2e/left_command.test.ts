@@ -48,7 +48,7 @@ async function haveRun(sleep: string, { isNew = false, timeoutMs = 30_000 } = {}
   await button(label('word.ok')).click();
   const task = page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') });
   // By then the server has told by what the command is found again.
-  const command = `sleep 0.5; ${sleep}`;
+  const command = `sleep 2; ${sleep}`;
   const asked = { command, missingCapability: 'none has it', timeoutMs };
   await task.fill(`Do this:\nterminal_exec ${JSON.stringify(asked)}`);
   await task.press('Enter');

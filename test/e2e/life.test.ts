@@ -20,6 +20,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { BrowserShell } from '../../src/shell/browser/shell';
 import { canMount, hungFolder, smallDisk } from '../peers/bad_disks';
+import { answerDialog } from './desktop_dialog';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
@@ -299,7 +300,7 @@ test.skipIf(!hasOwnDisks)('a full disk stops no start, and is named', async () =
   program.stdout.on('data', (text) => {
     output += text;
   });
-  await expect.poll(() => output, { timeout: 60_000 }).toContain('磁盘已满');
+  await expect.poll(() => output).toContain('磁盘已满');
   const ended = once(program, 'exit');
   program.kill('SIGTERM');
   await ended;
@@ -361,9 +362,7 @@ test('what stops the start is said in words', async () => {
   for (const name of ['dirname', 'readlink']) symlinkSync(`/usr/bin/${name}`, join(tools, name));
 
   const unwritable = start(join(file, 'data'));
-  const box = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^错误提示$').catch(() => '');
-  await expect.poll(box, { timeout: 45_000 }).not.toBe('');
-  await display.run('xdotool', 'key', 'Return');
+  await answerDialog(display, '错误提示', 'key Return');
   expect(await unwritable).toMatchObject({ status: 0 });
 
   const settings = join(home, 'damaged/config.json');
@@ -374,10 +373,9 @@ test('what stops the start is said in words', async () => {
   writeFileSync(database, 'no database'.repeat(100));
 
   const damaged = start(dirname(settings));
-  await expect.poll(box, { timeout: 45_000 }).not.toBe('');
   // The window that was warmed up would cover the box.
-  await expect.poll(() => browserProcess()).toBeNaN();
-  await display.run('xdotool', 'key', 'Return');
+  const isAlone = () => expect.poll(() => browserProcess()).toBeNaN();
+  await answerDialog(display, '错误提示', 'key Return', isAlone);
   expect(await damaged).toMatchObject({ status: 0 });
 
   // Without a dialog program the console has to do.

@@ -1,9 +1,9 @@
-import { chownSync, mkdirSync, mkdtempSync, realpathSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import { chownSync, mkdirSync, mkdtempSync, realpathSync, unlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalFileSearchEvent } from '../../src/types/local_file_search';
-import { type Program, startProgram } from './program';
+import { type Program, removeHome, startProgram } from './program';
 
 let folder = '';
 let program: Program;
@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await program.stop();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+  removeHome(folder);
 });
 
 /** Reads a whole folder as the page does. */
@@ -68,10 +68,12 @@ test('a folder whose files come and go while it is listed shows each that stays 
     if (count > 20) unlinkSync(join(busy, `passes-${count - 20}`));
     count += 1;
   }, 0);
-  const { names } = await list(busy);
+  // However quick a list is, some of them meet changes.
+  while (count < 100) {
+    const { names } = await list(busy);
+    expect(names.filter((name) => name.startsWith('stays')).sort()).toEqual(stays.sort());
+  }
   clearInterval(changing);
-  expect(count).toBeGreaterThan(20);
-  expect(names.filter((name) => name.startsWith('stays')).sort()).toEqual(stays.sort());
 });
 
 test('what the person may not read is shown as such, and searched by nobody', async () => {

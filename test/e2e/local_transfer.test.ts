@@ -3,7 +3,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   statSync,
   truncateSync,
   writeFileSync,
@@ -16,9 +15,10 @@ import type {
   LocalTransferState,
   LocalTransferTaskView,
 } from '../../src/types/local_transfer';
+import { PATIENCE_MS } from '../patience';
 import { until } from '../peers/until';
 import { label } from './label';
-import { type Display, openDisplay, type Program, startProgram } from './program';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
 let folder = '';
@@ -32,7 +32,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await program.stop();
   display.close();
-  rmSync(folder, { recursive: true });
+  removeHome(folder);
 });
 
 /** Copies or cuts, and pastes, as the page does. */
@@ -81,13 +81,17 @@ function fillFolder(path: string, text: string): void {
   for (let count = 0; count < 50; count++) writeFileSync(join(path, `${count}`), text);
 }
 
+/** Takes no room, and a copy of it as long as nobody stops that. */
+function makeEndless(path: string): void {
+  writeFileSync(path, '');
+  truncateSync(path, 2 ** 36);
+}
+
 test('killed hard at any moment, a copy leaves every name with its whole old or its whole new text', async () => {
   const [from, to] = [join(folder, 'new'), join(folder, 'old')];
   fillFolder(from, NEW);
-  // The last one would take until long after the kill.
   const endless = join(folder, 'endless');
-  writeFileSync(endless, '');
-  truncateSync(endless, 2 ** 33);
+  makeEndless(endless);
   for (const moment of [1, 15, 30]) {
     fillFolder(join(to, 'new'), OLD);
     writeFileSync(join(to, 'endless'), OLD);
@@ -96,7 +100,7 @@ test('killed hard at any moment, a copy leaves every name with its whole old or 
     const files = names().filter((name) => /^(endless|new\/\d+)$/.test(name));
     const isNew = (name: string) => statSync(join(to, name)).size === NEW.length;
     const isTime = () => expect(files.filter(isNew).length).toBeGreaterThanOrEqual(moment);
-    await vi.waitFor(isTime, { interval: 1, timeout: 15_000 });
+    await vi.waitFor(isTime, { interval: 1, timeout: PATIENCE_MS });
     await program.stop();
     const texts = files.map((name) => readFileSync(join(to, name), 'utf8'));
     expect(texts.filter((text) => [OLD, NEW].includes(text))).toHaveLength(51);
@@ -141,7 +145,7 @@ test('a question outlives its page, and the answer decides; a quit stops a copy 
     'new',
   ]);
 
-  writeFileSync(join(from, 'large'), Buffer.alloc(300_000_000, 'x'));
+  makeEndless(join(from, 'large'));
   await paste([join(from, 'large')], to);
   await until(async () => expect((await newest('running')).completedBytes).toBeGreaterThan(0));
   // The page may go ahead of its answer.

@@ -395,7 +395,7 @@ test('a download of a console shows how far it is, and is named before its tab o
 });
 
 test('the program ends only when the person gives up what consoles have not saved', async () => {
-  const editor = `<title>Editor</title><input autofocus>
+  const editor = `<title>Editor</title><input autofocus oninput="fetch('/typed/' + value)">
     <script>
       addEventListener('beforeunload', (event) => {
         if (!document.querySelector('input').value) return;
@@ -419,7 +419,9 @@ test('the program ends only when the person gives up what consoles have not save
       .click();
     await named('打开面板').click();
     await expect.poll(() => own.display.run('xdotool', 'getwindowfocus', 'getwindowname')).toBe('Editor');
-    if (text) await own.display.run('xdotool', 'type', text);
+    if (!text) continue;
+    await own.display.run('xdotool', 'type', text);
+    await expect.poll(() => server.visited).toContain(`/typed/${text}`);
   }
   const question = own.page.getByRole('dialog').getByText('未保存的内容');
   own.process.kill('SIGTERM');

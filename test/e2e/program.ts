@@ -6,6 +6,7 @@ import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { PROGRAM_TEXTS } from '../../src/rules/texts/program';
+import { PATIENCE_MS } from '../patience';
 import { freePort } from '../peers/free_port';
 
 const root = resolve(import.meta.dirname, '../..');
@@ -13,8 +14,6 @@ const root = resolve(import.meta.dirname, '../..');
 const OWN_HOME = `--require "${join(import.meta.dirname, 'own_home.cjs')}"`;
 /** In the languages that the program speaks. */
 const TITLES: readonly string[] = PROGRAM_TEXTS.PROGRAM_NAME;
-/** What one step of a start may take on a busy machine. */
-const PATIENCE_MS = 45_000;
 
 async function becomesTrue(check: () => Promise<boolean>): Promise<void> {
   const end = Date.now() + PATIENCE_MS;
@@ -245,6 +244,7 @@ export const nextPage = async ({ inspectPort, refused }: Pick<Program, 'inspectP
 /** The window's page, once it has its objects. */
 async function programPage(browser: Browser, refused: string[]): Promise<Page> {
   const context = browser.contexts()[0];
+  context?.setDefaultTimeout(PATIENCE_MS);
   const page = context?.pages()[0] ?? (await context?.waitForEvent('page'));
   if (!page) throw new Error('The browser has no window.');
   page.on('console', (message) => {

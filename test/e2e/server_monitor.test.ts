@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { formatByteSize } from '../../src/web/widgets/format_byte_size';
+import { commandsWith, longSleep } from '../peers/processes';
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
@@ -41,6 +42,8 @@ afterAll(async () => {
 
 const toggle = () => page.getByRole('button', { name: label('terminal.monitor.Monitor') });
 const panel = () => page.getByRole('complementary', { name: label('terminal.monitor.Monitor') });
+const disks = () =>
+  panel().locator('section', { has: page.getByRole('heading', { name: label('word.disk') }) });
 const retry = () =>
   panel()
     .getByRole('button', { name: label('word.retry') })
@@ -59,8 +62,7 @@ test('how a server is doing shows beside its terminal once it is asked for, and 
   await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
   const [, system = ''] = /^NAME="?([^"\n]+)/m.exec(readFileSync('/etc/os-release', 'utf8')) ?? [];
   await panel().getByText(system, { exact: true }).waitFor();
-  // The memory may be as full.
-  await panel().getByText(rootUsage(), { exact: true }).last().waitFor();
+  await until(async () => expect(await disks().textContent()).toContain(rootUsage()));
   expect(await findBarriers(page)).toEqual([]);
 
   await toggle().click();
@@ -81,26 +83,27 @@ async function openAnew(): Promise<void> {
 test('a disk that hangs and tools of a small system cost nothing but their own figures', async () => {
   replace('timeout', 'exit 127');
   const noted = join(server.home, 'df');
-  replace('df', `echo $$ > ${noted}; exec sleep 298`);
+  const sleep = longSleep();
+  replace('df', `touch ${noted}; exec ${sleep}`);
   await openAnew();
   await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
-  expect(await panel().getByText(rootUsage(), { exact: true }).count()).toBe(0);
-  await until(() => expect(existsSync(`/proc/${readFileSync(noted, 'utf8').trim()}`)).toBe(false));
+  expect(await disks().textContent()).not.toContain('%');
+  await until(() => expect([existsSync(noted), ...commandsWith(sleep)]).toEqual([true]));
   expect(await panel().getByText('CPU').count()).toBe(1);
 
   replace('df', '[ "$1" = -kP ] || exit 1; /bin/df "$@"');
   await openAnew();
-  await panel().getByText(rootUsage(), { exact: true }).waitFor();
+  await until(async () => expect(await disks().textContent()).toContain(rootUsage()));
   for (const tool of ['timeout', 'df']) rmSync(join(tools, tool));
 });
 
 test('a server that can not be watched says why, and is once it can', async () => {
   const noted = join(server.home, 'hanging');
-  replace('cat', `echo $$ > ${noted}; exec sleep 299`);
+  const sleep = longSleep();
+  replace('cat', `touch ${noted}; exec ${sleep}`);
   await openAnew();
   await panel().getByText('监控采集超时').waitFor();
-  const hanging = readFileSync(noted, 'utf8').trim();
-  await until(() => expect(existsSync(`/proc/${hanging}`)).toBe(false));
+  await until(() => expect([existsSync(noted), ...commandsWith(sleep)]).toEqual([true]));
 
   rmSync(join(tools, 'cat'));
   await retry();

@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { label } from './label';
-import { type Display, openDisplay, type Program, startProgram } from './program';
+import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
 beforeAll(async () => {
@@ -16,7 +16,7 @@ let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'kv-settings-'));
 });
-afterEach(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+afterEach(() => removeHome(home));
 
 /** Changes one setting after another until the program is killed; gives the last value that it confirmed. */
 async function killWhileChanging(program: Program, from: number): Promise<number> {

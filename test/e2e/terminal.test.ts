@@ -285,7 +285,8 @@ test('a quick command joins nothing that stands at the prompt', async () => {
 });
 
 test('a large paste without echo ends nothing', async () => {
-  await run('stty -echo; wc -c; stty echo');
+  await run('stty -echo; echo rea""dy; wc -c; stty echo');
+  await shows('ready');
   await program.page.evaluate(() => navigator.clipboard.writeText(`${'x'.repeat(99)}\n`.repeat(4000)));
   await program.page.keyboard.press('Control+V');
   await program.page.getByRole('button', { name: label('word.paste'), exact: true }).click();

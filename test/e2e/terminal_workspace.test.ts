@@ -95,11 +95,11 @@ test('terminals keep their sessions while they are split, moved to a tab of thei
   await run('echo $A-$((7*7))', 'left-49');
 
   await handle('left-49').dragTo(paneWith('right-merged'), { targetPosition: { x: 300, y: 5 } });
-  const [left, right] = [
-    await paneWith('left-49').boundingBox(),
-    await paneWith('right-merged').boundingBox(),
-  ];
-  expect([left?.x, (left?.y ?? 0) < (right?.y ?? 0)]).toEqual([right?.x, true]);
+  await until(async () => {
+    const left = await paneWith('left-49').boundingBox();
+    const right = await paneWith('right-merged').boundingBox();
+    expect([left?.x, (left?.y ?? 0) < (right?.y ?? 0)]).toEqual([right?.x, true]);
+  });
   expect(ended()).toBe(0);
 });
 

@@ -119,7 +119,7 @@ test('a program that is killed, or quits, knows at the next start what it left u
 });
 
 test('of many files that a cut and a kill have left behind, one click sends the rest', async () => {
-  const line = await startSlowLine(server.port, 300_000);
+  const line = await startSlowLine(server.port, 100_000);
   const names = Array.from({ length: 60 }, (_, index) => `part ${index}`);
   const files = names.map((name) => join(home, name));
   for (const file of files) writeFileSync(file, randomBytes(20_000));

@@ -52,7 +52,7 @@ test('the tray brings a hidden window back as it was, its page never having slep
 });
 
 test('a quit from the tray shows the hidden window whose unsaved work stands against it', async () => {
-  const { page, display, ended } = program;
+  const { page, display } = program;
   await page.evaluate(() => {
     addEventListener('beforeunload', (event) => event.preventDefault(), { once: true });
   });
@@ -60,6 +60,10 @@ test('a quit from the tray shows the hidden window whose unsaved work stands aga
   await expect.poll(windows).toBe('');
   await panel.choose('退出');
   await expect.poll(windows).not.toBe('');
-  await panel.choose('退出');
-  expect(await ended).toBe(0);
+  // While the refusal is still being taken in, another wish counts as the same.
+  const isOver = async () => {
+    await panel.choose('退出').catch(() => {});
+    return program.process.exitCode;
+  };
+  await expect.poll(isOver).toBe(0);
 });

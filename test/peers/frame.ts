@@ -9,6 +9,7 @@ import { DEFAULT_SETTINGS } from '../../src/class/settings/defaults';
 import { startPageServer } from '../../src/core/page_server';
 import { createDefaults as createTerminalTheme } from '../../src/rules/terminal_theme';
 import { findBrowser } from '../../src/shell/browser/find_browser';
+import { PATIENCE_MS } from '../patience';
 
 const root = resolve(import.meta.dirname, '../..');
 const SERVICES = [
@@ -79,6 +80,7 @@ export async function buildFrames(): Promise<Frames> {
   const origin = `http://localhost:${await startPageServer(folder)}`;
   const browser: Browser = await chromium.launch({ executablePath: findBrowser() });
   const context = await browser.newContext({ viewport: { width: 1600, height: 900 } });
+  context.setDefaultTimeout(PATIENCE_MS);
   // Keeps the browser's window open: to make another one costs ten times as much as the page in it.
   const devTools = await context.newCDPSession(await context.newPage());
 

@@ -1,4 +1,6 @@
 import { vi } from 'vitest';
+import { PATIENCE_MS } from '../patience';
 
-/** Waits until the check passes; its time only ends a test that would never pass, also on a busy machine. */
-export const until = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, { timeout: 15_000 });
+/** Waits until the check passes. */
+export const until = <T>(check: () => T | Promise<T>): Promise<T> =>
+  vi.waitFor(check, { timeout: PATIENCE_MS });

@@ -81,10 +81,12 @@ describe('a command', () => {
     const other = await ServerLogin.open(trustedOptions({ ...server, port: line.port }), never);
     const script = 'echo one; echo wrong >&2; until [ -e ready ]; do sleep 0.05; done; echo two; exit 3';
     const first = await other.begin('a', script, { timeoutMs: 300 });
-    expect(first).toMatchObject({ stdout: 'one\n', stderr: 'wrong\n', exitCode: null, isRunning: true });
+    expect(first).toMatchObject({ exitCode: null, isRunning: true });
     await login.run('touch ready');
     const last = await other.waitFor('a', 10_000, never);
-    expect(last).toMatchObject({ stdout: 'two\n', exitCode: 3, isRunning: false });
+    expect(last).toMatchObject({ exitCode: 3, isRunning: false });
+    // What a slow server had said by then is told once all the same.
+    expect([first.stdout + last.stdout, first.stderr + last.stderr]).toEqual(['one\ntwo\n', 'wrong\n']);
 
     const sleep = longSleep();
     const stop = new AbortController();

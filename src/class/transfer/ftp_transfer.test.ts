@@ -156,5 +156,5 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     line.fallSilent();
     expect(await told(FtpOperator.list(ftpId, server.home))).toMatchObject([{ name: 'large' }]);
     expect(handles().events('ftp')).toEqual([]);
-  }, 90_000);
+  });
 });

@@ -95,4 +95,4 @@ test('killed at any moment, the program carries no command out twice, and goes o
     /^completed $|^failed (程序退出时 .* 仍在执行，结果未知，因此不会自动重做|应用退出时运行尚未完成)$/;
   expect([...ends].filter((end) => !possible.test(end))).toEqual([]);
   expect(ends).toContain('completed ');
-}, 180_000);
+});

@@ -57,4 +57,4 @@ test('killed at any moment, the program leaves sound records, and no call is eve
     rmSync(userData, { recursive: true });
   });
   await Promise.all(kills);
-}, 180_000);
+});
