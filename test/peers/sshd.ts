@@ -158,7 +158,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     thaw: () => thawAll(server),
     async stop() {
       await endServer(server, home);
-      rmSync(folder, { recursive: true });
+      rmSync(folder, { recursive: true, force: true });
     },
   };
 }

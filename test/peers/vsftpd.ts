@@ -71,7 +71,7 @@ export async function startFtpServer(
     log: () => readFileSync(log, 'utf8'),
     async stop() {
       await endServer(server, home);
-      rmSync(folder, { recursive: true });
+      rmSync(folder, { recursive: true, force: true });
     },
   };
 }
