@@ -255,6 +255,30 @@ test('a form that was open while a sync changed its record saves only what was t
   }
 });
 
+test('servers that are dragged apart in two windows end in one order in both', async () => {
+  const row = ({ page }: Program, name: string) => page.getByRole('treeitem', { name }).first();
+  const shown = async ({ page }: Program) => {
+    const names = await page.getByRole('treeitem').locator('.name').allTextContents();
+    return names.filter((name) => name.startsWith('shelf ')).join(', ');
+  };
+  for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('vera'));
+  await addHosts(office, 'shelf', 5);
+  for (const program of [office, laptop]) {
+    await sync(program);
+    await row(program, 'shelf').click();
+    await expect.poll(() => shown(program)).toBe('shelf 0, shelf 1, shelf 2, shelf 3, shelf 4');
+  }
+  const above = { targetPosition: { x: 60, y: 4 } };
+  await row(office, 'shelf 4').dragTo(row(office, 'shelf 0'), above);
+  await expect.poll(() => shown(office)).toBe('shelf 4, shelf 0, shelf 1, shelf 2, shelf 3');
+  await row(laptop, 'shelf 0').dragTo(row(laptop, 'shelf 3'), above);
+  await row(laptop, 'shelf 1').dragTo(row(laptop, 'shelf 4'), above);
+  await expect.poll(() => shown(laptop)).toBe('shelf 2, shelf 0, shelf 3, shelf 1, shelf 4');
+  for (const program of [office, laptop, office]) await sync(program);
+  await expect.poll(() => shown(office)).toBe('shelf 4, shelf 2, shelf 0, shelf 3, shelf 1');
+  await expect.poll(() => shown(laptop)).toBe(await shown(office));
+});
+
 test('worked from the screen, two programs have the same hosts though a sync was cut off', async () => {
   const button = ({ page }: Program, name: string) => page.getByRole('button', { name, exact: true });
   const openAccount = async (program: Program) => {

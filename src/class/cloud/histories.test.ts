@@ -93,13 +93,18 @@ const saved = () =>
     ...all(SavedProxy).map(({ id, port }) => `proxy ${id} ${port}`),
   ].toSorted();
 
+const EVERYTHING = Array.from({ length: 21 }, (_, action) => action);
+/** Mostly moves, within the lists and between them. */
+const SORTING = [0, 1, 4, 5, 9, 10, 11, 12, 13, 13, 13, 20, 20, 20, 21, 21, 22, 22];
+
 test.each([
-  [8, 60],
-  [58, 60],
-  [263, 60],
+  [8, 60, EVERYTHING],
+  [58, 60, EVERYTHING],
+  [263, 60, EVERYTHING],
+  [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
-  async (seed, length) => {
+  async (seed, length, actions) => {
     const roll = dice(seed);
     const steps: string[] = [];
     const made = new Set<string>();
@@ -122,7 +127,7 @@ test.each([
     };
     const act = () => {
       const [host, group, credential, way] = [Terminal, TermGroup, TerminalCredential, SavedProxy].map(one);
-      const action = roll(21);
+      const action = actions[roll(actions.length)];
       next += 1;
       steps.push(`  ${action} ${host} ${group} ${credential} ${way}`);
       if (action === 0) addHost({ ...server(`${next}`), groupId: group }, add('h'));
@@ -160,6 +165,11 @@ test.each([
       } else if (action === 13) {
         const [command, folder] = [one(Command), one(CommandGroup)];
         if (command) commandTree.move(command, 'command', folder ?? '', 1 + roll(4));
+      } else if (action === 21) {
+        const folder = one(CommandGroup);
+        if (folder) commandTree.move(folder, 'group', '', 1 + roll(4));
+      } else if (action === 22) {
+        if (group) moveGroup(group, null, roll(3));
       } else if (!host) return;
       else if (action === 14 && credential) {
         // An address and its login are one choice.

@@ -29,18 +29,25 @@ export class ListOrder {
     this.take(change);
   }
 
-  /** The same lists after further changes. */
-  after(changes: Change[]): ListOrder {
-    const copy = new ListOrder(this.lists, this.position);
-    for (const change of changes) copy.take(change);
-    return copy;
+  copy(): ListOrder {
+    return new ListOrder(this.lists, this.position);
   }
 
   entries(): [name: string, ids: string[]][] {
     return [...this.lists];
   }
 
-  private take({ TableName, ExtId, Action, Value }: Change): void {
+  /** Puts a record behind the last one of these that its list has, or first, and gives its place, counted from 0. */
+  putBehind(id: string, ahead: string[]): number {
+    const list = this.listOf.get(id) ?? '';
+    const neighbour = ahead.findLast((other) => this.listOf.get(other) === list);
+    const others = (this.lists.get(list) ?? []).filter((other) => other !== id);
+    const place = neighbour === undefined ? 0 : others.indexOf(neighbour) + 1;
+    this.put(id, list, place);
+    return place;
+  }
+
+  take({ TableName, ExtId, Action, Value }: Change): void {
     const value = JSON.parse(Value);
     // Groups of hosts move under the name of the hosts.
     const isHostGroup = TableName === 'terminal' && Action === 'move' && value.type === 'group';

@@ -1,6 +1,7 @@
 /** How the lists that a person sees here follow those of the cloud, and how those learn of the ones here. */
 import { and, eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { CloudSync } from '../../entity/cloud_sync';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
@@ -9,7 +10,7 @@ import { LAST_POSITION } from '../ordered_tree/tree';
 import { changeOf } from './changes';
 import { SyncHistory } from './history';
 import { ListOrder } from './list_order';
-import { isLegible, queueChange, queuedChanges } from './queue';
+import { isLegible, type QueuedChange, queueChange, queuedChanges } from './queue';
 import { ownerOf } from './record_owners';
 import { findRecord, type SyncedTable, syncedKinds } from './synced_records';
 
@@ -43,8 +44,8 @@ export function saveOrder({ account = '' }: SyncHistory, order: ListOrder): void
 
 /** Shows the lists of the cloud, changed by what is still to be sent. */
 export function showOrder(order: ListOrder): void {
-  const ranks = rankRecords(order);
   requireHandle('dataSource').transaction((tx) => {
+    const ranks = rankRecords(withUnsent(tx, order));
     for (const places of allPlaces()) {
       for (const list of listsOf(tx, places)) {
         const ids = sortKnown(list, ranks).map(({ id }) => id);
@@ -55,10 +56,44 @@ export function showOrder(order: ListOrder): void {
   });
 }
 
-/** All records that the account has, or will have once everything is sent. */
-function rankRecords(order: ListOrder): Map<string, number> {
-  const lists = order.after(queuedChanges().map(changeOf)).entries();
-  return new Map(lists.flatMap(([, ids]) => ids).map((id, rank) => [id, rank]));
+const rankRecords = (order: ListOrder) =>
+  new Map(
+    order
+      .entries()
+      .flatMap(([, ids]) => ids)
+      .map((id, rank) => [id, rank]),
+  );
+
+/**
+ * The lists as they will be once everything is sent. What has been moved here goes on standing behind the record that it
+ * stands behind, so its change counts the place anew.
+ */
+function withUnsent(tx: Transaction, order: ListOrder): ListOrder {
+  const lists = order.copy();
+  const shownWith = new Map(
+    allPlaces()
+      .flatMap((places) => listsOf(tx, places).map((list) => list.map(({ record }) => record)))
+      .flatMap((ids) => ids.map((id) => [id, ids])),
+  );
+  const unsent = queuedChanges();
+  const lastMoves = new Map(unsent.flatMap((one) => (one.action === 'move' ? [[one.extId, one]] : [])));
+  for (const change of unsent) {
+    lists.take(changeOf(change));
+    const shown = shownWith.get(change.extId);
+    if (!shown || lastMoves.get(change.extId) !== change) continue;
+    lastMoves.delete(change.extId);
+    // Whatever is still to be moved will go away from there.
+    const ahead = shown.slice(0, shown.indexOf(change.extId)).filter((id) => !lastMoves.has(id));
+    countAnew(tx, change, lists.putBehind(change.extId, ahead));
+  }
+  return lists;
+}
+
+function countAnew(tx: Transaction, { id, value }: QueuedChange, place: number): void {
+  const move = JSON.parse(value);
+  const counted = 'targetSort' in move ? { targetSort: place } : { newIndex: place + 1 };
+  const renewed = JSON.stringify({ ...move, ...counted });
+  if (renewed !== value) tx.update(CloudSync).set({ value: renewed }).where(eq(CloudSync.id, id)).run();
 }
 
 /** What the account doesn't know, since it is another one's, keeps its place. */
@@ -76,7 +111,9 @@ function sortKnown(list: Place[], ranks: Map<string, number>): Place[] {
  * Whatever that puts ahead of its place, and all that follows it here, goes last once more.
  */
 export function queueOrder(tx: Transaction): void {
-  const ranks = rankRecords(readOrder(new SyncHistory(requireHandle('store'))));
+  const order = readOrder(new SyncHistory(requireHandle('store')));
+  for (const change of queuedChanges()) order.take(changeOf(change));
+  const ranks = rankRecords(order);
   for (const list of allPlaces().flatMap((places) => listsOf(tx, places))) {
     const known = list.filter(({ record }) => ranks.has(record));
     const rankAt = (at: number) => ranks.get(known[at]?.record ?? '') ?? -1;
