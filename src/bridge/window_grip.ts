@@ -33,6 +33,10 @@ export function installWindowGrip(controls: WindowControls): void {
   addEventListener('pointerdown', (event) => {
     if (!event.defaultPrevented && isTitleBar(event)) follow(event, '', controls);
   });
+  // A frame takes the keys from nobody.
+  addEventListener('mousedown', (event) => {
+    if (isTitleBar(event)) event.preventDefault();
+  });
   addEventListener('dblclick', (event) => {
     if (isTitleBar(event)) controls.toggleMaximize();
   });

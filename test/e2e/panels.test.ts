@@ -337,6 +337,16 @@ test('a console with unsaved work closes only when the person says so, and Contr
     await press('ctrl+shift+F6');
     await expect.poll(focusedTitle).toBe('Editor');
   }
+  // A click on the window's own buttons takes the keys from nobody.
+  for (const name of [label('layout.maximise'), label('layout.restore')]) {
+    const place = await button(name).evaluate((one) => {
+      const { x, y } = one.getBoundingClientRect();
+      return [screenX + x, screenY + y].map((edge) => String(Math.round(edge) + 9));
+    });
+    await program.display.run('xdotool', 'mousemove', ...place, 'click', '1');
+    await button(name).waitFor({ state: 'hidden' });
+    await expect.poll(focusedTitle).toBe('Editor');
+  }
   for (const [answer, left] of [
     [label('word.cancel'), 1],
     [label('word.close'), 0],

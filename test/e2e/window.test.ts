@@ -61,6 +61,11 @@ test('a dialog over the title bar leaves it to move the window by', async () => 
 });
 
 test('the title bar moves the window, the edge resizes it, a double click fills the screen', async () => {
+  await program.page.evaluate(() => {
+    const field = document.createElement('input');
+    document.body.append(field);
+    field.focus();
+  });
   const before = await place();
   await drag([before.x + 300, before.y + 20], [200, 120]);
   const moved = { ...before, x: before.x + 200, y: before.y + 120 };
@@ -73,6 +78,8 @@ test('the title bar moves the window, the edge resizes it, a double click fills 
   await program.display.run('xdotool', 'click', '--repeat', '2', '--delay', '60', '1');
   await expect.poll(place).toEqual({ x: 0, y: 0, width: 1920, height: 1080 });
   await expect.poll(states).toEqual(['maximize']);
+  // Whoever was typing goes on.
+  expect(await program.page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT');
 
   // Pulled off the edge of the screen it shrinks, with the title bar still in hand.
   await drag([960, 20], [0, 200]);
