@@ -164,12 +164,15 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await search.fill('');
   await shows('机房 db-1 db-2 db-4 办公室');
 
-  // A group takes its servers along, and Escape means no.
+  // A group takes its servers along, also those that a search hides, and Escape means no.
+  await search.fill('db-1');
+  await shows('机房 db-1');
   await row('机房').click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('word.delete') }).click();
   await question.getByText('3 台服务器会一并删除：\ndb-1\ndb-2\ndb-4').waitFor();
   await press('Escape');
   await question.waitFor({ state: 'hidden' });
+  await search.fill('');
   await shows('机房 db-1 db-2 db-4 办公室');
 
   // One of them can't be deleted.
