@@ -174,4 +174,12 @@ test('commands are grouped, ordered by their handles and renamed in place', asyn
     .click();
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('  df -h\n');
   expect(await findBarriers(page)).toEqual([]);
+
+  await page.getByRole('textbox', { name: label('word.search') }).fill('free');
+  await expect.poll(names).toEqual(['维护', '内存']);
+  await row('维护')
+    .getByRole('button', { name: label('word.delete') })
+    .click();
+  // What the search hides of the group would go, too.
+  await page.getByRole('dialog').getByText('维护\n内存\n磁盘').waitFor();
 });

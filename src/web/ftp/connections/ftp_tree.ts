@@ -37,4 +37,9 @@ export function buildFtpTree(nodes: FtpNode[]): FtpTreeNode[] {
 
 /** The connections whose name, host or group holds the query. */
 export const filterFtpTree = (tree: FtpTreeNode[], query: string) =>
-  searchTree(tree, query, ({ title, host = '' }) => `${title}\n${host}`);
+  searchTree(
+    tree,
+    query,
+    ({ title, host = '' }) => `${title}\n${host}`,
+    ({ key }) => key,
+  );

@@ -79,6 +79,11 @@ export function filterHostTree(
   tree: HostTreeNode[],
   query: string,
 ): { filteredTree: HostTreeNode[]; keys: string[] } {
-  const { nodes, keys } = searchTree(tree, query, ({ title, host = '' }) => `${title}\n${host}`);
+  const { nodes, keys } = searchTree(
+    tree,
+    query,
+    ({ title, host = '' }) => `${title}\n${host}`,
+    ({ key }) => key,
+  );
   return { filteredTree: nodes, keys };
 }

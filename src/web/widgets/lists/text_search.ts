@@ -8,10 +8,11 @@ export function searchFor(query: string): (text: string) => boolean {
  * What a search leaves of a tree, and the keys of the groups to unfold, outer before inner. A group that is found keeps
  * all that it has; without anything in it none is shown. With nothing to look for, all is there and nothing unfolds.
  */
-export function searchTree<Node extends { key: string; children?: Node[] | undefined }>(
+export function searchTree<Node extends { children?: Node[] | undefined }>(
   tree: Node[],
   query: string,
   textOf: (node: Node) => string,
+  keyOf: (node: Node) => string,
 ): { nodes: Node[]; keys: string[] } {
   const isSearched = query.trim() !== '';
   const keys: string[] = [];
@@ -21,7 +22,7 @@ export function searchTree<Node extends { key: string; children?: Node[] | undef
     return nodes.flatMap((node) => {
       const isKept = isFound || holds(textOf(node));
       if (!node.children) return isKept ? node : [];
-      keys.push(node.key);
+      keys.push(keyOf(node));
       const children = keep(node.children, isKept);
       if (children.length > 0 || !isSearched) return { ...node, children };
       keys.pop();
