@@ -114,6 +114,12 @@ describe('a text', () => {
     await suggested.waitFor();
     await press('Tab', 'Enter', 'Control+s');
     await expect.poll(() => textOf('/a.txt')).toBe('listen\nlis\nlisten');
+
+    // They come a moment after the last key, when the person may be elsewhere.
+    await page.keyboard.type(' lis');
+    await page.focus('#editor-path');
+    await page.evaluate(() => new Promise((passed) => setTimeout(passed, 500)));
+    expect(await suggested.count()).toBe(0);
   });
 
   test('what was typed outlives the connection; everything else is read again', async () => {

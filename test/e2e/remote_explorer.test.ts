@@ -256,6 +256,16 @@ test('two open texts stay two when their files come to have one name, and go alo
   await notice.getByRole('button', { name: label('word.refresh') }).click();
   await page.getByRole('button', { name: label('localWorkspace.files.editor.discard') }).click();
   await line('two newer').waitFor();
+
+  // One that is still being saved finds its file again.
+  server.freeze();
+  await type(' still');
+  await row('etc').click();
+  await press('F2', 'Control+A');
+  await page.keyboard.type('later');
+  await press('Enter');
+  server.thaw();
+  await until(() => expect(read('later/app.conf')).toBe('two newer still'));
 });
 
 test('files are copied and cut between folders, and deleted once that is confirmed', async () => {

@@ -53,7 +53,7 @@ export class CodeEditor {
       enableSnippets: true,
       textInputAriaLabel: label,
     });
-    keepEnterForLines(this.editor);
+    tameSuggestions(this.editor);
     this.editor.on('change', () => {
       if (!this.isLoading) onChange();
     });
@@ -134,10 +134,20 @@ async function modeOf(suffix: string): Promise<string> {
 
 const themeName = (theme: 'light' | 'dark') => (theme === 'dark' ? 'ace/theme/monokai' : 'ace/theme/chrome');
 
+interface Completer {
+  autoShown?: boolean;
+  showPopup(editor: Ace.Editor, options?: unknown): void;
+}
+
 /** Words that are suggested unasked wait for Tab or an arrow key; until then Enter begins a line as ever. */
-function keepEnterForLines(editor: Ace.Editor): void {
-  const completer = editor.completer as { autoShown?: boolean };
+function tameSuggestions(editor: Ace.Editor): void {
+  const completer = editor.completer as Completer;
   Object.defineProperty(completer, 'autoSelect', { get: () => !completer.autoShown, set: () => {} });
+  const { showPopup } = completer;
+  // Whoever has gone elsewhere since the last key would have them over whatever is there, for good.
+  completer.showPopup = (...given) => {
+    if (editor.isFocused()) showPopup.apply(completer, given);
+  };
 }
 
 /** The widget builds its search box from these when a person first opens it. */

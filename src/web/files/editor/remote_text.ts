@@ -84,7 +84,7 @@ export function openRemoteText(
   /** `isSure` when the person wants it there, whatever the file holds and wherever it is. */
   async function write(isSure: boolean): Promise<void> {
     const session = sessionId();
-    const { content, loaded, text, encoding } = document;
+    const { path, content, loaded, text, encoding } = document;
     const isGone = document.conflict === 'gone';
     document.saved = null;
     document.conflict = '';
@@ -96,8 +96,8 @@ export function openRemoteText(
         return { ok: false, error: t('editor.otherServer') };
       }
       const result = await (isSure && isGone
-        ? texts.writeNew(session, document.path, text, encoding)
-        : texts.write(session, document.path, text, encoding, isSure ? undefined : loaded));
+        ? texts.writeNew(session, path, text, encoding)
+        : texts.write(session, path, text, encoding, isSure ? undefined : loaded));
       if (result.ok) document.place = server.data;
       return result;
     };
@@ -110,6 +110,11 @@ export function openRemoteText(
       document.loaded = [text];
       void draft.startFrom(text);
       void written();
+    } else if (path !== document.path) {
+      // Its file has got another name meanwhile, under which it may hold either text.
+      document.loaded = [...loaded, text];
+      document.isSavedAgain = true;
+      return;
     } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
     else if (result.code === TEXT_GONE) document.conflict = 'gone';
     // Whoever got no answer may have saved it all the same.

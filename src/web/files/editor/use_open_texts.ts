@@ -1,6 +1,8 @@
 import { computed, onUnmounted, ref, shallowRef } from 'vue';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { expectChange } from '../../focus';
+import { t } from '../../locales';
+import { showErrorToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import type { OpenText } from './open_text';
 
@@ -68,10 +70,14 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   /** False when one of them couldn't be saved, which is then shown with the reason. */
   async function saveAll(closing: Text[], beginChange: () => void): Promise<boolean> {
     for (const text of closing) {
-      if (text.document.dirty) await text.save();
+      const { dirty, content } = text.document;
+      if (dirty) await text.save();
       if (!text.document.dirty) continue;
       beginChange();
       show(text);
+      // Its tab may be out of sight by now, unless the person has typed on there.
+      if (text.document.content === content)
+        showErrorToast(`${nameOf(text.document.path)}: ${t('editor.saveFailed')}`);
       return false;
     }
     return true;
