@@ -25,7 +25,12 @@ beforeAll(async () => {
   laptop = await start('laptop');
 });
 // Each test begins with the pages as they are when they are opened.
-beforeEach(() => Promise.all([office.page.reload(), laptop.page.reload()]));
+beforeEach(async () => {
+  for (const { page } of [office, laptop]) {
+    await page.evaluate(() => location.replace('#/'));
+    await page.reload();
+  }
+});
 afterAll(async () => {
   await Promise.all([office.stop(), laptop.stop()]);
   display.close();
@@ -272,6 +277,7 @@ test('servers that are dragged apart in two windows end in one order in both', a
   await row(office, 'shelf 4').dragTo(row(office, 'shelf 0'), above);
   await expect.poll(() => shown(office)).toBe('shelf 4, shelf 0, shelf 1, shelf 2, shelf 3');
   await row(laptop, 'shelf 0').dragTo(row(laptop, 'shelf 3'), above);
+  await expect.poll(() => shown(laptop)).toBe('shelf 1, shelf 2, shelf 0, shelf 3, shelf 4');
   await row(laptop, 'shelf 1').dragTo(row(laptop, 'shelf 4'), above);
   await expect.poll(() => shown(laptop)).toBe('shelf 2, shelf 0, shelf 3, shelf 1, shelf 4');
   for (const program of [office, laptop, office]) await sync(program);
@@ -301,7 +307,8 @@ test('worked from the screen, two programs have the same hosts though a sync was
     await office.page.getByText(label('setting.account.syncModal.pushErrorTitle')).waitFor();
     expect(await findBarriers(office.page)).toEqual([]);
     service.fault = () => undefined;
-    await button(office, label('word.retry')).click();
+    // The list behind the settings may be late, and offers the same.
+    await button(office, label('word.retry')).last().click();
     await office.page.getByText(label('setting.account.syncModal.summary.successTitle')).waitFor();
     await button(office, '完成').click();
     await button(laptop, '手动同步').click();
