@@ -64,10 +64,15 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   };
   const upload = async (path: string, kind: '文件' | '文件夹') => {
     writeFileSync(join(folder, 'answer'), path);
-    await pane()
-      .getByRole('button', { name: label('word.upload'), exact: true })
-      .click();
-    await page.getByRole('menuitem', { name: kind, exact: true }).click();
+    const button = pane().getByRole('button', { name: label('word.upload'), exact: true });
+    const choice = page.getByRole('menuitem', { name: kind, exact: true });
+    // After a transfer the list is read again by itself, and a press that comes just then does nothing.
+    const open = async () => {
+      await button.click();
+      return choice.isVisible();
+    };
+    await expect.poll(open).toBe(true);
+    await choice.click();
   };
 
   test('a connection is saved, opened and followed into a folder; its list has the keys', async () => {

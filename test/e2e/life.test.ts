@@ -328,7 +328,9 @@ test.runIf(canMount())(
       database.close();
 
       expect(() => writeFileSync(filler, Buffer.alloc(2 ** 22))).toThrow('ENOSPC');
-      const program = await startProgram({ home, display });
+      // It says so over its window, and has the keys meanwhile.
+      const told = answerDialog(display, '磁盘已满', 'key Return');
+      const [program] = await Promise.all([startProgram({ home, display }), told]);
       const lock = () =>
         program.page.evaluate(async () => {
           await window.account.setPassword('secret');
