@@ -37,6 +37,9 @@ export const commandsWith = (text: string) =>
     .split('\n')
     .filter((command) => command.includes(text));
 
+/** In which also a busy machine has started what a command leaves. */
+export const STARTED_MS = 10_000;
+
 /** For a shell: starts three processes that would live on, and tells their ids when each has written its own. */
 export const leaves = (start: string) =>
   `ids=$(mktemp); for i in 1 2 3; do ${start}; done

@@ -28,11 +28,14 @@ test('what is read and then saved waits for a thread that writes', async () => {
   const thread = inThread(
     file,
     `database.exec('BEGIN IMMEDIATE; INSERT INTO counts VALUES (1)');
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
+    const rest = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+    while (!require('node:fs').existsSync(file + '.seen')) rest(10);
+    rest(500);
     database.exec('COMMIT');`,
   );
   const other = new Sqlite(file, { timeout: 0 });
   await until(() => expect(() => other.exec('BEGIN IMMEDIATE; ROLLBACK')).toThrow('locked'));
+  writeFileSync(`${file}.seen`, '');
   database.transaction(() => {
     const count = Number($client.prepare('SELECT count(*) FROM counts').pluck().get());
     $client.prepare('INSERT INTO counts VALUES (?)').run(count + 1);

@@ -907,7 +907,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     await until(() => expect(data.events('ftp')).toHaveLength(1));
     expect(data.events('ftp')).toEqual([{ ftpId: id, status: 2, message: '服务器结束了连接' }]);
     expect(await told(FtpOperator.list(id))).toBe('FTP 连接已断开，请重新连接');
-    const closed = await open(accessToFtp(server, { anonymous: 1, user: '', pass: '' }));
+    const closed = await open(accessToFtp(await start(), { anonymous: 1, user: '', pass: '' }));
     expect(await told(FtpOperator.disconnect(closed))).toBe(null);
     expect(await told(FtpOperator.disconnect(closed))).toBe('FTP 连接已断开，请重新连接');
     expect(data.events('ftp')).toHaveLength(1);

@@ -150,9 +150,8 @@ test('nothing outside of the folder is told, while its folders are swapped for l
       swapped += 1;
     }, 0);
     const all = [];
-    for (let round = 0; round < 5; round++) all.push(await find({ resultLimit: 5000 }));
+    while (all.length < 5 || swapped < 40) all.push(await find({ resultLimit: 5000 }));
     clearInterval(swapping);
-    expect(swapped).toBeGreaterThan(40);
     expect(all.every(({ type }) => type === 'completed')).toBe(true);
     const names = all.flatMap(({ results }) => results.map(({ name }) => name));
     expect(names.length).toBeGreaterThan(0);
@@ -222,7 +221,8 @@ test('a page that has gone hears nothing more, and a dead drive ends its search'
     const search = searches.search(owner, params({ path: hung.path }));
     searches.search(other, params({ path: hung.path }));
     pages.two?.abort();
-    setTimeout(() => hung.end(), 6000);
+    // By then the search has been given up, after five seconds of silence.
+    setTimeout(() => hung.end(), 12_000);
     expect(await ended(search)).toMatchObject({ type: 'failed', errorCode: 'LOCAL_OPERATION_TIMEOUT' });
     expect(events).toHaveLength(1);
   } finally {

@@ -95,9 +95,9 @@ test('what a call answers when it is stopped depends on how far it had come', as
 
 test('a machine that slept does not take what works for hung', async () => {
   await helper.change('rename', request('old', 'new'), { signal });
-  const renamed = helper.change('rename', request('new', 'old'), { signal, silenceMs: 500 });
+  const renamed = helper.change('rename', request('new', 'old'), { signal, silenceMs: 2000 });
   await setImmediate();
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 700);
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2500);
   await renamed;
 });
 

@@ -11,9 +11,6 @@ import {
   UnreachableProcessesError,
 } from './posix_session';
 
-// The machine may be busy.
-vi.setConfig({ testTimeout: 30_000 });
-
 const started: ChildProcess[] = [];
 afterEach(() => {
   for (const { pid } of started.splice(0)) {
@@ -51,7 +48,8 @@ test('ends background jobs and what has left the session, but no other session',
   const other = await startLeader('sleep 99 & echo -n $!');
   // The first child leaves the session and ignores the hang-up, so a normal end can't reach it.
   const { pid, children } = await startLeader(
-    `setsid sh -c 'trap "" HUP; echo -n "$$ "; sleep 99; :' & sleep 0.2; set -m; sleep 99 & echo -n $!`,
+    `said=$(mktemp -u); setsid sh -c 'trap "" HUP; echo -n "$$ "; >$0; sleep 99; :' $said &
+    until [ -e $said ]; do sleep 0.01; done; rm $said; set -m; sleep 99 & echo -n $!`,
   );
   const owned: OwnedProcesses = new Map();
   await expect(end(pid, false, owned)).rejects.toMatchObject({ code: 'LOCAL_OPERATION_TIMEOUT' });

@@ -44,9 +44,6 @@ import { inspectSftpTransferTarget } from './preflight';
 import { sftpConnection } from './sftp_connection';
 import type { LeftOutRecord, TransferDirection, TransferTask } from './types';
 
-// The slow lines take seconds by themselves, and several times that on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
-
 let handles: Handles;
 let server: SshServer;
 let session: SftpSession;

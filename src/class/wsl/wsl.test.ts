@@ -142,25 +142,27 @@ test('a query that fails is never an empty list', async () => {
 });
 
 test('a launcher that hangs and refuses to end delays nobody', async () => {
-  const change = { queryTimeoutMs: 300 };
-  expect(await discover(['trap "" TERM; exec sleep 2'], change)).toEqual(failed('LOCAL_WSL_QUERY_TIMEOUT'));
+  const change = { queryTimeoutMs: 1000 };
+  expect(await discover(['trap "" TERM; exec sleep 3'], change)).toEqual(failed('LOCAL_WSL_QUERY_TIMEOUT'));
   const [hung] = children;
   expect(hung?.exitCode).toBeNull();
   expect(hung?.kill).toHaveBeenCalledTimes(1);
   expect(hung?.stdout?.destroyed).toBe(true);
   await until(() => expect(hung?.listenerCount('error')).toBe(0));
-  expect(log()).toMatch(/失败阶段：wsl-list-quiet\n.*\n阶段时限：300 ms\n进程退出码：未收到退出事件/);
+  expect(log()).toMatch(/失败阶段：wsl-list-quiet\n.*\n阶段时限：1000 ms\n进程退出码：未收到退出事件/);
 });
 
 test('a page that goes ends its own search alone, with its own error', async () => {
   const gone = new LocalError('LOCAL_CALLER_FORBIDDEN');
   const page = new AbortController();
   const search = discoverLocalWsl(page.signal, windows(['exec sleep 9']).dependencies);
-  const other = discover([`sleep 0.3; ${GOOD[0]}`, GOOD[1] ?? '']);
+  const go = join(folder, 'go');
+  const other = discover([`until [ -e ${go} ]; do sleep 0.05; done; ${GOOD[0]}`, GOOD[1] ?? '']);
   await until(() => expect(children).toHaveLength(2));
   page.abort(gone);
   expect(children.map(({ killed }) => killed)).toEqual([true, false]);
   await expect(search).rejects.toBe(gone);
+  writeFileSync(go, '');
   expect(await other).toMatchObject({ status: 'ready' });
   expect(children.map(({ killed }) => killed)).toEqual([true, false, false]);
   await expect(discoverLocalWsl(page.signal, { platform: 'linux' })).rejects.toBe(gone);

@@ -53,7 +53,7 @@ test('a command behind a line that was cut is followed until somebody ends it', 
   const call = await startAgentCall([host]);
   const sleep = longSleep();
   // By then the server has told of its shell.
-  const asked = { command: `sleep 0.5; ${sleep}`, mayTakeLong: true, timeoutMs: 60_000 };
+  const asked = { command: `sleep 2; ${sleep}`, mayTakeLong: true, timeoutMs: 60_000 };
   const left = leftBy(router.command(call, host, 'command.exec', asked));
   await until(() => expect(commandsWith(sleep)).toHaveLength(1));
   line.close();
@@ -85,7 +85,7 @@ test('what may not stop in its middle is followed to its end', async () => {
   const stop = new AbortController();
   const call = await startAgentCall([host], stop.signal);
   const [begun, go] = ['begun', 'go'].map((name) => join(server.home, name)) as [string, string];
-  const command = `sleep 0.5; touch ${begun}; until [ -e ${go} ]; do sleep 0.1; done`;
+  const command = `sleep 2; touch ${begun}; until [ -e ${go} ]; do sleep 0.1; done`;
   const left = leftBy(router.command(call, host, 'command.exec', { command, runsToEnd: true }));
   await until(() => expect(existsSync(begun)).toBe(true));
   stop.abort();

@@ -22,9 +22,6 @@ import { spawnLocalTerminalPty } from './pty';
 import { buildLocalTerminalPtyArguments } from './pty_arguments';
 import type { LocalTerminalExit, LocalTerminalPty } from './types';
 
-/** The machine may be busy; only what never comes is a fault. */
-vi.setConfig({ testTimeout: 30_000 });
-
 let folder = '';
 beforeAll(() => {
   // What is ours of the library may have changed since the packages came.

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
@@ -126,14 +126,18 @@ test.each([
 
 test('the limit ends the wait and not the command, which its task can wait for and end', async () => {
   const call = nativeCall(folder);
-  const prepared = await prepare('echo one; sleep 1.5; echo two; read line', { timeoutMs: 1000 }, call);
+  const command = 'echo one; until [ -e go ]; do sleep 0.1; done; echo two; read line';
+  const prepared = await prepare(command, { timeoutMs: 1000 }, call);
   const begun = await prepared.execute(signal);
-  expect(begun).toMatchObject({ ok: true, data: { status: 'running', stdout: 'one\n', cwd: folder } });
-  const { running } = begun.data as { running: number };
-  const wait = (runId = call.runId) => prepareCommandWait({ ...call, runId }, { running, timeoutMs: 5000 });
+  expect(begun).toMatchObject({ ok: true, data: { status: 'running', cwd: folder } });
+  const { running, stdout } = begun.data as { running: number; stdout: string };
+  const wait = (runId = call.runId) => prepareCommandWait({ ...call, runId }, { running, timeoutMs: 60_000 });
   await expect(wait('another')).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
+  writeFileSync(join(folder, 'go'), '');
   const ended = await (await wait()).execute(signal);
-  expect(ended).toMatchObject({ data: { status: 'failed', exitCode: 1, stdout: 'two\n' } });
+  expect(ended).toMatchObject({ data: { status: 'failed', exitCode: 1 } });
+  // Each word is told once, however slowly the first one came.
+  expect(stdout + (ended.data as { stdout: string }).stdout).toBe('one\ntwo\n');
   await expect(wait()).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
 
   const endless = await prepare('sleep 900', { timeoutMs: 1000 }, call);

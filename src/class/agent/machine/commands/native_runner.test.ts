@@ -11,7 +11,13 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { alive, commandsWith, LEAVES_OUTSIDERS, leaves } from '../../../../../test/peers/processes';
+import {
+  alive,
+  commandsWith,
+  LEAVES_OUTSIDERS,
+  leaves,
+  STARTED_MS,
+} from '../../../../../test/peers/processes';
 import { until } from '../../../../../test/peers/until';
 import { CommandSession } from '../../../process/command_session';
 import { nativeHelper } from '../../../process/native_helper';
@@ -20,8 +26,6 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { type NativeRunOptions, UnfinishedNativeRun } from './native_run';
 import { nativeRunnerOn, runLocalNativeProcess } from './native_runner';
 
-// The machine may be busy.
-vi.setConfig({ testTimeout: 60_000 });
 vi.mock('../../../process/system_query', async (original) => {
   const { querySystem } = await original<typeof import('../../../process/system_query')>();
   const inItsTime: typeof querySystem = (program, args, limits) =>
@@ -75,7 +79,7 @@ test.each(['helper', 'program'] as const)(
       runner(optionsOf(`${LEAVES_OTHERS[supervision]} ${end}`, options));
     const ended = await leave('exit 3');
     expect(ended).toMatchObject({ status: 'failed', exitCode: 3 });
-    const late = await leave('sleep 900', { timeoutMs: 3000 });
+    const late = await leave('sleep 900', { timeoutMs: STARTED_MS });
     expect(late).toMatchObject({ status: 'timed_out', exitCode: null });
     const caller = new AbortController();
     const onOutput = (_: string, text: string) => void (text.includes('ready') && caller.abort());
@@ -89,12 +93,14 @@ test.each(['helper', 'program'] as const)(
 );
 
 test('a command that is stopped may clean up after itself, and goes no further', async () => {
-  const caller = new AbortController();
-  const onOutput = (_: string, text: string) => void (text.includes('ready') && caller.abort());
+  const stop = (script: string) => {
+    const caller = new AbortController();
+    const onOutput = (_: string, text: string) => void (text.includes('ready') && caller.abort());
+    return run(script, { signal: caller.signal, onOutput });
+  };
   const script = `trap 'echo cleaned' TERM; echo ready; sleep 900; trap - TERM; echo next; kill $$; sleep 900`;
-  const stopped = await run(script, { signal: caller.signal, onOutput });
-  expect(stopped).toMatchObject({ status: 'cancelled', stdout: 'ready\ncleaned\nnext\n' });
-  const plain = await run('echo ready; sleep 900; echo next', { signal: AbortSignal.timeout(500) });
+  expect(await stop(script)).toMatchObject({ status: 'cancelled', stdout: 'ready\ncleaned\nnext\n' });
+  const plain = await stop('echo ready; sleep 900; echo next');
   expect(plain).toMatchObject({ status: 'cancelled', stdout: 'ready\n' });
 });
 
@@ -107,8 +113,14 @@ test('a command that goes on starting others instead of ending gets no time to f
   expect({ status, isEarly: stdout.length < 600 }).toEqual({ status: 'cancelled', isEarly: true });
 });
 
+/** The last job is no shell any more that is about to begin it. */
+const IS_SLEEPING = 'until grep -q sleep /proc/$!/comm; do sleep 0.01; done';
+
 test('what a command would have left running is named', async () => {
-  const result = await run('nohup sleep 900 >/dev/null 2>&1 & (sleep 901 &); sleep 0.3; echo started');
+  const [one, other] = ['nohup sleep 900 >/dev/null 2>&1 &', 'sleep 901 &'].map(
+    (job) => `${job} ${IS_SLEEPING}`,
+  );
+  const result = await run(`${one}; (${other}); echo started`);
   expect(result).toMatchObject({ status: 'completed', stdout: 'started\n' });
   expect(result.endedInBackground?.toSorted()).toEqual(['sleep 900', 'sleep 901']);
 });
@@ -129,10 +141,11 @@ test('hundreds of processes that go on starting others are ended together', asyn
 
 test('what lives on only by starting the next one is caught', async () => {
   // Each waits a little, or they would use up the machine's process numbers, which others' then get.
-  const relay = `perl -e '$SIG{TERM} = "IGNORE"; $end = time + 20; while (time < $end) { select undef, undef, undef, 0.005; exit if fork }'`;
+  const end = `$end = time + ${(20 + Math.random()).toFixed(9)}`;
+  const relay = `perl -e '$SIG{TERM} = "IGNORE"; ${end}; while (time < $end) { select undef, undef, undef, 0.005; exit if fork }'`;
   const script = `for i in $(seq 5); do setsid ${relay} & done; sleep 0.1; exit 3`;
   expect(await run(script)).toMatchObject({ status: 'failed', exitCode: 3 });
-  expect(commandsWith('$end = time + 20')).toEqual([]);
+  expect(commandsWith(end)).toEqual([]);
 });
 
 const emoji = `printf '🙂%.0s' $(seq`;
@@ -257,7 +270,7 @@ test.runIf(process.getuid?.() === 0)('an ordinary user waits for what only root 
   copyFileSync('/usr/bin/setpriv', asRoot);
   chmodSync(folder, 0o755);
   chmodSync(asRoot, 0o4755);
-  const stays = startOwner(`${asRoot} --reuid 0 sleep 900 & echo $!; sleep 1`, { uid: NOBODY });
+  const stays = startOwner(`${asRoot} --reuid 0 sleep 900 & echo $!; ${IS_SLEEPING}`, { uid: NOBODY });
   await until(() => expect(stays.said.text).toMatch(/unknown\n$/));
   const [pid = 0] = idsIn(stays.said.text);
   expect(alive([pid])).toEqual([pid]);

@@ -1,15 +1,12 @@
 import { mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { authorizedFolder } from '../../../../../test/peers/authorized_folder';
-import { alive, LEAVES_OUTSIDERS } from '../../../../../test/peers/processes';
+import { alive, LEAVES_OUTSIDERS, STARTED_MS } from '../../../../../test/peers/processes';
 import { until } from '../../../../../test/peers/until';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import { runLocalNativeProcess } from '../commands/native_runner';
 import type { WorkspaceCommand } from './command_request';
 import { LocalAgentCommands } from './commands';
-
-// The machine may be busy.
-vi.setConfig({ testTimeout: 60_000 });
 
 const peer = authorizedFolder();
 const { at } = peer;
@@ -63,7 +60,7 @@ test('nothing outlives a command, whether it ends, is late or loses its folder',
   const ended = await run(`. ./leave`);
   expectGone(ended);
   expect(ended).toMatchObject({ status: 'completed' });
-  const late = await run(`. ./leave; sleep 900`, { timeoutMs: 3000 });
+  const late = await run(`. ./leave; sleep 900`, { timeoutMs: STARTED_MS });
   expectGone(late);
   expect(late).toMatchObject({ status: 'timed_out', code: 'LOCAL_OPERATION_TIMEOUT' });
   const running = run(`. ./leave; touch ready; sleep 900`);

@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { alive, LEAVES_OUTSIDERS } from '../../../../../test/peers/processes';
+import { alive, LEAVES_OUTSIDERS, STARTED_MS } from '../../../../../test/peers/processes';
 import { wslCall } from '../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import { LocalAgentContextError } from '../../policy/local_errors';
@@ -54,7 +54,7 @@ describe.skipIf(!canBeGuest)('in a distribution', () => {
     // All of its group, to which what runs it belongs, too.
     ['kill 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
     ['kill -9 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
-    ['echo a; sleep 900', { timeoutMs: 1000 }, 'TIMED_OUT', { status: 'timed_out', stdout: 'a\n' }],
+    ['echo a; sleep 900', { timeoutMs: STARTED_MS }, 'TIMED_OUT', { status: 'timed_out', stdout: 'a\n' }],
     [
       `python3 -c 'print("😀" * 2000)'`,
       { maxOutputChars: 1024 },
@@ -67,7 +67,7 @@ describe.skipIf(!canBeGuest)('in a distribution', () => {
 
   test.each([
     ['ends', 'exit 0', {}],
-    ['takes too long', 'sleep 900', { timeoutMs: 3000 }],
+    ['takes too long', 'sleep 900', { timeoutMs: STARTED_MS }],
   ])('nothing is left of one that %s', async (_, end, fields) => {
     const { data } = await run(`${LEAVES_OUTSIDERS} sleep 900 & echo $!; ${end}`, fields);
     const ids = (data as { stdout: string }).stdout.trim().split('\n').map(Number);

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test } from 'vitest';
-import { alive, LEAVES_OUTSIDERS } from '../../../../../test/peers/processes';
+import { alive, LEAVES_OUTSIDERS, STARTED_MS } from '../../../../../test/peers/processes';
 import { until } from '../../../../../test/peers/until';
 import { canBeGuest, GUEST_USERS, WslLauncher } from '../../../../../test/peers/wsl_launcher';
 import { LocalAgentContextError } from '../../policy/local_errors';
@@ -53,7 +53,7 @@ describe.skipIf(!canBeGuest).each(GUEST_USERS)('as %s', (user) => {
     ['ends', 'emit(1)', {}, undefined],
     ['fails', 'raise Exception("private")', {}, 'LOCAL_AGENT_INTERNAL_ERROR'],
     ['is stopped', 'time.sleep(900)', {}, 'LOCAL_AGENT_CANCELLED'],
-    ['takes too long', 'time.sleep(900)', { timeoutMs: 3000 }, 'LOCAL_AGENT_TIMED_OUT'],
+    ['takes too long', 'time.sleep(900)', { timeoutMs: STARTED_MS }, 'LOCAL_AGENT_TIMED_OUT'],
     ['ends its whole group', 'os.kill(0, signal.SIGTERM); emit(1)', {}, undefined],
   ])('nothing is left of a program that %s', async (name, end, options, code) => {
     const caller = new AbortController();
@@ -188,7 +188,7 @@ test.each([
 test.runIf(canBeGuest)('a launcher that waits for the end of its input holds up nobody', async () => {
   const launcher = newLauncher();
   launcher.answer('shift 3; "$@"; exec /bin/cat');
-  expect(await runWslPython(optionsOf(launcher, { input: 'x', timeoutMs: 3000 }))).toBe('x');
+  expect(await runWslPython(optionsOf(launcher, { input: 'x' }))).toBe('x');
 });
 
 test('what may still be at work keeps its place until its distribution has ended', async () => {

@@ -1,4 +1,6 @@
+import { writeFileSync } from 'node:fs';
 import { totalmem } from 'node:os';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { callTool, saveServer } from '../../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
@@ -66,15 +68,19 @@ describe.each([
   });
 
   test('a command outlives the wait for it, and its number waits for more', async () => {
-    const first = await exec('echo one; sleep 1.5; echo two; exit 3', { timeoutMs: 1000 });
+    const command = 'echo one; until [ -e go ]; do sleep 0.1; done; echo two; exit 3';
+    const first = await exec(command, { timeoutMs: 1000 });
     const { running } = first.data as { running: number };
-    expect(first).toMatchObject({ ok: true, data: { status: 'running', execution: { stdout: 'one\n' } } });
+    expect(first).toMatchObject({ ok: true, data: { status: 'running' } });
+    writeFileSync(join(server.home, 'go'), '');
     const waitFor = () => callTool(terminalExecTool, { waitFor: running }, [host]);
-    expect(await waitFor()).toMatchObject({
-      ok: false,
-      error: '命令退出码：3',
-      data: { execution: { stdout: 'two\n', exitCode: 3 } },
-    });
+    const last = await waitFor();
+    expect(last).toMatchObject({ ok: false, error: '命令退出码：3', data: { execution: { exitCode: 3 } } });
+    // Each word is told once, however slowly the first one came.
+    const said = [first, last].map(
+      ({ data }) => (data as { execution: { stdout: string } }).execution.stdout,
+    );
+    expect(said.join('')).toBe('one\ntwo\n');
     await expect(waitFor()).rejects.toThrow(`没有编号为 ${running} 的运行中命令`);
   });
 
