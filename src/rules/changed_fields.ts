@@ -19,10 +19,10 @@ const ACCESS = [
 ];
 
 /** The way there is a choice of its own: who enters a new password elsewhere must not take the proxy away again. */
-const ROUTE = ['proxyType', 'proxyId', 'jumpId'];
+export const ROUTE = ['proxyType', 'proxyId', 'jumpId'];
 
 /** Follows from the record's place or its history, and is nobody's change. */
-const KEPT = new Set(['id', 'createdTime', 'updatedTime', 'sort', 'group', 'changed']);
+const KEPT = new Set(['id', 'createdTime', 'updatedTime', 'sort', 'group', 'changed', 'ages']);
 
 /** All that a record holds and a person can change. */
 export const recordFields = (record: object) => Object.keys(record).filter((name) => !KEPT.has(name));

@@ -98,9 +98,10 @@ const EVERYTHING = Array.from({ length: 21 }, (_, action) => action);
 const SORTING = [0, 1, 4, 5, 9, 10, 11, 12, 13, 13, 13, 20, 20, 20, 21, 21, 22, 22];
 
 test.each([
-  [8, 60, EVERYTHING],
-  [58, 60, EVERYTHING],
-  [263, 60, EVERYTHING],
+  [138, 60, EVERYTHING],
+  [551, 60, EVERYTHING],
+  [70, 150, EVERYTHING],
+  [380, 150, EVERYTHING],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',

@@ -3,6 +3,7 @@ import { tellFailure } from '../../common/tell_failure';
 import {
   type Change,
   type CloudChange,
+  changeOf,
   fieldsOf,
   findOwn,
   forgetFailed,
@@ -11,13 +12,14 @@ import {
   takeFailed,
 } from './changes';
 import { joinDoubles } from './doubles';
+import { meetReturned, noteAges, sendAgain } from './field_ages';
 import type { ListOrder } from './list_order';
-import { addQueue } from './queue';
+import { addQueue, queuedChanges } from './queue';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
-import { findRecord, type SyncedRecord } from './synced_records';
+import { findRecord, type SyncedRecord, type SyncedTable, syncedKind } from './synced_records';
 import { strayLogin } from './taken_login';
-import { giveWay, unsentChanges } from './unsent';
+import { giveWay, unsentChanges, withdrawDeletion } from './unsent';
 
 /**
  * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two
@@ -46,19 +48,26 @@ export class Merge {
   take(change: CloudChange): string | undefined {
     try {
       this.order.follow(change);
-      const newest = this.isToDo(change) ? this.withoutNewer(change) : undefined;
-      const left = newest && withoutFields(newest, strayLogin(newest));
-      if (!left) return undefined;
-      const isOwn = this.own.has(change);
-      const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
-      if (record && change.ServerSeq < this.lastOwn) this.doubtful.push({ deletion: left, record });
-      this.restore(left, isOwn, isDeletion(left) ? this.changedSince(change) : []);
-      if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
+      const isOlder = meetReturned(change);
+      this.apply(change);
+      noteAges(change);
+      if (isOlder) sendAgain(change);
       return undefined;
     } catch (error) {
       noteFailed(change);
       return tellFailure(error);
     }
+  }
+
+  private apply(change: CloudChange): void {
+    const newest = this.isToDo(change) ? this.withoutNewer(change) : undefined;
+    const left = newest && withoutFields(newest, strayLogin(newest));
+    if (!left) return;
+    const isOwn = this.own.has(change);
+    const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
+    if (record && change.ServerSeq < this.lastOwn) this.doubtful.push({ deletion: left, record });
+    this.restore(left, isOwn, isDeletion(left) ? this.laterOwn(change) : []);
+    if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
   }
 
   /** To be called after the last change: what own ones have come to use again is put back. */
@@ -68,27 +77,36 @@ export class Merge {
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
       this.restore(deletion, false, []);
     }
+    this.bringBack([...this.own, ...queuedChanges().map(changeOf)].filter(isDeletion));
     joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
     showOrder(this.order);
+  }
+
+  /** What is deleted here, and a record has come to use elsewhere meanwhile: others may have let go of it, too. */
+  private bringBack(deletions: Change[]): void {
+    for (const deletion of deletions) {
+      const { TableName, ExtId, Value } = deletion;
+      const record = syncedKind(TableName)?.findDeleted?.(ExtId, JSON.parse(Value) as never);
+      if (!record || findRecord(ExtId)) continue;
+      const value = { id: ExtId, ...record };
+      restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(value) });
+      withdrawDeletion(deletion);
+      addQueue(TableName as SyncedTable, 'insert', { ...value, changed: [] }, null);
+    }
   }
 
   private isToDo(change: CloudChange): boolean {
     return this.own.has(change) ? this.isUndone(change) : this.isNews(change);
   }
 
-  /** What has been changed here of a record that another device has deleted without having heard of it. */
-  private changedSince(deletion: CloudChange): string[] {
-    const later = this.laterOwn(deletion).filter(({ Action }) => Action === 'update');
-    const unsent = unsentChanges(deletion).filter(({ Action }) => Action === 'update');
-    return [...new Set([...later, ...unsent].flatMap(fieldsOf))];
-  }
-
   private laterOwn({ ExtId, ServerSeq }: CloudChange): CloudChange[] {
     return [...this.own].filter((own) => own.ExtId === ExtId && own.ServerSeq > ServerSeq);
   }
 
-  /** `changed` are the fields of a deleted record that count although it may be gone elsewhere. */
-  private restore(change: Change, isOwn: boolean, changed: string[]): void {
+  /** `later` are own changes of a record that another device has deleted without having heard of them. */
+  private restore(change: Change, isOwn: boolean, later: Change[]): void {
+    const unsent = isDeletion(change) ? updatedFields(unsentChanges(change)) : [];
+    const changed = [...updatedFields(later), ...unsent];
     restoreChange(
       isDeletion(change)
         ? { ...change, Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) }
@@ -100,11 +118,11 @@ export class Merge {
       forgetFailed(change);
     }
     const used = isDeletion(change) ? findRecord(change.ExtId) : undefined;
-    // It is still in use here, and the others have deleted it by now. Whoever has it keeps what was changed elsewhere.
-    // A host comes whole, since it may stand in another group there.
+    // It is still in use here, and the others have deleted it by now. Whoever has it takes only what is newer than there,
+    // and the place of a host, which may stand in another group.
     if (used) {
-      const named = used.table === 'terminal' ? {} : { changed };
-      addQueue(used.table, 'insert', { ...used.value, ...named }, null);
+      const place = used.table === 'terminal' ? ['groupId'] : [];
+      addQueue(used.table, 'insert', { ...used.value, changed: [...unsent, ...place] }, null);
     }
   }
 
@@ -150,6 +168,10 @@ export class Merge {
 }
 
 const isDeletion = ({ Action }: Change) => Action === 'delete';
+
+const updatedFields = (changes: Change[]) => [
+  ...new Set(changes.filter(({ Action }) => Action === 'update').flatMap(fieldsOf)),
+];
 
 const namesPlace = (change: Change) =>
   fieldsOf(change).some((name) => name === 'groupId' || name === 'parentId');

@@ -124,13 +124,16 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
   });
 }
 
+/** Hosts may refer to these. Where one has come to do so meanwhile they outlive their deletion, as they were last. */
+export const isShared = (table: string): boolean =>
+  ['terminal_credential', 'proxy', 'terminal'].includes(table);
+
 function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction) {
-  // Where a host has come to use it meanwhile it stays, as it was last.
-  const isShared = table === 'terminal_credential' || table === 'proxy';
-  return madeOnce(tx, `delete what is pointless after ${action}${isShared ? ' of a shared one' : ''}`, () => {
+  const kind = isShared(table) ? ' of a shared one' : '';
+  return madeOnce(tx, `delete what is pointless after ${action}${kind}`, () => {
     const accounts = [sql.placeholder('name'), sql.placeholder('otherName')];
     const isSame = and(eq(CloudSync.extId, sql.placeholder('id')), isWaiting(CloudSync, accounts));
-    const isDeleted = isShared ? ne(CloudSync.action, 'update') : undefined;
+    const isDeleted = isShared(table) ? ne(CloudSync.action, 'update') : undefined;
     const isReplaced = () =>
       and(eq(CloudSync.action, action), notExists(laterDependent(tx, accounts, action)));
     return tx

@@ -10,6 +10,7 @@ import { unreadableFields } from '../secrets/unreadable';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
 import { type CloudChange, changeOf, forgetSent, noteSent } from './changes';
+import { withAges } from './field_ages';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
 import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
@@ -187,10 +188,11 @@ export class RecordSync {
   }
 
   private async send(change: QueuedChange): Promise<CloudReply> {
-    noteSent(changeOf(change));
-    const { tableName, extId, action, value } = change;
+    const sent = withAges(changeOf(change));
+    noteSent(sent);
+    const { TableName: table, ExtId: extId, Action: action, Value: value } = sent;
     try {
-      return await this.request('/cloud/sync/push', { action, extId, table: tableName, value });
+      return await this.request('/cloud/sync/push', { action, extId, table, value });
     } catch (error) {
       if (!refusesContent(error)) throw error;
       return { code: error.status, message: error.message, data: null };

@@ -27,6 +27,8 @@ export interface SyncedKind {
     /** Whatever refers to the first record refers to the second one from now on. */
     replace?(id: string, by: string): void;
   };
+  /** What a deletion from here has taken, if records have come that refer to it. */
+  findDeleted?(id: string, deletion: never): object | undefined;
   /** Runs once all changes of a sync are in place. */
   settle?(): void;
 }

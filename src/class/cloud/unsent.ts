@@ -29,6 +29,12 @@ function unsentRows({ ExtId }: Change): QueuedChange[] {
   return find.all({ id: ExtId, name, otherName }).filter(isLegible);
 }
 
+/** All that is still to be sent of a deleted record but what was changed before. */
+export function withdrawDeletion(change: Change): void {
+  const isIt = and(unsentOf(change), eq(CloudSync.action, 'delete'));
+  requireHandle('dataSource').delete(CloudSync).where(isIt).run();
+}
+
 function dropUnsent(change: Change): void {
   requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
 }
@@ -57,7 +63,7 @@ export function giveWay(change: Change): void {
 }
 
 /** Earlier versions take over the whole record that a change holds, so it must hold the newest one. */
-function withSaved(value: { id: string }, changed: string[] | undefined): object {
+export function withSaved(value: { id: string }, changed: string[] | undefined): object {
   const record = findRecord(value.id);
   const saved = record ? Object.entries(toCloud(record.table, record.value)) : [];
   return { ...value, ...Object.fromEntries(saved.filter(([name]) => name in value)), changed };

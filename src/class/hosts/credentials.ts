@@ -46,7 +46,8 @@ export function deleteCredential(id: string, restore = false, elsewhere: Credent
     return;
   }
   requireHandle('dataSource').transaction((tx) => {
-    const login = loginOf(readCredential(tx, id));
+    const { name, ...credential } = readCredential(tx, id);
+    const login = loginOf(credential);
     const saved = usersOf(tx, id).map((host) => readHost(tx, host));
     const strangers = saved.filter((host) => !isOfOneAccount(tx, host.id, id)).map(({ name }) => name);
     if (strangers.length > 0)
@@ -60,7 +61,7 @@ export function deleteCredential(id: string, restore = false, elsewhere: Credent
     tx.delete(TerminalCredential).where(eq(TerminalCredential.id, id)).run();
     for (const host of saved) queueHostUpdate(tx, host, LOGIN_FIELDS);
     const deletion: CredentialDeletion = { login, users: saved.map((host) => host.id) };
-    addQueue('terminal_credential', 'delete', { id, ...deletion }, tx);
+    addQueue('terminal_credential', 'delete', { id, name, ...deletion }, tx);
   });
 }
 
@@ -107,7 +108,8 @@ const loginOf = ({ auType, user, pass, privateKey, passphrase }: Login): Login =
 
 const isSameLogin = (one: Login, other: Login) => isDeepStrictEqual(loginOf(one), loginOf(other));
 
-function usersOf(tx: Transaction, id: string): string[] {
+/** The hosts that log in with it. */
+export function usersOf(tx: Transaction, id: string): string[] {
   const isUser = and(eq(Terminal.credentialId, id), eq(Terminal.auType, HostAuth.credential));
   const users = tx.select({ id: Terminal.id }).from(Terminal).where(isUser).all();
   return users.map((host) => host.id);

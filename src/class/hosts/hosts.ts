@@ -4,9 +4,11 @@ import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
+import { ROUTE } from '../../rules/changed_fields';
 import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { addQueue, queueUpdate } from '../cloud/queue';
 import { countForeignAhead } from '../cloud/record_owners';
+import { LOGIN_FIELDS } from '../cloud/taken_login';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
 import { LAST_POSITION } from '../ordered_tree/tree';
@@ -84,11 +86,20 @@ const hasLoginOf = (fields: HostFields, saved: SavedHost) =>
 
 const withGroupId = (host: SavedHost) => ({ ...host, groupId: host.group?.id });
 
-/** `knownUsers` are the hosts that another device has seen behind this one. With any other behind it, it stays. */
-export function deleteHost(id: string, restore = false, knownUsers?: string[]): void {
+/** What a device has deleted: the hosts that it has seen behind this one. */
+export interface HostDeletion {
+  users?: string[];
+  /** What has been changed here since, and the other device hadn't heard of. */
+  changed?: string[];
+}
+
+/** Another device knew of neither what has been changed here since nor of a new host behind this one: then it stays. */
+export function deleteHost(id: string, restore = false, { users, changed = [] }: HostDeletion = {}): void {
   const isDeleted = requireHandle('dataSource').transaction((tx) => {
-    const { group } = readHost(tx, id);
-    if (knownUsers && usersOfJumpHost(tx, id).some((user) => !knownUsers.includes(user))) return false;
+    const host = readHost(tx, id);
+    const { group } = host;
+    if (users && usersOfJumpHost(tx, id).some((user) => !users.includes(user))) return false;
+    if (changed.some((name) => isChosen(host, name))) return false;
     if (!restore) queueHostDeletions(tx, [id]);
     tx.delete(Terminal).where(eq(Terminal.id, id)).run();
     renumberList(tx, hostsOf(group?.id ?? null));
@@ -96,6 +107,10 @@ export function deleteHost(id: string, restore = false, knownUsers?: string[]): 
   });
   if (isDeleted) forgetDeletedHosts([id], '终端');
 }
+
+/** Hosts lose a shared login or a proxy by its deletion, too. */
+const isChosen = ({ proxyType }: SavedHost, changed: string) =>
+  !LOGIN_FIELDS.includes(changed) && (proxyType !== HostRoute.direct || !ROUTE.includes(changed));
 
 /** The position counts from 0; one that doesn't exist is the end. */
 export function moveHost(

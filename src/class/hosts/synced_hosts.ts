@@ -6,9 +6,15 @@ import { type CredentialFields, HostAuth, type HostFields, HostRoute } from '../
 import { namedId, oldestFirst, parentGroupsFirst, refer, type SyncedKind } from '../cloud/synced_kind';
 import { LAST_POSITION, openRing } from '../ordered_tree/tree';
 import { parentsFirst } from '../parents_first';
-import { addCredential, type CredentialDeletion, deleteCredential, updateCredential } from './credentials';
+import {
+  addCredential,
+  type CredentialDeletion,
+  deleteCredential,
+  updateCredential,
+  usersOf,
+} from './credentials';
 import { addGroup, deleteGroup, moveContents, moveGroup, renameGroup } from './groups';
-import { addHost, deleteHost, moveHost, noteSuccessor, updateHost } from './hosts';
+import { addHost, deleteHost, type HostDeletion, moveHost, noteSuccessor, updateHost } from './hosts';
 import { groupPlaces, hostPlaces } from './order';
 
 interface GroupFields {
@@ -50,7 +56,7 @@ export const syncedHosts: SyncedKind = {
   restore: {
     insert: (id, fields: HostFields) => void addHost(fields, id, true),
     update: (id, fields: HostFields) => updateHost(id, fields, true),
-    delete: (id, { users }: { users?: string[] }) => deleteHost(id, true, users),
+    delete: (id, deletion: HostDeletion) => deleteHost(id, true, deletion),
     move: (id, { type, targetGroupId, targetSort }: Move) => {
       if (type === 'group') moveGroup(id, freeParent(id, targetGroupId), targetSort, true);
       else moveHost(id, targetGroupId, targetSort, true);
@@ -80,6 +86,10 @@ export const syncedCredentials: SyncedKind = {
     identity: (credential: CredentialFields) => Object.values(ownFields(credential)),
     replace: (id, by) => refer(Terminal, Terminal.credentialId, id, { credentialId: by }),
   },
+  findDeleted: (id, { name = '', login }: CredentialDeletion & { name?: string }) =>
+    login && usersOf(requireHandle('dataSource'), id).length > 0
+      ? { name: name || login.user, ...login }
+      : undefined,
   restore: {
     insert: (id, fields: CredentialFields) => addCredential(ownFields(fields), id, true),
     update: (id, fields: CredentialFields) => updateCredential(id, ownFields(fields), true),

@@ -1,0 +1,77 @@
+/**
+ * When the cloud has got each field of a record that hosts refer to. What one device deletes while others use or change it
+ * comes back from several of them at once, and the newest fields stand, whoever was first.
+ */
+import { and, eq } from 'drizzle-orm';
+import { newId, requireHandle } from '../../common/common';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
+import { insertRow } from '../database/rows';
+import { type Change, type CloudChange, fieldsOf, namedFields } from './changes';
+import { addQueue, isShared } from './queue';
+import { findRecord } from './synced_records';
+import { unsentChanges, withSaved } from './unsent';
+
+/** The numbers of the changes that have brought the fields. What nobody has changed has none. */
+type Ages = Record<string, number>;
+
+const agesNote = (id: string) => and(eq(CloudSyncNote.kind, 'ages'), eq(CloudSyncNote.extId, id));
+
+function agesOf(id: string): Ages {
+  const { value } = CloudSyncNote;
+  const note = requireHandle('dataSource').select({ value }).from(CloudSyncNote).where(agesNote(id)).get();
+  return note?.value ? JSON.parse(note.value) : {};
+}
+
+/** To be called once the change is in place, or known to be. */
+export function noteAges(change: CloudChange): void {
+  const { TableName, ExtId, Action, Value, ServerSeq } = change;
+  if (!isShared(TableName) || Action === 'move') return;
+  const before = agesOf(ExtId);
+  const { ages = {} }: { ages?: Ages } = JSON.parse(Value);
+  const isNew = Action === 'insert' && !namedFields(change);
+  const fields = isNew || Action === 'delete' ? [] : fieldsOf(change);
+  const now = findRecord(ExtId)
+    ? { ...before, ...Object.fromEntries(fields.map((name) => [name, ServerSeq])), ...ages }
+    : {};
+  if (JSON.stringify(now) === JSON.stringify(before)) return;
+  const database = requireHandle('dataSource');
+  database.delete(CloudSyncNote).where(agesNote(ExtId)).run();
+  if (Object.keys(now).length === 0) return;
+  insertRow(database, CloudSyncNote, {
+    ...{ id: newId(), kind: 'ages', tableName: TableName, extId: ExtId },
+    ...{ action: '', value: JSON.stringify(now) },
+  });
+}
+
+/** A record that comes back goes out as it is by now, and tells how old its fields are. */
+export function withAges(change: Change): Change {
+  const changed = change.Action === 'insert' ? namedFields(change) : undefined;
+  if (!changed) return change;
+  const ages = Object.entries(agesOf(change.ExtId)).filter(([name]) => !changed.includes(name));
+  const value = { ...withSaved(JSON.parse(change.Value), changed), ages: Object.fromEntries(ages) };
+  return { ...change, Value: JSON.stringify(value) };
+}
+
+/**
+ * Of a record that comes back and is still here, what is newer than here counts as changed. Tells whether something is
+ * newer here: then `sendAgain` is due, for whoever has it back as it was.
+ */
+export function meetReturned(change: CloudChange): boolean {
+  const { ages, changed = [], ...value }: { ages?: Ages; changed?: string[] } = JSON.parse(change.Value);
+  const saved = ages && findRecord(change.ExtId);
+  if (!saved) return false;
+  const here = agesOf(change.ExtId);
+  const newer = Object.entries(ages).filter(([name, age]) => age > (here[name] ?? 0));
+  change.Value = JSON.stringify({
+    ...value,
+    changed: [...changed, ...newer.map(([name]) => name)],
+    ages: Object.fromEntries(newer),
+  });
+  return Object.entries(here).some(([name, age]) => age > (ages[name] ?? 0) && !changed.includes(name));
+}
+
+export function sendAgain(change: Change): void {
+  const saved = findRecord(change.ExtId);
+  const isWaiting = unsentChanges(change).some(({ Action }) => Action === 'insert');
+  if (saved && !isWaiting) addQueue(saved.table, 'insert', { ...saved.value, changed: [] }, null);
+}
