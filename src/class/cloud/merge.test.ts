@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudService, type Fault } from '../../../test/peers/cloud_service';
 import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
@@ -18,6 +18,7 @@ import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy, listProxies } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
+import { Merge } from './merge';
 
 let service: CloudService;
 let office: Installation;
@@ -396,66 +397,86 @@ test.each([false, true])(
   },
 );
 
-test('what two machines had saved alike before they were signed in is there once, and where secrets differ, twice', async () => {
-  const fill = (machine: string, pass: string) => () => {
-    const id = (name: string) => `${machine} ${name}`;
-    addGroup(null, 'customers', id('outer'));
-    addGroup(id('outer'), 'north', id('inner'));
-    addProxy({ name: 'p', host: 'proxy', port: 1080, protocol: 2, user: '', pass: '' }, id('proxy'));
-    const login = { auType: 0, user: 'admin', pass: 'shared', privateKey: '', passphrase: '' };
-    addCredential({ name: 'shared', ...login }, id('login'));
-    addHost(server('jump', { groupId: id('outer') }), id('jump'));
-    const shared = { auType: 2, credentialId: id('login') };
-    addHost(server('web', { ...shared, groupId: id('inner'), proxyType: 2, jumpId: id('jump') }), id('web'));
-    addHost(server('db', { groupId: id('inner'), proxyType: 1, proxyId: id('proxy') }), id('db'));
-    addHost(server('other', { pass }), id('other'));
-    addHost(server(machine, { groupId: id('inner'), proxyType: 1, proxyId: id('proxy') }), id('own'));
-    commandTree.addGroup('', 'daily', id('folder'));
-    addCommand({ name: 'list', value: 'ls', groupId: id('folder') }, id('command'));
-    const provider = addProvider({ vendor: 'deepseek', apiKey: 'key' }, id('provider'));
-    selectModels(provider.id, [{ model: 'deepseek-flash' }]);
-  };
-  const home = new Installation();
-  try {
-    office.do(fill('office', 'one'));
-    home.do(fill('home', 'two'));
-    await office.push();
-    await home.signIn();
-    await home.pull();
-    await home.push();
-    await syncAll();
-    const named = (one: Installation) =>
-      one.do(() => {
-        const rows = requireHandle('dataSource').select().from(Terminal).orderBy(Terminal.id).all();
-        return rows.map(({ id, groupId, credentialId, proxyId, jumpId }) =>
-          [id, groupId, credentialId, proxyId, jumpId].filter((name) => name && name !== '0').join(', '),
-        );
+test.each([
+  ['at once', undefined],
+  ['after a sync that was broken off at its end', 0],
+  ['after one that had noted each step', 2000],
+])(
+  'what two machines had saved alike before they were signed in is there once, and where secrets differ, twice: %s',
+  async (_, stepMs) => {
+    const fill = (machine: string, pass: string) => () => {
+      const id = (name: string) => `${machine} ${name}`;
+      addGroup(null, 'customers', id('outer'));
+      addGroup(id('outer'), 'north', id('inner'));
+      addProxy({ name: 'p', host: 'proxy', port: 1080, protocol: 2, user: '', pass: '' }, id('proxy'));
+      const login = { auType: 0, user: 'admin', pass: 'shared', privateKey: '', passphrase: '' };
+      addCredential({ name: 'shared', ...login }, id('login'));
+      addHost(server('jump', { groupId: id('outer') }), id('jump'));
+      const shared = { auType: 2, credentialId: id('login') };
+      addHost(
+        server('web', { ...shared, groupId: id('inner'), proxyType: 2, jumpId: id('jump') }),
+        id('web'),
+      );
+      addHost(server('db', { groupId: id('inner'), proxyType: 1, proxyId: id('proxy') }), id('db'));
+      addHost(server('other', { pass }), id('other'));
+      addHost(server(machine, { groupId: id('inner'), proxyType: 1, proxyId: id('proxy') }), id('own'));
+      commandTree.addGroup('', 'daily', id('folder'));
+      addCommand({ name: 'list', value: 'ls', groupId: id('folder') }, id('command'));
+      const provider = addProvider({ vendor: 'deepseek', apiKey: 'key' }, id('provider'));
+      selectModels(provider.id, [{ model: 'deepseek-flash' }]);
+    };
+    const home = new Installation();
+    try {
+      office.do(fill('office', 'one'));
+      home.do(fill('home', 'two'));
+      await office.push();
+      await home.signIn();
+      const finish = vi.spyOn(Merge.prototype, 'finish');
+      if (stepMs !== undefined) {
+        let now = performance.now();
+        const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += stepMs));
+        finish.mockImplementationOnce(() => {
+          throw new Error('broken off');
+        });
+        expect(await home.pull()).toBe(false);
+        clock.mockRestore();
+      }
+      await home.pull();
+      await home.push();
+      await syncAll();
+      const named = (one: Installation) =>
+        one.do(() => {
+          const rows = requireHandle('dataSource').select().from(Terminal).orderBy(Terminal.id).all();
+          return rows.map(({ id, groupId, credentialId, proxyId, jumpId }) =>
+            [id, groupId, credentialId, proxyId, jumpId].filter((name) => name && name !== '0').join(', '),
+          );
+        });
+      expect(named(home)).toEqual([
+        'home other',
+        'home own, office inner, office proxy',
+        'office db, office inner, office proxy',
+        'office jump, office outer',
+        'office other',
+        'office own, office inner, office proxy',
+        'office web, office inner, office login, office jump',
+      ]);
+      for (const one of [office, laptop]) expect(named(one)).toEqual(named(home));
+      // An open tab knows it by its first name.
+      expect(home.do(() => getHost('home web'))).toMatchObject({
+        id: 'office web',
+        credentialId: 'office login',
       });
-    expect(named(home)).toEqual([
-      'home other',
-      'home own, office inner, office proxy',
-      'office db, office inner, office proxy',
-      'office jump, office outer',
-      'office other',
-      'office own, office inner, office proxy',
-      'office web, office inner, office login, office jump',
-    ]);
-    for (const one of [office, laptop]) expect(named(one)).toEqual(named(home));
-    // An open tab knows it by its first name.
-    expect(home.do(() => getHost('home web'))).toMatchObject({
-      id: 'office web',
-      credentialId: 'office login',
-    });
-    for (const one of [office, home]) {
-      expect(one.do(() => commandTree.listRecords())).toMatchObject([{ groupId: 'office folder' }]);
-      expect(one.do(listProxies)).toHaveLength(1);
-      const providers = one.do(listProviders).filter(({ vendor }) => vendor === 'deepseek');
-      expect(providers).toMatchObject([{ id: 'office provider', models: [{ model: 'deepseek-flash' }] }]);
+      for (const one of [office, home]) {
+        expect(one.do(() => commandTree.listRecords())).toMatchObject([{ groupId: 'office folder' }]);
+        expect(one.do(listProxies)).toHaveLength(1);
+        const providers = one.do(listProviders).filter(({ vendor }) => vendor === 'deepseek');
+        expect(providers).toMatchObject([{ id: 'office provider', models: [{ model: 'deepseek-flash' }] }]);
+      }
+    } finally {
+      home.close();
     }
-  } finally {
-    home.close();
-  }
-});
+  },
+);
 
 test('an address passes from one host to another, and another device may have saved a server with another password', async () => {
   office.do(() => {

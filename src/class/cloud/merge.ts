@@ -32,6 +32,7 @@ export class Merge {
   /** Deleted by others who hadn't heard of an own change yet, which may need the record. */
   private readonly doubtful: { deletion: Change; record: SyncedRecord }[] = [];
   private readonly lastOwn: number;
+  private readonly taken: number;
   private readonly arrived = new Set<string>();
 
   /** Up to `known` the history was here before the person signed out, and comes once more. */
@@ -41,6 +42,7 @@ export class Merge {
     private readonly order: ListOrder,
   ) {
     this.own = findOwn(changes);
+    this.taken = order.position;
     this.lastOwn = [...this.own].at(-1)?.ServerSeq ?? 0;
   }
 
@@ -48,6 +50,10 @@ export class Merge {
   take(change: CloudChange): string | undefined {
     try {
       this.order.follow(change);
+      if (this.isTaken(change)) {
+        this.recall(change);
+        return undefined;
+      }
       const isOlder = meetReturned(change);
       this.apply(change);
       noteAges(change);
@@ -57,6 +63,17 @@ export class Merge {
       noteFailed(change);
       return tellFailure(error);
     }
+  }
+
+  /** A merge that was broken off has left it here. What a person has done since must stay. */
+  private isTaken({ ServerSeq }: CloudChange): boolean {
+    return ServerSeq > this.known && ServerSeq <= this.taken;
+  }
+
+  private recall(change: CloudChange): void {
+    if (this.own.has(change)) return;
+    this.touched.add(change.ExtId);
+    if (change.Action === 'insert') this.arrived.add(change.ExtId);
   }
 
   private apply(change: CloudChange): void {

@@ -23,7 +23,7 @@ import { syncedKind, syncedKinds } from './synced_records';
 /** So many changes share one write to the disk, or fewer when they take longer: every terminal's keys wait for them. */
 const CHANGES_AT_ONCE = 20;
 const TURN_MS = 3;
-/** How far it has got is written down this often, since that takes as long as many changes; the rest may come once more. */
+/** How far it has got is written down this often, since that takes as long as many changes; the rest may be made twice. */
 const NOTE_EVERY_MS = 1000;
 
 type Report = (status: number, done: number, total: number, message: string) => void;
@@ -241,16 +241,19 @@ export class RecordSync {
         }
         claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
         taken += batch.length;
-        if (taken < changes.length && performance.now() < noted + NOTE_EVERY_MS) return;
+        const isLast = taken === changes.length;
+        if (!isLast && performance.now() < noted + NOTE_EVERY_MS) return;
+        if (isLast) merge.finish();
         saveOrder(this.history, order);
-        this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
         noted = performance.now();
+        if (!isLast) return;
+        // What is broken off before comes once more, since the end of a merge needs the whole list.
+        forgetSent();
+        this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       });
       await new Promise((turn) => setImmediate(turn));
     }
-    this.database.transaction(() => merge.finish());
     for (const [, kind] of syncedKinds) kind.settle?.();
-    forgetSent();
   }
 }
 
