@@ -73,6 +73,8 @@ test('how a server is doing shows beside its terminal once it is asked for, and 
 });
 
 async function openAnew(): Promise<void> {
+  // A shell that still begins would be asked about.
+  await page.locator('.pane:visible', { hasText: 'tester$' }).waitFor();
   const card = page.locator('.tab-card', { hasText: '工作机' });
   await card.getByRole('button', { name: label('word.closeTab') }).click();
   await card.waitFor({ state: 'hidden' });
