@@ -15,35 +15,42 @@ export interface LeftLock {
 }
 
 /**
- * In `config.json`, since people bring `app.db` alone back from a copy: drafts, tokens and records of the agent that were
- * encrypted since would have lost their key. It tells no more than the account, which opens by the password alone.
+ * In `config.json`, since people bring `app.db` alone back from a copy, and another copy after that: drafts, tokens and
+ * records of the agent that were encrypted since would have lost their key. It tells no more than the account, which
+ * opens by the password alone.
  */
 const COPY = 'lock.copy';
 
 /** Belongs behind every change of the lock. */
 export function keepLockCopy(): void {
   const { current } = requireKeys();
-  const { password = '', formerKeys = '' } = readAccount() ?? {};
-  requireHandle('store').set(COPY, current ? { password, formerKeys, key: keyMark(current) } : null);
+  const { password = '', formerKeys = '', forgotten = '' } = readAccount() ?? {};
+  const own = current ? [{ password, formerKeys, key: keyMark(current) }] : [];
+  requireHandle('store').set(COPY, [...own, ...readLeftLocks(forgotten)]);
 }
 
-/** True when `app.db` is older than the lock. That one is then among those that come back with their password. */
+/** True when `app.db` is older than a lock. That one is then among those that come back with their password. */
 export function adoptLostLock(): boolean {
   const copy = requireHandle('store').get<unknown>(COPY, null);
   const { current, former } = requireKeys();
   const isKnown = (key: unknown) => [current, ...former].some((one) => one && keyMark(one) === key);
   const account = readAccount();
-  const isLost = isPlainRecord(copy) && !isKnown(copy.key) && account !== undefined;
+  const left = readLeftLocks(account?.forgotten);
+  // Earlier versions kept one.
+  const lost = (Array.isArray(copy) ? copy : [copy])
+    .filter(isPlainRecord)
+    .filter(({ key, password }) => !isKnown(key) && !left.some((lock) => lock.password === password))
+    .map(({ password, formerKeys }) => ({ password: String(password), formerKeys: String(formerKeys) }));
+  const isLost = account !== undefined && lost.length > 0;
   if (isLost) {
-    const lost = { password: String(copy.password), formerKeys: String(copy.formerKeys) };
-    const forgotten = JSON.stringify([...readLeftLocks(account.forgotten), lost]);
+    const forgotten = JSON.stringify([...left, ...lost]);
     requireHandle('dataSource').transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { forgotten }));
   }
   if (isLost || copy === null) keepLockCopy();
   return isLost;
 }
 
-export const readLeftLocks = (stored: string): LeftLock[] => (stored ? JSON.parse(stored) : []);
+export const readLeftLocks = (stored = ''): LeftLock[] => (stored ? JSON.parse(stored) : []);
 
 export const readAccount = () =>
   requireHandle('dataSource').select().from(Account).where(eq(Account.id, ACCOUNT_ID)).get();

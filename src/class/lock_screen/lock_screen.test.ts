@@ -192,13 +192,16 @@ test('what was encrypted after a copy of the database was made comes back with t
   await lock('secret');
   const later = encryptSecret('a later text');
   expect(adoptLostLock()).toBe(false);
-  database
-    .update(AccountTable)
-    .set({ ...before })
-    .run();
-  takeKeys();
-  expect(decryptSecret(later)).toBeNull();
-  expect([adoptLostLock(), adoptLostLock()]).toEqual([true, false]);
+  // Whoever has found one copy too old brings another one back.
+  for (const _copy of ['first', 'second']) {
+    database
+      .update(AccountTable)
+      .set({ ...before })
+      .run();
+    takeKeys();
+    expect(decryptSecret(later)).toBeNull();
+    expect([adoptLostLock(), adoptLostLock()]).toEqual([true, false]);
+  }
   await Account.setPassword(page, 'secret');
   expect(decryptSecret(later)).toBe('a later text');
 });
