@@ -73,6 +73,7 @@ export default {
   emptyAgentDescription: 'Say what is to be done. The agent asks before it changes anything.',
   loadingApproval: 'Loading the operation to approve…',
   noAnswer: 'The model has written no answer. Ask again, or try another model.',
+  unreadable: 'This is encrypted with an earlier passphrase, and can’t be read now.',
   pasteCut:
     'What you pasted is too long, and only its beginning was taken: a task may have {count} characters. Save it as a file and have the AI read that.',
   cancelledHint: 'You stopped the task. What was done stays.',

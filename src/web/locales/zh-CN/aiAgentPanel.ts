@@ -72,6 +72,7 @@ export default {
     '发送后可在当前窗口继续追问，Agent 会结合本次会话上下文，并在需要执行敏感操作时请求确认。',
   loadingApproval: '正在加载待确认操作…',
   noAnswer: '模型没有写出回答。可以继续追问，或换一个模型再试。',
+  unreadable: '这段内容用以前的安全密码加密，现在无法读取。',
   pasteCut: '粘贴的内容太长，只放入了前面的部分：一个任务最多 {count} 个字符。可以先存成文件，让 AI 读取。',
   cancelledHint: '任务已停止，已经完成的步骤和可用内容已保留。',
   interruptedHint:

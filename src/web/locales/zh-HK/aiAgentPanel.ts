@@ -73,6 +73,7 @@ export default {
     '傳送後可在目前視窗繼續追問，Agent 會結合本次會話上下文，並在需要執行敏感操作時請求確認。',
   loadingApproval: '正在載入待確認操作…',
   noAnswer: '模型沒有寫出回答。可以繼續追問，或換一個模型再試。',
+  unreadable: '這段內容用以前的安全密碼加密，現在無法讀取。',
   pasteCut: '貼上的內容太長，只放入了前面的部分：一個任務最多 {count} 個字元。可以先存成檔案，讓 AI 讀取。',
   cancelledHint: '任務已停止，已經完成的步驟和可用內容已保留。',
   interruptedHint:
