@@ -1,11 +1,13 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openFileSession } from '../../../test/peers/file_session';
+import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
 import { NO_ANSWER } from '../../types/service_result';
+import { SftpSession } from '../sftp/session';
 import type { RemoteFiles } from './remote_files';
 
 let handles: Handles;
@@ -42,6 +44,20 @@ test('after a line has fallen silent, what reads is answered over the next one, 
   expect(existsSync(old)).toBe(true);
   expect(await session.run('cat old')).toBe('text');
   expect(logins() - before).toBe(1);
+  session.disconnect();
+  line.close();
+});
+
+test('a line that falls silent between the login and the files gives way to the next one, too', async () => {
+  // So slow that there is a time between them.
+  const line = await startSlowLine(server.port, 8000);
+  const session = new SftpSession('1');
+  const before = logins();
+  session.begin(trustedOptions({ ...server, port: line.port }));
+  await until(() => expect(logins()).toBe(before + 1));
+  line.fallSilent();
+  await session.reachable;
+  expect((await session.files?.find(server.home))?.isDirectory()).toBe(true);
   session.disconnect();
   line.close();
 });

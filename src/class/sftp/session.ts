@@ -37,6 +37,7 @@ export class SftpSession extends LastingSession implements OpenServer {
   readonly steady = new SteadyClient(this);
   private remoteFiles: RemoteFiles | undefined;
   private noted: Promise<void> | undefined;
+  private isReached = false;
   private reach = () => {};
   /** Done as soon as files can be reached; fails when the session ends before that. */
   readonly reachable = new Promise<void>((reach, fail) => {
@@ -139,15 +140,21 @@ export class SftpSession extends LastingSession implements OpenServer {
   }
 
   protected override async open(client: FileClient): Promise<void> {
-    try {
-      await this.enter(client);
-    } catch (error) {
-      const reason = messageOf(error);
-      return this.finish(sshStatus.ERROR, NO_FILES.test(reason) ? say('SFTP_MISSING') : reason);
-    }
     this.watchLine(client);
-    this.goOver();
-    if (!this.closing) this.opened();
+    try {
+      await this.unlessLost(client, this.enter(client));
+      this.goOver();
+    } catch (error) {
+      // Unless they have been opened over another line.
+      if (!this.remoteFiles) return this.finish(sshStatus.ERROR, this.reasonOf(error));
+    }
+    if (!this.isReached && !this.closing) this.opened();
+  }
+
+  private reasonOf(error: unknown): string {
+    if (error instanceof LostLine) return say('SERVER_SILENT');
+    const reason = messageOf(error);
+    return NO_FILES.test(reason) ? say('SFTP_MISSING') : reason;
   }
 
   protected override async enter(client: FileClient): Promise<void> {
@@ -163,6 +170,9 @@ export class SftpSession extends LastingSession implements OpenServer {
   }
 
   protected override opened(): void {
+    // The line may come back ahead of them.
+    if (!this.remoteFiles) return;
+    this.isReached = true;
     super.opened();
     this.reach();
   }

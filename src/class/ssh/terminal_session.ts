@@ -52,7 +52,10 @@ export class TerminalSession extends ServerSession<Client> {
       tell(line);
     };
     this.heartbeatMs = options.keepaliveIntervalMs;
-    const heard = () => this.heartbeat?.hear();
+    const heard = () => {
+      this.heartbeat?.hear();
+      if (!this.shell) this.heartbeat?.expect();
+    };
     super.begin({ ...options, keepaliveIntervalMs: 0, goesFirst: true, trace, heard });
   }
 
@@ -124,6 +127,8 @@ export class TerminalSession extends ServerSession<Client> {
     });
     const asked = () => this.heartbeat?.expect();
     if (this.hasAnswered) this.shared = new SharedLogin(this.place, client, shellIsOpen, asked);
+    this.heartbeat = new Heartbeat(client, this.heartbeatMs, (isSilent) => this.tellSilence(isSilent));
+    this.heartbeat.expect();
     void this.request?.send(client, this.ended, (error, shell, warning) => {
       this.noteShell();
       if (this.ended.aborted) return;
@@ -141,15 +146,18 @@ export class TerminalSession extends ServerSession<Client> {
         const status = hasExited ? sshStatus.CHANNEL_DISCONNECTED : sshStatus.DISCONNECTED;
         this.finish(status, say('SESSION_ENDED'));
       });
-      this.heartbeat = new Heartbeat(client, this.heartbeatMs, (isSilent) => {
-        if (this.shared) this.shared.silent = isSilent;
-        if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
-        else this.opened();
-      });
       this.opened();
       this.takesTextForKeys = warning !== undefined;
       for (const line of [this.weakness.warning(this.hostKey), warning]) if (line) this.print(`${line}\r\n`);
     });
+  }
+
+  private tellSilence(isSilent: boolean): void {
+    // Nothing is lost yet, and a new login may find another way.
+    if (!this.shell) return this.finish(sshStatus.ERROR, say('HOST_SILENT'), 'client-timeout');
+    if (this.shared) this.shared.silent = isSilent;
+    if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
+    else this.opened();
   }
 
   /** What the shell has printed before comes first. */
