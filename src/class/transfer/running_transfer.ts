@@ -13,8 +13,8 @@ const STOP_LIMIT_MS = 2000;
 const CANCEL_LIMIT_MS = 10_000;
 /** Each report is stored and drawn. */
 const REPORT_EVERY_MS = 400;
-/** On the slowest lines pieces arrive more than a second apart. */
-const STANDSTILL_MS = 3000;
+/** Over FTP a far server takes three seconds for each small file. */
+const STANDSTILL_MS = 5000;
 
 /** Every other code means "failed". */
 const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
@@ -199,7 +199,7 @@ export abstract class RunningTransfer implements TransferExecution {
 
   private showStandstill(): void {
     const { completedBytes } = this;
-    this.lastReport = { at: performance.now(), bytes: completedBytes };
+    // What comes next is measured from the last report on: a late piece is told as soon as it is here.
     try {
       if (this.task.bytesPerSecond > 0) this.update({ completedBytes, bytesPerSecond: 0 });
     } catch (error) {
