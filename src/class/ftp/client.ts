@@ -240,6 +240,7 @@ export class FtpClient {
     const { host, security, timeoutMs } = options;
     const stream = await openControlStream(options, timeoutMs);
     const { control } = this;
+    control.line = stream;
     // Nobody closes what a line gets after its end.
     if (control.hasEnded) stream.destroy();
     // Looked at below: the strict way would refuse every server that signs for itself.

@@ -18,6 +18,9 @@ const PORT_READERS = {
   },
 };
 
+/** The server's port for it can't be reached. */
+class NoDataConnection extends Refusal {}
+
 /** A stream to the server's port for commands. Nothing that it sends is lost until somebody reads. */
 export function openControlStream(server: FtpServer, limitMs: number): Promise<Socket> {
   const { proxy, host, port } = server;
@@ -33,7 +36,13 @@ export async function openDataConnection(
   meanwhile = async () => {},
 ): Promise<FTPResponse> {
   const { passiveCommand } = control;
-  if (passiveCommand) return enterPassiveMode(control, passiveCommand, meanwhile);
+  if (passiveCommand) {
+    return enterPassiveMode(control, passiveCommand, meanwhile).catch((error) => {
+      if (!(error instanceof NoDataConnection)) throw error;
+      // The last one could be opened. Whether the line is silent altogether, asking for the next one tells.
+      return enterPassiveMode(control, passiveCommand);
+    });
+  }
   await meanwhile();
   try {
     return await enterPassiveMode(control, 'EPSV');
@@ -112,7 +121,11 @@ function openStream(
     const fail = (reason: string) => {
       clearTimeout(limit);
       socket.destroy();
-      reject(new Refusal(purpose === 'data' ? say('FTP_NO_DATA_CONNECTION', { port, reason }) : reason));
+      reject(
+        purpose === 'data'
+          ? new NoDataConnection(say('FTP_NO_DATA_CONNECTION', { port, reason }))
+          : new Refusal(reason),
+      );
     };
     const refuse = (error: Error) => fail(reasonOf(error));
     const limit = setTimeout(() => fail(say('HOST_SILENT')), limitMs);

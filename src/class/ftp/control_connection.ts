@@ -1,6 +1,7 @@
 import type { Socket } from 'node:net';
 import { FTPContext, FTPError, type FTPResponse } from 'basic-ftp';
 import { bytesOfText, textOfPath } from '../../common/byte_names';
+import { dropLine } from '../../common/drop_line';
 import { say } from '../../common/say';
 import { FtpSessionStatus } from '../../types/ftp_session';
 import type { ProxyServer } from '../proxy/proxy_socket';
@@ -46,9 +47,12 @@ export class LineEnd extends Error {
   }
 }
 
+/** The system's own looks at a resting line, of which ten in ten seconds have had no answer, and a network that has gone. */
+const UNREACHED = /^Timeout|\b(ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN)\b/;
+
 /** `basic-ftp` names its reasons in English only. */
 function endOf({ message }: Error): LineEnd {
-  if (message.startsWith('Timeout')) return new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
+  if (UNREACHED.test(message)) return new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
   if (message.startsWith('Server sent FIN')) {
     return new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED_BY_SERVER'));
   }
@@ -65,6 +69,8 @@ export class ControlConnection extends FTPContext {
   /** The command that has opened a data connection before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
+  /** Below the encryption. */
+  line: Socket | undefined;
   /** When the server has said something last, by `performance.now()`. */
   heardAt = performance.now();
   /** The commands whose replies are waited for. */
@@ -138,6 +144,8 @@ export class ControlConnection extends FTPContext {
   override closeWithError(reason: Error): void {
     const isNews = !this.hasEnded;
     const end = endOf(reason);
+    const isSilent = isNews && end.status === FtpSessionStatus.timeout;
+    if (isSilent) for (const line of [this.line, this.dataSocket]) if (line) dropLine(line);
     super.closeWithError(end);
     if (isNews) this.onEnd(end);
   }

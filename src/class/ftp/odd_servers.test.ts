@@ -176,3 +176,15 @@ test.each<[string, FtpScript['cut']]>([
   expect(await download).toBe('cancel');
   expect(await told(FtpOperator.chmod(id, '/a', '644'))).toBe(null);
 });
+
+test('a data connection that can not be opened is asked for once more where one has worked', async () => {
+  const ports = [undefined, '229 Entering Extended Passive Mode (|||1|)'];
+  const replies = {
+    get EPSV() {
+      return ports.shift() as string;
+    },
+  };
+  const { id } = await play({ replies, listings: { '/': ['-rw-r--r-- 1 ftp ftp 5 Mar 3 2019 old.txt'] } });
+  expect([await names(id, '/'), await names(id, '/')]).toEqual([['old.txt'], ['old.txt']]);
+  expect(ports).toEqual([]);
+});

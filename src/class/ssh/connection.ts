@@ -1,5 +1,6 @@
 import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
+import { dropLine } from '../../common/drop_line';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { SilenceLimit } from '../../common/silence_limit';
@@ -312,7 +313,7 @@ export class SshConnection extends Connection<Client> {
     // The library holds the socket until it listens itself, so nothing is lost to this listener.
     readInTurns(socket);
     if (options.heard) socket.on('data', options.heard);
-    return { client, destroy: () => socket.destroy() };
+    return { client, destroy: () => (options.isSilent?.() ? dropLine(socket) : socket.destroy()) };
   }
 }
 

@@ -28,6 +28,8 @@ export interface SshConnectOptions extends Login {
   trace?: ((line: string) => void) | undefined;
   /** Called with whatever the server sends. */
   heard?: (() => void) | undefined;
+  /** Its owner has given up on the line: what has not left yet must not arrive any more. */
+  isSilent?: (() => boolean) | undefined;
 }
 
 const HANDSHAKE_LIMIT_MS = 10_000;

@@ -128,6 +128,8 @@ test('a server that says something ahead of its own name is one all the same', a
     socket.once('data', (first) => {
       const inner = connect(server.port, server.host);
       inner.write(first);
+      // Either side may have gone before the other has said all.
+      for (const one of [socket, inner]) one.on('error', () => {});
       socket.pipe(inner).pipe(socket);
     });
   });

@@ -56,7 +56,8 @@ export class TerminalSession extends ServerSession<Client> {
       this.heartbeat?.hear();
       if (!this.shell) this.heartbeat?.expect();
     };
-    super.begin({ ...options, keepaliveIntervalMs: 0, goesFirst: true, trace, heard });
+    const isSilent = () => this.heartbeat?.isSilent ?? false;
+    super.begin({ ...options, keepaliveIntervalMs: 0, goesFirst: true, trace, heard, isSilent });
   }
 
   /** Drops the text while the shell is not open, and on a dead line: later it would meet what nobody has foreseen. */
@@ -153,10 +154,10 @@ export class TerminalSession extends ServerSession<Client> {
   }
 
   private tellSilence(isSilent: boolean): void {
-    // Nothing is lost yet, and a new login may find another way.
-    if (!this.shell) return this.finish(sshStatus.ERROR, say('HOST_SILENT'), 'client-timeout');
     if (this.shared) this.shared.silent = isSilent;
-    if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
+    // Nothing is lost yet, and a new login may find another way.
+    if (!this.shell) this.finish(sshStatus.ERROR, say('HOST_SILENT'), 'client-timeout');
+    else if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
     else this.opened();
   }
 

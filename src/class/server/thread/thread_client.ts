@@ -2,6 +2,7 @@ import { Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { MessagePort } from 'node:worker_threads';
 import type { Client, ServerHostKeyAlgorithm, SFTPWrapper } from 'ssh2';
+import { dropLine } from '../../../common/drop_line';
 import { CodedError } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { unlessSilent } from '../../../common/silence_limit';
@@ -162,7 +163,8 @@ export class ThreadClient {
   destroy(): void {
     this.isDestroyed = true;
     this.heartbeat?.stop();
-    this.socket.destroy();
+    if (this.heartbeat?.isSilent) dropLine(this.socket);
+    else this.socket.destroy();
   }
 
   openFiles(_call: Call, asRoot = false): Promise<void> {
