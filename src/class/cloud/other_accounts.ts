@@ -4,9 +4,9 @@ import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
+import { queueOrder } from './first_order';
 import { queueChange } from './queue';
 import { isForeign, noteOwner } from './record_owners';
-import { queueOrder } from './shown_lists';
 import { syncedKind, syncedKinds } from './synced_records';
 
 /** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */

@@ -1,4 +1,4 @@
-/** How the lists that a person sees here follow those of the cloud, and how those learn of the ones here. */
+/** How the lists that a person sees here follow those of the cloud. */
 import { and, eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
@@ -6,15 +6,14 @@ import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { listName, listsOf, numberRows, type Place } from '../ordered_tree/places';
-import { LAST_POSITION } from '../ordered_tree/tree';
 import { changeOf } from './changes';
-import { SyncHistory } from './history';
+import type { SyncHistory } from './history';
 import { ListOrder } from './list_order';
-import { isLegible, type QueuedChange, queueChange, queuedChanges } from './queue';
+import { isLegible, type QueuedChange, queuedChanges } from './queue';
 import { ownerOf } from './record_owners';
-import { findRecord, type SyncedTable, syncedKinds } from './synced_records';
+import { syncedKinds } from './synced_records';
 
-const allPlaces = () => [...new Set(syncedKinds.flatMap(([, { places }]) => places ?? []))];
+export const allPlaces = () => [...new Set(syncedKinds.flatMap(([, { places }]) => places ?? []))];
 
 const orderOf = (account: string) => and(eq(CloudSyncNote.kind, 'order'), eq(CloudSyncNote.account, account));
 
@@ -56,7 +55,7 @@ export function showOrder(order: ListOrder): void {
   });
 }
 
-const rankRecords = (order: ListOrder) =>
+export const rankRecords = (order: ListOrder) =>
   new Map(
     order
       .entries()
@@ -104,41 +103,4 @@ function sortKnown(list: Place[], ranks: Map<string, number>): Place[] {
     .toSorted((one, other) => rankOf(one) - rankOf(other));
   const next = known.values();
   return list.map((place) => (rankOf(place) >= 0 ? (next.next().value ?? place) : place));
-}
-
-/**
- * Records that have been queued whole come last in the lists of others, in the order in which they refer to each other.
- * Whatever that puts ahead of its place, and all that follows it here, goes last once more.
- */
-export function queueOrder(tx: Transaction): void {
-  const order = readOrder(new SyncHistory(requireHandle('store')));
-  for (const change of queuedChanges()) order.take(changeOf(change));
-  const ranks = rankRecords(order);
-  for (const list of allPlaces().flatMap((places) => listsOf(tx, places))) {
-    const known = list.filter(({ record }) => ranks.has(record));
-    const rankAt = (at: number) => ranks.get(known[at]?.record ?? '') ?? -1;
-    const start = known.findIndex((_, at) => rankAt(at) < rankAt(at - 1));
-    for (const place of start < 0 ? [] : known.slice(start)) queueLast(tx, place);
-  }
-}
-
-/** Groups move under the name of what they hold. */
-const MOVES: { [Table in SyncedTable]?: [table: SyncedTable, type: string] } = {
-  terminal: ['terminal', 'terminal'],
-  terminal_group: ['terminal', 'group'],
-  command: ['command', 'command'],
-  command_group: ['command', 'group'],
-  ftp_connection: ['ftp_connection', 'ftp'],
-  ftp_group: ['ftp_connection', 'group'],
-};
-
-function queueLast(tx: Transaction, { record: id, holder }: Place): void {
-  const saved = findRecord(id);
-  const [table, type] = (saved && MOVES[saved.table]) ?? [];
-  if (!table) return;
-  const place =
-    table === 'terminal'
-      ? { targetGroupId: holder, targetSort: LAST_POSITION }
-      : { entityId: id, newParentId: holder ?? '', newIndex: LAST_POSITION };
-  queueChange(tx, table, 'move', { id, type, ...place });
 }

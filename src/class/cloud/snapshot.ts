@@ -1,6 +1,6 @@
 import { requireHandle } from '../../common/common';
+import { queueOrder } from './first_order';
 import { queueChange } from './queue';
-import { queueOrder } from './shown_lists';
 import { syncedKinds } from './synced_records';
 
 const INITIALIZED = 'cloud.sync.initialized';
