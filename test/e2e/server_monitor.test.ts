@@ -72,12 +72,13 @@ test('how a server is doing shows beside its terminal once it is asked for, and 
   expect(logins()).toBe(unwatched + 1);
 });
 
-async function openAnew(): Promise<void> {
-  // A shell that still begins would be asked about.
+async function openAnew(tool: string, script: string): Promise<void> {
+  // A shell that still begins is asked about, and so is any while the server can not tell what runs there.
   await page.locator('.pane:visible', { hasText: 'tester$' }).waitFor();
   const card = page.locator('.tab-card', { hasText: '工作机' });
   await card.getByRole('button', { name: label('word.closeTab') }).click();
   await card.waitFor({ state: 'hidden' });
+  replace(tool, script);
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
   await toggle().click();
 }
@@ -86,15 +87,13 @@ test('a disk that hangs and tools of a small system cost nothing but their own f
   replace('timeout', 'exit 127');
   const noted = join(server.home, 'df');
   const sleep = longSleep();
-  replace('df', `touch ${noted}; exec ${sleep}`);
-  await openAnew();
+  await openAnew('df', `touch ${noted}; exec ${sleep}`);
   await panel().getByText(formatByteSize(totalmem()), { exact: true }).waitFor();
   expect(await disks().textContent()).not.toContain('%');
   await until(() => expect([existsSync(noted), ...commandsWith(sleep)]).toEqual([true]));
   expect(await panel().getByText('CPU').count()).toBe(1);
 
-  replace('df', '[ "$1" = -kP ] || exit 1; /bin/df "$@"');
-  await openAnew();
+  await openAnew('df', '[ "$1" = -kP ] || exit 1; /bin/df "$@"');
   await until(async () => expect(await disks().textContent()).toContain(rootUsage()));
   for (const tool of ['timeout', 'df']) rmSync(join(tools, tool));
 });
@@ -102,8 +101,7 @@ test('a disk that hangs and tools of a small system cost nothing but their own f
 test('a server that can not be watched says why, and is once it can', async () => {
   const noted = join(server.home, 'hanging');
   const sleep = longSleep();
-  replace('cat', `touch ${noted}; exec ${sleep}`);
-  await openAnew();
+  await openAnew('cat', `touch ${noted}; exec ${sleep}`);
   await panel().getByText('监控采集超时').waitFor();
   await until(() => expect([existsSync(noted), ...commandsWith(sleep)]).toEqual([true]));
 
