@@ -173,6 +173,8 @@ test('whatever is open, what waits for the person is told of, and runs once afte
     await expect.poll(() => provider.isChecked()).toBe(isOn);
     await waiting.click();
     await allow.waitFor();
+    // The keys come along, and a key too many answers nothing.
+    await panel().locator('section[aria-busy] :focus:not(button)').waitFor();
   }
   await allow.dblclick();
   await until(() => expect(readFileSync(join(server.home, 'asked'), 'utf8')).toBe('ran\n'));
