@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { X11Clipboard } from '../../src/shell/system/x11_clipboard';
 import { XDisplay } from '../../src/shell/system/x11_display';
 import { type SessionBus, startColourScheme, startSessionBus } from '../peers/session_bus';
+import { dropFromDesktop } from './desktop_drop';
 import { type Program, startProgram } from './program';
 
 let program: Program;
@@ -133,15 +134,8 @@ test('a dropped file or folder tells its path, and beside every drop zone does n
   const files = [join(folder, '日志 1.txt'), join(folder, '文件夹')];
   writeFileSync(files[0] ?? '', 'x');
   mkdirSync(files[1] ?? '');
-  const devTools = await page.context().newCDPSession(page);
-  const drop = async (x: number, y: number) => {
-    const data = { items: [], files, dragOperationsMask: 1 };
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-      await devTools.send('Input.dispatchDragEvent', { type, x, y, data });
-    }
-  };
-  await drop(900, 800);
-  await drop(350, 550);
+  await dropFromDesktop(page, files, 900, 800);
+  await dropFromDesktop(page, files, 350, 550);
   const paths = () => page.evaluate(() => (window as unknown as { paths?: unknown }).paths);
   await expect.poll(paths).toEqual(files.map((data) => ({ ok: true, data })));
   expect(await mark()).toBe('same document');

@@ -19,6 +19,7 @@ import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { dropFromDesktop } from './desktop_drop';
 import { fileRow } from './file_row';
 import { label } from './label';
 import { type Program, startProgram } from './program';
@@ -83,13 +84,9 @@ async function openFiles(host: string): Promise<void> {
   await page.getByRole('menuitem', { name: label('word.files') }).click();
 }
 
-async function dropFromDesktop(file: string): Promise<void> {
-  const devTools = await page.context().newCDPSession(page);
+async function send(file: string): Promise<void> {
   const { x = 0, y = 0 } = (await pane().boundingBox()) ?? {};
-  const data = { items: [], files: [file], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devTools.send('Input.dispatchDragEvent', { type, x: x + 300, y: y + 300, data });
-  }
+  await dropFromDesktop(page, [file], x + 300, y + 300);
 }
 
 test('a folder from the desktop is sent, a new one made, a file renamed, edited and saved, by keys alone', async () => {
@@ -98,7 +95,7 @@ test('a folder from the desktop is sent, a new one made, a file renamed, edited 
   const local = join(program.home, 'from desktop');
   mkdirSync(join(local, 'inner'), { recursive: true });
   writeFileSync(join(local, 'inner/file'), 'sent');
-  await dropFromDesktop(local);
+  await send(local);
   // The list shows it by itself once it has arrived.
   await row('from desktop').waitFor();
   expect(readFileSync(join(folder, 'from desktop/inner/file'), 'utf8')).toBe('sent');
@@ -577,7 +574,7 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   await row('inner').waitFor();
   const sent = join(program.home, 'sent.txt');
   writeFileSync(sent, '');
-  await dropFromDesktop(sent);
+  await send(sent);
   await row('sent.txt').waitFor();
   await pane()
     .getByRole('button', { name: label('localWorkspace.files.back') })

@@ -18,6 +18,7 @@ import type { TransferTaskDto } from '../../src/class/transfer/types';
 import { startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { dropFromDesktop } from './desktop_drop';
 import { label } from './label';
 import { type Program, removeHome, startProgram } from './program';
 import { sftpCalls } from './sftp_calls';
@@ -135,11 +136,7 @@ test('of many files that a cut and a kill have left behind, one click sends the 
   await openFiles();
   await program.page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await program.page.getByText('large', { exact: true }).waitFor();
-  const devTools = await program.page.context().newCDPSession(program.page);
-  const data = { items: [], files, dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devTools.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data });
-  }
+  await dropFromDesktop(program.page, files, 800, 400);
   const retry = () => program.page.getByRole('button', { name: label('sftpTransfer.retryAll') }).click();
   await until(() => expect(arrived()).toBeGreaterThan(10));
   line.cut();

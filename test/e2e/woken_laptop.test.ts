@@ -19,6 +19,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
+import { dropFromDesktop } from './desktop_drop';
 import { fileRow } from './file_row';
 import { label } from './label';
 import { type Program, startProgram } from './program';
@@ -64,10 +65,7 @@ test('files and transfers go on by themselves over another login, and no change 
   await row('large').waitFor();
   const sent = join(program.home, 'backup');
   writeFileSync(sent, randomBytes(25_000_000));
-  const devTools = await page.context().newCDPSession(page);
-  const data = { items: [], files: [sent], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await devTools.send('Input.dispatchDragEvent', { type, x: 800, y: 500, data });
+  await dropFromDesktop(page, [sent], 800, 500);
   const arriving = () => readdirSync(folder).map((name) => statSync(join(folder, name)).size);
   await until(() => expect(Math.max(...arriving())).toBeGreaterThan(5_000_000));
 
