@@ -19,6 +19,7 @@ import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
 import { findBarriers } from './accessibility';
+import { dropFromDesktop } from './desktop_drop';
 import { fileRow } from './file_row';
 import { label } from './label';
 import { type Program, removeHome, startProgram } from './program';
@@ -287,6 +288,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     truncateSync(large, 5_000_000_000);
     await upload(large, '文件');
     await progress.getByRole('button', { name: label('dialog.break') }).waitFor();
+    await dropFromDesktop(page, [local], 800, 500);
+    await page.getByText(label('fileToolbar.dropTooEarly')).waitFor();
     // Only the files are busy, and don't go unasked.
     await page
       .locator('.ftp-tab-bar')

@@ -177,6 +177,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     },
     async uploadDropped(finding: Promise<string[]>) {
       const paths = await finding;
+      if (isPreparing.value) return showErrorToast(t('fileToolbar.dropTooEarly'));
       if (paths.length === 0) return showErrorToast(t('fileToolbar.dropInvalid'));
       await upload(FtpUploadSource.dropped, (id, to) =>
         window.ftpOperator.checkUploadConflictForPaths(id, to, paths),
