@@ -65,7 +65,12 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   });
   const [, , , output, input] = browser.stdio as unknown as Duplex[];
   if (!output || !input || !browser.pid) throw new Error(say('BROWSER_NOT_STARTED', { path }));
-  return { pid: browser.pid, pipe: new DevToolsPipe(output, input, () => browser.kill('SIGKILL')) };
+  const pipe = new DevToolsPipe(output, input, () => browser.kill('SIGKILL'));
+  browser.once('exit', (status, signal) => {
+    // Its window comes again, and nobody could say later why it had gone.
+    if (status !== 0 && !pipe.isEndedByUs) console.error(`浏览器意外退出：${signal ?? status}`);
+  });
+  return { pid: browser.pid, pipe };
 }
 
 /** To be called last: the browser may be started again from then on. */
