@@ -177,6 +177,8 @@ export interface ViewEvents {
   opened: [view: ShellView];
   /** The site hands over a file. Told again and again, until it is saved or has ended. */
   download: [ConsoleDownload];
+  /** The desktop would have closed the window of a site that holds something unsaved, which stays. */
+  'close-held': [];
   /** The person leaves the site by key, for what follows in the window or for what comes before. */
   left: [isBack: boolean];
 }

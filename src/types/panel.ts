@@ -104,6 +104,8 @@ export type ConsoleEvent =
   | { type: 'opened'; key: string; from: string }
   | { type: 'moved'; key: string; address: string }
   | { type: 'download'; key: string; download: ConsoleDownload }
+  /** Somebody wants it closed past the program, as by a key of the desktop, and its pages hold something unsaved. */
+  | { type: 'close-held'; key: string }
   /** By key, for what follows in the window or for what comes before. */
   | { type: 'left'; key: string; isBack: boolean };
 

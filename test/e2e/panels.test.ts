@@ -347,13 +347,16 @@ test('a console with unsaved work closes only when the person says so, and Contr
     await button(name).waitFor({ state: 'hidden' });
     await expect.poll(focusedTitle).toBe('Editor');
   }
-  for (const [answer, left] of [
-    [label('word.cancel'), 1],
-    [label('word.close'), 0],
-  ] as const) {
-    await openTabs()
+  const closeTab = () =>
+    openTabs()
       .getByRole('button', { name: label('word.close') })
       .click();
+  for (const [close, answer, left] of [
+    [() => press('alt+F4'), label('word.cancel'), 1],
+    [closeTab, label('word.cancel'), 1],
+    [closeTab, label('word.close'), 0],
+  ] as const) {
+    await close();
     await page.getByRole('dialog').getByText('未保存的内容').waitFor();
     await page.getByRole('dialog').getByRole('button', { name: answer, exact: true }).last().click();
     await expect.poll(() => page.getByRole('dialog').count()).toBe(0);
@@ -441,8 +444,10 @@ test('the program ends only when the person gives up what consoles have not save
   // The other one had nothing to lose, and is still there too.
   expect(await own.page.locator('#kv-header').getByRole('listitem').count()).toBe(2);
   server.visited.length = 0;
-  // The browser's own question stays without an answer.
-  await own.display.run('wmctrl', '-c', 'Editor');
+  // The browser's own question before a page is left stays without an answer.
+  await own.page.locator('#kv-header').getByRole('listitem').last().click();
+  await expect.poll(() => own.display.run('xdotool', 'getwindowfocus', 'getwindowname')).toBe('Editor');
+  await own.display.run('xdotool', 'key', 'F5');
   await expect.poll(() => server.visited).toContain('/left');
   own.process.kill('SIGTERM');
   await question.waitFor();

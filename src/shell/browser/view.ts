@@ -15,6 +15,10 @@ const HUNG_AFTER_MS = 2000;
 /** Has no content, which leaves the page before it in its place. */
 const NOWHERE = 'https://nowhere.invalid/';
 
+/** Each names a frame: it begins to be led elsewhere, or is there, stays after all, or has gone. */
+const LEAVING = ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'];
+const SETTLED = ['Page.frameClearedScheduledNavigation', 'Page.frameStoppedLoading', 'Page.frameDetached'];
+
 interface AttachedFrame {
   sessionId: string;
   targetInfo: { targetId: string };
@@ -80,7 +84,7 @@ async function begin(frame: DevToolsSession, runImmediately = false): Promise<vo
 function beginWithin(outer: DevToolsSession, { sessionId, targetInfo }: AttachedFrame): void {
   const frame = outer.pipe.openSession(sessionId, targetInfo.targetId);
   frame.on('event', (event) => {
-    if (event.method === 'Runtime.bindingCalled') outer.emit('event', event);
+    if (['Runtime.bindingCalled', ...LEAVING, ...SETTLED].includes(event.method)) outer.emit('event', event);
   });
   // Its document may be there already.
   void begin(frame, true);
@@ -95,6 +99,8 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   private isEmptyPageForgotten = false;
   /** A dialog of the site's, or the browser's own question whether to leave it, is open. */
   private isAsking = false;
+  /** By their ids. */
+  private readonly leavingFrames = new Set<unknown>();
   /** The names of files that are on their way, by the browser's ids. */
   private readonly downloads = new Map<string, string>();
 
@@ -198,6 +204,18 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     this.isEmptyPageForgotten = (await this.page.attempt('Page.resetNavigationHistory')) !== null;
   }
 
+  /**
+   * The site's question before a page is left is the browser's, in words of a browser. Where no page goes elsewhere, the
+   * window is about to close, and the program asks.
+   */
+  private noteQuestion(isBeforeLeaving: boolean): void {
+    this.isAsking = !isBeforeLeaving || this.leavingFrames.size > 0;
+    if (this.isAsking) return;
+    void this.page
+      .attempt('Page.handleJavaScriptDialog', { accept: false })
+      .then(() => this.emit('close-held'));
+  }
+
   private noteDownload({ guid, receivedBytes, totalBytes, state }: DownloadProgress): void {
     const name = this.downloads.get(guid);
     if (name === undefined) return;
@@ -208,7 +226,9 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
   }
 
   private receive({ method, params }: DevToolsEvent): void {
-    if (method === 'Page.javascriptDialogOpening') this.isAsking = true;
+    if (LEAVING.includes(method)) this.leavingFrames.add(params.frameId);
+    else if (SETTLED.includes(method)) this.leavingFrames.delete(params.frameId);
+    else if (method === 'Page.javascriptDialogOpening') this.noteQuestion(params.type === 'beforeunload');
     else if (method === 'Page.javascriptDialogClosed') this.isAsking = false;
     else if (method === 'Page.loadEventFired') void this.forgetEmptyPage();
     else if (method === 'Page.downloadWillBegin')

@@ -2,7 +2,8 @@ import { defineStore } from 'pinia';
 import { ref, shallowRef, watch } from 'vue';
 import type { ConsoleDownload, ConsoleEvent, PanelGroup } from '../../types/panel';
 import { answerOf } from '../calls';
-import { consolePart } from '../close_console';
+import { closeConsole, consolePart } from '../close_console';
+import { noteRequest } from '../focus';
 import { t } from '../locales';
 import { registerOpenPart } from '../open_parts';
 
@@ -85,6 +86,10 @@ export const usePanelStore = defineStore('PANEL', () => {
     else if (event.type === 'opened') addFurther(event.key, event.from);
     else if (event.type === 'moved') addresses.value.set(event.key, event.address);
     else if (event.type === 'download') noteDownload(event.key, event.download);
+    else if (event.type === 'close-held') {
+      noteRequest();
+      void closeConsole(event.key);
+    }
   });
 
   async function readGroups(): Promise<void> {
