@@ -574,6 +574,21 @@ test('a push right after signing in again brings nothing old back', async () => 
   expect([office.commands(), laptop.commands()]).toEqual([['a=signed out'], ['a=signed out']]);
 });
 
+test('a transaction that SQLite ends in the middle of a sync, as on a full disk, loses nothing', async () => {
+  for (let id = 10; id < 30; id++) office.save(`${id}`, 'ls');
+  await office.push();
+  const { $client } = laptop.do(() => requireHandle('dataSource'));
+  $client.exec(`CREATE TRIGGER full BEFORE INSERT ON commands WHEN NEW.id = '15'
+    BEGIN SELECT RAISE(ROLLBACK, 'full'); END`);
+  // However slow the machine is, all of it is one transaction.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  expect(await laptop.pull()).toBe(false);
+  clock.mockRestore();
+  $client.exec('DROP TRIGGER full');
+  await laptop.pull();
+  expect(laptop.commands()).toEqual(office.commands());
+});
+
 test('a sync that outlives its account takes nothing over and leaves the next one its beginning', async () => {
   laptop.save('a', '1');
   await laptop.push();

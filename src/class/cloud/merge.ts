@@ -1,5 +1,6 @@
 import { requireHandle } from '../../common/common';
 import { tellFailure } from '../../common/tell_failure';
+import { endsTransaction } from '../database/open';
 import {
   type Change,
   type CloudChange,
@@ -60,6 +61,7 @@ export class Merge {
       if (isOlder) sendAgain(change);
       return undefined;
     } catch (error) {
+      if (endsTransaction(requireHandle('dataSource'), error)) throw error;
       noteFailed(change);
       return tellFailure(error);
     }
@@ -209,6 +211,7 @@ export function retryFailed(): void {
       try {
         restoreChange(change);
       } catch (error) {
+        if (endsTransaction(requireHandle('dataSource'), error)) throw error;
         console.error('cloud sync error:', error);
       }
     }

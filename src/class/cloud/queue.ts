@@ -1,12 +1,12 @@
 import { and, asc, eq, gt, inArray, like, max, ne, notExists, or, type Placeholder, sql } from 'drizzle-orm';
 import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
-import { newId, requireHandle } from '../../common/common';
-import { CodedError, isDiskFull } from '../../common/errors';
+import { common, newId, requireHandle } from '../../common/common';
+import { CodedError } from '../../common/errors';
 import { say } from '../../common/say';
 import { CloudSync } from '../../entity/cloud_sync';
 import { changedFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
-import type { Transaction } from '../database/open';
+import { endsTransaction, type Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { isLocked, whenUnlocked } from '../secrets/keys';
 import { SyncHistory } from './history';
@@ -62,15 +62,16 @@ export function addQueue<T extends { id: string }>(
   value: T,
   tx: Transaction | null,
 ): void {
+  const isWithin = common.dataSource?.$client.inTransaction;
   try {
     if (requireHandle('store').get('cloud.sync.initialized') !== 1) return;
     // The lock screen has a few settings, too.
     if (isLocked()) return void whenUnlocked().then(() => addQueue(table, action, value, null));
     (tx ?? requireHandle('dataSource')).transaction((inner) => queueChange(inner, table, action, value));
   } catch (error) {
-    // SQLite may have ended the whole transaction by then: what follows in it would be saved by halves.
-    const isEnded = tx !== null && !requireHandle('dataSource').$client.inTransaction;
-    if (isEnded || (tx && isDiskFull(error))) throw new CodedError(say('DISK_FULL'), 'SQLITE_FULL');
+    const database = common.dataSource;
+    if (isWithin && database && endsTransaction(database, error))
+      throw new CodedError(say('DISK_FULL'), 'SQLITE_FULL');
     console.error('cloud sync queue error:', error);
   }
 }

@@ -68,6 +68,13 @@ function withPatience(database: AppDatabase): AppDatabase {
   return database;
 }
 
+/**
+ * Whether what has failed within a transaction ends it. SQLite may have taken everything back by itself, and what follows
+ * would then be saved without it.
+ */
+export const endsTransaction = ({ $client }: AppDatabase, error: unknown): boolean =>
+  isDiskFull(error) || !$client.inTransaction;
+
 export function openFile(file: string, timeout = BUSY_TIMEOUT_MS): Sqlite.Database {
   try {
     return new Sqlite(file, { timeout });
