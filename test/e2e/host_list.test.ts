@@ -170,6 +170,17 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await row('机房').click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('word.delete') }).click();
   await question.getByText('3 台服务器会一并删除：\ndb-1\ndb-2\ndb-4').waitFor();
+  // Another device puts one more into it while the question stands.
+  await page.evaluate(async () => {
+    const host = await window.terminal.get('db1');
+    if (host.ok)
+      await window.terminal.add({ ...host.data, host: 'late', name: 'late', groupId: 'room' }, 'late');
+  });
+  await page.locator('.summary [role=status]', { hasText: '/ 4' }).waitFor();
+  await question.getByRole('button', { name: label('word.deleteGroup') }).click();
+  await question.getByText('4 台服务器会一并删除').waitFor();
+  await expect.poll(() => question.count()).toBe(1);
+  await page.evaluate(() => window.terminal.delete('late'));
   await press('Escape');
   await question.waitFor({ state: 'hidden' });
   await search.fill('');

@@ -31,9 +31,10 @@ export function nameRemoved(nodes: { title: string }[]): string {
   return [...names, ...(others > 0 ? [t('extra.files.others', { count: others })] : [])].join('\n');
 }
 
-/** The same for a single one: a group takes its servers along. */
-export function nameWithServers<Node extends SavedNode<Node>>(node: Node): string {
-  const servers = node.children ? serversIn(node.children) : [];
+/** The same for a single one of the tree: a group takes its servers along, also those that a search hides. */
+export function nameWithServers<Node extends SavedNode<Node>>(tree: Node[], node: Node): string {
+  const { children = [] } = treeNodes(tree).find(({ key }) => key === node.key) ?? node;
+  const servers = serversIn(children);
   if (servers.length === 0) return node.title;
   return [
     node.title,

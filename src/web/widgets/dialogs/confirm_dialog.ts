@@ -55,6 +55,13 @@ export async function askToConfirm(question: Question, content?: Content): Promi
   return (await ask(question, content)) === true;
 }
 
+/** Asks anew when the question has become another one while it stood: a yes covers what was seen, and nothing else. */
+export async function askAsItIs(questionNow: () => Question): Promise<boolean> {
+  const question = questionNow();
+  if (!(await askToConfirm(question))) return false;
+  return JSON.stringify(questionNow()) === JSON.stringify(question) || askAsItIs(questionNow);
+}
+
 /** What is to become of changes that would be lost; false keeps everything as it is. */
 export async function askToSave(question: Question): Promise<'save' | 'discard' | false> {
   const answer = await ask({
