@@ -1,13 +1,12 @@
 /** What is saved here and belongs to another account than the one that is signed in. */
-import { and, eq } from 'drizzle-orm';
+import { and, count, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
-import { findRow } from '../database/rows';
 import { queueOrder } from './first_order';
 import { queueChange } from './queue';
 import { isForeign, noteOwner } from './record_owners';
-import { syncedKind, syncedKinds } from './synced_records';
+import { syncedKinds } from './synced_records';
 
 /** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
 export function leaveRecordsTo(before: string, next: string): void {
@@ -24,11 +23,14 @@ export function leaveRecordsTo(before: string, next: string): void {
 
 export function countForeignRecords(): number {
   const database = requireHandle('dataSource');
-  const notes = database.select().from(CloudSyncNote).where(isForeign).all();
-  return notes.filter(({ tableName, extId }) => {
-    const entity = syncedKind(tableName)?.entity;
-    return entity && findRow(database, entity, extId);
-  }).length;
+  const { tableName, extId } = CloudSyncNote;
+  const counts = syncedKinds.flatMap(([table, { entity }]) => {
+    if (!entity) return [];
+    const isSaved = inArray(extId, database.select({ id: entity.id }).from(entity));
+    const isOfTable = and(isForeign, eq(tableName, table), isSaved);
+    return database.select({ records: count() }).from(CloudSyncNote).where(isOfTable).all();
+  });
+  return counts.reduce((sum, { records }) => sum + records, 0);
 }
 
 /** Hands them all over to the account of now, passwords and keys included. */
