@@ -542,6 +542,11 @@ test('panels are found in their groups and on their pages, and go with their gro
   await page.getByPlaceholder('搜索面板名称').fill('panel 3');
   await page.keyboard.press('Enter');
   await expect.poll(titles).toEqual(['panel 3']);
+  // Nobody must think that all are gone.
+  await page.getByPlaceholder('搜索面板名称').fill('nonsense');
+  await page.keyboard.press('Enter');
+  await page.getByText(label('word.noMatches')).waitFor();
+  expect(await page.getByText(label('panel.empty.title')).count()).toBe(0);
   await page.getByPlaceholder('搜索面板名称').fill('');
   await page.keyboard.press('Enter');
   await page.getByRole('listitem', { name: '第 2 页' }).click();

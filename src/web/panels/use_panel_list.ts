@@ -16,6 +16,8 @@ export function usePanelList() {
   const panels = shallowRef<SavedPanel[]>();
   /** Why there are none to show yet. */
   const failure = ref('');
+  /** There may be others than those that were asked for. */
+  const isPart = ref(false);
   /** Of all pages. */
   const total = ref(0);
   /** By the panel's id; missing until it has answered. */
@@ -44,6 +46,7 @@ export function usePanelList() {
       return reload();
     }
     panels.value = answer.data.panels;
+    isPart.value = groupId !== '' || search !== '';
     total.value = answer.data.total;
     loads.value = new Map();
     watchLoads();
@@ -70,5 +73,5 @@ export function usePanelList() {
     },
   );
 
-  return { query, panels, failure, total, loads, reload };
+  return { query, panels, failure, isPart, total, loads, reload };
 }
