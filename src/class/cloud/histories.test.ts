@@ -2,22 +2,14 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { CloudService } from '../../../test/peers/cloud_service';
 import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
+import { type Act, all, RandomPerson } from '../../../test/peers/random_person';
 import { buildSettings } from '../../common/build_settings';
-import { requireHandle } from '../../common/common';
 import { Command, CommandGroup, CommandSort } from '../../entity/command';
 import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
-import { HostAuth, type HostFields, HostRoute } from '../../types/saved_host';
-import { commandTree } from '../commands/command_tree';
-import { addCommand } from '../commands/commands';
-import type { Entity } from '../database/rows';
-import { addCredential, deleteCredential, getCredential, updateCredential } from '../hosts/credentials';
-import { subtreeIds } from '../hosts/group_tree';
-import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
-import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
-import { addProxy, deleteProxy, readProxy, updateProxy } from '../proxy/saved_proxies';
+import { HostAuth, HostRoute } from '../../types/saved_host';
 
 let service: CloudService;
 let devices: Installation[];
@@ -32,18 +24,6 @@ afterEach(() => {
   for (const device of devices) device.close();
   service.close();
 });
-
-const server = (host: string): HostFields => ({
-  ...{ name: host, host, port: 22, osType: 0, auType: HostAuth.password, user: 'root', pass: `of ${host}` },
-  proxyType: HostRoute.direct,
-});
-const login = (pass: string) => ({
-  ...{ name: pass, auType: HostAuth.password, user: 'admin', pass },
-  ...{ privateKey: '', passphrase: '' },
-});
-const proxy = (port: number) => ({ name: 'p', host: 'proxy', port, protocol: 2, user: '', pass: '' });
-
-const all = <T extends Entity>(entity: T) => requireHandle('dataSource').select().from(entity).all();
 
 interface Placed {
   id: string;
@@ -62,6 +42,17 @@ function listed(name: string, rows: Placed[]): string[] {
   }
   return [...lists].map(([holder, ids]) => `${name} in ${holder}: ${ids.join(' ')}`);
 }
+
+/** Each record with what was entered for it. */
+const entries = (): [id: string, value: string][] =>
+  [
+    ...all(Terminal).map(({ id, host }): [string, string] => [id, host]),
+    ...all(TerminalCredential).map(({ id, pass }): [string, string] => [id, pass]),
+    ...all(SavedProxy).map(({ id, port }): [string, string] => [id, `${port}`]),
+    ...[TermGroup, Command, CommandGroup].flatMap((entity) =>
+      all(entity).map(({ id, name }): [string, string] => [id, name]),
+    ),
+  ].toSorted(([one], [other]) => one.localeCompare(other));
 
 /** Everything that must be the same on each device, as one line a record and one a list. */
 const saved = () =>
@@ -93,116 +84,35 @@ const saved = () =>
     ...all(SavedProxy).map(({ id, port }) => `proxy ${id} ${port}`),
   ].toSorted();
 
-const EVERYTHING = Array.from({ length: 21 }, (_, action) => action);
 /** Mostly moves, within the lists and between them. */
-const SORTING = [0, 1, 4, 5, 9, 10, 11, 12, 13, 13, 13, 20, 20, 20, 21, 21, 22, 22];
+const SORTING: Act[] = [
+  ...(['addHost', 'addGroup', 'addCommand', 'addCommandGroup'] as const),
+  ...(['deleteHost', 'deleteGroup', 'deleteCommandGroup'] as const),
+  ...(['moveHost', 'moveHost', 'moveHost', 'moveCommand', 'moveCommand', 'moveCommand'] as const),
+  ...(['moveGroup', 'moveGroup', 'moveCommandGroup', 'moveCommandGroup'] as const),
+];
+
+async function syncAll(): Promise<void> {
+  for (let round = 0; round < 4; round++) {
+    for (const device of devices) {
+      await device.pull();
+      await device.push();
+    }
+  }
+}
 
 test.each([
-  [138, 60, EVERYTHING],
-  [551, 60, EVERYTHING],
-  [70, 150, EVERYTHING],
-  [380, 150, EVERYTHING],
+  [125, 150, undefined],
+  [157, 150, undefined],
+  [160, 150, undefined],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
-  async (seed, length, actions) => {
+  async (seed, length, habits) => {
     const roll = dice(seed);
-    const steps: string[] = [];
-    const made = new Set<string>();
-    const deleted = new Set<string>();
-    let next = 200;
-    /** Addresses, passwords and ports that somebody has changed, and that must not come back. Each is there once. */
-    const replaced = new Set<string>();
-    const one = (entity: Entity): string | undefined => {
-      const ids = (all(entity) as { id: string }[]).map(({ id }) => id).toSorted();
-      return ids[roll(ids.length)];
-    };
-    const add = (kind: string) => {
-      made.add(`${kind}${next}`);
-      return `${kind}${next}`;
-    };
-    const change = (id: string, fields: Partial<HostFields>) => {
-      const { group, ...host } = getHost(id);
-      updateHost(id, { ...host, groupId: group?.id ?? '', ...fields });
-      if (fields.host) replaced.add(host.host);
-    };
-    const act = () => {
-      const [host, group, credential, way] = [Terminal, TermGroup, TerminalCredential, SavedProxy].map(one);
-      const action = actions[roll(actions.length)];
-      next += 1;
-      steps.push(`  ${action} ${host} ${group} ${credential} ${way}`);
-      if (action === 0) addHost({ ...server(`${next}`), groupId: group }, add('h'));
-      else if (action === 1) addGroup(roll(2) ? group : null, `${next}`, add('g'));
-      else if (action === 2) addCredential(login(`pass ${next}`), add('c'));
-      else if (action === 3) addProxy(proxy(next), add('p'));
-      else if (action === 4 && group) {
-        const inside = subtreeIds(requireHandle('dataSource'), group);
-        for (const { id, groupId } of all(Terminal)) if (inside.includes(groupId ?? '')) deleted.add(id);
-        for (const id of inside) deleted.add(id);
-        deleteGroup(group);
-      } else if (action === 5 && host) {
-        deleted.add(host);
-        deleteHost(host);
-      } else if (action === 6 && credential) {
-        deleted.add(credential);
-        deleteCredential(credential);
-      } else if (action === 7 && way) {
-        deleted.add(way);
-        deleteProxy(way);
-      } else if (action === 8 && credential) {
-        const { pass } = getCredential(credential);
-        updateCredential(credential, login(`pass ${next}`));
-        replaced.add(pass);
-      } else if (action === 9 && host && group) moveGroupOf(group, one(TermGroup));
-      else if (action === 10)
-        addCommand({ name: `${next}`, value: 'x', groupId: one(CommandGroup) }, add('x'));
-      else if (action === 11) commandTree.addGroup('', `${next}`, add('y'));
-      else if (action === 12) {
-        const folder = one(CommandGroup);
-        if (!folder) return;
-        deleted.add(folder);
-        for (const { id, groupId } of all(Command)) if (groupId === folder) deleted.add(id);
-        commandTree.deleteGroup(folder);
-      } else if (action === 13) {
-        const [command, folder] = [one(Command), one(CommandGroup)];
-        if (command) commandTree.move(command, 'command', folder ?? '', 1 + roll(4));
-      } else if (action === 21) {
-        const folder = one(CommandGroup);
-        if (folder) commandTree.move(folder, 'group', '', 1 + roll(4));
-      } else if (action === 22) {
-        if (group) moveGroup(group, null, roll(3));
-      } else if (!host) return;
-      else if (action === 14 && credential) {
-        // An address and its login are one choice.
-        change(host, { host: `at ${next}`, auType: HostAuth.credential, credentialId: credential });
-      } else if (action === 18) {
-        change(host, { host: `at ${next}` });
-      } else if (action === 19 && way) {
-        const { port } = readProxy(requireHandle('dataSource'), way);
-        updateProxy(way, proxy(next));
-        replaced.add(`${port}`);
-      } else if (action === 15 && way) change(host, { proxyType: HostRoute.proxy, proxyId: way });
-      else if (action === 16 && host !== one(Terminal))
-        change(host, {
-          proxyType: HostRoute.jumpHost,
-          jumpId: all(Terminal).find(({ id }) => id !== host)?.id,
-        });
-      else moveHost(host, roll(2) ? group : getHost(host).group?.id, roll(4));
-    };
-    const moveGroupOf = (group: string, parent: string | undefined) => {
-      if (parent && !subtreeIds(requireHandle('dataSource'), group).includes(parent))
-        moveGroup(group, parent, roll(3));
-    };
-    devices[0]?.do(() => {
-      for (const kind of ['a', 'b']) {
-        addCredential(login(`login ${kind}`), `c${kind}`);
-        addProxy(proxy(kind.charCodeAt(0)), `p${kind}`);
-        addGroup(null, kind, `g${kind}`);
-        commandTree.addGroup('', kind, `y${kind}`);
-        addHost({ ...server(kind), auType: HostAuth.credential, credentialId: `c${kind}` }, `h${kind}`);
-        addHost({ ...server(`2${kind}`), proxyType: HostRoute.proxy, proxyId: `p${kind}` }, `i${kind}`);
-      }
-    });
+    const person = new RandomPerson(roll, habits);
+    const { steps, made, deleted, replaced } = person;
+    devices[0]?.do(() => person.begin());
     for (const device of devices) {
       await device.pull();
       await device.push();
@@ -211,42 +121,23 @@ test.each([
       const at = roll(3);
       const device = devices[at] as Installation;
       const action = roll(8);
-      steps.push(`${at}: ${['pull', 'push', 'sync'][action] ?? 'act'}`);
+      steps.push(`${at}: ${['pull', 'push', 'sync'][action] ?? ''}`);
       if (action === 0 || action === 2) await device.pull();
       if (action === 1 || action === 2) await device.push();
-      if (action > 2) {
-        try {
-          device.do(act);
-        } catch (error) {
-          steps.push(`  ${error}`);
-        }
-      }
+      if (action > 2) device.do(() => person.act());
     }
-    for (let round = 0; round < 4; round++) {
-      for (const device of devices) {
-        await device.pull();
-        await device.push();
-      }
-    }
+    await syncAll();
     const [office, laptop, home] = devices.map((device) => device.do(saved));
     expect(laptop, steps.join('\n')).toEqual(office);
     expect(home, steps.join('\n')).toEqual(office);
-    const now = devices[0]?.do(() => [
-      ...all(Terminal).map(({ host }) => host),
-      ...all(TerminalCredential).map(({ pass }) => pass),
-      ...all(SavedProxy).map(({ port }) => `${port}`),
-    ]);
+    const now = devices[0]?.do(() => entries().map(([, value]) => value));
     expect(
       now?.filter((value) => replaced.has(value)),
       steps.join('\n'),
     ).toEqual([]);
-    const ids = new Set(
-      [Terminal, TermGroup, TerminalCredential, SavedProxy, Command, CommandGroup].flatMap((entity) =>
-        devices[0]?.do(() => (all(entity) as { id: string }[]).map(({ id }) => id)),
-      ),
-    );
+    const ids = new Set(devices[0]?.do(() => entries().map(([id]) => id)));
     expect(
-      [...made].filter((id) => !deleted.has(id) && !ids.has(id)),
+      [...made.keys()].filter((id) => !deleted.has(id) && !ids.has(id)),
       steps.join('\n'),
     ).toEqual([]);
     const broken = devices[0]?.do(() =>
@@ -257,5 +148,51 @@ test.each([
       ),
     );
     expect(broken, steps.join('\n')).toEqual([]);
+  },
+);
+
+test.each([
+  [214, 100],
+  [222, 100],
+  [288, 100],
+])(
+  'devices that change between two accounts give nothing of one to the other, and lose nothing of either (%i)',
+  async (seed, length) => {
+    const roll = dice(seed);
+    const person = new RandomPerson(roll);
+    const { steps, made, deleted, entered } = person;
+    const accounts = devices.map(() => 'ada');
+    const signIn = async (at: number, account: string) => {
+      accounts[at] = account;
+      await devices[at]?.signIn(account);
+    };
+    devices[0]?.do(() => person.begin('ada'));
+    await syncAll();
+    for (let step = 0; step < length; step++) {
+      const at = roll(3);
+      const device = devices[at] as Installation;
+      const action = roll(10);
+      steps.push(`${at} as ${accounts[at]}: ${['pull', 'push', 'sync', 'sign in'][action] ?? ''}`);
+      if (action === 0 || action === 2) await device.pull();
+      if (action === 1 || action === 2) await device.push();
+      if (action === 3) await signIn(at, roll(2) ? 'ada' : 'bob');
+      if (action > 3) device.do(() => person.act(accounts[at]));
+    }
+    for (const account of ['ada', 'bob', 'ada', 'bob']) {
+      for (const at of devices.keys()) await signIn(at, account);
+      await syncAll();
+      const its = () => entries().filter(([id]) => made.get(id) === account);
+      const [office, laptop, home] = devices.map((device) => device.do(its));
+      expect(laptop, steps.join('\n')).toEqual(office);
+      expect(home, steps.join('\n')).toEqual(office);
+      const ids = new Set(office?.map(([id]) => id));
+      const lost = [...made].filter(([id, its]) => its === account && !deleted.has(id) && !ids.has(id));
+      expect(lost, steps.join('\n')).toEqual([]);
+      const sent = JSON.stringify(service.changesOf(account).map(({ Value }) => JSON.parse(Value)));
+      const strange = [...entered].filter(
+        ([text, id]) => made.get(id) !== account && sent.includes(`"${text}"`),
+      );
+      expect(strange, steps.join('\n')).toEqual([]);
+    }
   },
 );

@@ -57,7 +57,7 @@ export class Merge {
       }
       const isOlder = meetReturned(change);
       this.apply(change);
-      noteAges(change);
+      if (!this.isReplayed(change)) noteAges(change);
       if (isOlder) sendAgain(change);
       return undefined;
     } catch (error) {
@@ -151,11 +151,14 @@ export class Merge {
     return this.touched.has(change.ExtId);
   }
 
+  private isReplayed({ ExtId, ServerSeq }: CloudChange): boolean {
+    return ServerSeq <= this.known && !this.touched.has(ExtId);
+  }
+
   private isNews(change: CloudChange): boolean {
-    const { ExtId, Action, ServerSeq } = change;
+    const { ExtId, Action } = change;
     const unsent = unsentChanges(change);
-    const isReplayed = ServerSeq <= this.known && !this.touched.has(ExtId);
-    if (isReplayed && (unsent.length > 0 || findRecord(ExtId))) return false;
+    if (this.isReplayed(change) && (unsent.length > 0 || findRecord(ExtId))) return false;
     // A record that is deleted here can't take the change, and will soon be deleted everywhere.
     if (unsent.some((one) => one.Action === 'delete'))
       // What has been changed before that goes out first, for hosts that have come to need it elsewhere.
@@ -175,7 +178,9 @@ export class Merge {
     const later = this.laterOwn(change);
     // Only a new insertion undoes a deletion.
     if (change.Action === 'delete')
-      return isOwn || later.some(({ Action }) => Action === 'insert') ? undefined : change;
+      return [...later, ...(isOwn ? unsent : [])].some(({ Action }) => Action === 'insert')
+        ? undefined
+        : change;
     // An earlier version doesn't say what has been changed, and its old password must not replace a new one.
     const named = namedFields(change) ? [] : unsent.filter(namedFields);
     const newer = [...later, ...(isOwn ? unsent : named)].flatMap((one) => {

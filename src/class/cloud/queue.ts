@@ -145,15 +145,16 @@ function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction
   });
 }
 
-/** Whose change it is when not that of the account of now. What refers to a record of another one is that one's too. */
+/** Whose change it is when not that of the account of now. A new record that refers to another one's is that one's too. */
 function otherAccount(
   tx: Transaction,
   table: SyncedTable,
   action: SyncAction,
-  value: { id: string },
+  value: { id: string; changed?: string[] },
 ): string | undefined {
   const owner = ownerOf(tx, value.id);
-  if (owner !== undefined || action !== 'insert') return owner;
+  const isNew = action === 'insert' && !value.changed;
+  if (owner !== undefined || !isNew) return owner;
   for (const id of namedRecords(value)) {
     const account = ownerOf(tx, id);
     if (account === undefined) continue;

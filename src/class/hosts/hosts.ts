@@ -7,7 +7,7 @@ import { Terminal } from '../../entity/terminal';
 import { ROUTE } from '../../rules/changed_fields';
 import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../types/saved_host';
 import { addQueue, queueUpdate } from '../cloud/queue';
-import { countForeignAhead } from '../cloud/record_owners';
+import { countForeignAhead, ownerOf } from '../cloud/record_owners';
 import { LOGIN_FIELDS } from '../cloud/taken_login';
 import type { Transaction } from '../database/open';
 import { findRow, saveRow, updateRow } from '../database/rows';
@@ -47,7 +47,7 @@ export function addHost(given: HostFields, givenId?: string, restore = false): S
       sort,
     });
     const host = readHost(tx, id);
-    if (!restore) addQueue('terminal', 'insert', withGroupId(host), tx);
+    if (!restore) addQueue('terminal', 'insert', withGroupId(tx, host), tx);
     return host;
   });
 }
@@ -75,7 +75,7 @@ export function updateHost(id: string, given: HostFields, restore = false): void
 
 /** `before` is the host as it was saved. */
 export function queueHostUpdate(tx: Transaction, before: SavedHost, changed?: string[]): void {
-  queueUpdate(tx, 'terminal', withGroupId(before), withGroupId(readHost(tx, before.id)), changed);
+  queueUpdate(tx, 'terminal', withGroupId(tx, before), withGroupId(tx, readHost(tx, before.id)), changed);
 }
 
 /** A host that has taken the login of a deleted credential over goes on naming that, until it gets another one. */
@@ -84,7 +84,11 @@ const hasLoginOf = (fields: HostFields, saved: SavedHost) =>
     (name) => (fields[name] ?? '') === (saved[name] ?? ''),
   );
 
-const withGroupId = (host: SavedHost) => ({ ...host, groupId: host.group?.id });
+/** The name of another account's group is nothing for the account of the host. */
+function withGroupId(tx: Transaction, { group, ...host }: SavedHost) {
+  const isKnown = group !== null && ownerOf(tx, group.id) === ownerOf(tx, host.id);
+  return { ...host, group: isKnown ? group : null, groupId: group?.id };
+}
 
 /** What a device has deleted: the hosts that it has seen behind this one. */
 export interface HostDeletion {
