@@ -31,15 +31,25 @@ test('half a minute without an answer ends a piece, an hour of sleep does not', 
   expect(ended).toHaveBeenCalledWith('SFTP_TRANSFER_TIMEOUT');
 });
 
-test.each<{ name: string; wayMs: number; bytesPerMs: number; least: number; lossEvery?: number }>([
+interface Course {
+  name: string;
+  wayMs: number;
+  bytesPerMs: number;
+  least: number;
+  lossEvery?: number;
+  tunnelMs?: number;
+}
+
+test.each<Course>([
   { name: 'a satellite', wayMs: 600, bytesPerMs: 125, least: 0.9 },
   { name: 'two satellites', wayMs: 1200, bytesPerMs: 125, least: 0.9 },
   { name: 'a fast line across the world', wayMs: 300, bytesPerMs: 5000, least: 0.9 },
   { name: 'a slow line nearby', wayMs: 20, bytesPerMs: 100, least: 0.9 },
   // For each lost packet it stands still for a second, which leaves 0.23 of its room.
+  { name: 'a satellite after a tunnel', wayMs: 600, bytesPerMs: 125, least: 0.9, tunnelMs: 13 * SECOND },
   { name: 'a satellite in the rain', wayMs: 600, bytesPerMs: 1000, least: 0.2, lossEvery: 300_000 },
 ])('$name is filled, and nothing waits on it for long', async (given) => {
-  const { wayMs, bytesPerMs, least, lossEvery = Number.POSITIVE_INFINITY } = given;
+  const { wayMs, bytesPerMs, least, lossEvery = Number.POSITIVE_INFINITY, tunnelMs = 0 } = given;
   const line = new Line({ answers: 0, wayMs });
   let freeAt = 0;
   let untilLoss = lossEvery;
@@ -68,6 +78,8 @@ test.each<{ name: string; wayMs: number; bytesPerMs: number; least: number; loss
   void carryOn();
   // It needs some answers until it knows the line.
   await vi.advanceTimersByTimeAsync(30 * SECOND);
+  freeAt += tunnelMs;
+  await vi.advanceTimersByTimeAsync(tunnelMs + 2 * wayMs);
   arrived = 0;
   longestWait = 0;
   await vi.advanceTimersByTimeAsync(30 * SECOND);

@@ -29,6 +29,8 @@ const PIECES_AT_ONCE = 4;
 export class Line {
   private room = FIRST_BYTES;
   private lastInTime = Number.NEGATIVE_INFINITY;
+  private lastAnswer = { at: Number.NEGATIVE_INFINITY, afterMs: Number.POSITIVE_INFINITY };
+  private restedUntil = Number.NEGATIVE_INFINITY;
   private taken = 0;
   private readonly waiting: (() => void)[] = [];
 
@@ -58,22 +60,36 @@ export class Line {
         () => this.client.answers,
         () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT'),
       );
-      this.learn(bytes, together, performance.now() - start);
+      this.learn(bytes, together, start);
     } finally {
       this.giveBack(bytes);
     }
   }
 
-  private learn(bytes: number, together: number, tookMs: number): void {
+  private learn(bytes: number, together: number, start: number): void {
+    const now = performance.now();
+    this.noteAnswer(start, now);
+    // What was on its way through a tunnel tells nothing of the line's width.
+    if (start < this.restedUntil) return;
+    const tookMs = now - start;
     const wayMs = Math.min(this.client.wayMs, tookMs);
     const longestMs = wayMs + LONGEST_WAIT_MS;
-    const now = performance.now();
     if (tookMs <= longestMs) this.lastInTime = now;
     if (tookMs > longestMs && now - this.lastInTime > PATIENCE_MS) {
       this.room = Math.max(SMALLEST_PIECE, Math.min(this.room, (together * longestMs) / tookMs));
     } else if (tookMs < wayMs + LONGEST_WAIT_MS / 2 && together > this.room / 2) {
       this.room = Math.min(MOST_BYTES, this.room + bytes);
     }
+  }
+
+  /** A line that is only slow has answers as far apart all the time. */
+  private noteAnswer(start: number, now: number): void {
+    const afterMs = now - Math.max(start, this.lastAnswer.at);
+    if (afterMs > PATIENCE_MS && this.lastAnswer.afterMs < PATIENCE_MS) {
+      this.restedUntil = now;
+      this.lastInTime = now;
+    }
+    this.lastAnswer = { at: now, afterMs };
   }
 
   /** Whole pages of memory and disk. */
