@@ -20,7 +20,10 @@ import { readOrder, saveOrder } from './shown_lists';
 import { queueEverything } from './snapshot';
 import { syncedKind, syncedKinds } from './synced_records';
 
-/** So many changes share one write to the disk, or fewer when they take longer: every terminal's keys wait for them. */
+/**
+ * So many changes share one write to the disk, or fewer when they take longer, since every terminal's keys wait for them.
+ * A slow disk gets what was made within the time of the last write: a new device has tens of thousands.
+ */
 const CHANGES_AT_ONCE = 20;
 const TURN_MS = 3;
 /** How far it has got is written down this often, since that takes as long as many changes; the rest may be made twice. */
@@ -229,10 +232,12 @@ export class RecordSync {
     const order = readOrder(this.history);
     const merge = new Merge(changes, this.history.known, order);
     let noted = performance.now();
+    let writeMs = 0;
     for (let taken = 0; taken < changes.length; ) {
       this.requireSameAccount();
       const batch: CloudChange[] = [];
-      const end = performance.now() + TURN_MS;
+      const end = performance.now() + Math.max(TURN_MS, writeMs);
+      let made = 0;
       this.database.transaction(() => {
         for (const change of changes.slice(taken, taken + CHANGES_AT_ONCE)) {
           onStep(merge.take(change));
@@ -241,6 +246,7 @@ export class RecordSync {
         }
         claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
         taken += batch.length;
+        made = performance.now();
         const isLast = taken === changes.length;
         if (!isLast && performance.now() < noted + NOTE_EVERY_MS) return;
         if (isLast) merge.finish();
@@ -251,6 +257,7 @@ export class RecordSync {
         forgetSent();
         this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
       });
+      writeMs = performance.now() - made;
       await new Promise((turn) => setImmediate(turn));
     }
     for (const [, kind] of syncedKinds) kind.settle?.();
