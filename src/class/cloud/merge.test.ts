@@ -1,9 +1,11 @@
+import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudService, type Fault } from '../../../test/peers/cloud_service';
 import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
 import { buildSettings } from '../../common/build_settings';
 import { requireHandle } from '../../common/common';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { CommandGroup } from '../../entity/command';
 import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
@@ -18,7 +20,9 @@ import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy, listProxies } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
+import { SyncHistory } from './history';
 import { Merge } from './merge';
+import { keepOrder } from './shown_lists';
 
 let service: CloudService;
 let office: Installation;
@@ -245,6 +249,26 @@ test('what was sorted before the first sync arrives in its order', async () => {
   await syncAll();
   expect(lists(laptop)).toEqual(sorted);
   expect(lists(office)).toEqual(sorted);
+});
+
+test('lists that an earlier version has sorted stay so, and go on alike', async () => {
+  for (const id of ['a', 'b', 'c', 'd']) office.do(() => addToLists(id));
+  office.do(() => moveInLists('d', 0));
+  await syncAll();
+  const sorted = lists(office);
+  for (const one of [office, laptop]) {
+    one.do(() => {
+      requireHandle('dataSource').delete(CloudSyncNote).where(eq(CloudSyncNote.kind, 'order')).run();
+      keepOrder(new SyncHistory(requireHandle('store')));
+    });
+  }
+  office.do(() => addToLists('e'));
+  await syncAll();
+  expect(lists(laptop)[0]).toEqual([...(sorted[0] ?? []), 'e']);
+  office.do(() => moveInLists('a', 3));
+  laptop.do(() => moveInLists('d', 2));
+  await syncAll();
+  expect(lists(laptop)).toEqual(lists(office));
 });
 
 test('a place among the records of two accounts is the right one where there is only one of them', async () => {

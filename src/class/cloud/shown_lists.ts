@@ -17,12 +17,26 @@ export const allPlaces = () => [...new Set(syncedKinds.flatMap(([, { places }]) 
 
 const orderOf = (account: string) => and(eq(CloudSyncNote.kind, 'order'), eq(CloudSyncNote.account, account));
 
-/** Earlier versions have kept none: then the lists are taken as they are seen here. */
 export function readOrder({ account = '', position }: SyncHistory): ListOrder {
-  const database = requireHandle('dataSource');
-  const note = database.select().from(CloudSyncNote).where(orderOf(account)).get();
+  const note = requireHandle('dataSource').select().from(CloudSyncNote).where(orderOf(account)).get();
   if (note && isLegible(note)) return new ListOrder(JSON.parse(note.value), note.serverSeq);
-  if (position === 0) return new ListOrder([], 0);
+  return position === 0 ? new ListOrder([], 0) : takeShown(position);
+}
+
+/** Earlier versions have kept no order. It is to be taken before anything more is moved here. */
+export function keepOrder(history: SyncHistory): void {
+  const database = requireHandle('dataSource');
+  const isKept = database
+    .select()
+    .from(CloudSyncNote)
+    .where(orderOf(history.account ?? ''))
+    .get();
+  if (!isKept && history.position > 0) saveOrder(history, takeShown(history.position));
+}
+
+/** The lists as they are seen here, but for the records of other accounts. */
+function takeShown(position: number): ListOrder {
+  const database = requireHandle('dataSource');
   const lists = allPlaces().flatMap((places) =>
     listsOf(database, places).map((list): [string, string[]] => [
       listName(places, list[0]?.holder ?? ''),

@@ -1,4 +1,7 @@
+import { requireHandle } from '../../common/common';
+import { SyncHistory } from './history';
 import { syncTimer } from './schedule';
+import { keepOrder } from './shown_lists';
 import { queueEverything } from './snapshot';
 import { startUsageReports } from './usage_report';
 
@@ -6,8 +9,9 @@ import { startUsageReports } from './usage_report';
 export function startCloud(): void {
   try {
     queueEverything();
+    keepOrder(new SyncHistory(requireHandle('store')));
   } catch {
-    // Nothing was queued, and the next start tries again; nobody waits for it.
+    // The next start tries again; nobody waits for it.
   }
   syncTimer().start();
   startUsageReports();
