@@ -22,8 +22,12 @@ export const ASK_FOR_CONNECTION = 'connect';
 /** Reports that the bridge has held a close back. */
 export const CLOSE_HELD = 'close-held';
 
-/** By this a site's guard says that the person leaves it by key: "on" to what follows in the window, or "back". */
+/**
+ * By this a site's guard says that the person leaves it by key, "on" to what follows in the window or "back" to what
+ * comes before, or that it has the keys.
+ */
 export const SITE_BINDING = '__kvSite';
+export const SITE_ENTERED = 'entered';
 
 /** What the main process calls in the document; none of it is meant for the page. */
 export const CONNECT = '__kvConnect';

@@ -1,14 +1,17 @@
 /** For sites of others that are shown in the window. */
 import { afterPage, isBrowserKey, linkUnder, wantsWindow } from './browser_habits';
-import { SITE_BINDING } from './setup';
+import { SITE_BINDING, SITE_ENTERED } from './setup';
 import { SiteSearch } from './site_search';
 
 /** What a site may leave to the browser: to reload, zoom and go back in it. */
 const SITE_KEYS = new Set(['r', 'f5', '0', '+', '-', '=']);
 
-/** Out of the site's reach: the key that leads from it to the rest of the window. */
+/** Out of the site's reach: the key that leads from it to the rest of the window, and that it has the keys. */
 export function guardSite(): void {
   const tellShell = (window as unknown as Record<string, (text: string) => void>)[SITE_BINDING];
+  const tellEntered = () => tellShell?.(SITE_ENTERED);
+  addEventListener('focus', tellEntered);
+  if (document.hasFocus()) tellEntered();
   addEventListener(
     'keydown',
     (event) => {

@@ -179,6 +179,8 @@ export interface ViewEvents {
   download: [ConsoleDownload];
   /** The desktop would have closed the window of a site that holds something unsaved, which stays. */
   'close-held': [];
+  /** The site has the keys now. */
+  entered: [];
   /** The person leaves the site by key, for what follows in the window or for what comes before. */
   left: [isBack: boolean];
 }

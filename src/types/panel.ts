@@ -106,6 +106,8 @@ export type ConsoleEvent =
   | { type: 'download'; key: string; download: ConsoleDownload }
   /** Somebody wants it closed past the program, as by a key of the desktop, and its pages hold something unsaved. */
   | { type: 'close-held'; key: string }
+  /** It has the keys now. */
+  | { type: 'entered'; key: string }
   /** By key, for what follows in the window or for what comes before. */
   | { type: 'left'; key: string; isBack: boolean };
 

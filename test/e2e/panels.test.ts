@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -200,6 +201,29 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
   await expect.poll(windows).toHaveLength(1);
   await page.keyboard.press('Escape');
   await expect.poll(windows).toHaveLength(2);
+  await openTabs()
+    .getByRole('button', { name: label('word.close') })
+    .click();
+  await expect.poll(windows).toHaveLength(1);
+});
+
+test('whoever comes back from another program goes on in the console', async () => {
+  await save('北京', await start({ page: '<title>Editor</title><input autofocus>' }));
+  await button(label('word.refresh')).click();
+  await card('北京')
+    .getByRole('button', { name: label('panel.body.open') })
+    .click();
+  await expect.poll(focusedTitle).toBe('Editor');
+  // A page under test would never hear that it gets the keys.
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+  const env = { ...process.env, DISPLAY: program.display.name };
+  const other = spawn('xev', ['-name', 'Other'], { env, stdio: 'ignore' });
+  await expect.poll(focusedTitle).toBe('Other');
+  await program.display.run('wmctrl', '-a', 'Kelvo');
+  await expect.poll(focusedTitle).toBe('Editor');
+  other.kill();
+  await devtools.detach();
   await openTabs()
     .getByRole('button', { name: label('word.close') })
     .click();

@@ -39,6 +39,7 @@ class PanelConsoles {
     view.on('moved', (address) => tell({ type: 'moved', key, address }));
     view.on('download', (download) => tell({ type: 'download', key, download }));
     view.on('close-held', () => tell({ type: 'close-held', key }));
+    view.on('entered', () => tell({ type: 'entered', key }));
     view.on('left', (isBack) => {
       requireHandle('mainWindow').focus();
       tell({ type: 'left', key, isBack });

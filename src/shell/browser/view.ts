@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
-import { SITE_BINDING } from '../../bridge/setup';
+import { SITE_BINDING, SITE_ENTERED } from '../../bridge/setup';
 import type { SystemView } from '../system/window';
 import type { ShellView, ViewBounds, ViewEvents } from '../types';
 import type { FrameInfo } from './contents';
@@ -237,7 +237,9 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     else if (method === 'Page.frameNavigated') this.noteAddress(params.frame as FrameInfo);
     else if (method === 'Page.navigatedWithinDocument') {
       if (params.frameId === this.page.targetId) this.emit('moved', String(params.url));
-    } else if (method === 'Runtime.bindingCalled' && params.name === SITE_BINDING)
-      this.emit('left', params.payload === 'back');
+    } else if (method === 'Runtime.bindingCalled' && params.name === SITE_BINDING) {
+      if (params.payload === SITE_ENTERED) this.emit('entered');
+      else this.emit('left', params.payload === 'back');
+    }
   }
 }
