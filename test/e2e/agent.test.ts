@@ -282,7 +282,7 @@ test('work on a server outlives its page; the end of the program interrupts it, 
 });
 
 test('an outage of the AI service ends no task that has begun, and the person reads until when it is waited for', async () => {
-  const busy = { status: 503, headers: { 'retry-after': '3' }, body: { error: { message: 'overloaded' } } };
+  const busy = { status: 503, headers: { 'retry-after': '8' }, body: { error: { message: 'overloaded' } } };
   const look = { toolCalls: [{ name: 'ssh_system_snapshot', arguments: {} }] };
   model.script.push(improvise, look, busy, { text: 'all is well' });
   await program.page.getByRole('textbox', { name: label('aiAgentPanel.taskLabel') }).fill('look');
