@@ -4,6 +4,7 @@ import { createServer, type Server } from 'node:net';
 import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { freePort } from '../../test/peers/free_port';
 import { startPageServer } from './page_server';
 
 const addresses = Object.values(networkInterfaces()).flatMap((all) => all ?? []);
@@ -76,8 +77,8 @@ test('every path is a file of the page or the page itself', async () => {
 
 test('a port that a stranger holds on either loopback address is never ours', async () => {
   for (const host of loopback) {
-    const stranger = await occupy(0, host);
-    const { port } = stranger.address() as { port: number };
+    const port = await freePort();
+    const stranger = await occupy(port, host);
     const ours = await startPageServer(folder, port);
     expect(ours).not.toBe(port);
     expect(await request(ours, '/', host)).toEqual([200, 'text/html', 'the page']);
