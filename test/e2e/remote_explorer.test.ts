@@ -345,12 +345,15 @@ test('while a folder is copied and another one deleted the pane works on, and ea
     .click();
   await row('meanwhile').waitFor({ state: 'detached' });
 
+  const place = await row('slow').boundingBox();
   for (const text of ['正在粘贴', '正在删除']) {
     await work(text)
       .getByRole('button', { name: label('dialog.break') })
       .click();
     await page.getByText(/已停止/).waitFor();
     await work(text).waitFor({ state: 'detached' });
+    // Nobody's click may meet another file than the one that was there.
+    expect(await row('slow').boundingBox()).toEqual(place);
   }
   expect(existsSync(join(folder, 'docs/slow/inner'))).toBe(true);
   expect(readdirSync(join(folder, 'docs/target'))).toEqual([]);
