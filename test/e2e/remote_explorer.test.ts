@@ -150,6 +150,14 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   const notice = page.locator('.notice-bar:visible');
   const openedText = (name: RegExp) => page.locator('.editor-tabs:visible').getByRole('button', { name });
   const line = (text: string) => page.locator('.ace_line:visible', { hasText: text });
+  /** The program knows it, too: before that it would ask whoever closes the text. */
+  const isSaved = async (text: string) => {
+    await until(() => expect(readFileSync(file, 'utf8')).toBe(text));
+    await page
+      .locator('.editor-tabs:visible')
+      .getByRole('img', { name: label('word.unsaved') })
+      .waitFor({ state: 'hidden' });
+  };
   const change = async (text: string, theirs: string) => {
     await page.keyboard.type(text);
     await press('Control+s');
@@ -172,7 +180,7 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   await press('Control+End');
   await page.keyboard.type(' too');
   await press('Control+s');
-  await until(() => expect(readFileSync(file, 'utf8')).toBe('theirs too'));
+  await isSaved('theirs too');
   await page
     .locator('.editor-tabs:visible')
     .getByRole('button', { name: label('word.closeTab') })
@@ -184,7 +192,7 @@ test('a text that has changed meanwhile is written over only when somebody asks 
   await press('Control+a');
   await change('# mine\nport=80\n', 'theirs too');
   await notice.getByRole('button', { name: label('editor.overwrite') }).click();
-  await until(() => expect(readFileSync(file, 'utf8')).toBe('# mine\nport=80\n'));
+  await isSaved('# mine\nport=80\n');
   await tabs
     .getByRole('button', { name: label('word.closeTab') })
     .last()

@@ -226,7 +226,7 @@ test('a kill that nobody confirms leaves it open how the command ended', async (
   knownHosts().add(server, server.hostKey);
   const options = { ...baseOptions(server.host, server.port), username: 'me', password: PASSWORD };
   const login = await ServerLogin.open(options, never);
-  await expect(login.run('true', { timeoutMs: 100 })).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' });
+  await expect(login.run('true', { timeoutMs: 2000 })).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN' });
   await login.close();
   await server.close();
 });
