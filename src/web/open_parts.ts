@@ -73,6 +73,10 @@ export function isPartClosing(part: OpenPart): boolean {
   return closing.value.has(part);
 }
 
+/** What runs in it is being looked for and ended, which takes a far server some seconds. */
+export const isTabClosing = (tabId: string): boolean =>
+  [...closing.value].some((part) => part.tabId === tabId);
+
 /** Something of the server, or of this machine, is being closed; nothing else of it can be meanwhile. */
 export function isServerClosing(resourceKey: string): boolean {
   return [...closing.value].some((part) => part.resourceKey === resourceKey);
