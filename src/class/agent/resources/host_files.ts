@@ -75,6 +75,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
         if (!moved) throw new Refusal(say('AGENT_OLD_PATH_MISSING'));
         const replaced = await files.findItself(newPath);
         if (replaced && !overwrite) throw new Refusal(say('AGENT_NEW_PATH_TAKEN'));
+        // Of a folder that is missing, the server's complaint would name the file that is there.
+        if (!replaced) await files.stat(posix.dirname(newPath));
         // Refused where somebody else has taken the name meanwhile.
         if (!replaced) await files.rename(oldPath, newPath);
         else if (!(await files.renameOver(oldPath, newPath))) {

@@ -55,7 +55,7 @@ const ENDS: Readonly<Record<Exclude<AgentTerminalStatus, 'completed'> | 'interru
   interrupted: '任务没有完成，因为程序或其窗口关闭而中断',
 };
 
-/** Of a task that was completed the answer says what was found out, and only the changes are told beside it. */
+/** Of a task that was completed the answer says what was found out, and only the changes are told beside it, with those that the person refused. */
 function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const { id, task, status, result, error } = run;
   const isCompleted = status === 'completed';
@@ -103,7 +103,7 @@ function stepsOf(
 
 const isChange = (call: AgentToolCallRow): boolean =>
   (call.risk === 'write' || call.risk === 'destructive') &&
-  ['completed', 'unknown'].includes(outcomeOf(call));
+  ['completed', 'unknown', 'denied'].includes(outcomeOf(call));
 
 /** Whatever may go on, or may have been done, is unknown. */
 function outcomeOf({ status, approval, output }: AgentToolCallRow): string {

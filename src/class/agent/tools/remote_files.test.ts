@@ -104,6 +104,9 @@ test('a file gets the name that was agreed to, and replaces the one that was see
   const look = async () => (await files.lookFirst(fileRenameTool, args)).call;
   const refused = files.lookFirst(fileRenameTool, { ...args, overwrite: false });
   await expect(refused).rejects.toThrow('overwrite=true');
+  const nowhere = { ...args, newPath: files.path('none/shop.db') };
+  await expect(files.lookFirst(fileRenameTool, nowhere)).rejects.toThrow(files.path('none'));
+  await expect(files.call(fileRenameTool, nowhere)).rejects.toThrow(files.path('none'));
   const seen = await look();
   expect(seen.found).toMatchObject({ sizeBytes: 3, replacedBytes: 6, lostForGood: newPath });
   for (const path of [oldPath, newPath]) {

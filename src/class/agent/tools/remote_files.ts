@@ -1,5 +1,6 @@
 /** Files of hosts and FTP servers, where no command is needed: each call is one request of the server's protocol. */
 
+import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import type { AgentCapability } from '../../../rules/agent_capabilities';
@@ -203,7 +204,10 @@ export const fileRenameTool = hostTool({
   ...RENAMING,
   required: [...RENAMING.required],
   async look(context, args) {
-    const homeOf = await findHomes(context, readRename(args).oldPath);
+    const { oldPath, newPath } = readRename(args);
+    const homeOf = await findHomes(context, oldPath);
+    // The server's own complaint would name the file that is there.
+    await lookAtFile(context, posix.dirname(newPath));
     return { ...(await lookAtRename(context, args)), ...(homeOf && { homeOf }) };
   },
 });

@@ -129,6 +129,7 @@ test('nothing is written where the copy is refused', async () => {
   await expect(copy(large, to)).rejects.toThrow('最多支持 1048576 字节');
   await expect(copy(from, link, { overwrite })).rejects.toThrow(`请改用真实路径：${from}`);
   await expect(copy(from, files.folder, { overwrite })).rejects.toThrow('目标不是普通文件');
+  await expect(copy(from, files.path('none/copy'))).rejects.toThrow('file_mkdir');
   await expect(copy(from, '/', { overwrite })).rejects.toThrow('目标不能是根目录');
   await expect(copy(from, to, { overwrite: 'true' })).rejects.toThrow('overwrite 必须是布尔值');
   await expect(copy(from, from, { sourceRef: other })).rejects.toThrow('源和目标不能相同');

@@ -1,8 +1,10 @@
+import dayjs from 'dayjs';
 import type { AgentApprovalDTO } from '../../../types/agent_contract';
 import type { ShownFile } from '../../../types/agent_findings';
 import { hasText, t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import { isLocalTarget } from '../../stores/agent_session/run_phase';
+import { formatByteSize } from '../../widgets/format_byte_size';
 import { machineLabel } from '../resource_label';
 import { type ComparedPart, compareTexts } from './compare_texts';
 import { isRef, recordOf, textOf } from './run_steps';
@@ -81,6 +83,14 @@ const FACTS = [
   ...['homeOf', 'status', 'image', 'packages'],
 ];
 
+/** As file lists show it: whoever compares the two has local times there. */
+function factText(name: string, value: unknown): unknown {
+  if (name.endsWith('Bytes') && typeof value === 'number') return formatByteSize(value);
+  // Some servers tell times in words of their own.
+  const isExact = name.endsWith('At') && typeof value === 'string' && value.endsWith('Z');
+  return isExact ? dayjs(value).format('YYYY-MM-DD HH:mm:ss') : value;
+}
+
 type CallDetails = Omit<AskedCall, 'isLocal' | 'target'>;
 
 function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonly ShownFile[]): CallDetails {
@@ -97,7 +107,9 @@ function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonl
     ...compareFiles(files, texts.content),
     parameters: listParameters({
       ...rest,
-      ...Object.fromEntries(FACTS.filter((name) => facts[name] !== '').map((name) => [name, facts[name]])),
+      ...Object.fromEntries(
+        FACTS.filter((name) => facts[name] !== '').map((name) => [name, factText(name, facts[name])]),
+      ),
     }),
     isWhole: true,
   };

@@ -19,6 +19,7 @@ export const PARAMETER_NAMES: Record<string, TextPath> = {
   name: 'word.name',
   host: 'word.host',
   port: 'word.port',
+  sizeBytes: 'word.size',
   modifiedAt: 'word.modified',
   query: 'localWorkspace.files.search.query',
 };

@@ -6,7 +6,7 @@ import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { sha256Of } from '../../resources/file_content';
 import type { AgentToolContext } from '../tool';
-import { aboutPath, DIGEST, REAL_PATH } from './server_file';
+import { aboutPath, DIGEST, IN_FOLDER } from './server_file';
 import { giveUp, requireCommands } from './server_script';
 import { executeAgentCommand, failureOf } from './server_tool';
 
@@ -23,7 +23,7 @@ export async function findReplaced(
 }
 
 const digestScript = (path: string, overwrite: boolean) => `${aboutPath(path)}
-${REAL_PATH}
+${IN_FOLDER}
 [ -e "$path" ] || exit 0
 ${overwrite ? `[ -f "$path" ] || ${giveUp(65, 'AGENT_COPY_NO_PLAIN_FILE')}` : giveUp(73, 'AGENT_COPY_TAKEN')}
 ${DIGEST}
@@ -63,7 +63,7 @@ const besides = (path: string) => `${posix.dirname(path)}/.agent-copy-${randomUU
 
 const writeScript = ({ path, bytes, rights }: NewCopy, sha256: string) => `${aboutPath(path)}
 temp=${shellWord(besides(path))}
-${REAL_PATH}
+${IN_FOLDER}
 [ ! -e "$path" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}
 ${requireCommands('base64')}
 ${DIGEST}

@@ -8,8 +8,11 @@ import { integerWithin } from './arguments';
 import { filtered, giveUp } from './server_script';
 import { commandResult, executeAgentCommand, serverTool } from './server_tool';
 
+/** No code of the client itself. */
+const NO_CLIENT = 69;
+
 const DOCKER_REQUIRED = `export LC_ALL=C
-command -v docker >/dev/null || ${giveUp(69, 'AGENT_NO_DOCKER')}`;
+command -v docker >/dev/null || ${giveUp(NO_CLIENT, 'AGENT_NO_DOCKER')}`;
 
 export async function executeDocker(
   context: AgentToolContext,
@@ -24,11 +27,11 @@ export async function executeDocker(
   );
 }
 
-const NO_ENGINE = /docker daemon|error during connect|permission denied|Docker CLI/i;
+const NO_ENGINE = /docker daemon|error during connect|permission denied/i;
 
 /** An engine that doesn't know a container is there all the same. */
 const isAvailable = ({ exitCode, stderr }: AgentCommandResult): boolean =>
-  exitCode === 0 || (exitCode !== null && !NO_ENGINE.test(stderr));
+  exitCode === 0 || (exitCode !== null && exitCode !== NO_CLIENT && !NO_ENGINE.test(stderr));
 
 /** The client's version is known without the engine, too; so that one is printed also when the other is missing. */
 const DOCKER_CONTEXT_COMMAND = `docker version --format 'client_version={{.Client.Version}}

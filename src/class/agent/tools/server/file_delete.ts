@@ -25,7 +25,9 @@ export const fileDeleteTool = serverTool({
   capability: 'file.delete',
   async look(context, args) {
     const { path } = buildFileDeleteCommand(args.path);
-    const script = `${aboutPath(path)}\n${stateOf(shellWord(path))}`;
+    const script = `${aboutPath(path)}
+[ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
+${stateOf('"$path"')}`;
     const execution = await executeAgentCommand(context, script, { timeoutMs: 10_000 });
     const failure = failureOf(execution);
     if (failure) throw new Refusal(failure);

@@ -74,8 +74,8 @@ test('the newest lines are kept, from a whole character on', async () => {
   expect((await tail(-5)).content).toBe('newest\n');
   expect((await tail(9999)).lines).toBe(500);
   expect(await files.call(fileTailTool, { path: files.path('none') })).toMatchObject({
-    error: '只能读取普通文件\n',
-    data: { exitCode: 65 },
+    error: '文件不存在\n',
+    data: { exitCode: 66 },
   });
 });
 

@@ -6,8 +6,7 @@ import { READ_IN, validateEncoding } from '../../resources/file_input';
 import { decodeTextPage, NoTextFile } from '../../resources/file_text';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
-import { aboutPath, fromBase64, OPEN_FILE, printed } from './server_file';
-import { giveUp } from './server_script';
+import { fromBase64, openRegularFile, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SSH_FILE_READ_MAX_OFFSET_BYTES = 2 ** 40;
@@ -72,12 +71,7 @@ export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: un
   return { ...checked, command: readScript(checked.path, checked.offset, checked.limit) };
 }
 
-export const openText = (path: string) => `${aboutPath(path)}
-[ -e "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
-[ -f "$path" ] || ${giveUp(65, 'AGENT_ONLY_PLAIN_FILES')}
-${OPEN_FILE}`;
-
-const readScript = (path: string, offset: number, limit: number) => `${openText(path)}
+const readScript = (path: string, offset: number, limit: number) => `${openRegularFile(path)}
 size=$(stat -L -c %s /proc/self/fd/0) || exit
 printf 'size=%s\\noffset=${offset}\\nlimit=${limit}\\n' "$size"
 ${printed('content_base64', `dd bs=1 skip=${offset} count=${limit} status=none`)}`;

@@ -14,7 +14,7 @@ import { OLD_TEXTS } from '../../../sftp/tidy_server';
 import { encodeAtOnce } from '../../../storage/encoded_text';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
-import { aboutPath, DIGEST, fromBase64, REAL_PATH, TAKE_PLACE } from './server_file';
+import { aboutPath, DIGEST, fromBase64, IN_FOLDER, REAL_PATH, TAKE_PLACE } from './server_file';
 import { fieldsOf, giveUp, requireCommands, tellReasons } from './server_script';
 
 export const SSH_FILE_WRITE_MAX_BYTES = 1024 * 1024;
@@ -139,8 +139,7 @@ forget_old() { rm -f -- "$backup" && { leave_folder || true; }; }
 restore() { cp -- "$backup" "$copy" && take_place "$copy" "$copy" && forget_old; }`;
 }
 
-const NEW_PLACE = `[ -d "\${path%/*}/" ] || ${giveUp(66, 'AGENT_UPPER_FOLDER_MISSING')}
-${REAL_PATH}
+const NEW_PLACE = `${IN_FOLDER}
 [ ! -e "$path" ] || ${giveUp(73, 'AGENT_FILE_TAKEN')}`;
 
 /** Whether a new file can be made there. */

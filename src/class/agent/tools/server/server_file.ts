@@ -18,19 +18,19 @@ export const REAL_PATH = `if [ -e "$path" ] || [ -L "$path" ]; then real=$(realp
 else real=$(realpath "\${path%/*}/") || exit; real=\${real%/}/\${path##*/}; fi
 [ "$real" = "$path" ] || { printf 'AGENT_LINK_IN_PATH: %s\\n' "$real" >&2; exit 65; }`;
 
-/**
- * Opens the file, of which is known that it is a regular one, as what the rest of the script reads. It is the one of
- * exactly this path.
- */
-export const OPEN_FILE = `${REAL_PATH}
+/** The same for what has to lie in a folder that is there: a copy, say. */
+export const IN_FOLDER = `[ -d "\${path%/*}/" ] || ${giveUp(66, 'AGENT_UPPER_FOLDER_MISSING')}
+${REAL_PATH}`;
+
+/** Opens a regular file as what the rest of the script reads. It is the one of exactly this path. */
+export const openRegularFile = (path: string) => `${aboutPath(path)}
+[ -e "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
+[ -f "$path" ] || ${giveUp(65, 'AGENT_ONLY_PLAIN_FILES')}
+${REAL_PATH}
 exec <"$path" || exit
 opened=$(stat -L -c %d:%i /proc/self/fd/0) || exit
 current=$(stat -c %d:%i "$path") || exit
 [ "$opened" = "$current" ] || ${giveUp(65, 'AGENT_PATH_CHANGED')}`;
-
-export const openRegularFile = (path: string) => `${aboutPath(path)}
-[ -f "$path" ] || ${giveUp(65, 'AGENT_ONLY_PLAIN_FILES')}
-${OPEN_FILE}`;
 
 /**
  * A function that gives the SHA-256 of what it reads. Of a file with a backslash in its name, the command would print

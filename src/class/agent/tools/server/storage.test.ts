@@ -60,6 +60,7 @@ test('a folder is measured only under the path that was approved', async () => {
   symlinkSync(folder, link);
   for (const [path, error, exitCode] of [
     [link, '只能分析非符号链接目录\n', 65],
+    [server.path('none'), '目录不存在\n', 66],
     [server.make('file'), '只能分析非符号链接目录\n', 65],
     [join(link, 'inner'), '路径不是远端规范路径\n', 65],
   ])

@@ -59,6 +59,7 @@ export function buildDirectoryUsageCommand(folder: unknown, depth?: unknown, max
   // There may be thousands of complaints about places that this login can't enter.
   const measure = `du -x -B1 --max-depth=${maxDepth} -- "$path" 2>/dev/null`;
   const command = `${aboutPath(path)}
+[ -e "$path" ] || ${giveUp(66, 'AGENT_FOLDER_MISSING')}
 [ -d "$path" ] && [ ! -L "$path" ] || ${giveUp(65, 'AGENT_ONLY_REAL_FOLDERS')}
 canonical=$(realpath "$path") || exit
 [ "$canonical" = "$path" ] || ${giveUp(65, 'AGENT_PATH_NOT_REAL')}

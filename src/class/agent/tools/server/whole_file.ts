@@ -6,8 +6,8 @@ import type { TextEncoding } from '../../../../types/text_encoding';
 import { decodeWhole, NoTextFile, notText } from '../../resources/file_text';
 import type { AgentToolContext } from '../tool';
 import { validateFilePath } from './arguments';
-import { openText, refuseBinary } from './file_read';
-import { fromBase64, printed } from './server_file';
+import { refuseBinary } from './file_read';
+import { fromBase64, openRegularFile, printed } from './server_file';
 import { executeAgentCommand, failureOf } from './server_tool';
 
 export interface RemoteText {
@@ -31,7 +31,7 @@ export async function readInItsEncoding(
   maxBytes: number,
   { timeoutMs = 15_000, words }: Reading = {},
 ): Promise<RemoteText> {
-  const script = `${openText(validateFilePath(path))}
+  const script = `${openRegularFile(validateFilePath(path))}
 ${printed('content_base64', `head -c ${maxBytes + 1}`)}`;
   // Base64 makes four characters of three bytes.
   const limits = { timeoutMs, maxOutputChars: Math.ceil(maxBytes / 3) * 4 + 100 };
