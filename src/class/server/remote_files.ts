@@ -168,11 +168,15 @@ export class RemoteFiles {
   /** Opens a file for `use`, and closes it however that ends. */
   async withFile<T>(path: string, mode: FileMode, use: (file: Buffer) => Promise<T>): Promise<T> {
     const file = await this.open(path, mode);
-    try {
-      return await use(file);
-    } finally {
+    const used = await use(file).catch(async (error) => {
       await this.close(file);
-    }
+      throw error;
+    });
+    const closed = this.close(file);
+    // All that was to be read has come by then, and a far server takes its time to say that it has closed the file.
+    if (mode === 'read') closed.catch(() => {});
+    else await closed;
+    return used;
   }
 
   statsOf(file: Buffer): Promise<RemoteStats> {

@@ -87,3 +87,13 @@ test.each<Course>([
   expect(arrived / (30 * SECOND * bytesPerMs)).toBeGreaterThan(least);
   expect(longestWait).toBeLessThan((given.lossEvery ? 2.5 : 1.5) * SECOND);
 });
+
+test('a late answer after a rest, during which nothing was asked, makes no line a slow one', async () => {
+  const line = new Line({ answers: 0, wayMs: 600 });
+  await vi.advanceTimersByTimeAsync(60 * SECOND);
+  const first = await line.take(1e6);
+  const carried = line.carry(first, () => new Promise((answer) => setTimeout(answer, 2 * SECOND)));
+  await vi.advanceTimersByTimeAsync(2 * SECOND);
+  await carried;
+  expect(await line.take(1e6)).toBe(first);
+});

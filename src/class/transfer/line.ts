@@ -28,7 +28,8 @@ const PIECES_AT_ONCE = 4;
  */
 export class Line {
   private room = FIRST_BYTES;
-  private lastInTime = Number.NEGATIVE_INFINITY;
+  /** All answers since then have been late. */
+  private lateSince = 0;
   private lastAnswer = { at: Number.NEGATIVE_INFINITY, afterMs: Number.POSITIVE_INFINITY };
   private restedUntil = Number.NEGATIVE_INFINITY;
   private taken = 0;
@@ -40,6 +41,8 @@ export class Line {
   async take(wanted: number): Promise<number> {
     if (this.waiting.length > 0 || !this.hasRoom()) await new Promise<void>((go) => this.waiting.push(go));
     const bytes = Math.min(wanted, this.pieceBytes());
+    // Before that nothing was asked, and so nothing late.
+    if (this.taken === 0) this.lateSince = performance.now();
     this.taken += bytes;
     this.callNext();
     return bytes;
@@ -74,8 +77,8 @@ export class Line {
     const tookMs = now - start;
     const wayMs = Math.min(this.client.wayMs, tookMs);
     const longestMs = wayMs + LONGEST_WAIT_MS;
-    if (tookMs <= longestMs) this.lastInTime = now;
-    if (tookMs > longestMs && now - this.lastInTime > PATIENCE_MS) {
+    if (tookMs <= longestMs) this.lateSince = now;
+    if (tookMs > longestMs && now - this.lateSince > PATIENCE_MS) {
       this.room = Math.max(SMALLEST_PIECE, Math.min(this.room, (together * longestMs) / tookMs));
     } else if (tookMs < wayMs + LONGEST_WAIT_MS / 2 && together > this.room / 2) {
       this.room = Math.min(MOST_BYTES, this.room + bytes);
@@ -87,7 +90,7 @@ export class Line {
     const afterMs = now - Math.max(start, this.lastAnswer.at);
     if (afterMs > PATIENCE_MS && this.lastAnswer.afterMs < PATIENCE_MS) {
       this.restedUntil = now;
-      this.lastInTime = now;
+      this.lateSince = now;
     }
     this.lastAnswer = { at: now, afterMs };
   }

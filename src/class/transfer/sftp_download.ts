@@ -83,12 +83,15 @@ export class SftpDownload extends SftpTransfer {
   protected async transfer(): Promise<void> {
     const { sourcePath, targetPath } = this.task;
     const { allowOverwrite } = this.order;
+    // A far server is asked for all of it at once.
+    const checked = this.checkTarget();
+    checked.catch(() => {});
     const source = await this.files.lstat(sourcePath);
     const old = await lstat(systemPath(targetPath)).catch(nullWhenMissing);
     // A file takes the place of a link: what that leads to is nothing that the server may write to.
     const replaced = old?.isSymbolicLink() && source.isFile() ? null : old;
     const isFolder = await this.isFolder(source, replaced);
-    await this.checkTarget();
+    await checked;
     // Links on the way are followed once, so that none which changes meanwhile leads anywhere else.
     const target = allowOverwrite
       ? join(await realPathOf(dirname(targetPath)), basename(targetPath))
