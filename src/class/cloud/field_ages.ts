@@ -2,9 +2,10 @@
  * When the cloud has got each field of a record that hosts refer to. What one device deletes while others use or change it
  * comes back from several of them at once, and the newest fields stand, whoever was first.
  */
-import { and, eq } from 'drizzle-orm';
+import { and, eq, type Placeholder, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
+import { madeOnce } from '../database/made_once';
 import { insertRow } from '../database/rows';
 import { type Change, type CloudChange, fieldsOf, namedFields } from './changes';
 import { addQueue, isShared } from './queue';
@@ -14,22 +15,31 @@ import { unsentChanges, withSaved } from './unsent';
 /** The numbers of the changes that have brought the fields. What nobody has changed has none. */
 type Ages = Record<string, number>;
 
-const agesNote = (id: string) => and(eq(CloudSyncNote.kind, 'ages'), eq(CloudSyncNote.extId, id));
+const agesNote = (id: string | Placeholder) =>
+  and(eq(CloudSyncNote.kind, 'ages'), eq(CloudSyncNote.extId, id));
 
 function agesOf(id: string): Ages {
-  const { value } = CloudSyncNote;
-  const note = requireHandle('dataSource').select({ value }).from(CloudSyncNote).where(agesNote(id)).get();
+  const database = requireHandle('dataSource');
+  const find = madeOnce(database, 'ages of fields', () =>
+    database
+      .select({ value: CloudSyncNote.value })
+      .from(CloudSyncNote)
+      .where(agesNote(sql.placeholder('id')))
+      .prepare(),
+  );
+  const note = find.get({ id });
   return note?.value ? JSON.parse(note.value) : {};
 }
 
 /** To be called once the change is in place, or known to be. */
 export function noteAges(change: CloudChange): void {
   const { TableName, ExtId, Action, Value, ServerSeq } = change;
-  if (!isShared(TableName) || Action === 'move') return;
+  // Whoever gets a new record has its fields alike.
+  const isNew = Action === 'insert' && !namedFields(change);
+  if (!isShared(TableName) || Action === 'move' || isNew) return;
   const before = agesOf(ExtId);
   const { ages = {} }: { ages?: Ages } = JSON.parse(Value);
-  const isNew = Action === 'insert' && !namedFields(change);
-  const fields = isNew || Action === 'delete' ? [] : fieldsOf(change);
+  const fields = Action === 'delete' ? [] : fieldsOf(change);
   const now = findRecord(ExtId)
     ? { ...before, ...Object.fromEntries(fields.map((name) => [name, ServerSeq])), ...ages }
     : {};

@@ -33,6 +33,7 @@ export class Merge {
   /** Deleted by others who hadn't heard of an own change yet, which may need the record. */
   private readonly doubtful: { deletion: Change; record: SyncedRecord }[] = [];
   private readonly lastOwn: number;
+  /** So far a merge had come that was broken off. What it did is here, and what a person has done since must stay. */
   private readonly taken: number;
   private readonly arrived = new Set<string>();
 
@@ -51,7 +52,7 @@ export class Merge {
   take(change: CloudChange): string | undefined {
     try {
       this.order.follow(change);
-      if (this.isTaken(change)) {
+      if (change.ServerSeq > this.known && change.ServerSeq <= this.taken) {
         this.recall(change);
         return undefined;
       }
@@ -65,11 +66,6 @@ export class Merge {
       noteFailed(change);
       return tellFailure(error);
     }
-  }
-
-  /** A merge that was broken off has left it here. What a person has done since must stay. */
-  private isTaken({ ServerSeq }: CloudChange): boolean {
-    return ServerSeq > this.known && ServerSeq <= this.taken;
   }
 
   private recall(change: CloudChange): void {
