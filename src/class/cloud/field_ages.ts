@@ -31,23 +31,22 @@ function agesOf(id: string): Ages {
   return note?.value ? JSON.parse(note.value) : {};
 }
 
+const forgetAges = (id: string) =>
+  requireHandle('dataSource').delete(CloudSyncNote).where(agesNote(id)).run();
+
 /** To be called once the change is in place, or known to be. */
 export function noteAges(change: CloudChange): void {
   const { TableName, ExtId, Action, Value, ServerSeq } = change;
   // Whoever gets a new record has its fields alike.
   const isNew = Action === 'insert' && !namedFields(change);
-  if (!isShared(TableName) || Action === 'move' || isNew) return;
-  const before = agesOf(ExtId);
+  // What is deleted keeps them: it may be needed again, and is then as old as it was.
+  const bringsNoFields = Action === 'move' || Action === 'delete' || isNew;
+  if (!isShared(TableName) || bringsNoFields || !findRecord(ExtId)) return;
   const { ages = {} }: { ages?: Ages } = JSON.parse(Value);
-  const fields = Action === 'delete' ? [] : fieldsOf(change);
-  const now = findRecord(ExtId)
-    ? { ...before, ...Object.fromEntries(fields.map((name) => [name, ServerSeq])), ...ages }
-    : {};
-  if (JSON.stringify(now) === JSON.stringify(before)) return;
-  const database = requireHandle('dataSource');
-  database.delete(CloudSyncNote).where(agesNote(ExtId)).run();
-  if (Object.keys(now).length === 0) return;
-  insertRow(database, CloudSyncNote, {
+  const brought = Object.fromEntries(fieldsOf(change).map((name) => [name, ServerSeq]));
+  const now = { ...agesOf(ExtId), ...brought, ...ages };
+  forgetAges(ExtId);
+  insertRow(requireHandle('dataSource'), CloudSyncNote, {
     ...{ id: newId(), kind: 'ages', tableName: TableName, extId: ExtId },
     ...{ action: '', value: JSON.stringify(now) },
   });
@@ -68,8 +67,11 @@ export function withAges(change: Change): Change {
  */
 export function meetReturned(change: CloudChange): boolean {
   const { ages, changed = [], ...value }: { ages?: Ages; changed?: string[] } = JSON.parse(change.Value);
-  const saved = ages && findRecord(change.ExtId);
-  if (!saved) return false;
+  if (!ages) return false;
+  if (!findRecord(change.ExtId)) {
+    forgetAges(change.ExtId);
+    return false;
+  }
   const here = agesOf(change.ExtId);
   const newer = Object.entries(ages).filter(([name, age]) => age > (here[name] ?? 0));
   change.Value = JSON.stringify({

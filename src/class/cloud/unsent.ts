@@ -5,7 +5,7 @@ import { CloudSync } from '../../entity/cloud_sync';
 import { withCompanions } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
 import { type Change, changeOf, fieldsOf, namedFields } from './changes';
-import { accountNames, isLegible, isWaiting, type QueuedChange } from './queue';
+import { accountNames, isLegible, isShared, isWaiting, namedRecords, type QueuedChange } from './queue';
 import { findRecord } from './synced_records';
 import { toCloud } from './traveling_form';
 
@@ -39,9 +39,29 @@ function dropUnsent(change: Change): void {
   requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
 }
 
+/**
+ * What is deleted here may come back, since others use it. Then it is better off as it is there than with a login or a
+ * proxy that is gone.
+ */
+function dropReferring({ TableName, ExtId }: Change): void {
+  if (!isShared(TableName) || findRecord(ExtId)) return;
+  const database = requireHandle('dataSource');
+  const updates = database
+    .select()
+    .from(CloudSync)
+    .where(and(eq(CloudSync.action, 'update'), isWaiting()));
+  for (const { id, extId, value } of updates.all().filter(isLegible)) {
+    const isReferring = namedRecords(JSON.parse(value)).includes(ExtId);
+    if (isReferring && !findRecord(extId)) database.delete(CloudSync).where(eq(CloudSync.id, id)).run();
+  }
+}
+
 /** A change from elsewhere has been made here. It wins over what has not been sent yet, field by field. */
 export function giveWay(change: Change): void {
-  if (change.Action === 'delete') dropUnsent(change);
+  if (change.Action === 'delete') {
+    dropUnsent(change);
+    dropReferring(change);
+  }
   const database = requireHandle('dataSource');
   const settled = fieldsOf(change);
   for (const row of unsentRows(change)) {

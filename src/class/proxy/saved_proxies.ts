@@ -43,16 +43,23 @@ export function updateProxy(id: string, fields: ProxyFields, restore = false): v
  */
 export function deleteProxy(id: string, restore = false, changed: string[] = []): void {
   requireHandle('dataSource').transaction((tx) => {
-    readProxy(tx, id);
-    const isUser = and(eq(Terminal.proxyType, HostRoute.proxy), eq(Terminal.proxyId, id));
+    const proxy = readProxy(tx, id);
+    const isUser = usesProxy(id);
     const users = tx.select().from(Terminal).where(isUser).all();
     if (restore && (changed.length > 0 || users.length > 0)) return;
     const direct = { proxyType: HostRoute.direct, proxyId: '' };
     tx.update(Terminal).set(direct).where(isUser).run();
     for (const host of users) queueUpdate(tx, 'terminal', host, { ...host, ...direct });
     tx.delete(SavedProxy).where(eq(SavedProxy.id, id)).run();
-    if (!restore) addQueue('proxy', 'delete', { id }, tx);
+    if (!restore) addQueue('proxy', 'delete', { id, proxy }, tx);
   });
+}
+
+const usesProxy = (id: string) => and(eq(Terminal.proxyType, HostRoute.proxy), eq(Terminal.proxyId, id));
+
+export function isProxyUsed(id: string): boolean {
+  const user = requireHandle('dataSource').select({ id: Terminal.id }).from(Terminal).where(usesProxy(id));
+  return user.get() !== undefined;
 }
 
 export function listProxies(): ProxyRecord[] {

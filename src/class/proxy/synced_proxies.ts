@@ -5,7 +5,7 @@ import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import type { ProxyFields } from '../../types/saved_proxy';
 import { oldestFirst, refer, type SyncedKind } from '../cloud/synced_kind';
-import { addProxy, deleteProxy, updateProxy } from './saved_proxies';
+import { addProxy, deleteProxy, isProxyUsed, updateProxy } from './saved_proxies';
 
 export const syncedProxies: SyncedKind = {
   entity: SavedProxy,
@@ -19,6 +19,8 @@ export const syncedProxies: SyncedKind = {
       refer(Panel, Panel.proxyId, id, { proxyId: by });
     },
   },
+  findDeleted: (id, { proxy }: { proxy?: ProxyFields }) =>
+    proxy && isProxyUsed(id) ? ownFields(proxy) : undefined,
   restore: {
     insert: (id, fields: ProxyFields) => addProxy(ownFields(fields), id, true),
     update: (id, fields: ProxyFields) => updateProxy(id, ownFields(fields), true),
