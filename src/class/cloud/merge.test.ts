@@ -598,6 +598,23 @@ test('a push right after signing in again brings nothing old back', async () => 
   expect([office.commands(), laptop.commands()]).toEqual([['a=signed out'], ['a=signed out']]);
 });
 
+test('what was deleted before a sign-in stays deleted, though the first sync after it is broken off', async () => {
+  for (let id = 10; id < 40; id++) office.save(`${id}`, 'ls');
+  await office.push();
+  office.do(() => deleteCommand('10'));
+  await syncAll();
+  await laptop.signIn('bob');
+  await laptop.pull();
+  await laptop.signIn('ada');
+  const end = vi.spyOn(Merge.prototype, 'finish').mockImplementationOnce(() => {
+    throw new Error('broken off');
+  });
+  expect(await laptop.pull()).toBe(false);
+  end.mockRestore();
+  await syncAll();
+  expect(laptop.commands()).toEqual(office.commands());
+});
+
 test('a transaction that SQLite ends in the middle of a sync, as on a full disk, loses nothing', async () => {
   for (let id = 10; id < 30; id++) office.save(`${id}`, 'ls');
   await office.push();

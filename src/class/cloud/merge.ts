@@ -32,6 +32,8 @@ export class Merge {
   private readonly touched = new Set<string>();
   /** Deleted by others who hadn't heard of an own change yet, which may need the record. */
   private readonly doubtful: { deletion: Change; record: SyncedRecord }[] = [];
+  /** When the cloud has got each record that this list holds as a new one, the last time. */
+  private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
   /** So far a merge had come that was broken off. What it did is here, and what a person has done since must stay. */
   private readonly taken: number;
@@ -44,6 +46,8 @@ export class Merge {
     private readonly order: ListOrder,
   ) {
     this.own = findOwn(changes);
+    const insertions = changes.filter(({ Action }) => Action === 'insert');
+    this.inserted = new Map(insertions.map(({ ExtId, ServerSeq }) => [ExtId, ServerSeq]));
     this.taken = order.position;
     this.lastOwn = [...this.own].at(-1)?.ServerSeq ?? 0;
   }
@@ -151,10 +155,16 @@ export class Merge {
     return ServerSeq <= this.known && !this.touched.has(ExtId);
   }
 
+  /** A merge that was broken off may have brought the record back, and never come to its deletion. */
+  private isLastDeletion({ ExtId, Action, ServerSeq }: CloudChange): boolean {
+    return Action === 'delete' && ServerSeq > (this.inserted.get(ExtId) ?? 0);
+  }
+
   private isNews(change: CloudChange): boolean {
     const { ExtId, Action } = change;
     const unsent = unsentChanges(change);
-    if (this.isReplayed(change) && (unsent.length > 0 || findRecord(ExtId))) return false;
+    const isHere = unsent.length > 0 || (findRecord(ExtId) && !this.isLastDeletion(change));
+    if (this.isReplayed(change) && isHere) return false;
     // A record that is deleted here can't take the change, and will soon be deleted everywhere.
     if (unsent.some((one) => one.Action === 'delete'))
       // What has been changed before that goes out first, for hosts that have come to need it elsewhere.
