@@ -59,7 +59,10 @@ async function openWindow(situation: Situation = {}) {
 }
 
 const isPrompt = (event: unknown) => (event as { type: string }).type === 'close-requested';
-const nextTurn = () => new Promise((done) => setTimeout(done, 5));
+/** All is done that one thing after another has put off to the next turn, however long a busy machine takes for one. */
+async function nextTurn(): Promise<void> {
+  for (let turn = 0; turn < 20; turn++) await new Promise((done) => setImmediate(done));
+}
 
 test('the close button does what the user has chosen, and asks where it should', async () => {
   type Outcome = 'asks' | 'quits' | 'hides' | 'minimizes';

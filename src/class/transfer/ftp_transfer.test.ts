@@ -107,7 +107,11 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
           ? FtpOperator.upload(ftpId, to, [source], 1)
           : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
       );
-      await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000));
+      // Between two files nothing would be lost.
+      await until(() => {
+        expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000);
+        expect(server.log().trim().split('\n').at(-1)).toContain('"150 ');
+      });
       line.cut();
       expect(await moved).toContain('服务器结束了连接');
       const before = server.log().length;
