@@ -79,6 +79,14 @@ test('a page that is reloaded, one that crashes and a browser that does leave th
     .dblclick();
   await paneWith(/[#$] /).waitFor();
   await run('A=local; echo $A-$((6*7))', 'local-42');
+  // From the first moment of the next page on, until `run`: nobody looks at it.
+  await page.addInitScript(() => {
+    if (sessionStorage.getItem('time') !== 'stands') return;
+    sessionStorage.removeItem('time');
+    const now = performance.now();
+    performance.now = () => now;
+  });
+  await page.evaluate(() => sessionStorage.setItem('time', 'stands'));
   await page.reload();
   await paneWith('local-42').waitFor();
   // Typed on from before: its beginning is lost, and the rest is no command.

@@ -494,6 +494,8 @@ exit 1`;
       writeFileSync(file, text);
       const command = `xclip -selection clipboard ${args.join(' ')} "${file}" >/dev/null 2>&1`;
       await program.display.run('sh', '-c', command);
+      // It goes on in the background, and may have taken the clipboard only there.
+      await expect.poll(() => clipboard('-o', ...args)).toBe(text);
     };
     await put(content, '-t', format);
     expect(await given('readClipboard')).toEqual(copy);

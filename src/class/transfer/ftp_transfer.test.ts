@@ -42,6 +42,8 @@ function tasks(): TransferTaskDto[] {
 
 /** `asks` where somebody else has changed what would be replaced. */
 async function retryAll(asks = false): Promise<void> {
+  // What was moved has a line of its own, whose end may be heard first.
+  await until(() => expect(handles().events('ftp')).toHaveLength(1));
   const left = tasks().filter(({ state }) => state !== 'completed');
   const preparing = given(agreeing(Sftp.prepareTransferRetries({ tasks: left })));
   const { token, conflicts, refused } = await preparing;
