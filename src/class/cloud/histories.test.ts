@@ -107,6 +107,7 @@ async function syncAll(): Promise<void> {
 test.each([
   [125, 90, undefined],
   [157, 120, undefined],
+  [1068, 130, undefined],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
