@@ -141,6 +141,12 @@ export class ShellTerminal {
     this.input.drop();
   }
 
+  /** The line that the person types in is in the upper half of what shows. */
+  get typesAbove(): boolean {
+    const { baseY, cursorY, viewportY } = this.emulator.buffer.active;
+    return baseY + cursorY - viewportY < this.emulator.rows / 2;
+  }
+
   /** A program has the screen for itself. */
   isFullScreen(): boolean {
     return this.emulator.buffer.active.type === 'alternate';
