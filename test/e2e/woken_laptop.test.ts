@@ -59,13 +59,13 @@ const row = (name: string) => fileRow(pane(), name);
 const logins = () => server.log().split('Accepted publickey').length - 1;
 
 test('files and transfers go on by themselves over another login, and no change is made twice', async () => {
-  await page.getByRole('treeitem', { name: '网站' }).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: label('word.files') }).click();
+  await page.getByRole('treeitem', { name: '网站' }).dblclick();
   await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
   await row('large').waitFor();
   const sent = join(program.home, 'backup');
   writeFileSync(sent, randomBytes(25_000_000));
-  await dropFromDesktop(page, [sent], 800, 500);
+  const { x = 0, y = 0, width = 0, height = 0 } = (await pane().boundingBox()) ?? {};
+  await dropFromDesktop(page, [sent], x + width / 2, y + height / 2);
   const arriving = () => readdirSync(folder).map((name) => statSync(join(folder, name)).size);
   await until(() => expect(Math.max(...arriving())).toBeGreaterThan(5_000_000));
 
@@ -85,10 +85,17 @@ test('files and transfers go on by themselves over another login, and no change 
     .getByRole('button', { name: label('word.refresh') })
     .click();
   await row('since then').waitFor();
+  // The terminal is told without a key, and its only line stays in sight.
+  const silence = await page
+    .getByRole('alert')
+    .filter({ hasText: label('extra.terminal.silent') })
+    .boundingBox();
+  const cursor = await page.locator('.terminal-pane .xterm-cursor').boundingBox();
+  expect(silence?.y).toBeGreaterThan((cursor?.y ?? 0) + (cursor?.height ?? 0));
   await page.getByText('不确定这项操作是否已完成').waitFor();
   expect(removals().trim().split('\n')).toHaveLength(1);
 
   await row('backup').waitFor({ timeout: 90_000 });
   execFileSync('cmp', [sent, join(folder, 'backup')]);
-  expect(logins()).toBe(2);
+  expect(logins()).toBe(3);
 });

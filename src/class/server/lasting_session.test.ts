@@ -5,9 +5,9 @@ import { openFileSession, trustedOptions } from '../../../test/peers/file_sessio
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
-import { until } from '../../../test/peers/until';
 import { NO_ANSWER } from '../../types/service_result';
 import { SftpSession } from '../sftp/session';
+import type { FileClient } from './connection';
 import type { RemoteFiles } from './remote_files';
 
 let handles: Handles;
@@ -49,13 +49,17 @@ test('after a line has fallen silent, what reads is answered over the next one, 
 });
 
 test('a line that falls silent between the login and the files gives way to the next one, too', async () => {
-  // So slow that there is a time between them.
-  const line = await startSlowLine(server.port, 8000);
-  const session = new SftpSession('1');
-  const before = logins();
+  const line = await startSlowLine(server.port, 10_000_000);
+  let entered = 0;
+  class CutSession extends SftpSession {
+    protected override enter(client: FileClient): Promise<void> {
+      entered += 1;
+      if (entered === 1) line.fallSilent();
+      return super.enter(client);
+    }
+  }
+  const session = new CutSession('1');
   session.begin(trustedOptions({ ...server, port: line.port }));
-  await until(() => expect(logins()).toBe(before + 1));
-  line.fallSilent();
   await session.reachable;
   expect((await session.files?.find(server.home))?.isDirectory()).toBe(true);
   session.disconnect();

@@ -7,6 +7,7 @@ import { NO_ANSWER } from '../../types/service_result';
 import { sshStatus } from '../../types/ssh_event';
 import { type ConnectionError, isRefusedLogin } from '../ssh/client';
 import { type Connection, logInBy } from '../ssh/connection';
+import { doubtLines } from '../ssh/heartbeat';
 import { placeOf, type SshConnectOptions } from '../ssh/options';
 import { prepareAgain } from '../ssh/prepare';
 import { ServerSession } from '../ssh/session';
@@ -116,6 +117,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
 
   private async findLine(): Promise<void> {
     const { client } = this;
+    doubtLines();
     const isNeeded = () => client === this.client && client?.isLost && !this.ended.aborted;
     const until = performance.now() + LONGEST_SEARCH_MS;
     const limit = setTimeout(() => this.answerNobody(), LONGEST_SEARCH_MS).unref();

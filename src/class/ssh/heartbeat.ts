@@ -18,6 +18,14 @@ interface Parts {
   _callbacks: (() => void)[];
 }
 
+/** In the program's own thread these are the terminals'. */
+const heartbeats = new Set<Heartbeat>();
+
+/** Another line was found dead, as after waking in another network: each says whether it still carries anything. */
+export function doubtLines(): void {
+  for (const heartbeat of heartbeats) heartbeat.expect();
+}
+
 /**
  * Keeps a quiet line open and tells when it carries nothing any more. It ends nothing: commands on the server outlive
  * a line that only rests.
@@ -39,6 +47,7 @@ export class Heartbeat {
     private readonly onChange: (isSilent: boolean) => void,
     private readonly patience = WITH_KEYS,
   ) {
+    heartbeats.add(this);
     this.plan();
   }
 
@@ -60,6 +69,7 @@ export class Heartbeat {
   }
 
   stop(): void {
+    heartbeats.delete(this);
     clearTimeout(this.timer);
     this.dueAt = Number.NEGATIVE_INFINITY;
   }
