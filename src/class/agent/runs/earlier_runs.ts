@@ -105,11 +105,14 @@ const isChange = (call: AgentToolCallRow): boolean =>
   (call.risk === 'write' || call.risk === 'destructive') &&
   ['completed', 'unknown', 'denied'].includes(outcomeOf(call));
 
-/** Whatever may go on, or may have been done, is unknown. */
+/** What a call says of itself that may go on, or was stopped in its midst. */
+const UNSURE: readonly unknown[] = ['unknown', 'running', 'cancelled', 'timed_out'];
+
+/** Whatever may have been done, if only in part, is unknown. */
 function outcomeOf({ status, approval, output }: AgentToolCallRow): string {
   const { data } = recordIn(output);
   const said = isPlainRecord(data) ? data.status : undefined;
-  if (status === 'running' || said === 'unknown' || said === 'running') return 'unknown';
+  if (status === 'running' || UNSURE.includes(said)) return 'unknown';
   return approval === 'denied' ? 'denied' : status;
 }
 

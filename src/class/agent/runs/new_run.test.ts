@@ -73,6 +73,7 @@ test('after any end the model is told what was done, where, and what nobody know
   };
   await call('shop', 'completed', { ok: true, data: { stdout: 'moved' } });
   await call('blog', 'completed', { ok: true, data: { status: 'running', running: 3 } });
+  await call('shop again', 'cancelled', { ok: false, data: { status: 'cancelled' } });
   await call('wiki', undefined);
   store.interrupt(run.id, 'killed');
 
@@ -88,6 +89,7 @@ test('after any end the model is told what was done, where, and what nobody know
       output: { data: { stdout: 'moved' } },
     },
     { machine, arguments: { command: 'move blog' }, outcome: 'unknown' },
+    { machine, arguments: { command: 'move shop again' }, outcome: 'unknown' },
     { machine, arguments: { command: 'move wiki' }, outcome: 'unknown' },
   ]);
 });
