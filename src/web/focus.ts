@@ -87,12 +87,14 @@ export function changeUnasked(): void {
 
 /**
  * For a change of the page that takes a while. Called when it is asked for, it gives what to call right before the
- * change is made: whoever has done something else since keeps the keys there.
+ * change is made: whoever has done something else since keeps the keys there, which it answers by false.
  */
-export function expectChange(): () => void {
+export function expectChange(): () => boolean {
   const asked = acts;
   return () => {
-    if (acts !== asked) changeUnasked();
+    const isStillAwaited = acts === asked;
+    if (!isStillAwaited) changeUnasked();
+    return isStillAwaited;
   };
 }
 

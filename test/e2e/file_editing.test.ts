@@ -36,6 +36,22 @@ const notice = () => page.locator('.notice-bar').filter({ visible: true });
 const marks = () => page.getByRole('img', { name: label('word.unsaved') }).count();
 const answers = () => page.textContent('#dialog-answers');
 
+/** The next save waits for what this gives back, and then fails if that is given a reason. */
+async function holdSave(): Promise<(error?: string) => Promise<void>> {
+  await onServer((server) => {
+    const write = server.writeFile;
+    server.writeFile = async (...text) => {
+      server.writeFile = write;
+      const { detail: error } = await new Promise<CustomEvent<string>>((done) =>
+        addEventListener('goes on', (event) => done(event as CustomEvent), { once: true }),
+      );
+      return error ? { ok: false, data: null, error } : write(...text);
+    };
+  });
+  return (error) =>
+    page.evaluate((detail) => void dispatchEvent(new CustomEvent('goes on', { detail })), error);
+}
+
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
 }
@@ -73,24 +89,36 @@ describe('a text', () => {
   test('can be typed on while it is saved, and what has come since is unsaved until the next save', async () => {
     await put('/a.txt', '');
     await edit('/a.txt');
-    await onServer((server) => {
-      const write = server.writeFile;
-      server.writeFile = async (...text) => {
-        server.writeFile = write;
-        await new Promise((done) => addEventListener('goes on', done, { once: true }));
-        return write(...text);
-      };
-    });
+    const goOn = await holdSave();
     await page.keyboard.type('one');
     await press('Control+s');
     await page.keyboard.type(' two');
-    await page.evaluate(() => dispatchEvent(new Event('goes on')));
+    await goOn();
     await expect.poll(() => textOf('/a.txt')).toBe('one');
     expect(await marks()).toBe(1);
     await page.keyboard.type(' three');
     await press('Control+s');
     await expect.poll(() => textOf('/a.txt')).toBe('one two three');
     await expect.poll(marks).toBe(0);
+  });
+
+  test('that is closed while it is saved goes once it is, and stays where that fails', async () => {
+    await edit('/other.txt');
+    for (const reason of ['没有空间', undefined]) {
+      await edit('/a.txt');
+      const goOn = await holdSave();
+      await page.keyboard.type('mine');
+      await press('Control+s', 'Control+w', 'Control+w');
+      await tab('other.txt').click();
+      await page.locator('.ace_text-input:focus:not([readonly])').waitFor();
+      await goOn(reason);
+      if (reason) await page.getByText(`/a.txt: ${reason}`).waitFor();
+      else await tab('a.txt').waitFor({ state: 'detached' });
+      await page.keyboard.type('x');
+      expect(await page.locator('.ace_line:visible', { hasText: 'x' }).count()).toBeGreaterThan(0);
+    }
+    expect(await textOf('/a.txt')).toContain('mine');
+    expect(await dialog().count()).toBe(0);
   });
 
   test('shows every underscore', async () => {

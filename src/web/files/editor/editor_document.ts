@@ -32,6 +32,8 @@ export abstract class EditorDocument {
   abstract readonly saving: boolean;
   /** Something is being done with its file that has to end before the text can be closed. */
   abstract readonly isBusy: boolean;
+  /** Why the last save has not worked; empty when it has. */
+  abstract readonly saveFailure: string;
   abstract readonly readOnly: boolean;
   /** Could not be loaded; the tab offers to try again. */
   abstract readonly failed: boolean;

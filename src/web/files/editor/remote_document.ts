@@ -16,6 +16,7 @@ export class RemoteDocument extends EditorDocument {
   saving = false;
   /** The person has asked for it once more meanwhile. */
   isSavedAgain = false;
+  saveFailure = '';
   /** The server doesn't answer, and the person may give up the save with its text. */
   isOverdue = false;
   failed = false;

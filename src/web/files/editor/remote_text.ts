@@ -105,6 +105,7 @@ export function openRemoteText(
       document.isOverdue = true;
     });
     document.isOverdue = false;
+    document.saveFailure = result.ok ? '' : result.error || t('editor.saveFailed');
     if (result.ok) {
       document.saved = content;
       document.loaded = [text];
@@ -125,7 +126,7 @@ export function openRemoteText(
     if (isGone && !result.ok) document.conflict = 'gone';
     if (session !== sessionId() || isClosed) return;
     if (result.ok) showSuccessToast(t('localWorkspace.files.editor.saved'));
-    else showErrorToast(result.error || t('editor.saveFailed'));
+    else showErrorToast(document.saveFailure);
   }
 
   async function save(isSure: boolean): Promise<void> {

@@ -1,7 +1,7 @@
+import { until } from '@vueuse/core';
 import { computed, onUnmounted, ref, shallowRef } from 'vue';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { expectChange } from '../../focus';
-import { t } from '../../locales';
 import { showErrorToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import type { OpenText } from './open_text';
@@ -23,6 +23,8 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   const openings = ref(0);
   /** All of them are about to be closed, and the person has been asked. */
   let isLeaving = false;
+  /** The person has closed them while they were being saved. */
+  const closedEarly = new Set<Text>();
 
   const find = (id: string) => texts.value.find(({ document }) => document.id === id);
 
@@ -67,23 +69,26 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     return true;
   }
 
-  /** False when one of them couldn't be saved, which is then shown with the reason. */
-  async function saveAll(closing: Text[], beginChange: () => void): Promise<boolean> {
+  /** Of one that was to close. Whoever writes in another one meanwhile goes on there. */
+  function showUnsaved(text: Text, beginChange: () => boolean): void {
+    if (beginChange()) show(text);
+    const { path, saveFailure } = text.document;
+    if (saveFailure) showErrorToast(`${nameOf(path)}: ${saveFailure}`);
+  }
+
+  /** False when one of them couldn't be saved, which the person is then told. */
+  async function saveAll(closing: Text[], beginChange: () => boolean): Promise<boolean> {
     for (const text of closing) {
-      const { dirty, content } = text.document;
-      if (dirty) await text.save();
+      if (text.document.dirty) await text.save();
       if (!text.document.dirty) continue;
-      beginChange();
-      show(text);
-      // Its tab may be out of sight by now, unless the person has typed on there.
-      if (text.document.content === content)
-        showErrorToast(`${nameOf(text.document.path)}: ${t('editor.saveFailed')}`);
+      showUnsaved(text, beginChange);
       return false;
     }
     return true;
   }
 
   async function prepareClose(closing: Text[], beginChange = expectChange()): Promise<boolean> {
+    for (const text of closing) closedEarly.delete(text);
     const asked = closing.map(({ document: { path, dirty, isBusy } }) => {
       return { path: nameOf(path), dirty, busy: isBusy };
     });
@@ -96,12 +101,29 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   async function finishClose(
     closing: Text[],
     committed: boolean,
-    beginChange?: () => void,
+    beginChange?: () => boolean,
   ): Promise<boolean> {
     const isDone = !committed || (await remove(closing, beginChange));
     for (const { document } of closing) document.isLeaving = false;
     if (!isDone) void storeDrafts();
     return isDone;
+  }
+
+  async function close(closing: Text[], beginChange = expectChange()): Promise<void> {
+    if (await prepareClose(closing, beginChange)) await finishClose(closing, true, beginChange);
+  }
+
+  /** One that can't be saved stays. */
+  async function closeOnceSaved(text: Text): Promise<void> {
+    if (closedEarly.has(text)) return;
+    closedEarly.add(text);
+    const beginChange = expectChange();
+    const { document } = text;
+    await until(() => document.saving || document.isBusy).toBe(false);
+    // The person has been asked about it since, or it has gone.
+    if (!closedEarly.delete(text)) return;
+    if (document.saveFailure) showUnsaved(text, beginChange);
+    else await close([text], beginChange);
   }
 
   const storeDrafts = () => Promise.all(texts.value.map((text) => text.storeDraft()));
@@ -112,6 +134,7 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   });
   onUnmounted(() => {
     endMoves();
+    closedEarly.clear();
     for (const text of texts.value) void text.storeDraft().then(() => text.close());
   });
 
@@ -130,8 +153,10 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     show: (id: string) => show(find(id)),
     async close(ids: string[]): Promise<void> {
       const closing = texts.value.filter(({ document }) => ids.includes(document.id));
-      const beginChange = expectChange();
-      if (await prepareClose(closing, beginChange)) await finishClose(closing, true, beginChange);
+      const isArriving = ({ document }: Text) => document.saving && document.isBusy;
+      const [arriving, others] = [closing.filter(isArriving), closing.filter((text) => !isArriving(text))];
+      for (const text of arriving) void closeOnceSaved(text);
+      if (others.length > 0) await close(others);
     },
 
     /** For the open part that stands for all of them. */

@@ -45,6 +45,10 @@ class LocalDocument extends EditorDocument {
     return !this.session && this.error !== '';
   }
 
+  get saveFailure(): string {
+    return this.error && codeText('localWorkspace.files.errors', this.error);
+  }
+
   /** Nothing else is going on with it. */
   get isFree(): boolean {
     return !this.loading && !this.isBusy && !this.isLeaving;
