@@ -21,24 +21,30 @@ export interface LeftLock {
  */
 const COPY = 'lock.copy';
 
+function readCopies(): Record<string, unknown>[] {
+  const copy = requireHandle('store').get<unknown>(COPY, null);
+  // Earlier versions kept one.
+  return (Array.isArray(copy) ? copy : [copy]).filter(isPlainRecord);
+}
+
 /** Belongs behind every change of the lock. */
 export function keepLockCopy(): void {
   const { current } = requireKeys();
   const { password = '', formerKeys = '', forgotten = '' } = readAccount() ?? {};
   const own = current ? [{ password, formerKeys, key: keyMark(current) }] : [];
-  requireHandle('store').set(COPY, [...own, ...readLeftLocks(forgotten)]);
+  // A lock that nobody has opened doesn't tell its key.
+  const marks = new Map(readCopies().map(({ password, key }) => [password, key]));
+  const left = readLeftLocks(forgotten).map((lock) => ({ ...lock, key: marks.get(lock.password) }));
+  requireHandle('store').set(COPY, [...own, ...left]);
 }
 
 /** True when `app.db` is older than a lock. That one is then among those that come back with their password. */
 export function adoptLostLock(): boolean {
-  const copy = requireHandle('store').get<unknown>(COPY, null);
   const { current, former } = requireKeys();
   const isKnown = (key: unknown) => [current, ...former].some((one) => one && keyMark(one) === key);
   const account = readAccount();
   const left = readLeftLocks(account?.forgotten);
-  // Earlier versions kept one.
-  const lost = (Array.isArray(copy) ? copy : [copy])
-    .filter(isPlainRecord)
+  const lost = readCopies()
     .filter(({ key, password }) => !isKnown(key) && !left.some((lock) => lock.password === password))
     .map(({ password, formerKeys }) => ({ password: String(password), formerKeys: String(formerKeys) }));
   const isLost = account !== undefined && lost.length > 0;
@@ -46,7 +52,7 @@ export function adoptLostLock(): boolean {
     const forgotten = JSON.stringify([...left, ...lost]);
     requireHandle('dataSource').transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { forgotten }));
   }
-  if (isLost || copy === null) keepLockCopy();
+  if (isLost || requireHandle('store').get(COPY, null) === null) keepLockCopy();
   return isLost;
 }
 

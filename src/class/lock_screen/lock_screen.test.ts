@@ -206,6 +206,21 @@ test('what was encrypted after a copy of the database was made comes back with t
   expect(decryptSecret(later)).toBe('a later text');
 });
 
+test('a copy of the database from before its password was forgotten misses nothing', async () => {
+  await lock('secret');
+  const before = database.select().from(AccountTable).get();
+  takeKeys();
+  page = newDocument();
+  expect(await Account.goOnWithoutPassword(page)).toEqual(done);
+  database
+    .update(AccountTable)
+    .set({ ...before })
+    .run();
+  takeKeys();
+  await login('secret');
+  expect(adoptLostLock()).toBe(false);
+});
+
 test('a lock that finds no room on the disk changes nothing', async () => {
   for (let index = 0; index < 50; index++)
     addHost({ ...HOST, host: `${index}`, privateKey: 'k'.repeat(5000) }, index ? `${index}` : 'h');
