@@ -29,7 +29,9 @@ export function consolePart(
     // Nobody knows until its pages have been asked, which takes a moment.
     hasUnsaved: () => true,
     async prepareClose() {
+      const beginChange = expectChange();
       const unsaved = await panelWindow.hasUnsaved(key);
+      beginChange();
       const question = { txt: t('panel.console.unsaved', { name }), okText: t('word.close'), danger: true };
       // One that can't be asked is gone, or will say so when it is closed.
       return !unsaved.ok || !unsaved.data || askToConfirm(question);

@@ -1,4 +1,5 @@
 import { unfinishedTransfers } from './files/transfers/unfinished_transfers';
+import { expectChange } from './focus';
 import { t } from './locales';
 import { runningTasks } from './stores/agent_session/running_tasks';
 import { askToConfirm } from './widgets/dialogs/confirm_dialog';
@@ -11,6 +12,7 @@ const BESIDE_TABS: WorkSource[] = [unfinishedTransfers, runningTasks];
 
 /** The one question before anything at work ends. True at once where nothing is. */
 export async function mayEndWork(sources: WorkSource[], beforeQuestion?: () => unknown): Promise<boolean> {
+  const beginChange = expectChange();
   const found = await Promise.allSettled(sources.map(async (find) => find()));
   const names = found.flatMap((one) => {
     if (one.status === 'fulfilled') return one.value;
@@ -19,6 +21,7 @@ export async function mayEndWork(sources: WorkSource[], beforeQuestion?: () => u
   });
   if (names.length === 0) return true;
   await beforeQuestion?.();
+  beginChange();
   return askToConfirm({
     title: t('extra.ending.title'),
     txt: t('extra.ending.text'),

@@ -420,4 +420,18 @@ test('what closes late on a slow server leaves the keys where the person has gon
   await page.keyboard.press('Enter');
   await tab('two.txt').waitFor();
   await page.locator('.ace_line:visible', { hasText: 'mine' }).waitFor();
+
+  await paneWith('tester$').click();
+  await page.keyboard.press('Control+Shift+D');
+  await expect.poll(() => paneWith('tester$').count()).toBe(2);
+  await run('echo at-$((6*7)); sleep 1000', 'at-42');
+  line.rest(true);
+  await page.keyboard.press('Control+Shift+W');
+  await files.locator('[data-row-key]', { hasText: 'one.txt' }).click();
+  line.rest(false);
+  const question = page.getByRole('dialog').filter({ hasText: 'sleep' });
+  await question.waitFor();
+  await page.keyboard.press('Enter');
+  await question.getByRole('button', { name: label('extra.ending.confirm') }).click();
+  await expect.poll(() => paneWith('tester$').count()).toBe(1);
 });

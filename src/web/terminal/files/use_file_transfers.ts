@@ -10,6 +10,7 @@ import {
   type ConflictReaders,
   useConflictQuestion,
 } from '../../files/use_conflict_question';
+import { expectChange } from '../../focus';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
@@ -38,6 +39,8 @@ interface Scene {
   directory: string;
   /** Whoever asked for it still does. */
   isWanted(): boolean;
+  /** Belongs before a question about it: the person may be elsewhere by then. */
+  beginChange(): void;
 }
 
 /**
@@ -58,6 +61,7 @@ export function useFileTransfers(pane: FilePane) {
     id: pane.sessionId(),
     directory: pane.directory(),
     isWanted: () => true,
+    beginChange: expectChange(),
   });
 
   /** Says so where it can't be done any more. */
@@ -102,6 +106,7 @@ export function useFileTransfers(pane: FilePane) {
     const check = await checking;
     if (!check.ok) return showTransferError(check);
     if (!isStill(scene)) return;
+    scene.beginChange();
     const chosen = await settle(title, itemsOf(check.data), readers);
     if (!chosen?.length || !isStill(scene)) return;
     const answer = await submit(
@@ -146,6 +151,7 @@ export function useFileTransfers(pane: FilePane) {
       conflict,
     }));
     const readers = { arriving: remoteFacts(scene), standing: remoteFacts(scene) };
+    scene.beginChange();
     const chosen = isStill(scene) ? await settle(t('word.paste'), items, readers) : [];
     if (!chosen?.length || !isStill(scene)) return;
     // What is asked for next doesn't wait for it.
