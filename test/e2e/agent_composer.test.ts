@@ -188,6 +188,8 @@ test('a task goes to the provider and the model that were chosen, after a new st
   await picker.click();
   await option('Scripted').click();
   await option('claude-opus-4-5').click();
+  // The keys come back from the menu, and would leave the text that is typed meanwhile.
+  await expect.poll(focused).toMatch(/^Scripted ·\s/);
   expect(await asks('ask the first one')).toEqual(['claude-opus-4-5', undefined]);
 });
 

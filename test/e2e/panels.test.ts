@@ -461,8 +461,11 @@ test('the program ends only when the person gives up what consoles have not save
     await expect.poll(() => server.visited).toContain(`/typed/${text}`);
   }
   const question = own.page.getByRole('dialog').getByText('未保存的内容');
+  const focused = () => own.display.run('xdotool', 'getwindowfocus', 'getwindowname');
   own.process.kill('SIGTERM');
   await question.waitFor();
+  // Only then somebody can answer.
+  await expect.poll(focused).not.toBe('Editor');
   await named('取消').click();
   await question.waitFor({ state: 'hidden' });
   // The other one had nothing to lose, and is still there too.
@@ -470,7 +473,7 @@ test('the program ends only when the person gives up what consoles have not save
   server.visited.length = 0;
   // The browser's own question before a page is left stays without an answer.
   await own.page.locator('#kv-header').getByRole('listitem').last().click();
-  await expect.poll(() => own.display.run('xdotool', 'getwindowfocus', 'getwindowname')).toBe('Editor');
+  await expect.poll(focused).toBe('Editor');
   await own.display.run('xdotool', 'key', 'F5');
   await expect.poll(() => server.visited).toContain('/left');
   own.process.kill('SIGTERM');

@@ -466,19 +466,22 @@ test('however often the machine has slept, news that can’t be had when it wake
     if (path === '/cloud/sync/pull') pulls += 1;
     return undefined;
   };
+  const result = () => office.do(() => requireHandle('store').get('cloud.sync.result'));
   const wake = async () => {
     const before = pulls;
     vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    const wokenAt = Date.now();
     vi.advanceTimersByTime(30_000);
     await until(() => expect(pulls).toBeGreaterThan(before));
+    // The next one begins only after this one's end.
+    await until(() => expect(result()).toMatchObject({ at: expect.toSatisfy((at) => at > wokenAt) }));
   };
   try {
     service.fault = count;
     for (let night = 0; night < 5; night++) await wake();
     service.fault = (path) => count(path) ?? 'refuse';
     await wake();
-    const result = () => office.do(() => requireHandle('store').get('cloud.sync.result'));
-    await until(() => expect(result()).toMatchObject({ status: SyncStatus.error }));
+    expect(result()).toMatchObject({ status: SyncStatus.error });
     const before = pulls;
     vi.advanceTimersByTime(60_000);
     await until(() => expect(pulls).toBeGreaterThan(before));
