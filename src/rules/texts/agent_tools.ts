@@ -222,7 +222,11 @@ export const AGENT_TOOLS_TEXTS = {
     'This path belongs to the app itself, and is closed to every tool: {path}',
     '此路徑屬於本程式自身，任何工具都不能訪問：{path}',
   ],
-  AGENT_POLICY_FORBIDS: ['安全策略禁止此工具', 'The permission mode forbids this tool', '安全策略禁止此工具'],
+  AGENT_POLICY_FORBIDS: [
+    '安全策略禁止此工具：不要用其他工具或命令达到同样的目的，请说明缺少什么权限',
+    'The permissions that the person has chosen forbid this tool: don’t reach the same by another one, but say what has to be allowed',
+    '安全策略禁止此工具：不要用其他工具或命令達到同樣的目的，請說明缺少什麼權限',
+  ],
   AGENT_TOOL_MISSING: ['工具不存在：{name}', 'There is no such tool: {name}', '工具不存在：{name}'],
   AGENT_ARGUMENTS_NO_OBJECT: [
     '工具参数不是合法的 JSON 对象',

@@ -226,7 +226,7 @@ export default {
     askFirst: 'Ask first',
     fullAccess: 'Full access',
     describe: {
-      read_only: 'Only looks; no web, no changes',
+      read_only: 'Only looks at states: no files, logs or web pages, no changes',
       confirm:
         'Looks at states without asking; asks before it reads files, logs or web pages and before any change',
       auto: 'Reads and writes without asking; still asks before each deletion and each command',
