@@ -87,12 +87,13 @@ export function changeUnasked(): void {
 
 /**
  * For a change of the page that takes a while. Called when it is asked for, it gives what to call right before the
- * change is made: whoever has done something else since keeps the keys there, which it answers by false.
+ * change is made: whoever has gone elsewhere since keeps the keys there, which it answers by false. Asking twice is
+ * waiting.
  */
 export function expectChange(): () => boolean {
-  const asked = acts;
+  const [asked, place] = [acts, document.activeElement];
   return () => {
-    const isStillAwaited = acts === asked;
+    const isStillAwaited = acts === asked || document.activeElement === place;
     if (!isStillAwaited) changeUnasked();
     return isStillAwaited;
   };
