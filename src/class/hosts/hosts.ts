@@ -90,8 +90,9 @@ function withGroupId(tx: Transaction, { group, ...host }: SavedHost) {
   return { ...host, group: isKnown ? group : null, groupId: group?.id };
 }
 
-/** What a device has deleted: the hosts that it has seen behind this one. */
+/** What another device knew of a host that it has deleted. */
 export interface HostDeletion {
+  /** The hosts that it has seen behind this one. */
   users?: string[];
   /** What has been changed here since, and the other device hadn't heard of. */
   changed?: string[];

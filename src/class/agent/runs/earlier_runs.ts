@@ -55,7 +55,10 @@ const ENDS: Readonly<Record<Exclude<AgentTerminalStatus, 'completed'> | 'interru
   interrupted: '任务没有完成，因为程序或其窗口关闭而中断',
 };
 
-/** Of a task that was completed the answer says what was found out, and only the changes are told beside it, with those that the person refused. */
+/**
+ * Of a task that was completed the answer says what was found out, and only the changes are told beside it, with those
+ * that the person refused.
+ */
 function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const { id, task, status, result, error } = run;
   const isCompleted = status === 'completed';

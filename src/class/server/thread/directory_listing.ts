@@ -53,7 +53,7 @@ export async function* readEntries(files: RemoteFiles, path: string): AsyncGener
     }
   } finally {
     await Promise.allSettled(asked);
-    // All has been read, and a far server would answer late.
+    // Nobody has to wait for that, and a far server answers late.
     files.close(directory).catch(() => {});
   }
 }
