@@ -8,6 +8,7 @@ import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { ALGORITHMS } from './algorithms';
 import { ssh2 } from './library';
 import { type AskPerson, loginMethods } from './login_methods';
+import { sendTogether } from './sent_together';
 
 /** Whom to log in as, and where. Nothing but data, so that it can go to another thread. */
 export interface Login {
@@ -101,6 +102,7 @@ export function startClient(
       },
       debug: events.trace,
     });
+    sendTogether(client);
   } catch (error) {
     socket.destroy();
     throw error;

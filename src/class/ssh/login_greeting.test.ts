@@ -6,6 +6,7 @@ const FIRST = Buffer.concat([Buffer.from([0, 0, 0, 0xb8, 2, 0, 0, 0, 3]), Buffer
 
 class Channel implements FileChannel {
   server = false;
+  _version = -1;
   read: (Buffer | null)[] = [];
   errors: string[] = [];
   destroy = vi.fn();
@@ -14,8 +15,8 @@ class Channel implements FileChannel {
     this.read.push(data);
   }
 
-  emit(_: 'error', { message }: Error) {
-    return this.errors.push(message) > 0;
+  emit(_: string, error?: Error) {
+    return this.errors.push(error?.message ?? '') > 0;
   }
 }
 passOverGreetings(Channel);

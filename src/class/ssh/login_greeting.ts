@@ -17,9 +17,12 @@ const MAX_PACKET_BYTES = 256 * 1024;
 export interface FileChannel {
   /** At the other end of such a session. */
   server: boolean;
+  /** Of the protocol; below zero until the server has said it. */
+  _version: number;
   /** Takes what has come; null is the end. */
   push(data: Buffer | null): void;
   emit(event: 'error', error: Error): boolean;
+  emit(event: 'ready'): boolean;
   destroy(): void;
 }
 
@@ -50,6 +53,8 @@ function passOverGreeting(channel: FileChannel, push: FileChannel['push']): File
     clearTimeout(limit);
     channel.push = push;
     channel.push(bytes);
+    // The library first asks how long packets may be, for which nobody has to wait.
+    if (channel._version >= 0) channel.emit('ready');
   };
   return (data) => {
     if (!data) return begin(null);
