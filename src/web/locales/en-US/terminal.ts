@@ -2,7 +2,7 @@ export default {
   recentConnections: 'Recent connections',
   removeRecentConnection: 'Remove from recent connections',
   doubleClick: 'Double-click to connect',
-  disconnected: 'Not connected',
+  disconnected: 'The connection was closed',
   empty: {
     title: 'Start a remote session',
     description: 'Connect to a server and manage terminals, files, and status in one workspace.',
