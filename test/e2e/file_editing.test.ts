@@ -162,7 +162,7 @@ describe('a text', () => {
       };
     });
     await press('Control+s');
-    await page.getByText(label('terminal.disconnected')).waitFor();
+    await page.getByText('连接已断开').waitFor();
     await put('/clean.txt', 'theirs');
     await put('/typed.txt', 'cut o');
     await page.fill('#editor-session', '2');
