@@ -52,9 +52,8 @@ export async function* readEntries(files: RemoteFiles, path: string): AsyncGener
       yield found;
     }
   } finally {
-    await Promise.allSettled(asked);
-    // Nobody has to wait for that, and a far server answers late.
-    files.close(directory).catch(() => {});
+    // Nobody has to wait for these, and a far server answers late.
+    for (const late of [...asked, files.close(directory)]) late.catch(() => {});
   }
 }
 
