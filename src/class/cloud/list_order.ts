@@ -37,14 +37,24 @@ export class ListOrder {
     return [...this.lists];
   }
 
-  /** Puts a record behind the last one of these that its list has, or first, and gives its place, counted from 0. */
-  putBehind(id: string, ahead: string[]): number {
+  /**
+   * Puts a record behind the first one of these that its list has, or at the beginning. Gives its new place, counted from
+   * 0, and undefined when it stands there already.
+   */
+  putBehind(id: string, neighbours: Iterable<string>): number | undefined {
     const list = this.listOf.get(id) ?? '';
-    const neighbour = ahead.findLast((other) => this.listOf.get(other) === list);
-    const others = (this.lists.get(list) ?? []).filter((other) => other !== id);
-    const place = neighbour === undefined ? 0 : others.indexOf(neighbour) + 1;
+    const ids = this.lists.get(list) ?? [];
+    const neighbour = this.findIn(list, neighbours);
+    if (ids[ids.lastIndexOf(id) - 1] === neighbour) return undefined;
+    this.takeOut(id);
+    const place = neighbour === undefined ? 0 : ids.lastIndexOf(neighbour) + 1;
     this.put(id, list, place);
     return place;
+  }
+
+  private findIn(list: string, ids: Iterable<string>): string | undefined {
+    for (const id of ids) if (this.listOf.get(id) === list) return id;
+    return undefined;
   }
 
   take({ TableName, ExtId, Action, Value }: Change): void {

@@ -58,13 +58,17 @@ export function saveOrder({ account = '' }: SyncHistory, order: ListOrder): void
 /** Shows the lists of the cloud, changed by what is still to be sent. */
 export function showOrder(order: ListOrder): void {
   requireHandle('dataSource').transaction((tx) => {
-    const ranks = rankRecords(withUnsent(tx, order));
-    for (const places of allPlaces()) {
-      for (const list of listsOf(tx, places)) {
-        const ids = sortKnown(list, ranks).map(({ id }) => id);
-        if (list.some(({ id, sort }, at) => id !== ids[at] || sort !== at + 1))
-          numberRows(tx, places.rows, ids);
-      }
+    const shown = allPlaces().flatMap((places) => listsOf(tx, places).map((list) => ({ places, list })));
+    const lists = withUnsent(
+      tx,
+      order,
+      shown.map(({ list }) => list),
+    );
+    const ranks = rankRecords(lists);
+    for (const { places, list } of shown) {
+      const ids = sortKnown(list, ranks).map(({ id }) => id);
+      if (list.some(({ id, sort }, at) => id !== ids[at] || sort !== at + 1))
+        numberRows(tx, places.rows, ids);
     }
   });
 }
@@ -81,25 +85,28 @@ export const rankRecords = (order: ListOrder) =>
  * The lists as they will be once everything is sent. What has been moved here goes on standing behind the record that it
  * stands behind, so its change counts the place anew.
  */
-function withUnsent(tx: Transaction, order: ListOrder): ListOrder {
+function withUnsent(tx: Transaction, order: ListOrder, shown: Place[][]): ListOrder {
   const lists = order.copy();
-  const shownWith = new Map(
-    allPlaces()
-      .flatMap((places) => listsOf(tx, places).map((list) => list.map(({ record }) => record)))
-      .flatMap((ids) => ids.map((id) => [id, ids])),
-  );
+  const places = new Map(shown.flatMap((list) => list.map(({ record }, at) => [record, { list, at }])));
   const unsent = queuedChanges();
   const lastMoves = new Map(unsent.flatMap((one) => (one.action === 'move' ? [[one.extId, one]] : [])));
   for (const change of unsent) {
     lists.take(changeOf(change));
-    const shown = shownWith.get(change.extId);
-    if (!shown || lastMoves.get(change.extId) !== change) continue;
+    const shownAt = places.get(change.extId);
+    if (!shownAt || lastMoves.get(change.extId) !== change) continue;
     lastMoves.delete(change.extId);
-    // Whatever is still to be moved will go away from there.
-    const ahead = shown.slice(0, shown.indexOf(change.extId)).filter((id) => !lastMoves.has(id));
-    countAnew(tx, change, lists.putBehind(change.extId, ahead));
+    const place = lists.putBehind(change.extId, neighboursAhead(shownAt, lastMoves));
+    if (place !== undefined) countAnew(tx, change, place);
   }
   return lists;
+}
+
+/** The nearest first, one by one, since thousands may have been moved. What is still to be moved will go away from there. */
+function* neighboursAhead({ list, at }: { list: Place[]; at: number }, toBeMoved: Map<string, unknown>) {
+  for (let ahead = at - 1; ahead >= 0; ahead--) {
+    const id = list[ahead]?.record;
+    if (id !== undefined && !toBeMoved.has(id)) yield id;
+  }
 }
 
 function countAnew(tx: Transaction, { id, value }: QueuedChange, place: number): void {
