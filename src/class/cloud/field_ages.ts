@@ -2,14 +2,15 @@
  * When the cloud has got each field of a record that hosts refer to. What one device deletes while others use or change it
  * comes back from several of them at once, and the newest fields stand, whoever was first.
  */
-import { and, eq, type Placeholder, sql } from 'drizzle-orm';
+import { and, eq, notInArray, type Placeholder, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { CloudSync } from '../../entity/cloud_sync';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { madeOnce } from '../database/made_once';
 import { insertRow } from '../database/rows';
 import { type Change, type CloudChange, fieldsOf, namedFields } from './changes';
-import { addQueue, isShared } from './queue';
-import { findRecord } from './synced_records';
+import { addQueue, isShared, isWaiting } from './queue';
+import { findRecord, syncedKinds } from './synced_records';
 import { unsentChanges, withSaved } from './unsent';
 
 /** The numbers of the changes that have brought the fields. What nobody has changed has none. */
@@ -33,6 +34,20 @@ function agesOf(id: string): Ages {
 
 const forgetAges = (id: string) =>
   requireHandle('dataSource').delete(CloudSyncNote).where(agesNote(id)).run();
+
+/** At the end of a merge it is known what others still need. What is to be sent of a deletion may yet show more. */
+export function forgetAgesOfDeleted(): void {
+  const database = requireHandle('dataSource');
+  const { extId, kind } = CloudSyncNote;
+  const isGone = syncedKinds.flatMap(([table, { entity }]) =>
+    entity && isShared(table) ? notInArray(extId, database.select({ id: entity.id }).from(entity)) : [],
+  );
+  const waiting = database.select({ id: CloudSync.extId }).from(CloudSync).where(isWaiting());
+  database
+    .delete(CloudSyncNote)
+    .where(and(eq(kind, 'ages'), ...isGone, notInArray(extId, waiting)))
+    .run();
+}
 
 /** To be called once the change is in place, or known to be. */
 export function noteAges(change: CloudChange): void {

@@ -4,6 +4,7 @@ import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
 import { type Act, all, RandomPerson } from '../../../test/peers/random_person';
 import { buildSettings } from '../../common/build_settings';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { Command, CommandGroup, CommandSort } from '../../entity/command';
 import { SavedProxy } from '../../entity/proxy';
 import { TermGroup } from '../../entity/term_group';
@@ -108,6 +109,7 @@ test.each([
   [125, 90, undefined],
   [157, 120, undefined],
   [1068, 130, undefined],
+  [53009, 84, undefined],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',
@@ -151,6 +153,9 @@ test.each([
       ),
     );
     expect(broken, steps.join('\n')).toEqual([]);
+    const noted = devices.flatMap((device) => device.do(() => all(CloudSyncNote)));
+    const left = noted.filter(({ kind, extId }) => kind === 'ages' && !ids.has(extId));
+    expect(left, steps.join('\n')).toEqual([]);
   },
   TIMEOUT_MS,
 );

@@ -502,6 +502,36 @@ test.each([
   },
 );
 
+test('a jump host that is deleted after a change, by whoever had kept it, comes back changed to those who need it', async () => {
+  const home = new Installation();
+  try {
+    await home.signIn();
+    office.do(() => {
+      for (const id of ['old', 'b', 'c']) addHost(server(id), id);
+    });
+    await syncAll();
+    await home.pull();
+    office.do(() => {
+      change('old', { host: 'new' });
+      change('c', { proxyType: 2, jumpId: 'old' });
+    });
+    laptop.do(() => change('b', { proxyType: 2, jumpId: 'old' }));
+    home.do(() => deleteHost('old'));
+    await home.push();
+    await office.pull();
+    office.do(() => {
+      change('c', { proxyType: 0, jumpId: '' });
+      deleteHost('old');
+    });
+    await syncAll();
+    await home.pull();
+    for (const one of [office, laptop, home])
+      expect(one.do(() => getHost('old'))).toMatchObject({ host: 'new' });
+  } finally {
+    home.close();
+  }
+});
+
 test('an address passes from one host to another, and another device may have saved a server with another password', async () => {
   office.do(() => {
     addHost(server('old'), 'a');

@@ -13,7 +13,7 @@ import {
   takeFailed,
 } from './changes';
 import { joinDoubles } from './doubles';
-import { meetReturned, noteAges, sendAgain } from './field_ages';
+import { forgetAgesOfDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
 import type { ListOrder } from './list_order';
 import { addQueue, queuedChanges } from './queue';
 import { restoreChange } from './restore';
@@ -96,7 +96,8 @@ export class Merge {
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
       this.restore(deletion, false, []);
     }
-    this.bringBack([...this.own, ...queuedChanges().map(changeOf)].filter(isDeletion));
+    this.bringBack([...[...this.own].filter(isDeletion), ...queuedChanges('delete').map(changeOf)]);
+    forgetAgesOfDeleted();
     joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
     showOrder(this.order);
   }

@@ -98,6 +98,7 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
 ): void {
   const other = otherAccount(tx, table, action, value);
   let { changed } = value;
+  if (action === 'delete' && isShared(table)) keepChanges(tx, value.id, accountNames(other));
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert') {
     const [name, otherName] = accountNames(other);
@@ -128,6 +129,19 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
 /** Hosts may refer to these. Where one has come to do so meanwhile they outlive their deletion, as they were last. */
 export const isShared = (table: string): boolean =>
   ['terminal_credential', 'proxy', 'terminal'].includes(table);
+
+/**
+ * What has been changed of a shared record goes out ahead of its deletion. Some of that may wait in a new insertion, for
+ * those who had deleted it before.
+ */
+function keepChanges(tx: Transaction, id: string, accounts: [string, string]): void {
+  const waiting = waitingChanges(tx, id, accounts).filter(({ action }) => action !== 'move');
+  const changed = new Set(waiting.flatMap(({ value }): string[] => JSON.parse(value).changed ?? []));
+  const last = waiting.at(-1);
+  if (!last || changed.size === 0 || waiting.every(({ action }) => action === 'update')) return;
+  const value = JSON.stringify({ ...JSON.parse(last.value), changed: [...changed] });
+  tx.update(CloudSync).set({ action: 'update', value }).where(eq(CloudSync.id, last.id)).run();
+}
 
 function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction) {
   const kind = isShared(table) ? ' of a shared one' : '';
@@ -189,11 +203,27 @@ export function queueDeletions(tx: Transaction, table: SyncedTable, ids: string[
   for (const id of ids) addQueue(table, 'delete', { id }, tx);
 }
 
-export function queuedChanges(): QueuedChange[] {
+/** Those of one record, the oldest first. Asked several times for each change that arrives. */
+export function waitingChanges(tx: Transaction, id: string, accounts = accountNames()): QueuedChange[] {
+  const find = madeOnce(tx, 'waiting changes of a record', () => {
+    const isWaitingHere = isWaiting(CloudSync, [sql.placeholder('name'), sql.placeholder('otherName')]);
+    return tx
+      .select()
+      .from(CloudSync)
+      .where(and(eq(CloudSync.extId, sql.placeholder('id')), isWaitingHere))
+      .orderBy(CloudSync.seq)
+      .prepare();
+  });
+  const [name, otherName] = accounts;
+  return find.all({ id, name, otherName }).filter(isLegible);
+}
+
+/** All of them, or those of one action: thousands take a while to decipher. */
+export function queuedChanges(action?: SyncAction): QueuedChange[] {
   return requireHandle('dataSource')
     .select()
     .from(CloudSync)
-    .where(isWaiting())
+    .where(and(isWaiting(), action && eq(CloudSync.action, action)))
     .orderBy(asc(CloudSync.seq))
     .all()
     .filter(isLegible);

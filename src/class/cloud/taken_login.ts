@@ -2,6 +2,8 @@
  * Whoever deletes a shared login writes it into the hosts that use it. That says nothing new of their addresses, and is
  * nothing to a host that has got another login meanwhile.
  */
+import { ROUTE } from '../../rules/changed_fields';
+import { HostAuth, HostRoute } from '../../types/saved_host';
 import { type Change, namedFields } from './changes';
 import { findRecord } from './synced_records';
 
@@ -20,4 +22,31 @@ export function strayLogin(change: Change, host?: object): string[] {
   // It stays there until a person enters another login.
   const { credentialId } = (host ?? findRecord(change.ExtId)?.value ?? {}) as { credentialId?: string };
   return credentialId === JSON.parse(change.Value).credentialId ? [] : LOGIN_FIELDS;
+}
+
+interface ChangedHost {
+  auType?: number;
+  credentialId?: string;
+  proxyType?: number;
+  proxyId?: string;
+  jumpId?: string;
+  changed?: string[];
+}
+
+/**
+ * The change of a host without what another device has deleted. Its new address keeps the login, as it was when it was
+ * deleted; the way there stays as others have it. Undefined when nothing is left.
+ */
+export function withoutGone(host: ChangedHost, { ExtId, Value }: Change): ChangedHost | undefined {
+  if (host.auType === HostAuth.credential && host.credentialId === ExtId) {
+    const { login }: { login?: object } = JSON.parse(Value);
+    // Earlier versions don't tell it, and the address must not meet another one.
+    return login && { ...host, ...login };
+  }
+  const isWay =
+    (host.proxyType === HostRoute.proxy && host.proxyId === ExtId) ||
+    (host.proxyType === HostRoute.jumpHost && host.jumpId === ExtId);
+  if (!isWay) return host;
+  const changed = host.changed?.filter((name) => !ROUTE.includes(name)) ?? [];
+  return changed.length > 0 ? { ...host, changed } : undefined;
 }

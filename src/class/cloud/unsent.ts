@@ -1,12 +1,12 @@
 /** What has been done to a record here and not been sent yet, and how it gives way to changes from elsewhere. */
-import { and, eq, sql } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { withCompanions } from '../../rules/changed_fields';
-import { madeOnce } from '../database/made_once';
 import { type Change, changeOf, fieldsOf, namedFields } from './changes';
-import { accountNames, isLegible, isShared, isWaiting, namedRecords, type QueuedChange } from './queue';
+import { isLegible, isShared, isWaiting, type QueuedChange, waitingChanges } from './queue';
 import { findRecord } from './synced_records';
+import { withoutGone } from './taken_login';
 import { toCloud } from './traveling_form';
 
 /** Whatever the table: groups move under the name of the records that they hold, and no id is used twice. */
@@ -14,20 +14,7 @@ const unsentOf = ({ ExtId }: Change) => and(eq(CloudSync.extId, ExtId), isWaitin
 
 export const unsentChanges = (change: Change): Change[] => unsentRows(change).map(changeOf);
 
-/** Asked several times for each change that arrives. */
-function unsentRows({ ExtId }: Change): QueuedChange[] {
-  const database = requireHandle('dataSource');
-  const [name, otherName] = accountNames();
-  const find = madeOnce(database, 'unsent changes of a record', () => {
-    const isWaitingHere = isWaiting(CloudSync, [sql.placeholder('name'), sql.placeholder('otherName')]);
-    return database
-      .select()
-      .from(CloudSync)
-      .where(and(eq(CloudSync.extId, sql.placeholder('id')), isWaitingHere))
-      .prepare();
-  });
-  return find.all({ id: ExtId, name, otherName }).filter(isLegible);
-}
+const unsentRows = ({ ExtId }: Change): QueuedChange[] => waitingChanges(requireHandle('dataSource'), ExtId);
 
 /** All that is still to be sent of a deleted record but what was changed before. */
 export function withdrawDeletion(change: Change): void {
@@ -39,20 +26,23 @@ function dropUnsent(change: Change): void {
   requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
 }
 
-/**
- * What is deleted here may come back, since others use it. Then it is better off as it is there than with a login or a
- * proxy that is gone.
- */
-function dropReferring({ TableName, ExtId }: Change): void {
-  if (!isShared(TableName) || findRecord(ExtId)) return;
+/** What is deleted here may come back, since others use it, and must not need a login or a way there that is gone. */
+function letGoOf(gone: Change): void {
+  if (!isShared(gone.TableName) || findRecord(gone.ExtId)) return;
   const database = requireHandle('dataSource');
+  const deletions = database
+    .select({ id: CloudSync.extId })
+    .from(CloudSync)
+    .where(and(eq(CloudSync.action, 'delete'), isWaiting()));
   const updates = database
     .select()
     .from(CloudSync)
-    .where(and(eq(CloudSync.action, 'update'), isWaiting()));
-  for (const { id, extId, value } of updates.all().filter(isLegible)) {
-    const isReferring = namedRecords(JSON.parse(value)).includes(ExtId);
-    if (isReferring && !findRecord(extId)) database.delete(CloudSync).where(eq(CloudSync.id, id)).run();
+    .where(and(eq(CloudSync.action, 'update'), isWaiting(), inArray(CloudSync.extId, deletions)));
+  for (const { id, value } of updates.all().filter(isLegible)) {
+    const isRow = eq(CloudSync.id, id);
+    const left = JSON.stringify(withoutGone(JSON.parse(value), gone));
+    if (left === undefined) database.delete(CloudSync).where(isRow).run();
+    else if (left !== value) database.update(CloudSync).set({ value: left }).where(isRow).run();
   }
 }
 
@@ -60,7 +50,7 @@ function dropReferring({ TableName, ExtId }: Change): void {
 export function giveWay(change: Change): void {
   if (change.Action === 'delete') {
     dropUnsent(change);
-    dropReferring(change);
+    letGoOf(change);
   }
   const database = requireHandle('dataSource');
   const settled = fieldsOf(change);
