@@ -251,14 +251,28 @@ test('what was sorted before the first sync arrives in its order', async () => {
   expect(lists(office)).toEqual(sorted);
 });
 
-test('lists that an earlier version has sorted stay so, and go on alike', async () => {
+test.each([
+  ['after an update', false],
+  ['after a return to it and another update', true],
+])('lists that an earlier version has sorted stay so, and go on alike %s', async (_, isReturn) => {
   for (const id of ['a', 'b', 'c', 'd']) office.do(() => addToLists(id));
+  await syncAll();
+  const isOrder = eq(CloudSyncNote.kind, 'order');
+  const notes = [office, laptop].map((one) =>
+    one.do(() => requireHandle('dataSource').select().from(CloudSyncNote).where(isOrder).all()),
+  );
   office.do(() => moveInLists('d', 0));
   await syncAll();
   const sorted = lists(office);
-  for (const one of [office, laptop]) {
+  for (const [at, one] of [office, laptop].entries()) {
     one.do(() => {
-      requireHandle('dataSource').delete(CloudSyncNote).where(eq(CloudSyncNote.kind, 'order')).run();
+      const database = requireHandle('dataSource');
+      database.delete(CloudSyncNote).where(isOrder).run();
+      if (isReturn)
+        database
+          .insert(CloudSyncNote)
+          .values(notes[at] ?? [])
+          .run();
       keepOrder(new SyncHistory(requireHandle('store')));
     });
   }

@@ -17,21 +17,21 @@ export const allPlaces = () => [...new Set(syncedKinds.flatMap(([, { places }]) 
 
 const orderOf = (account: string) => and(eq(CloudSyncNote.kind, 'order'), eq(CloudSyncNote.account, account));
 
-export function readOrder({ account = '', position }: SyncHistory): ListOrder {
+/** Undefined when an earlier version, which keeps none, has taken over what came last. */
+function findOrder({ account = '', position }: SyncHistory): ListOrder | undefined {
   const note = requireHandle('dataSource').select().from(CloudSyncNote).where(orderOf(account)).get();
-  if (note && isLegible(note)) return new ListOrder(JSON.parse(note.value), note.serverSeq);
-  return position === 0 ? new ListOrder([], 0) : takeShown(position);
+  const isWhole = note && isLegible(note) && note.serverSeq >= position;
+  return isWhole ? new ListOrder(JSON.parse(note.value), note.serverSeq) : undefined;
 }
 
-/** Earlier versions have kept no order. It is to be taken before anything more is moved here. */
+export function readOrder(history: SyncHistory): ListOrder {
+  const { position } = history;
+  return findOrder(history) ?? (position === 0 ? new ListOrder([], 0) : takeShown(position));
+}
+
+/** Where there is none yet, it is to be taken before anything more is moved here. */
 export function keepOrder(history: SyncHistory): void {
-  const database = requireHandle('dataSource');
-  const isKept = database
-    .select()
-    .from(CloudSyncNote)
-    .where(orderOf(history.account ?? ''))
-    .get();
-  if (!isKept && history.position > 0) saveOrder(history, takeShown(history.position));
+  if (history.position > 0 && !findOrder(history)) saveOrder(history, takeShown(history.position));
 }
 
 /** The lists as they are seen here, but for the records of other accounts. */
