@@ -50,14 +50,15 @@ export function noteSent(change: Change): void {
 export function findOwn(changes: CloudChange[]): Set<CloudChange> {
   const notes = readNotes('sent');
   const sent = new Map<string, number>();
-  for (const change of notes) sent.set(textOf(change), (sent.get(textOf(change)) ?? 0) + 1);
+  for (const text of notes.map(textOf)) sent.set(text, (sent.get(text) ?? 0) + 1);
   // A new device gets the changes of years, whose texts nobody has the time to compare.
   const records = new Set(notes.map(({ ExtId }) => ExtId));
   return new Set(
     changes.filter((change) => {
       if (!records.has(change.ExtId)) return false;
-      const left = sent.get(textOf(change)) ?? 0;
-      sent.set(textOf(change), left - 1);
+      const text = textOf(change);
+      const left = sent.get(text) ?? 0;
+      sent.set(text, left - 1);
       return left > 0;
     }),
   );

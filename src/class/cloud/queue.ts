@@ -135,7 +135,9 @@ export const isShared = (table: string): boolean =>
  * those who had deleted it before.
  */
 function keepChanges(tx: Transaction, id: string, accounts: [string, string]): void {
-  const waiting = waitingChanges(tx, id, accounts).filter(({ action }) => action !== 'move');
+  const waiting = waitingChanges(tx, id, accounts).filter(({ action }) =>
+    ['insert', 'update'].includes(action),
+  );
   const changed = new Set(waiting.flatMap(({ value }): string[] => JSON.parse(value).changed ?? []));
   const last = waiting.at(-1);
   if (!last || changed.size === 0 || waiting.every(({ action }) => action === 'update')) return;
@@ -148,12 +150,13 @@ function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction
   return madeOnce(tx, `delete what is pointless after ${action}${kind}`, () => {
     const accounts = [sql.placeholder('name'), sql.placeholder('otherName')];
     const isSame = and(eq(CloudSync.extId, sql.placeholder('id')), isWaiting(CloudSync, accounts));
-    const isDeleted = isShared(table) ? ne(CloudSync.action, 'update') : undefined;
+    // Its updates still go out, ahead of the deletion.
+    const isNoUpdate = isShared(table) ? ne(CloudSync.action, 'update') : undefined;
     const isReplaced = () =>
       and(eq(CloudSync.action, action), notExists(laterDependent(tx, accounts, action)));
     return tx
       .delete(CloudSync)
-      .where(and(isSame, action === 'delete' ? isDeleted : isReplaced()))
+      .where(and(isSame, action === 'delete' ? isNoUpdate : isReplaced()))
       .returning({ value: CloudSync.value })
       .prepare();
   });
