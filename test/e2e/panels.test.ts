@@ -390,7 +390,8 @@ test('a console with unsaved work closes only when the person says so, and Contr
 });
 
 test('a download of a console shows how far it is, and is named before its tab or the program ends', async () => {
-  const server = await start({ page: '<title>Files</title><a href="/backup" autofocus>Backup</a>' });
+  const link = `<a href="/backup" autofocus onfocus="document.title = 'Files'">Backup</a>`;
+  const server = await start({ page: link });
   let sendRest = () => {};
   server.answers['/backup'] = (response) => {
     const half = Buffer.alloc(50_000);
