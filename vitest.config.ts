@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './test/patience';
+import { PATIENCE_MS } from './test/patience.ts';
 
 export default defineConfig({
   plugins: [vue()],
