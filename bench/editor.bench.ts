@@ -28,7 +28,10 @@ await close();
 
 async function timeOpening(): Promise<number> {
   const start = performance.now();
-  document.getElementById('edit')?.click();
+  const edit = document.getElementById('edit');
+  // The text gets the keys only when a person has asked for it.
+  edit?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+  edit?.click();
   const { value: path } = document.getElementById('editor-path') as HTMLInputElement;
   const canType = () =>
     document.activeElement?.matches('textarea:not([readonly])') &&
