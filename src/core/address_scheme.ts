@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { writeWholeFile } from '../class/storage/whole_file';
 import { quoteExecArgument } from '../common/desktop_entry';
 import { messageOf } from '../common/errors';
 import type { Shell } from '../shell/types';
@@ -32,7 +33,10 @@ export async function registerAddressScheme(shell: Shell): Promise<void> {
 async function registerDesktopEntry(executable: string): Promise<void> {
   const folder = join(homedir(), '.local/share/applications');
   await mkdir(folder, { recursive: true });
-  await writeFile(join(folder, DESKTOP_ENTRY), desktopEntry(executable));
+  const file = join(folder, DESKTOP_ENTRY);
+  const entry = desktopEntry(executable);
+  // The desktop may read it at any moment.
+  if ((await readFile(file, 'utf8').catch(() => '')) !== entry) writeWholeFile(file, entry);
   const options = { timeout: TOOL_TIMEOUT_MS };
   await runTool('xdg-mime', ['default', DESKTOP_ENTRY, `x-scheme-handler/${ADDRESS_SCHEME}`], options);
   await runTool('update-desktop-database', [folder], options);

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -65,9 +65,8 @@ test('a finished sign-in comes back through the desktop entry, and no key that i
   const { page } = program;
   const entry = join(home, '.local/share/applications/kv-term.desktop');
   const launcher = resolve(import.meta.dirname, '../../bin/kv-term');
-  // Each start writes it anew, and for a moment it is empty.
   for (const line of ['MimeType=x-scheme-handler/kv;', `Exec="${launcher}" %u`])
-    await expect.poll(() => readFileSync(entry, 'utf8')).toContain(line);
+    await expect.poll(() => existsSync(entry) && readFileSync(entry, 'utf8')).toContain(line);
   await run('desktop-file-validate', [entry]);
 
   const open = (address: string) =>

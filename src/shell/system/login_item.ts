@@ -1,6 +1,7 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, win32 } from 'node:path';
+import { writeWholeFile } from '../../class/storage/whole_file';
 import { quoteExecArgument } from '../../common/desktop_entry';
 import { type RunTool, runTool } from './tools';
 
@@ -39,7 +40,7 @@ export async function renewLoginItem(
     const entry = await readFile(file, 'utf8').catch(() => '');
     // Its other lines can be the desktop's, which switches an item off by one.
     const renewed = entry.replace(/^Exec=.*$/m, () => execLine(item));
-    if (renewed !== entry) await writeFile(file, renewed);
+    if (renewed !== entry) writeWholeFile(file, renewed);
   } else if (platform === 'darwin') {
     await run('/usr/bin/osascript', ['-l', 'JavaScript', '-e', MACOS_RENEWAL, JSON.stringify(item)]);
   } else {
@@ -67,7 +68,7 @@ async function writeAutostart(item: LoginItem): Promise<void> {
     '',
   ];
   await mkdir(dirname(file), { recursive: true });
-  await writeFile(file, lines.join('\n'));
+  writeWholeFile(file, lines.join('\n'));
 }
 
 const MACOS_SCRIPT = `
