@@ -1,6 +1,8 @@
 import { sendToPage } from '../common/common';
 import { tellFailure } from '../common/tell_failure';
-import { ADDRESS_SCHEME } from './address_scheme';
+
+/** Addresses of this scheme are how the browser hands a finished cloud login back to the program. */
+export const ADDRESS_SCHEME = 'kv';
 
 /**
  * The browser hands back a code that signs in to a cloud account. Any web page can send such an address, with a

@@ -21,10 +21,6 @@ vi.mock('../class/cloud/account', () => ({ cloudAccount: () => ({ lookUp: cloud.
 vi.mock('../services/list.generated', () => ({
   serviceFiles: [['broken', () => Promise.reject(new Error('no such package'))]],
 }));
-vi.mock('./address_scheme', async (original) => ({
-  ...(await original<object>()),
-  registerAddressScheme: vi.fn(),
-}));
 
 let userData: string;
 let shell: RecordingShell;

@@ -24,8 +24,7 @@ import { releaseForQuit } from '../common/quit';
 import { say, speak } from '../common/say';
 import { APP_ENTITIES } from '../entity';
 import type { CancelableEvent, Shell, ShellTray } from '../shell/types';
-import { ADDRESS_SCHEME, registerAddressScheme } from './address_scheme';
-import { offerLogin } from './cloud_login';
+import { ADDRESS_SCHEME, offerLogin } from './cloud_login';
 import { recordFirstRun } from './first_run';
 import { registerLocalPreviewProtocol } from './local_preview_protocol';
 import type { MainWindow } from './main_window';
@@ -78,7 +77,9 @@ export class Core {
     this.listen();
     this.tellFullDisk();
     // Only a login needs it, and ahead of the window its desktop tools would hold that up.
-    void registerAddressScheme(shell);
+    shell
+      .takeAddresses(ADDRESS_SCHEME)
+      .catch((error) => console.error('登录回调地址注册失败：', messageOf(error)));
     // Whatever begins by itself from here on may need a secret.
     await whenUnlocked();
     this.repair(() => this.tellLostLock());

@@ -51,8 +51,8 @@ export interface Shell extends EventEmitter<ShellEvents> {
   /** The item, a link itself, can be brought back. When this fails it is where it was; it is never deleted. */
   moveToRecycleBin(path: string): Promise<void>;
 
-  isDefaultHandler(scheme: string): Promise<boolean>;
-  setDefaultHandler(scheme: string, executable?: string, args?: string[]): Promise<void>;
+  /** Has the system start this program for addresses of the scheme. */
+  takeAddresses(scheme: string): Promise<void>;
   setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void>;
   /** Has a login item that is there start this copy of the program, with this data folder. */
   renewLoginItem(item: { name: string; hidden: boolean }): Promise<void>;

@@ -50,7 +50,6 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
     savePath: null as string | null,
     /** Format name to content. */
     clipboard: {} as Record<string, Buffer>,
-    defaultHandler: false,
   };
   private readonly handlers = new Map<string, InvokeHandler>();
   private readonly road = new QuitRoad(
@@ -177,12 +176,8 @@ export class RecordingShell extends EventEmitter<ShellEvents> implements Shell {
     this.note('moveToRecycleBin', path);
   }
 
-  async isDefaultHandler(): Promise<boolean> {
-    return this.answers.defaultHandler;
-  }
-
-  async setDefaultHandler(scheme: string, executable?: string, args?: string[]): Promise<void> {
-    this.note('setDefaultHandler', scheme, executable, args);
+  async takeAddresses(scheme: string): Promise<void> {
+    this.note('takeAddresses', scheme);
   }
 
   async setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void> {

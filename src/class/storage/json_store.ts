@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { isDiskFull } from '../../common/errors';
 import { say } from '../../common/say';
+import { writeWholeFile } from '../../common/whole_file';
 import { isPlainRecord } from '../../rules/records';
-import { writeWholeFile } from './whole_file';
 
 export type JsonRecord = Record<string, unknown>;
 

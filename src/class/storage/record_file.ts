@@ -6,12 +6,12 @@ import { localTime } from '../../common/local_time';
 import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
 import { reasonOf, tellFailure } from '../../common/tell_failure';
+import { writeWholeFile } from '../../common/whole_file';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
 import { readLock, unlock } from '../lock_screen/lock_screen';
 import { sharedCipher } from '../secrets/cipher';
-import { writeWholeFile } from './whole_file';
 
 const jsonFiles = (): FileFilter => ({ name: say('JSON_FILE'), extensions: ['json'] });
 /** Times and places in lists belong to this installation. */

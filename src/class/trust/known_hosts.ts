@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { requireHandle } from '../../common/common';
-import { writeWholeFile } from '../storage/whole_file';
+import { writeWholeFile } from '../../common/whole_file';
 import { KnownLines } from './known_lines';
 import { isPrivateAddress } from './private_address';
 

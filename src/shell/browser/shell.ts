@@ -5,7 +5,7 @@ import { buildFolder } from '../../common/builds';
 import { say } from '../../common/say';
 import { QuitRoad } from '../quit_road';
 import { readStartOptions } from '../start_options';
-import { addressCommand, isAddressHandler, setAddressHandler } from '../system/address_handler';
+import { addressCommand, takeAddresses } from '../system/address_handler';
 import { openWithSystem } from '../system/default_programs';
 import { systemDialogs } from '../system/dialogs';
 import { showInFileManager } from '../system/file_manager';
@@ -250,13 +250,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return moveToRecycleBin(path);
   }
 
-  isDefaultHandler(scheme: string): Promise<boolean> {
-    return isAddressHandler({ scheme, command: addressCommand(this.facts.executable) });
-  }
-
-  setDefaultHandler(scheme: string, executable?: string, args: string[] = []): Promise<void> {
-    const command = executable ? [executable, ...args] : addressCommand(this.facts.executable);
-    return setAddressHandler({ scheme, command });
+  takeAddresses(scheme: string): Promise<void> {
+    return takeAddresses({ scheme, command: addressCommand(this.facts.executable) });
   }
 
   setLoginItem(item: { name: string; enabled: boolean; hidden: boolean }): Promise<void> {

@@ -1,8 +1,8 @@
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, win32 } from 'node:path';
-import { writeWholeFile } from '../../class/storage/whole_file';
 import { quoteExecArgument } from '../../common/desktop_entry';
+import { writeWholeFile } from '../../common/whole_file';
 import { type RunTool, runTool } from './tools';
 
 export interface LoginItem {

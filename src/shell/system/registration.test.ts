@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
 import { afterEach, expect, test, vi } from 'vitest';
-import { addressCommand, isAddressHandler, setAddressHandler } from './address_handler';
+import { addressCommand, takeAddresses } from './address_handler';
 import { openWithSystem } from './default_programs';
 import { renewLoginItem, setLoginItem } from './login_item';
 import type { RunTool } from './tools';
@@ -76,25 +76,25 @@ test('macOS replaces the login item', async () => {
 
 test("Windows keeps login item and address handler in the person's own registry", async () => {
   vi.stubEnv('SystemRoot', 'C:\\Windows');
-  const { calls, run } = recorder('    (Default)    REG_SZ    "C:\\kv\\node.exe" "C:\\kv\\main.cjs" "%1"');
+  const { calls, run } = recorder('    (Default)    REG_SZ    "C:\\other.exe" "%1"');
   const windowsItem = { ...item, executable: 'C:\\kv\\kv-term.exe' };
   await setLoginItem(windowsItem, 'win32', run);
   const running = ['C:\\kv\\node.exe', 'C:\\kv\\main.cjs', 'kv://login'];
   const handler = { scheme: 'kv', command: addressCommand('C:\\kv\\kv-term.cmd', 'win32', running) };
-  await setAddressHandler(handler, 'win32', run);
-  expect(await isAddressHandler(handler, 'win32', run)).toBe(true);
-  expect(await isAddressHandler({ ...handler, command: ['C:\\other.exe'] }, 'win32', run)).toBe(false);
+  await takeAddresses(handler, 'win32', run);
+  const known = recorder('    (Default)    REG_SZ    "C:\\kv\\node.exe" "C:\\kv\\main.cjs" "%1"');
+  await takeAddresses(handler, 'win32', known.run);
   const reg = 'C:\\Windows\\System32\\reg.exe';
   const runKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
   const command = 'HKCU\\Software\\Classes\\kv\\shell\\open\\command';
   expect(calls).toEqual([
     [reg, 'add', runKey, '/v', 'kv-term', '/d', '"C:\\kv\\kv-term.exe" --hidden', '/f'],
+    [reg, 'query', command, '/ve'],
     [reg, 'add', 'HKCU\\Software\\Classes\\kv', '/ve', '/d', 'URL:kv', '/f'],
     [reg, 'add', 'HKCU\\Software\\Classes\\kv', '/v', 'URL Protocol', '/d', '', '/f'],
     [reg, 'add', command, '/ve', '/d', '"C:\\kv\\node.exe" "C:\\kv\\main.cjs" "%1"', '/f'],
-    [reg, 'query', command, '/ve'],
-    [reg, 'query', command, '/ve'],
   ]);
+  expect(known.calls).toEqual([[reg, 'query', command, '/ve']]);
 });
 
 test('addresses reach the opener as one argument, and options never do', async () => {

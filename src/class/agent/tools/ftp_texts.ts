@@ -27,7 +27,7 @@ import { PATCH_OPERATIONS, patchText } from './server/file_patch';
 import { CONTENT_READER } from './server/file_read';
 import { refuseRedacted } from './server/file_write';
 import { requireSha256, SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
-import type { RemoteText } from './server/whole_file';
+import type { RemoteText } from './server/whole_text';
 import type { AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 

@@ -27,7 +27,7 @@ import { findReplaced, writeCopy } from './server/copied_file';
 import { replaceFile } from './server/file_write';
 import { SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
 import { AS_ROOT, executeAgentCommand } from './server/server_tool';
-import { readShownText } from './server/whole_file';
+import { readShownText } from './server/whole_text';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 

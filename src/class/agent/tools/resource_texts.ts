@@ -9,7 +9,7 @@ import { sha256Of } from '../resources/file_content';
 import { RESOURCE_TRANSFER_MAX_BYTES, validateResourcePath } from '../resources/file_input';
 import { decodeWhole, notText } from '../resources/file_text';
 import { schemaOf } from './schema';
-import { type RemoteText, readInItsEncoding } from './server/whole_file';
+import { type RemoteText, readInItsEncoding } from './server/whole_text';
 import type { AgentTool, AgentToolContext } from './tool';
 import { readArtifactText } from './whole_artifact';
 

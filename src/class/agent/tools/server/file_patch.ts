@@ -10,7 +10,7 @@ import {
   validateCanonicalPath,
 } from './file_write_script';
 import { serverTool } from './server_tool';
-import { type RemoteText, readInItsEncoding } from './whole_file';
+import { type RemoteText, readInItsEncoding } from './whole_text';
 
 export const PATCH_OPERATIONS = {
   type: 'array',

@@ -10,7 +10,7 @@ import { showFile } from '../findings';
 import { schemaOf } from '../schema';
 import { buildAtomicFileRollbackCommand, copyPathOf, NO_FILE, requireChangeId } from './file_write_script';
 import { complaintOf, executeAgentCommand, type ServerCall, serverTool } from './server_tool';
-import { readShownText } from './whole_file';
+import { readShownText } from './whole_text';
 
 export const fileRollbackTool = serverTool({
   definition: {

@@ -25,7 +25,7 @@ import {
   secretRefusal,
 } from './file_write_script';
 import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
-import { type RemoteText, readShownText } from './whole_file';
+import { type RemoteText, readShownText } from './whole_text';
 
 export const fileWriteAtomicTool = serverTool({
   definition: {

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { systemPath, textOfPath } from '../../common/byte_names';
+import { systemPath, textOfPath } from './byte_names';
 
 /**
  * Replaces a file's text for its owner alone. It is on the disk before this returns, and a crash leaves
