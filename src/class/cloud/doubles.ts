@@ -7,7 +7,7 @@ import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
-import { isLegible, isWaiting } from './queue';
+import { isLegible, isWaiting, written } from './queue';
 import type { SyncedKind } from './synced_kind';
 import { syncedKinds } from './synced_records';
 
@@ -58,10 +58,16 @@ function renameInQueue(tx: Transaction, joined: Map<string, string>): void {
   tx.delete(CloudSync)
     .where(and(inArray(CloudSync.extId, [...joined.keys()]), isWaiting()))
     .run();
-  for (const { id, value } of tx.select().from(CloudSync).where(isWaiting()).all().filter(isLegible)) {
-    const renamed = JSON.stringify(
+  for (const { id, action, value } of tx
+    .select()
+    .from(CloudSync)
+    .where(isWaiting())
+    .all()
+    .filter(isLegible)) {
+    const renamed = written(
+      action,
       JSON.parse(value, (_, member) => (typeof member === 'string' && joined.get(member)) || member),
     );
-    if (renamed !== value) tx.update(CloudSync).set({ value: renamed }).where(eq(CloudSync.id, id)).run();
+    if (renamed.value !== value) tx.update(CloudSync).set(renamed).where(eq(CloudSync.id, id)).run();
   }
 }

@@ -5,7 +5,7 @@ import { listsOf, type Place } from '../ordered_tree/places';
 import { LAST_POSITION } from '../ordered_tree/tree';
 import { changeOf } from './changes';
 import { SyncHistory } from './history';
-import { queueChange, queuedChanges } from './queue';
+import { queueChange, queuedPlaces } from './queue';
 import { allPlaces, rankRecords, readOrder } from './shown_lists';
 import { findRecord, type SyncedTable } from './synced_records';
 
@@ -15,7 +15,7 @@ import { findRecord, type SyncedTable } from './synced_records';
  */
 export function queueOrder(tx: Transaction): void {
   const order = readOrder(new SyncHistory(requireHandle('store')));
-  for (const change of queuedChanges()) order.take(changeOf(change));
+  for (const change of queuedPlaces()) order.take(changeOf(change));
   const ranks = rankRecords(order);
   for (const list of allPlaces().flatMap((places) => listsOf(tx, places))) {
     const known = list.filter(({ record }) => ranks.has(record));

@@ -15,7 +15,7 @@ import {
 import { joinDoubles } from './doubles';
 import { forgetAgesOfDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
 import type { ListOrder } from './list_order';
-import { addQueue, queuedChanges } from './queue';
+import { addQueue, queuedDeletions } from './queue';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
 import { findRecord, type SyncedRecord, type SyncedTable, syncedKind } from './synced_records';
@@ -96,7 +96,7 @@ export class Merge {
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
       this.restore(deletion, false, []);
     }
-    this.bringBack([...[...this.own].filter(isDeletion), ...queuedChanges('delete').map(changeOf)]);
+    this.bringBack([...[...this.own].filter(isDeletion), ...queuedDeletions().map(changeOf)]);
     forgetAgesOfDeleted();
     joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
     showOrder(this.order);

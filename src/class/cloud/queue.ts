@@ -1,4 +1,18 @@
-import { and, asc, eq, gt, inArray, like, max, ne, notExists, or, type Placeholder, sql } from 'drizzle-orm';
+import {
+  and,
+  asc,
+  eq,
+  getTableColumns,
+  gt,
+  inArray,
+  like,
+  max,
+  ne,
+  notExists,
+  or,
+  type Placeholder,
+  sql,
+} from 'drizzle-orm';
 import { alias, type SQLiteColumn } from 'drizzle-orm/sqlite-core';
 import { common, newId, requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
@@ -119,12 +133,18 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     tableName: table,
     extId: value.id,
     action,
-    value: JSON.stringify({ ...toCloud(table, value), ...OWN_FIELDS[table], changed }),
+    ...written(action, { ...toCloud(table, value), ...OWN_FIELDS[table], changed }),
     synced: SyncState.Pending,
     account: other,
     seq: (findLast.get()?.seq ?? 0) + 1,
   });
 }
+
+/** What a queued change says, as its row has it. Moves hold nothing but a place. */
+export const written = (action: string, value: object) => ({
+  value: JSON.stringify(value),
+  place: action === 'move' ? null : JSON.stringify(value, ['groupId', 'parentId']),
+});
 
 /** Hosts may refer to these. Where one has come to do so meanwhile they outlive their deletion, as they were last. */
 export const isShared = (table: string): boolean =>
@@ -221,15 +241,44 @@ export function waitingChanges(tx: Transaction, id: string, accounts = accountNa
   return find.all({ id, name, otherName }).filter(isLegible);
 }
 
-/** All of them, or those of one action: thousands take a while to decipher. */
-export function queuedChanges(action?: SyncAction): QueuedChange[] {
+export function queuedDeletions(): QueuedChange[] {
   return requireHandle('dataSource')
     .select()
     .from(CloudSync)
-    .where(and(isWaiting(), action && eq(CloudSync.action, action)))
+    .where(and(isWaiting(), eq(CloudSync.action, 'delete')))
     .orderBy(asc(CloudSync.seq))
     .all()
     .filter(isLegible);
+}
+
+/** All of them, with no more of their values than lists are made of: thousands of records take long to decipher. */
+export function queuedPlaces(): QueuedChange[] {
+  const { place, value } = CloudSync;
+  return requireHandle('dataSource')
+    .select({ ...getTableColumns(CloudSync), value: sql`coalesce(${place}, ${value})`.mapWith(value) })
+    .from(CloudSync)
+    .where(isWaiting())
+    .orderBy(asc(CloudSync.seq))
+    .all()
+    .filter(isLegible);
+}
+
+/** The ids of their rows, for whoever takes them one by one. */
+export function queuedRows(): string[] {
+  const { id, seq } = CloudSync;
+  const rows = requireHandle('dataSource')
+    .select({ id })
+    .from(CloudSync)
+    .where(isWaiting())
+    .orderBy(asc(seq));
+  return rows.all().map((row) => row.id);
+}
+
+/** Undefined when it has become pointless since. */
+export function findQueued(row: string): QueuedChange | undefined {
+  const isRow = and(eq(CloudSync.id, row), isWaiting());
+  const change = requireHandle('dataSource').select().from(CloudSync).where(isRow).get();
+  return change && isLegible(change) ? change : undefined;
 }
 
 /** A change that can't be decrypted any more must not hold up the others. */

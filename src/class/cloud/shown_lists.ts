@@ -9,7 +9,7 @@ import { listName, listsOf, numberRows, type Place } from '../ordered_tree/place
 import { changeOf } from './changes';
 import type { SyncHistory } from './history';
 import { ListOrder } from './list_order';
-import { isLegible, type QueuedChange, queuedChanges } from './queue';
+import { isLegible, type QueuedChange, queuedPlaces } from './queue';
 import { ownerOf } from './record_owners';
 import { syncedKinds } from './synced_records';
 
@@ -88,7 +88,7 @@ export const rankRecords = (order: ListOrder) =>
 function withUnsent(tx: Transaction, order: ListOrder, shown: Place[][]): ListOrder {
   const lists = order.copy();
   const places = new Map(shown.flatMap((list) => list.map(({ record }, at) => [record, { list, at }])));
-  const unsent = queuedChanges();
+  const unsent = queuedPlaces();
   const lastMoves = new Map(unsent.flatMap((one) => (one.action === 'move' ? [[one.extId, one]] : [])));
   for (const change of unsent) {
     lists.take(changeOf(change));

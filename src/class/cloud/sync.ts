@@ -13,7 +13,7 @@ import { type CloudChange, changeOf, forgetSent, noteSent } from './changes';
 import { withAges } from './field_ages';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
-import { markSent, namedRecords, type QueuedChange, queuedChanges } from './queue';
+import { findQueued, markSent, namedRecords, type QueuedChange, queuedRows } from './queue';
 import { claimRecords } from './record_owners';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
 import { readOrder, saveOrder } from './shown_lists';
@@ -116,15 +116,17 @@ export class RecordSync {
     let total = 0;
     try {
       await this.meetAccount();
-      const queued = queuedChanges();
+      const queued = queuedRows();
       if (queued.length === 0) {
         report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PUSH'));
         return;
       }
       total = queued.length;
       const held = new Map<string, string>();
-      for (const change of queued) {
+      for (const row of queued) {
         done += 1;
+        const change = findQueued(row);
+        if (!change) continue;
         const refusal = await this.sendUnlessHeld(change, held);
         if (refusal === undefined) sent += 1;
         report(

@@ -4,7 +4,7 @@ import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { withCompanions } from '../../rules/changed_fields';
 import { type Change, changeOf, fieldsOf, namedFields } from './changes';
-import { isLegible, isShared, isWaiting, type QueuedChange, waitingChanges } from './queue';
+import { isLegible, isShared, isWaiting, type QueuedChange, waitingChanges, written } from './queue';
 import { findRecord } from './synced_records';
 import { withoutGone } from './taken_login';
 import { toCloud } from './traveling_form';
@@ -66,8 +66,8 @@ export function giveWay(change: Change): void {
     const isStillMissing = row.action === 'insert' && change.Action !== 'insert';
     if (left.length === 0 && !isStillMissing) database.delete(CloudSync).where(isRow).run();
     else if (row.action !== 'move') {
-      const value = JSON.stringify(withSaved(JSON.parse(row.value), namedFields(unsent) ? left : undefined));
-      database.update(CloudSync).set({ value }).where(isRow).run();
+      const value = withSaved(JSON.parse(row.value), namedFields(unsent) ? left : undefined);
+      database.update(CloudSync).set(written(row.action, value)).where(isRow).run();
     }
   }
 }
