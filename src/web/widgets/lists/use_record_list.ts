@@ -1,13 +1,16 @@
-import { reactive, ref, shallowRef } from 'vue';
+import { computed, reactive, ref, shallowRef } from 'vue';
 import type { RecordList } from '../../../types/record_list';
 import type { ServiceResult } from '../../../types/service_result';
-import { reportOutcome } from '../../calls';
+import { answerOf, reportOutcome } from '../../calls';
 import { keepRead } from '../../stores/live_records';
 import { askToConfirm } from '../dialogs/confirm_dialog';
+import { searchFor } from './text_search';
 
 interface ListedRecords<Entry> {
   name: RecordList;
   read(): Promise<ServiceResult<Entry[]>>;
+  /** What a search looks through. */
+  textOf(entry: Entry): string;
   remove(id: string): Promise<ServiceResult<unknown>>;
   /** Asked before one is deleted. */
   question(entry: Entry): Promise<{ title: string; txt: string }> | { title: string; txt: string };
@@ -16,14 +19,16 @@ interface ListedRecords<Entry> {
 /** A list of saved records, read anew after every change, and the state of the dialog that adds and edits them. */
 export function useRecordList<Entry extends { id: string; name: string }>(list: ListedRecords<Entry>) {
   const records = shallowRef<Entry[]>([]);
-  const loading = ref(false);
+  const query = ref('');
+  const found = computed(() => {
+    const holds = searchFor(query.value);
+    return records.value.filter((entry) => holds(list.textOf(entry)));
+  });
   const dialog = reactive({ showModel: false, record: undefined as Entry | undefined });
 
   const { reload, unread } = keepRead(list.name, async () => {
-    loading.value = true;
     const answer = await list.read();
     if (answer.ok) records.value = answer.data;
-    loading.value = false;
     return answer;
   });
 
@@ -34,15 +39,15 @@ export function useRecordList<Entry extends { id: string; name: string }>(list: 
 
   async function closeDialog(saved: boolean): Promise<void> {
     dialog.showModel = false;
-    if (saved) await reload();
+    if (saved) await answerOf(reload());
   }
 
   async function remove(entry: Entry): Promise<void> {
     const question = await list.question(entry);
     const details = { okText: question.title, txt1: entry.name, width: 350, danger: true };
     if (!(await askToConfirm({ ...question, ...details }))) return;
-    if (await reportOutcome(list.remove(entry.id))) await reload();
+    if (await reportOutcome(list.remove(entry.id))) await answerOf(reload());
   }
 
-  return { records, loading, unread, reload, dialog, edit, closeDialog, remove };
+  return { records, query, found, unread, reload, dialog, edit, closeDialog, remove };
 }
