@@ -146,15 +146,13 @@ export class LocalTerminalSession {
     }
   }
 
-  /** The shell runs a program. Its folder, which tells the same, is read but once a second. */
+  /** The shell runs a program, or a loop of its own commands. */
   async isBusy(): Promise<boolean> {
     // Whoever has never told where it is never will.
-    if (this.ended || !this.standing.has('cwd') || !this.pty?.isIdle) return false;
+    if (this.ended || !this.standing.has('cwd')) return false;
     const untilStarted = this.typedAt + COMMAND_START_MS - this.clock.now();
     if (untilStarted > 0) await this.pause(untilStarted);
-    const { pty } = this;
-    if (!pty?.isIdle) return false;
-    const idle = pty.isIdle();
+    const idle = this.pty?.isIdle?.() ?? true;
     return !(await Promise.race([idle, this.pause(READ_LIMIT_MS).then(() => false)]));
   }
 

@@ -30,17 +30,15 @@ test('after a line has fallen silent, what reads is answered over the next one, 
   const old = join(server.home, 'old');
   writeFileSync(old, 'text');
   const before = logins();
-  const start = performance.now();
   line.fallSilent();
-  const [listed, renamed, said] = await Promise.allSettled([
-    files.list(server.home),
-    files.rename(old, join(server.home, 'new')),
-    session.run('cat old'),
-  ]);
-  expect(listed.status).toBe('fulfilled');
-  for (const change of [renamed, said]) expect(change).toMatchObject({ status: 'rejected' });
-  expect(renamed).toMatchObject({ reason: { code: NO_ANSWER } });
-  expect(performance.now() - start).toBeLessThan(15_000);
+  const told: unknown[] = [];
+  const note = (error: unknown) => void told.push(error);
+  const changes = [files.rename(old, join(server.home, 'new')), session.run('cat old')];
+  for (const change of changes) change.catch(note);
+  await files.list(server.home);
+  // Nobody waits for them any longer than for what can be asked again.
+  expect(told).toHaveLength(2);
+  await expect(changes[0]).rejects.toMatchObject({ code: NO_ANSWER });
   expect(existsSync(old)).toBe(true);
   expect(await session.run('cat old')).toBe('text');
   expect(logins() - before).toBe(1);

@@ -55,15 +55,14 @@ export function readShellActivity(answer: string): ShellActivity | null {
     const outlasts = Number.parseInt(ignored.slice(-1), 16) % 2 === 1 || OUTLASTING.test(name);
     return [{ id, parentId, group, session, foreground, outlasts, state, name }];
   });
-  const [program, call] = ['program', 'call'].map(
-    (name) => new RegExp(`^${name} (.+)$`, 'm').exec(listing)?.[1] ?? '',
-  ) as [string, string];
+  const told = (name: string) => new RegExp(`^${name} (.+)$`, 'm').exec(listing)?.[1] ?? '';
   const shell = processes.find(({ id, parentId, session }) => parentId === parent && session === id);
   if (!shell) return null;
   // By `exec` a program takes the place of the shell.
   const isShell = isShellName(shell.name);
   const isForeground = shell.foreground === shell.group;
-  const isWaiting = isShell && (!isForeground || isAtPrompt({ ...shell, modes, program, call }));
+  const atPrompt = () => isAtPrompt({ ...shell, modes, program: told('program'), call: told('call') });
+  const isWaiting = isShell && (!isForeground || atPrompt());
   const programs = processes.filter(
     ({ id, group, session, outlasts }) =>
       session === shell.id && id === group && !(id === shell.id && isWaiting) && !outlasts,
