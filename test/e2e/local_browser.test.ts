@@ -179,7 +179,8 @@ test('the terminal goes where its files are, and covered by them it comes back',
   await browser()
     .getByRole('button', { name: label('fileToolbar.actions') })
     .click();
-  await page.getByRole('menuitem', { name: label('localWorkspace.layout.openTerminal') }).click();
+  const openTerminal = page.getByRole('menuitem', { name: label('localWorkspace.layout.openTerminal') });
+  await openTerminal.click();
   await terminal.waitFor();
   await page.keyboard.type('touch "here"');
   await press('Enter');
@@ -188,4 +189,18 @@ test('the terminal goes where its files are, and covered by them it comes back',
   await page.getByRole('button', { name: label('word.files'), exact: true }).click();
   await row('here').waitFor();
   expect(await findBarriers(page)).toEqual([]);
+
+  // Half a command, of which the folder would be the rest.
+  await terminal.click();
+  await page.keyboard.type('rm -r \\');
+  await press('Enter');
+  await page.keyboard.type('nothing ');
+  await browser()
+    .getByRole('button', { name: label('fileToolbar.actions') })
+    .click();
+  await openTerminal.click();
+  await terminal.locator(':focus').waitFor();
+  await page.keyboard.type('touch "and here"');
+  await press('Enter');
+  await expect.poll(() => existsSync(join(folder, 'site/and here'))).toBe(true);
 });

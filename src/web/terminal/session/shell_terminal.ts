@@ -152,11 +152,15 @@ export class ShellTerminal {
     return this.emulator.buffer.active.type === 'alternate';
   }
 
-  /**
-   * Types a command of any number of lines and runs it, without what stood at the prompt; false when no session
-   * takes it.
-   */
+  /** Types a command of any number of lines and runs it; false when no session takes it. */
   async runCommand(command: string): Promise<boolean> {
+    if (!(await this.emptyLine())) return false;
+    this.input.write(commandInput(command, this.emulator.modes.bracketedPasteMode));
+    return true;
+  }
+
+  /** Takes away what stands at the prompt, or it would run with the next command; false when no session takes keys. */
+  async emptyLine(): Promise<boolean> {
     const isReady = () => !this.destroyed && this.transport.isReady();
     if (!isReady()) return false;
     const keys = LINE_KEYS[await this.transport.lineKeys()];
@@ -165,10 +169,8 @@ export class ShellTerminal {
     if (this.input.hasBegun) {
       this.input.write(keys);
       if (keys === INTERRUPT) await this.nextPrompt();
-      if (!isReady()) return false;
     }
-    this.input.write(commandInput(command, this.emulator.modes.bracketedPasteMode));
-    return true;
+    return isReady();
   }
 
   /** As if the person typed it there. */
