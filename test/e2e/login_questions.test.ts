@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ServerChannel } from 'ssh2';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { canHaveOwnUser } from '../peers/own_users';
 import { PASSWORD, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { startSlowLine } from '../peers/slow_line';
+import { accessByKey, accessTo, startSshServer } from '../peers/sshd';
 import { findBarriers } from './accessibility';
 import { label } from './label';
 import { type Program, startProgram } from './program';
@@ -156,3 +158,40 @@ test('a line that has fallen silent is no reason to ask for a code, until somebo
   await files.getByText('since then', { exact: true }).waitFor();
   expect(server.logins.length).toBe(asked + 1);
 });
+
+test.runIf(canHaveOwnUser)(
+  'one answer to a jump host is enough for the terminals, files and monitor of a server behind it',
+  async () => {
+    const { page, dataDir } = program;
+    const [jump, inner] = await Promise.all([
+      startSshServer({ passwordBy: 'keyboard-interactive' }),
+      startSshServer(),
+    ]);
+    onTestFinished(async () => void (await Promise.all([jump.stop(), inner.stop()])));
+    for (const one of [jump, inner]) one.trustIn(dataDir);
+    mkdirSync(join(inner.home, 'behind'));
+    await page.evaluate(
+      async ([outer, access]) => {
+        await window.terminal.add({ ...outer, name: '跳板', osType: 0 });
+        const saved = await window.terminal.list();
+        const hosts = saved.ok ? saved.data.ungroupedTerminals : [];
+        const jumpId = hosts.find(({ name }) => name === '跳板')?.id ?? '';
+        await window.terminal.add({ ...access, jumpId, proxyType: 2, name: '内网', osType: 0 });
+      },
+      [accessTo(jump, { pass: '' }), accessByKey(inner)] as const,
+    );
+    await page.getByRole('treeitem', { name: '内网' }).dblclick();
+    const answer = page.getByRole('dialog', { name: label('trust.login.title') }).getByRole('textbox');
+    await answer.fill(jump.password ?? '');
+    await answer.press('Enter');
+    await page.locator('.sftp-explorer:visible').getByText('behind', { exact: true }).waitFor();
+    await page.getByRole('button', { name: label('terminal.monitor.Monitor') }).click();
+    await page.locator('h2:visible', { hasText: 'CPU' }).waitFor();
+    await page.locator('.pane:visible').click();
+    await page.keyboard.press('Control+Shift+T');
+    await page.keyboard.type('touch by-second');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => existsSync(join(inner.home, 'by-second'))).toBe(true);
+    expect(jump.log().split('Accepted')).toHaveLength(2);
+  },
+);

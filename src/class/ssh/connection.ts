@@ -92,7 +92,7 @@ export abstract class Connection<C extends { end(): void }> {
 
   /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
   constructor(
-    private readonly options: SshConnectOptions,
+    protected readonly options: SshConnectOptions,
     private readonly events: ConnectionEvents,
   ) {
     this.started = this.connect(options.transport);
@@ -231,7 +231,7 @@ export abstract class Connection<C extends { end(): void }> {
   }
 
   /** Where a person has answered for a login there, nobody is asked once more. */
-  private async joinSharedLogin(): Promise<boolean> {
+  protected async joinSharedLogin(): Promise<boolean> {
     const transport = this.canBeCarried && (await findSharedLogin(placeOf(this.options))?.open());
     if (!transport) return false;
     if (this.ended.aborted) {

@@ -2,8 +2,12 @@ import { readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { canHaveOwnUser } from '../../../test/peers/own_users';
+import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
+import { knownHosts } from '../trust/known_hosts';
+import { answerQuestions, openNotices } from '../trust/notices';
 import { logIn } from './connection';
 import { createJumpStream } from './jump';
 import { baseOptions, type SshConnectOptions } from './options';
@@ -73,3 +77,42 @@ test('a jump host that never answers is given up after ten seconds, or at once w
   await cancelled;
   silent.close();
 });
+
+test.runIf(canHaveOwnUser)(
+  'whoever has answered a jump host’s questions goes on through that login, until its line is dead',
+  async () => {
+    const [jump, target] = await Promise.all([
+      startSshServer({ passwordBy: 'keyboard-interactive' }),
+      startSshServer(),
+    ]);
+    const options: SshConnectOptions = { ...accessTo(jump), privateKey: undefined, asksFor: 'terminal' };
+    const line = await startSlowLine(jump.port, 10_000_000);
+    options.port = line.port;
+    const [hostKey = ''] = jump.hostKeys;
+    knownHosts().add(options, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+    const open = (changes = {}) => createJumpStream({ ...options, ...changes }, target.host, target.port);
+    const answer = async () => {
+      await until(() => expect(openNotices()).toHaveLength(1));
+      answerQuestions(openNotices()[0]?.id ?? '', [jump.password ?? '']);
+    };
+    const logins = () => jump.log().split('Accepted').length - 1;
+
+    const atOnce = [open({ goesFirst: true }), open({ asksFor: 'files' }), open({ asksFor: undefined })];
+    await answer();
+    const [first, ...others] = await Promise.all(atOnce);
+    first?.destroy();
+    const later = await open();
+    expect(logins()).toBe(1);
+    for (const way of others) way.destroy();
+    await until(() => expect(connectionsOn(target)).toBe(1));
+
+    line.fallSilent();
+    const again = open();
+    await answer();
+    (await again).destroy();
+    later.destroy();
+    expect(logins()).toBe(2);
+    line.close();
+    await Promise.all([jump.stop(), target.stop()]);
+  },
+);

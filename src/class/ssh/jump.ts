@@ -1,15 +1,19 @@
 import type { Duplex } from 'node:stream';
+import type { ClientChannel } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { SilenceLimit } from '../../common/silence_limit';
 import { SshConnection } from './connection';
-import type { SshConnectOptions } from './options';
+import { Heartbeat } from './heartbeat';
+import { placeOf, type SshConnectOptions } from './options';
 
 /** The jump host may say nothing for so long, until its way to the target is open. */
 const JUMP_LIMIT_MS = 10_000;
+/** Milliseconds. Whoever wants to go through a login that stands doesn't wait long to hear that its line is dead. */
+const PATIENCE = { answered: 0, silent: 5000 };
 
 /**
- * Opens a byte stream that reaches its target through a jump host. It is the caller's, and its end is also
+ * Opens a byte stream that reaches its target through a jump host. It is the caller's, and the last one to end is also
  * the end of the connection that carries it.
  */
 export function createJumpStream(
@@ -23,17 +27,29 @@ export function createJumpStream(
     let answers = 0;
     const heard = () => {
       answers += 1;
+      login?.hear();
     };
+    let login: JumpLogin | undefined;
+    const openWay = (through: JumpLogin) =>
+      through.openWay(targetHost, targetPort, (error, way) => {
+        if (settled) way?.destroy();
+        else if (!(error instanceof DeadLine)) settle(error && failure(error), way);
+        else settle(undefined, createJumpStream(jumpHost, targetHost, targetPort, signal));
+      });
     const jump = connectTo(
-      { ...jumpHost, handshakeLimitMs: 0, heard },
+      { ...jumpHost, handshakeLimitMs: 0, heard, isSilent: () => login?.isDropped ?? false },
       {
-        ready: () =>
-          jump.client.forwardOut('127.0.0.1', 0, targetHost, targetPort, (error, channel) => {
-            // After a refusal the whole connection has gone already.
-            if (!settled) settle(error && failure(error), channel);
-          }),
+        ready: () => {
+          login = new JumpLogin(jump, placeOf(jumpHost));
+          openWay(login);
+        },
         ended: (error) => settle(error ? failure(error) : new Refusal(say('JUMP_CLOSED'))),
         waiting: (begun) => (begun ? limit.stop() : limit.resume()),
+      },
+      (other) => {
+        jump.destroy();
+        jumpHost.answered?.();
+        openWay(other);
       },
     );
     const fail = () => settle(new Refusal(say('JUMP_TIMEOUT')));
@@ -41,12 +57,12 @@ export function createJumpStream(
     signal?.addEventListener('abort', cancel);
 
     let settled = false;
-    const settle = (error: Error | undefined, channel?: Duplex) => {
+    const settle = (error: Error | undefined, way?: Duplex | Promise<Duplex>) => {
       if (settled) return;
       settled = true;
       limit.stop();
       signal?.removeEventListener('abort', cancel);
-      if (channel) return resolve(endingWith(channel, jump));
+      if (way) return resolve(way);
       jump.destroy();
       reject(error);
     };
@@ -55,9 +71,9 @@ export function createJumpStream(
 }
 
 /** A private key that can't be used is the jump host's own too, never that of the host behind it. */
-function connectTo(...jumpHost: ConstructorParameters<typeof SshConnection>): SshConnection {
+function connectTo(...jumpHost: ConstructorParameters<typeof JumpConnection>): JumpConnection {
   try {
-    return new SshConnection(...jumpHost);
+    return new JumpConnection(...jumpHost);
   } catch (error) {
     throw failure(error as Error);
   }
@@ -67,12 +83,110 @@ function connectTo(...jumpHost: ConstructorParameters<typeof SshConnection>): Ss
 const failure = (error: Error) =>
   new Refusal(say('JUMP_FAILED', { reason: error.message }), { cause: error });
 
-function endingWith(channel: Duplex, jump: SshConnection): Duplex {
-  channel.once('close', () => jump.destroy());
-  // The library's own waits for an answer, which a jump host that stands still never gives.
-  channel.destroy = () => {
-    jump.destroy();
-    return channel;
-  };
-  return channel;
+class JumpConnection extends SshConnection {
+  constructor(
+    options: SshConnectOptions,
+    events: ConstructorParameters<typeof SshConnection>[1],
+    /** Called in place of `ready`: nobody has to log in here once more. */
+    private readonly join: (login: JumpLogin) => void,
+  ) {
+    super(options, events);
+  }
+
+  protected override async joinSharedLogin(): Promise<boolean> {
+    const login = findJumpLogin(this.options);
+    if (login) this.join(login);
+    return login !== undefined;
+  }
+}
+
+/** Found out while a way over it was asked for. */
+class DeadLine extends Error {}
+
+/** Those that a person has answered questions for, in their order. */
+const answeredLogins = new Set<JumpLogin>();
+
+/** The newest one at this jump host whose line carries something. */
+export const findJumpLogin = (jumpHost: SshConnectOptions): JumpLogin | undefined =>
+  [...answeredLogins].findLast(({ place, isUsable }) => isUsable && place === placeOf(jumpHost));
+
+/** A login at a jump host, which ends with the last way that leads through it. */
+class JumpLogin {
+  private readonly heartbeat: Heartbeat;
+  private users = 0;
+  private readonly asked = new Set<(error: Error) => void>();
+  /** Nobody waits for the line any more: what has not left yet must not arrive. */
+  isDropped = false;
+
+  constructor(
+    private readonly jump: JumpConnection,
+    readonly place: string,
+  ) {
+    this.heartbeat = new Heartbeat(
+      jump.client,
+      0,
+      () => {
+        for (const giveUp of this.asked) giveUp(new DeadLine());
+      },
+      PATIENCE,
+    );
+    if (jump.hasAnswered) answeredLogins.add(this);
+    jump.ended.addEventListener('abort', () => {
+      this.heartbeat.stop();
+      answeredLogins.delete(this);
+    });
+  }
+
+  get isUsable(): boolean {
+    return !this.heartbeat.isSilent;
+  }
+
+  hear(): void {
+    this.heartbeat.hear();
+  }
+
+  openWay(host: string, port: number, onAnswer: (error?: Error, way?: Duplex) => void): void {
+    const { jump, asked } = this;
+    this.users += 1;
+    let isNeeded = true;
+    const leave = () => {
+      if (isNeeded) this.users -= 1;
+      isNeeded = false;
+      if (this.users === 0) jump.destroy();
+    };
+    const fail = (error: Error) => {
+      asked.delete(fail);
+      onAnswer(error);
+      leave();
+    };
+    asked.add(fail);
+    this.heartbeat.expect();
+    try {
+      jump.client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
+        const way = channel && this.endingWith(channel, leave);
+        if (!asked.delete(fail)) way?.destroy();
+        else if (error) fail(error);
+        else onAnswer(undefined, way);
+      });
+    } catch (error) {
+      fail(error as Error);
+    }
+  }
+
+  private endingWith(way: ClientChannel, leave: () => void): Duplex {
+    const close = way.destroy.bind(way);
+    way.once('close', leave);
+    way.destroy = () => {
+      leave();
+      // This waits for an answer, which a jump host that stands still never gives: the last way ends with the connection.
+      if (this.users > 0) close();
+      return way;
+    };
+    const resetAndDestroy = () => {
+      // Others may be behind it whose server still answers.
+      this.isDropped = this.users === 1;
+      way.destroy();
+    };
+    return Object.assign(way, { resetAndDestroy });
+  }
 }

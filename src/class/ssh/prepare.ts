@@ -10,7 +10,7 @@ import { findRow } from '../database/rows';
 import { addressOf, createProxySocket } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { lookUpHostKeys } from '../trust/host_keys';
-import { createJumpStream } from './jump';
+import { createJumpStream, findJumpLogin } from './jump';
 import { baseOptions, placeOf, quietly, type SshConnectOptions } from './options';
 import { unlockKey } from './unlocked_keys';
 
@@ -28,6 +28,7 @@ export interface Caller {
   /** See the options of these names. */
   waiting?: SshConnectOptions['waiting'];
   asksFor?: SshConnectOptions['asksFor'];
+  goesFirst?: boolean;
   missingCredential: 'RECORD_GONE' | 'HOST_CREDENTIAL_GONE';
   missingJumpHost: 'HOST_GONE' | 'JUMP_HOST_NOT_SSH';
 }
@@ -41,8 +42,8 @@ export const PERSON: Caller = {
   missingJumpHost: 'HOST_GONE',
 };
 
-/** A person's terminal, with a command in it that nobody may end unasked. */
-export const TERMINAL: Caller = { ...PERSON, outlastsSilence: true, asksFor: 'terminal' };
+/** A person's terminal, with a command in it that nobody may end unasked. Whoever opens a server looks at it first. */
+export const TERMINAL: Caller = { ...PERSON, outlastsSilence: true, asksFor: 'terminal', goesFirst: true };
 
 /** Nobody looks at the line of a task: a dead one would keep it waiting for good. */
 const AGENT: Caller = {
@@ -112,6 +113,7 @@ function loginOptions(fields: HostAccess, caller: Caller): SshConnectOptions {
   const options = baseOptions(host, port);
   if (caller.waiting) options.waiting = caller.waiting;
   options.asksFor = caller.asksFor;
+  options.goesFirst = caller.goesFirst ?? false;
   if (!caller.keepsAlive) options.keepaliveIntervalMs = 0;
   const { longestHeartbeatMs = 0 } = caller;
   if (longestHeartbeatMs > 0)
@@ -173,7 +175,7 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       return {
         road: addressOf(jump.host, jump.port),
         async open(signal, isQuiet = false) {
-          if (isQuiet && needsPerson) throw new Refusal(say('LOGIN_NOT_ANSWERED'));
+          if (isQuiet && needsPerson && !findJumpLogin(options)) throw new Refusal(say('LOGIN_NOT_ANSWERED'));
           await makeReady(options);
           return createJumpStream(isQuiet ? quietly(options) : options, host, port, signal);
         },

@@ -40,7 +40,7 @@ export class TerminalSession extends ServerSession<Client> {
     super(id, 'ssh', SshConnection);
   }
 
-  /** The page is also told the steps of the handshake. Whoever opens a server looks at the terminal first. */
+  /** The page is also told the steps of the handshake. */
   override begin(options: SshConnectOptions): void {
     const request = new ShellRequest(options);
     this.request = request;
@@ -57,7 +57,7 @@ export class TerminalSession extends ServerSession<Client> {
       if (!this.shell) this.heartbeat?.expect();
     };
     const isSilent = () => this.heartbeat?.isSilent ?? false;
-    super.begin({ ...options, keepaliveIntervalMs: 0, goesFirst: true, trace, heard, isSilent });
+    super.begin({ ...options, keepaliveIntervalMs: 0, trace, heard, isSilent });
   }
 
   /** Drops the text while the shell is not open, and on a dead line: later it would meet what nobody has foreseen. */

@@ -45,7 +45,7 @@ export default {
     again: 'The server didn’t accept your last answers. Try again.',
     purpose: 'For',
     test: 'Connection test',
-    hint: 'Terminals and files sign in separately, and the server asks each time. If a code works only once, wait for the next one.',
+    hint: 'Once you are signed in with a terminal, files, monitor and agent use its login, unless the server forbids it. Each new terminal is asked again. If a code works only once, wait for the next one.',
     cancel: 'Cancel sign-in',
   },
 };
