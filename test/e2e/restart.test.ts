@@ -8,6 +8,8 @@ import { englishLabel, label } from './label';
 import { type Program, removeHome, startProgram } from './program';
 
 const home = mkdtempSync(join(tmpdir(), 'kv-restart-'));
+/** Of a desktop without a tray. */
+const env = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
 let program: Program | undefined;
 let page: Page;
 afterAll(async () => {
@@ -35,7 +37,7 @@ const shown = () =>
   );
 
 test('what is set in the settings, and the lock, hold from one start to the next', async () => {
-  program = await startProgram({ home });
+  program = await startProgram({ home, env });
   page = program.page;
   await button(label('setting.account.user')).click();
   await button(label('word.settings')).click();
@@ -46,7 +48,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
 
   await button(englishLabel('setting.system.title')).click();
   await choose(englishLabel('setting.startupPage.title'), englishLabel('setting.startupPage.remote'));
-  await choose(englishLabel('setting.system.handelCol2'), englishLabel('setting.system.offType2'));
+  await choose(englishLabel('setting.system.handelCol2'), englishLabel('layout.minimise'));
   await choose(englishLabel('setting.system.handelCol3'), englishLabel('word.icons'));
   await page.getByRole('switch', { name: englishLabel('setting.system.heartbeat') }).press('Space');
   const interval = page.getByRole('textbox', { name: englishLabel('setting.system.sshBeattim') });
@@ -86,7 +88,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
   await page.keyboard.press('Escape');
   await program.stop();
 
-  program = await startProgram({ home });
+  program = await startProgram({ home, env });
   page = program.page;
   const field = page.getByRole('textbox');
   await field.fill('wrong');
@@ -110,7 +112,7 @@ test('what is set in the settings, and the lock, hold from one start to the next
     .toEqual([
       englishLabel('setting.startupPage.remote'),
       'false',
-      englishLabel('setting.system.offType2'),
+      englishLabel('layout.minimise'),
       englishLabel('word.icons'),
       'true',
       '30',
