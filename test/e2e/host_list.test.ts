@@ -63,7 +63,7 @@ test('a server is added, tried, opened and renamed by keys alone', async () => {
   await page.keyboard.type('北京 web');
   await press('Enter');
   await page.getByText(label('word.hostNeeded')).waitFor();
-  await press('Tab');
+  await page.getByPlaceholder(label('word.enterHost')).and(page.locator(':focus')).waitFor();
   // Fills the fields for user and port, too.
   await page.keyboard.type(`${server.user}@${server.host}:${server.port}`);
   // Past the kind of login, whose keys are the arrows.

@@ -88,6 +88,9 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
     .click();
   await button(label('word.ok')).click();
   await page.getByPlaceholder(label('panel.popup.form.plo.title')).fill('北京');
+  await button(label('word.ok')).click();
+  // What is typed next goes to the field that is wrong.
+  await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).and(page.locator(':focus')).waitFor();
   await page.getByPlaceholder(label('panel.popup.form.plo.secretKey')).fill('nonsense');
   await page.keyboard.press('Tab');
   await toast('这不是面板的连接密钥，请从面板重新复制');
