@@ -1,4 +1,4 @@
-import { dismissKeptFile, keptFiles } from '../class/storage/files_beside';
+import { dismissKeptFiles, keptFiles } from '../class/storage/files_beside';
 import type { KeptFile } from '../types/kept_file';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
@@ -9,8 +9,8 @@ export class KeptFiles extends ServiceBase {
     return KeptFiles.ok(keptFiles());
   }
 
-  /** The person has read of it. The file itself stays. */
-  static dismiss(id: string): Promise<ServiceResult> {
-    return answer(() => dismissKeptFile(id));
+  /** The person has read of them. The files themselves stay. */
+  static dismiss(ids: string[]): Promise<ServiceResult> {
+    return answer(() => dismissKeptFiles(ids));
   }
 }

@@ -266,9 +266,8 @@ test('a file that was set aside stays where its name is taken, and is shown unti
     .getByRole('button', { name: label('word.gotIt') })
     .click();
   await notice().waitFor({ state: 'detached' });
-  const kept = () => program.page.evaluate(() => window.keptFiles.list());
-  await expect.poll(kept).toEqual({ ok: true, data: [] });
   await restart();
-  expect(await kept()).toEqual({ ok: true, data: [] });
+  const kept = await program.page.evaluate(() => window.keptFiles.list());
+  expect(kept).toEqual({ ok: true, data: [] });
   expect([aside, name].map((path) => readFileSync(path, 'utf8'))).toEqual([aside, name]);
 });

@@ -65,9 +65,9 @@ test('an original whose name is taken stays, and is shown until somebody has rea
     await tidyUp(place, names);
     expect(keptFiles()).toMatchObject([{ path: 'aside', name: 'taken', server: 'server' }]);
   }
-  const { tidyUp, keptFiles, dismissKeptFile } = await startAnew();
+  const { tidyUp, keptFiles, dismissKeptFiles } = await startAnew();
   await tidyUp(place, names);
-  dismissKeptFile(keptFiles()[0]?.id ?? '');
+  dismissKeptFiles(keptFiles().map(({ id }) => id));
   expect(keptFiles()).toEqual([]);
   await tidyUp(place, names);
   expect([keptFiles(), names.all]).toEqual([[], ['aside', 'taken']]);

@@ -139,10 +139,12 @@ class FilesBeside {
     sendToPage('kept_files', this.kept());
   }
 
-  dismiss(id: string): void {
-    this.shown.delete(id);
-    this.entries.delete(id);
-    this.drop(id);
+  dismiss(ids: string[]): void {
+    for (const id of ids) {
+      this.shown.delete(id);
+      this.entries.delete(id);
+      this.drop(id);
+    }
     sendToPage('kept_files', this.kept());
   }
 
@@ -323,4 +325,4 @@ async function tidy(file: FileBeside, noted: NotedFile, access: PlaceAccess): Pr
 /** What stays beside a file that somebody has put in its place meanwhile, until the person has read of it. */
 export const keptFiles = (): KeptFile[] => filesBeside().kept();
 
-export const dismissKeptFile = (id: string): void => filesBeside().dismiss(id);
+export const dismissKeptFiles = (ids: string[]): void => filesBeside().dismiss(ids);
