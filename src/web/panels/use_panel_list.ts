@@ -29,10 +29,11 @@ export function usePanelList() {
 
   /** What is searched for takes effect here, and begins with the first page. True when the list is new. */
   async function reload(): Promise<boolean> {
-    const wanted = JSON.stringify([query.groupId, query.search]);
+    const search = query.search.trim();
+    const wanted = JSON.stringify([query.groupId, search]);
     if (wanted !== listed) query.pageIndex = 1;
     listed = wanted;
-    const { groupId, pageIndex, pageSize, search } = query;
+    const { groupId, pageIndex, pageSize } = query;
     const answer = await ask(window.panel.list(groupId, pageIndex, pageSize, search));
     if (!answer) return false;
     if (!answer.ok) {
