@@ -3,15 +3,17 @@ import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
 
 /**
- * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed,
- * records that belong to another account, how far the history has been taken over, and the lists and the ages of fields
+ * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed or came for
+ * something that is deleted here, records that belong to another account, how far the history has been taken over, and the lists and the ages of fields
  * as it has left them.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
   {
     ...baseColumns,
-    kind: text('kind', { enum: ['sent', 'failed', 'unknown', 'position', 'order', 'ages'] }).notNull(),
+    kind: text('kind', {
+      enum: ['sent', 'failed', 'missed', 'unknown', 'position', 'order', 'ages'],
+    }).notNull(),
     tableName: text('table_name').notNull(),
     extId: text('ext_id').notNull(),
     action: text('action').notNull(),

@@ -1,5 +1,5 @@
 /** The changes that one sync remembers for the next one. */
-import { and, eq } from 'drizzle-orm';
+import { and, eq, type SQL } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { recordFields } from '../../rules/changed_fields';
@@ -48,7 +48,7 @@ export function noteSent(change: Change): void {
 
 /** Those of the changes that are our own. Each note stands for one, since the same change may be made again. */
 export function findOwn(changes: CloudChange[]): Set<CloudChange> {
-  const notes = readNotes('sent');
+  const notes = readNotes(eq(CloudSyncNote.kind, 'sent'));
   const sent = new Map<string, number>();
   for (const text of notes.map(textOf)) sent.set(text, (sent.get(text) ?? 0) + 1);
   // A new device gets the changes of years, whose texts nobody has the time to compare.
@@ -83,20 +83,30 @@ export function forgetFailed({ TableName, ExtId }: Change): void {
     .run();
 }
 
-export function takeFailed(): CloudChange[] {
-  const failed = readNotes('failed');
-  requireHandle('dataSource').delete(CloudSyncNote).where(eq(CloudSyncNote.kind, 'failed')).run();
-  return failed;
+export const takeFailed = (): CloudChange[] => takeNotes(eq(CloudSyncNote.kind, 'failed'));
+
+/** A change of what is deleted here counts once more if that comes back. */
+export function noteMissed(change: CloudChange): void {
+  note('missed', change);
 }
+
+export const takeMissed = (id: string): CloudChange[] =>
+  takeNotes(and(eq(CloudSyncNote.kind, 'missed'), eq(CloudSyncNote.extId, id)));
 
 const textOf = ({ TableName, ExtId, Action, Value }: Change) =>
   JSON.stringify([TableName, ExtId, Action, Value]);
 
-function readNotes(kind: 'sent' | 'failed'): CloudChange[] {
+function takeNotes(which: SQL | undefined): CloudChange[] {
+  const notes = readNotes(which);
+  if (notes.length > 0) requireHandle('dataSource').delete(CloudSyncNote).where(which).run();
+  return notes;
+}
+
+function readNotes(which: SQL | undefined): CloudChange[] {
   const notes = requireHandle('dataSource')
     .select()
     .from(CloudSyncNote)
-    .where(eq(CloudSyncNote.kind, kind))
+    .where(which)
     .orderBy(CloudSyncNote.serverSeq)
     .all();
   return notes.filter(isLegible).map((one) => ({
@@ -108,7 +118,7 @@ function readNotes(kind: 'sent' | 'failed'): CloudChange[] {
   }));
 }
 
-function note(kind: 'sent' | 'failed', change: CloudChange): void {
+function note(kind: 'sent' | 'failed' | 'missed', change: CloudChange): void {
   insertRow(requireHandle('dataSource'), CloudSyncNote, {
     id: newId(),
     kind,

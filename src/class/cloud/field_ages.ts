@@ -2,7 +2,7 @@
  * When the cloud has got each field of a record that hosts refer to. What one device deletes while others use or change it
  * comes back from several of them at once, and the newest fields stand, whoever was first.
  */
-import { and, eq, notInArray, type Placeholder, sql } from 'drizzle-orm';
+import { and, eq, notInArray, or, type Placeholder, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
@@ -36,16 +36,17 @@ const forgetAges = (id: string) =>
   requireHandle('dataSource').delete(CloudSyncNote).where(agesNote(id)).run();
 
 /** At the end of a merge it is known what others still need. What is to be sent of a deletion may yet show more. */
-export function forgetAgesOfDeleted(): void {
+export function forgetDeleted(): void {
   const database = requireHandle('dataSource');
   const { extId, kind } = CloudSyncNote;
   const isGone = syncedKinds.flatMap(([table, { entity }]) =>
     entity && isShared(table) ? notInArray(extId, database.select({ id: entity.id }).from(entity)) : [],
   );
   const waiting = database.select({ id: CloudSync.extId }).from(CloudSync).where(isWaiting());
+  const isOfDeleted = or(eq(kind, 'missed'), and(eq(kind, 'ages'), ...isGone));
   database
     .delete(CloudSyncNote)
-    .where(and(eq(kind, 'ages'), ...isGone, notInArray(extId, waiting)))
+    .where(and(isOfDeleted, notInArray(extId, waiting)))
     .run();
 }
 

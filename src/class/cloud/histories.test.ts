@@ -110,6 +110,8 @@ test.each([
   [157, 120, undefined],
   [1068, 130, undefined],
   [53009, 84, undefined],
+  [72040, 120, undefined],
+  [1035, 132, undefined],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',

@@ -10,15 +10,17 @@ import {
   forgetFailed,
   namedFields,
   noteFailed,
+  noteMissed,
   takeFailed,
+  takeMissed,
 } from './changes';
 import { joinDoubles } from './doubles';
-import { forgetAgesOfDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
+import { forgetDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
 import type { ListOrder } from './list_order';
 import { addQueue, queuedDeletions } from './queue';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
-import { findRecord, type SyncedRecord, type SyncedTable, syncedKind } from './synced_records';
+import { findRecord, type SyncedRecord, syncedKind } from './synced_records';
 import { strayLogin } from './taken_login';
 import { giveWay, unsentChanges, withdrawDeletion } from './unsent';
 
@@ -62,7 +64,7 @@ export class Merge {
       }
       const isOlder = meetReturned(change);
       this.apply(change);
-      if (!this.isReplayed(change)) noteAges(change);
+      if (!this.isReplayed(change)) this.note(change);
       if (isOlder) sendAgain(change);
       return undefined;
     } catch (error) {
@@ -70,6 +72,12 @@ export class Merge {
       noteFailed(change);
       return tellFailure(error);
     }
+  }
+
+  private note(change: CloudChange): void {
+    const mayComeBack = !isDeletion(change) && syncedKind(change.TableName)?.findDeleted;
+    if (mayComeBack && !findRecord(change.ExtId)) noteMissed(change);
+    else noteAges(change);
   }
 
   private recall(change: CloudChange): void {
@@ -97,7 +105,7 @@ export class Merge {
       this.restore(deletion, false, []);
     }
     this.bringBack([...[...this.own].filter(isDeletion), ...queuedDeletions().map(changeOf)]);
-    forgetAgesOfDeleted();
+    forgetDeleted();
     joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
     showOrder(this.order);
   }
@@ -110,8 +118,12 @@ export class Merge {
       if (!record || findRecord(ExtId)) continue;
       const value = { id: ExtId, ...record };
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(value) });
+      for (const change of takeMissed(ExtId)) {
+        restoreChange(change);
+        noteAges(change);
+      }
       withdrawDeletion(deletion);
-      addQueue(TableName as SyncedTable, 'insert', { ...value, changed: [] }, null);
+      sendAgain(deletion);
     }
   }
 
@@ -179,15 +191,15 @@ export class Merge {
    * changes that the cloud got later. Undefined when nothing does.
    */
   private withoutNewer(change: CloudChange): Change | undefined {
-    const unsent = unsentChanges(change);
-    if (unsent.length === 0) return change;
     const isOwn = this.own.has(change);
-    const later = this.laterOwn(change);
+    const unsent = unsentChanges(change);
     // Only a new insertion undoes a deletion.
     if (change.Action === 'delete')
-      return [...later, ...(isOwn ? unsent : [])].some(({ Action }) => Action === 'insert')
+      return [...this.laterOwn(change), ...(isOwn ? unsent : [])].some(({ Action }) => Action === 'insert')
         ? undefined
         : change;
+    if (unsent.length === 0) return change;
+    const later = this.laterOwn(change);
     // An earlier version doesn't say what has been changed, and its old password must not replace a new one.
     const named = namedFields(change) ? [] : unsent.filter(namedFields);
     const newer = [...later, ...(isOwn ? unsent : named)].flatMap((one) => {
