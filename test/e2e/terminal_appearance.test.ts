@@ -115,16 +115,19 @@ test('a screen reader finds the lines of a terminal that is open already, once t
   await lines.filter({ hasText: 'read-42' }).waitFor({ state: 'attached' });
 });
 
-test('the wheel moves three lines in a program that has the screen for itself', async () => {
+test.each([
+  ['moves three lines in a program that has the screen for itself', '', /^\$'(\\E\[B){3}'/],
+  ['is left to a program that takes the mouse', '\\e[?1000h\\e[?1006h', /^\$'\\E\[<65;\d+;\d+M'/],
+])('the wheel %s', async (_, mouse, keys) => {
   const { page } = program;
   await page.keyboard.press('Escape');
   await page.locator('.xterm').click();
   await page.keyboard.type(
-    "printf '\\e[?1049hfull'; read -rs keys; printf '\\e[?1049l'; echo got-$(printf %s \"$keys\" | wc -c)\n",
+    `clear; printf '\\e[?1049h${mouse}full'; read -rs keys; printf '\\e[?1049l\\e[?1000l%q\\n' "$keys"\n`,
   );
   await page.locator('.xterm-rows').getByText('full', { exact: true }).waitFor();
   await page.mouse.wheel(0, 120);
   await letTimePass(page);
   await page.keyboard.press('Enter');
-  await page.locator('.xterm-rows').getByText('got-9').waitFor();
+  await page.locator('.xterm-rows').getByText(keys).waitFor();
 });

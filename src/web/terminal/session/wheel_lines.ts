@@ -4,14 +4,18 @@ import type { Terminal } from '@xterm/xterm';
 const LINES = 3;
 /** In pixels. A touchpad tells of many small steps, each of which the emulator counts by itself. */
 const NOTCH = 50;
+/** In these a program is told of the wheel itself. */
+const TAKES_WHEEL = ['vt200', 'drag', 'any'];
 
 /** Has a notch of the wheel move several lines also in a program that has the screen for itself and takes no mouse. */
 export function scrollByLines(emulator: Terminal): void {
   emulator.attachCustomWheelEventHandler((event) => {
     const isNotch = event.deltaMode !== WheelEvent.DOM_DELTA_PIXEL || Math.abs(event.deltaY) >= NOTCH;
-    if (emulator.buffer.active.type !== 'alternate' || !isNotch || event.shiftKey) return true;
+    const { buffer, modes } = emulator;
+    const isTaken = buffer.active.type !== 'alternate' || TAKES_WHEEL.includes(modes.mouseTrackingMode);
+    if (isTaken || !isNotch || !event.deltaY || event.shiftKey) return true;
     event.preventDefault();
-    const start = emulator.modes.applicationCursorKeysMode ? '\x1bO' : '\x1b[';
+    const start = modes.applicationCursorKeysMode ? '\x1bO' : '\x1b[';
     emulator.input(`${start}${event.deltaY < 0 ? 'A' : 'B'}`.repeat(LINES));
     return false;
   });
