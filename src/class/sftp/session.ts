@@ -22,8 +22,8 @@ export type SessionEnd = 'closed' | 'lost' | 'quit';
 /** Servers allow ten channels on a connection. The files take one of them, and transfers need theirs. */
 const COMMANDS_AT_ONCE = 4;
 
-/** What the library says of a server that has them switched off. */
-const NO_FILES = /^Unable to start subsystem/;
+/** What the library says of a server that has them switched off, or starts something else in their place. */
+const NO_FILES = /^Unable to start subsystem|while establishing SFTP session$/;
 
 /** Ends some work of a session, which stays open until that is done, unless its line is lost. */
 type StopWork = (why: SessionEnd) => Promise<unknown>;
