@@ -236,6 +236,23 @@ test('a program that asks for the mouse in the old way hears of a click', async 
   await until(() => expect(readFileSync(join(server.home, 'click'), 'latin1')).toBe('\x1b[M !!\x1b[M#!!'));
 });
 
+test('a program that takes the mouse hears nothing of the buttons that paste and open the menu', async () => {
+  const { page, display } = program;
+  const owner = spawn('xclip', ['-selection', 'primary'], { env: { ...process.env, DISPLAY: display.name } });
+  owner.stdin.end('pasted');
+  await once(owner, 'exit');
+  await run('printf "\\e[?1000hrea""dy"; read -rs keys; printf "\\e[?1000l\\n%q\\n" "$keys"');
+  await shows('ready');
+  const terminal = page.locator('.xterm-screen:visible');
+  await terminal.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: label('word.clearScreen') }).press('Escape');
+  await letTimePass(page);
+  await terminal.click({ button: 'middle' });
+  await letTimePass(page);
+  await page.keyboard.press('Enter');
+  await shows(/^pasted *$/m);
+});
+
 test("a program's link shows where it leads, and opens outside by Ctrl and a click", async () => {
   const { page } = program;
   const opened: string[] = [];

@@ -21,6 +21,7 @@ import { createTerminalEmulator } from './emulator';
 import { freshStart } from './fresh_start';
 import { takeInsertedText } from './inserted_text';
 import { OutputFeed, writeInPieces } from './output_feed';
+import { keepOwnButtons } from './own_buttons';
 import { mayBeTyped } from './paste_question';
 import { TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
@@ -61,6 +62,7 @@ export class ShellTerminal {
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
     scrollByLines(this.emulator);
+    keepOwnButtons(this.emulator, element);
     takeInsertedText(this.emulator, element);
     keepCompositionInSight(this.emulator, element);
     this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
