@@ -8,7 +8,7 @@ import { sshStatus } from '../../types/ssh_event';
 import { type ConnectionError, isRefusedLogin } from '../ssh/client';
 import { type Connection, logInBy } from '../ssh/connection';
 import { doubtLines } from '../ssh/heartbeat';
-import { placeOf, type SshConnectOptions } from '../ssh/options';
+import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from '../ssh/options';
 import { prepareAgain } from '../ssh/prepare';
 import { ServerSession } from '../ssh/session';
 import { findSharedLogin } from '../ssh/shared_login';
@@ -35,6 +35,8 @@ export abstract class LastingSession extends ServerSession<FileClient> {
   private attempt: AbortController | undefined;
   private isRefused = false;
   private isToldSilent = false;
+  /** What the session is for has been open, over whatever line. */
+  protected isReached = false;
   /** Aborted when nobody is to wait any longer for what was asked. */
   private patience = newPatience();
   private readonly holders = new Map<FileClient, number>();
@@ -91,6 +93,11 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     return { client, ended, letGo };
   }
 
+  protected override opened(): void {
+    this.isReached = true;
+    super.opened();
+  }
+
   protected watchLine(client: FileClient): void {
     client.onSilence = (isSilent) => {
       if (client !== this.client) return;
@@ -119,8 +126,9 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     const { client } = this;
     doubtLines();
     const isNeeded = () => client === this.client && client?.isLost && !this.ended.aborted;
-    const until = performance.now() + LONGEST_SEARCH_MS;
-    const limit = setTimeout(() => this.answerNobody(), LONGEST_SEARCH_MS).unref();
+    const longestMs = this.isReached ? LONGEST_SEARCH_MS : OPENING_LIMIT_MS;
+    const until = performance.now() + longestMs;
+    const limit = setTimeout(() => this.answerNobody(), longestMs).unref();
     while (isNeeded() && performance.now() < until) {
       if (this.mayLogIn()) await this.logInAgain().catch((error) => this.noteRefusal(error));
       if (!isNeeded()) break;

@@ -37,7 +37,6 @@ export class SftpSession extends LastingSession implements OpenServer {
   readonly steady = new SteadyClient(this);
   private remoteFiles: RemoteFiles | undefined;
   private noted: Promise<void> | undefined;
-  private isReached = false;
   private reach = () => {};
   /** Done as soon as files can be reached; fails when the session ends before that. */
   readonly reachable = new Promise<void>((reach, fail) => {
@@ -172,7 +171,6 @@ export class SftpSession extends LastingSession implements OpenServer {
   protected override opened(): void {
     // The line may come back ahead of them.
     if (!this.remoteFiles) return;
-    this.isReached = true;
     super.opened();
     this.reach();
   }

@@ -1,7 +1,7 @@
 import type { Client } from 'ssh2';
 
 /** Milliseconds. */
-interface Patience {
+export interface Patience {
   /** After a key or a request that nothing has followed for so long, a heartbeat leaves. */
   answered: number;
   /** A line that has carried nothing for so long after a heartbeat is taken for dead, until it carries something. */

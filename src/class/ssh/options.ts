@@ -33,6 +33,11 @@ export interface SshConnectOptions extends Login {
 }
 
 const HANDSHAKE_LIMIT_MS = 10_000;
+/**
+ * From an accepted login to the shell or the files. Where a service of the server hangs, a login can wait two minutes for
+ * that before it goes on.
+ */
+export const OPENING_LIMIT_MS = 150_000;
 /** So many keepalive requests in a row may stay unanswered, but for a person's terminals. */
 const KEEPALIVE_COUNT_MAX = 3;
 

@@ -233,12 +233,18 @@ test('unanswered keys are followed by a heartbeat, whatever the setting', async 
   line.close();
 });
 
-test('a line that dies between the login and the shell ends the session, to be tried anew', async () => {
-  const options = await serve({ session: () => line.rest(true), shell: (channel) => channel.write('ready') });
+test('a server that takes its time between the login and the shell is waited for', async () => {
+  const options = await serve({
+    session() {
+      line.rest(true);
+      setTimeout(() => line.rest(false), 10_000);
+    },
+    shell: (channel) => channel.write('ready'),
+  });
   const line = await startSlowLine(server.port, 1024 * 1024);
   knownHosts().add({ host: options.host, port: line.port }, server.hostKey);
   session.begin({ ...options, port: line.port });
-  await until(() => expect(statuses()).toEqual([0, 4]));
-  expect(eventsOf('status').at(-1)).toMatchObject({ level: 'client-timeout' });
+  await until(() => expect(output()).toEqual(['ready']));
+  expect(statuses()).toEqual([0, 1]);
   line.close();
 });

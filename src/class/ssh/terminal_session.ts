@@ -6,8 +6,8 @@ import { type SshEvent, type SshStatusEvent, sshStatus } from '../../types/ssh_e
 import { RecentOutput } from '../page_document/recent_output';
 import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
-import { Heartbeat } from './heartbeat';
-import { placeOf, type SshConnectOptions } from './options';
+import { Heartbeat, type Patience } from './heartbeat';
+import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from './options';
 import { ServerSession } from './session';
 import { SharedLogin } from './shared_login';
 import { findShellActivity } from './shell_activity';
@@ -16,6 +16,8 @@ import { ShellRequest } from './shell_request';
 import { handshakeTrace } from './trace';
 import { keepFromKeys } from './typed_text';
 import { WeakEncryption } from './weak_encryption';
+
+const BEFORE_SHELL: Patience = { answered: 3000, silent: OPENING_LIMIT_MS };
 
 /** A shell on a server, with a pseudo-terminal. */
 export class TerminalSession extends ServerSession<Client> {
@@ -128,8 +130,7 @@ export class TerminalSession extends ServerSession<Client> {
     });
     const asked = () => this.heartbeat?.expect();
     if (this.hasAnswered) this.shared = new SharedLogin(this.place, client, shellIsOpen, asked);
-    this.heartbeat = new Heartbeat(client, this.heartbeatMs, (isSilent) => this.tellSilence(isSilent));
-    this.heartbeat.expect();
+    this.watchLine(client, BEFORE_SHELL).expect();
     void this.request?.send(client, this.ended, (error, shell, warning) => {
       this.noteShell();
       if (this.ended.aborted) return;
@@ -147,10 +148,22 @@ export class TerminalSession extends ServerSession<Client> {
         const status = hasExited ? sshStatus.CHANNEL_DISCONNECTED : sshStatus.DISCONNECTED;
         this.finish(status, say('SESSION_ENDED'));
       });
+      this.watchLine(client);
       this.opened();
       this.takesTextForKeys = warning !== undefined;
       for (const line of [this.weakness.warning(this.hostKey), warning]) if (line) this.print(`${line}\r\n`);
     });
+  }
+
+  private watchLine(client: Client, patience?: Patience): Heartbeat {
+    this.heartbeat?.stop();
+    this.heartbeat = new Heartbeat(
+      client,
+      this.heartbeatMs,
+      (isSilent) => this.tellSilence(isSilent),
+      patience,
+    );
+    return this.heartbeat;
   }
 
   private tellSilence(isSilent: boolean): void {
