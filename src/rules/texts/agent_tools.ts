@@ -1014,6 +1014,16 @@ export const AGENT_TOOLS_TEXTS = {
     'The command is still running, so don’t repeat it: wait for its output and exit code by {call}',
     '命令仍在執行，請勿重複執行；用 {call} 等待後續輸出和退出碼',
   ],
+  AGENT_LEFT_AT_WORK: [
+    '命令可能仍在运行，请勿重复执行；用 {call} 等待它结束，再查看实际效果',
+    'The command may still be running, so don’t repeat it: wait for its end by {call}, then look at what it has done',
+    '命令可能仍在執行，請勿重複執行；用 {call} 等待它結束，再查看實際效果',
+  ],
+  AGENT_LEFT_OVER: [
+    '命令已结束，但没有收到它的输出和退出码：请查看实际效果',
+    'The command has ended, but its output and exit code were lost: look at what it has done',
+    '命令已結束，但沒有收到它的輸出和退出碼：請查看實際效果',
+  ],
   AGENT_REF: ['资源引用', 'The reference', '資源引用'],
   AGENT_NOTHING: ['空', 'none', '空'],
   AGENT_THIS_MACHINE: [

@@ -58,7 +58,7 @@ export function toAgentConversationDTO(row: AgentConversationRow): AgentConversa
 
 export function toAgentRunDTO(row: AgentRunRow): AgentRunDTO {
   const { localExecutions, terminalId } = row;
-  const leftCommands = leftCommandsOf(row.id);
+  const leftCommands = leftCommandsOf(row.id).map(({ server, mayEnd }) => ({ server, mayEnd }));
   const steps = countSteps(row.id);
   return {
     ...(steps.all > 0 && { steps }),

@@ -10,7 +10,7 @@ import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
 import type { LeftCommand } from '../../server/command';
 import { AgentEventStore } from '../records/event_store';
-import { leftCommandsOf } from '../records/left_commands';
+import { leftCommandsOf, waitForLeft } from '../records/left_commands';
 import { endLeftCommands, followCommand, followLeftCommands } from './follow_command';
 import { createCurrentAgentExecutionRouter } from './router';
 
@@ -60,8 +60,13 @@ test('a command behind a line that was cut is followed until somebody ends it', 
   const told = follow('cut', await left);
   expect(leftCommandsOf('cut')).toMatchObject([{ mayEnd: true }]);
   expect(commandsWith(sleep)).toHaveLength(1);
+  const number = leftCommandsOf('cut')[0]?.number ?? 0;
+  const waitFor = (limitMs: number) => waitForLeft(hostId, number, limitMs, new AbortController().signal);
+  expect(await waitFor(1)).toBe(true);
+  const end = waitFor(60_000);
   await endLeftCommands('cut');
   expect(commandsWith(sleep)).toEqual([]);
+  expect(await end).toBe(false);
   await until(() => expect(told).toEqual([false, true]));
   expect(leftCommandsOf('cut')).toEqual([]);
 });

@@ -5,7 +5,7 @@ import type { LeftCommand } from '../../server/command';
 import { endShellScript, IS_OVER, untilOverScript } from '../../server/thread/guarded_script';
 import { agentStore } from '../records/agent_store';
 import type { AgentEventStore } from '../records/event_store';
-import { noteLeftCommand } from '../records/left_commands';
+import { noteLeftCommand, numberOfLeft } from '../records/left_commands';
 import { HostLogin } from './host_login';
 import { savedNameOf } from './saved_connections';
 import { requireLinuxHost } from './saved_host';
@@ -33,7 +33,8 @@ export function showLeftCommand(
   login?: HostLogin,
 ): () => void {
   const server = savedNameOf({ kind: 'terminal', connectionId }) ?? connectionId;
-  const forget = noteLeftCommand(runId, { server, mayEnd });
+  const number = numberOfLeft(connectionId, { shell });
+  const forget = noteLeftCommand(runId, { server, mayEnd, connectionId, number });
   if (!mayEnd) return forget;
   const end = async () => {
     const limits = { asRoot, timeoutMs: 2 * ANSWER_LIMIT_MS };

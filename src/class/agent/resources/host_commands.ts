@@ -1,5 +1,6 @@
 import { say } from '../../../common/say';
 import { CommandError } from '../../server/command';
+import { waitForLeft } from '../records/left_commands';
 import { REMOTE_LINUX_SSH_ADAPTER } from './adapters';
 import type { CallLogins } from './call_logins';
 import type { OperationTarget, RoutedAdapter } from './router';
@@ -18,7 +19,16 @@ export const remoteLinuxSsh: RoutedAdapter = {
         return mayTakeLong ? host.begin(command, options) : host.run(command, options);
       }),
 
-    waitFor: (target, running, limitMs) => onHost(target, (host) => host.waitFor(running, limitMs)),
+    async waitFor(target, running, limitMs) {
+      const { connectionId, logins } = target;
+      const start = performance.now();
+      const isAtWork = await waitForLeft(connectionId, running, limitMs, logins.signal);
+      if (isAtWork === undefined) return onHost(target, (host) => host.waitFor(running, limitMs));
+      const stderr = isAtWork ? '' : say('AGENT_LEFT_OVER');
+      const durationMs = Math.round(performance.now() - start);
+      const unheard = { stdout: '', stderr, exitCode: null, signal: '', truncated: false, durationMs };
+      return { ...unheard, ...(isAtWork && { running }) };
+    },
 
     async context({ connectionId, logins }) {
       logins.assertOpen();

@@ -9,6 +9,7 @@ import type { OnLasting } from '../../server/connection';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
 import { buildSshConnectConfig, placeOfHost } from '../../ssh/prepare';
+import { newCommandNumber } from '../records/left_commands';
 import type { ResourceScope } from './operations';
 import { movedSince } from './saved_connections';
 
@@ -26,9 +27,6 @@ const ANSWER_LIMIT_MS = 5000;
 export type HostCall = Pick<ResourceScope, 'signal' | 'waiting'>;
 
 export type LastingResult = CommandResult & { running?: number };
-
-/** No two commands of this program have the same. */
-let lastNumber = 0;
 
 /**
  * A host with one login for all that is asked of it, or more where the server lets each do little at a time. One that has
@@ -69,8 +67,7 @@ export class HostLogin {
   begin(call: HostCall, command: string, options: CommandLimits): Promise<LastingResult> {
     const { signal } = call;
     return this.withRoom(call, async (login) => {
-      lastNumber += 1;
-      const number = lastNumber;
+      const number = newCommandNumber();
       this.commands.set(number, login);
       return this.hear(number, login.begin(String(number), command, { ...options, signal }));
     });

@@ -14,9 +14,11 @@ import {
   parseStoredAgentResourceRefs,
 } from '../policy/resource_refs';
 import type { AgentEventStore, AgentRunRow } from '../records/event_store';
+import { leftCommandsOf } from '../records/left_commands';
 import type { AgentToolCallRow } from '../records/tool_call_store';
 import { AgentRefusal } from '../refusal';
 import { savedNameOf } from '../resources/saved_connections';
+import { waitCall } from '../tools/server/server_tool';
 
 /** Enough for "do the same on the other server". */
 const MAX_EARLIER_RUNS = 8;
@@ -67,9 +69,12 @@ function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
   const end = Object.hasOwn(ENDS, status) ? ENDS[status as keyof typeof ENDS] : status;
   const content = isCompleted ? result || '（没有写出回答）' : [end, error].filter(Boolean).join('：');
+  const atWork = leftCommandsOf(id).map(
+    ({ server, number }) => `\n\n${server}：${say('AGENT_LEFT_AT_WORK', { call: waitCall(number) })}`,
+  );
   return [
     { ...asked, content: asked.content + steps },
-    { role: 'assistant', content },
+    { role: 'assistant', content: content + atWork.join('') },
   ];
 }
 
@@ -99,7 +104,7 @@ function stepsOf(
       tool: call.toolName,
       arguments: shortJson(JSON.stringify(args), Math.floor(room / 2)),
       outcome: outcomeOf(call),
-      output: shortJson(call.output || call.error, Math.floor(room / 2)),
+      output: shortJson(withoutNumber(call.output) || call.error, Math.floor(room / 2)),
     };
   });
 }
@@ -117,6 +122,14 @@ function outcomeOf({ status, approval, output }: AgentToolCallRow): string {
   const said = isPlainRecord(data) ? data.status : undefined;
   if (status === 'running' || UNSURE.includes(said)) return 'unknown';
   return approval === 'denied' ? 'denied' : status;
+}
+
+/** By the number of a command only its own run could wait for it. */
+function withoutNumber(output: string): string {
+  const { data, ...result } = recordIn(output);
+  if (!isPlainRecord(data) || data.running === undefined) return output;
+  const { running: _running, next: _next, ...rest } = data;
+  return JSON.stringify({ ...result, data: rest });
 }
 
 function recordIn(json: string): Record<string, unknown> {

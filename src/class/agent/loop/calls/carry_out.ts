@@ -18,9 +18,11 @@ import {
 import { contextError } from '../../policy/local_errors';
 import { safeAgentJson } from '../../policy/redaction';
 import { agentResourceRefKey } from '../../policy/resource_refs';
+import { numberOfLeft } from '../../records/left_commands';
 import { AgentRefusal } from '../../refusal';
 import { followLeftCommand } from '../../resources/follow_command';
 import { readServerFacts } from '../../tools/server/server_facts';
+import { waitCall } from '../../tools/server/server_tool';
 import type { AgentToolContext } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
 import { BoundedTaskScheduler } from '../task_scheduler';
@@ -137,14 +139,20 @@ async function invokeElsewhere(
     if (!lifetime.end || (isChange && result.ok)) return result;
     return endedResult(lifetime.end, isChange ? result.data : undefined);
   } catch (error) {
-    const { targetRef } = prepared;
-    // Also when the run has ended: who begins anew would meet what is still at work.
-    if (error instanceof CommandError && error.left && targetRef?.kind === 'terminal')
-      followLeftCommand(run.id, targetRef.connectionId, error.left);
-    const data = isChange && mayBeDone(error, lifetime) ? { status: 'unknown' } : undefined;
+    const way = followLeft(run.id, error, prepared);
+    const data = isChange && mayBeDone(error, lifetime) ? { status: 'unknown', ...way } : undefined;
     if (lifetime.end) return endedResult(lifetime.end, data);
     return { ok: false, error: messageOf(error), ...(data && { data }) };
   }
+}
+
+/** Also when the run has ended: who begins anew would meet what is still at work. Gives the way to wait for its end. */
+function followLeft(runId: string, error: unknown, { targetRef }: PreparedCall) {
+  if (!(error instanceof CommandError) || !error.left || targetRef?.kind !== 'terminal') return undefined;
+  const { connectionId } = targetRef;
+  followLeftCommand(runId, connectionId, error.left);
+  const running = numberOfLeft(connectionId, error.left);
+  return { running, next: say('AGENT_LEFT_AT_WORK', { call: waitCall(running) }) };
 }
 
 /** Calls that run side by side tell of it once. */

@@ -63,6 +63,8 @@ export async function executeAgentCommand(
   return { ...execution, stderr: isDenied ? `${said.trimEnd()}\n${say('AGENT_ROOT_HINT')}\n` : said };
 }
 
+export const waitCall = (running?: number): string => `terminal_exec {"waitFor": ${running}}`;
+
 /** The answer while a command goes on that may take long. */
 export const runningResult = ({ running, ...execution }: AgentCommandResult, fields: object) => ({
   ok: true,
@@ -70,7 +72,7 @@ export const runningResult = ({ running, ...execution }: AgentCommandResult, fie
     ...fields,
     status: 'running',
     running,
-    next: say('AGENT_STILL_RUNNING', { call: `terminal_exec {"waitFor": ${running}}` }),
+    next: say('AGENT_STILL_RUNNING', { call: waitCall(running) }),
     execution,
   },
 });
