@@ -82,12 +82,12 @@ test('a service is stopped when it is no longer active, and enabled whether it i
   expect([(await act('enable', 'inactive')).ok, (await act('disable', 'active')).ok]).toEqual([true, true]);
 });
 
-test('a service runs the program that the person has read', async () => {
-  const unitRuns = (program: string) =>
+test('a service is restarted only as the person has read of it', async () => {
+  const unitRuns = (program: string, state = 'active') =>
     server.replaceCommand(
       'systemctl',
       `case $1 in
-is-active) echo active ;;
+is-active) echo ${state} ;;
 show) echo 'ExecStart={ path=${program} ; argv[]=${program} -g daemon on; ; ignore_errors=no ; pid=7 }' ;;
 esac`,
     );
@@ -96,11 +96,13 @@ esac`,
   const { call } = await server.lookFirst(serviceActionTool, args);
   expect(call.found).toEqual({ program: '/usr/bin/web -g daemon on; ', status: 'active' });
   expect(await server.call(serviceActionTool, call)).toMatchObject({ ok: true });
-  unitRuns('/tmp/other');
-  expect(await server.call(serviceActionTool, call)).toMatchObject({
-    ok: false,
-    error: expect.stringContaining('web'),
-  });
+  for (const [program, state] of [['/tmp/other'], ['/usr/bin/web', 'inactive']] as const) {
+    unitRuns(program, state);
+    expect(await server.call(serviceActionTool, call)).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('web'),
+    });
+  }
 });
 
 test('a service that would refuse its settings is left alone', async () => {

@@ -120,9 +120,14 @@ printf '\nresult=%s\ntype=%s\nrestarts=%s\n' "$(known Result)" "$type" "$((\${la
 /** What the unit runs: its file may name another program by the time that the person has said yes. */
 const FIND_PROGRAM = `program=$(systemctl show --property=ExecStart -- "$unit" | sed -n 's/.*argv\\[\\]=\\(.*\\) ; ignore_errors=.*/\\1/p' | tr '\\n' ' ')`;
 
-const requireProgram = ({ program }: AgentFindings, service: string) => `${FIND_PROGRAM}
-[ "$program" = ${shellWord(String(program))} ] || ${giveUp(CHANGED, 'AGENT_FOUND_CHANGED', service)}
-`;
+/** Who has stopped it meanwhile had a reason, and a restart would start it. */
+function requireAsFound({ program, status }: AgentFindings, service: string, action: string): string {
+  const changed = giveUp(CHANGED, 'AGENT_FOUND_CHANGED', service);
+  const wasUp = action === 'restart' && status !== 'inactive';
+  return `${FIND_PROGRAM}
+[ "$program" = ${shellWord(String(program))} ] || ${changed}
+${wasUp ? `[ "$(systemctl is-active -- "$unit" 2>&1)" != inactive ] || ${changed}\n` : ''}`;
+}
 
 const CHANGED = 75;
 const REFUSED = 'AGENT_SERVICE_CHECK_REFUSED';
@@ -146,7 +151,7 @@ export function buildServiceActionCommand(unit: unknown, asked: unknown, found?:
     throw new Refusal(say('AGENT_SERVICE_WAY_IN'));
   const command = `${requireSystemd}
 unit=${shellWord(service)}
-${found ? requireProgram(found, service) : ''}${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
+${found ? requireAsFound(found, service, action) : ''}${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
 systemctl ${action} -- "$unit"
 action_code=$?
 ${STARTING.includes(action) ? WATCH : ''}after=$(systemctl is-active -- "$unit" 2>&1)
