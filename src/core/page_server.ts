@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomInt } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { dirname, extname, join, relative } from 'node:path';
@@ -32,7 +32,12 @@ const POLICY = {
   'form-action': "'none'",
 };
 const INLINE_SCRIPT = /(?<=<script>).*?(?=<\/script>)/gs;
-/** How often the system may offer a port that somebody holds on the other address family. */
+/**
+ * Above those that browsers refuse, and below those that the system gives to connections: one of these could hold ours
+ * at the next start, and the page would find its storage empty.
+ */
+const PORTS = { first: 11_000, end: 20_000 };
+/** How many of them may be taken, or kept by the system for itself. */
 const ATTEMPTS = 20;
 
 /**
@@ -63,9 +68,9 @@ export async function startPageServer(
   }
   for (let attempt = 1; ; attempt++) {
     try {
-      return await listenOnLoopback(respond, 0);
+      return await listenOnLoopback(respond, randomInt(PORTS.first, PORTS.end));
     } catch (error) {
-      if (attempt === ATTEMPTS || !hasCode(error, 'EADDRINUSE')) throw error;
+      if (attempt === ATTEMPTS || !hasCode(error, 'EADDRINUSE', 'EACCES')) throw error;
     }
   }
 }
