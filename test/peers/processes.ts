@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { readProcessStat } from '../../src/class/process/proc_stat';
 
 /** Which of the processes still run. One that has ended and is not yet cleared away doesn't. */
@@ -21,11 +21,11 @@ export function ownHelpers(): number[] {
   const children = readdirSync('/proc').flatMap((name) => {
     const pid = Number(name);
     const stat = readProcessStat(pid);
-    return stat?.parent === String(process.pid) ? { pid, start: Number(stat.startTicks) } : [];
+    const isOurs = stat?.parent === String(process.pid) && stat.name === 'kv-term-helper';
+    return isOurs ? { pid, start: Number(stat.startTicks) } : [];
   });
   // Their numbers begin anew now and then.
-  const pids = children.sort((a, b) => a.start - b.start).map(({ pid }) => pid);
-  return pids.filter((pid) => readFileSync(`/proc/${pid}/comm`, 'utf8') === 'kv-term-helper\n');
+  return children.sort((a, b) => a.start - b.start).map(({ pid }) => pid);
 }
 
 /** So long that no test waits for it, and nobody else on this machine sleeps exactly as long. */
