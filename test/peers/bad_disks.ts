@@ -72,9 +72,14 @@ export async function hungFolder(): Promise<{ path: string; end(): void }> {
 }
 
 /** It holds a few small files, unless it is made larger. */
-export function smallDisk(size = '32k'): { path: string; end(): void } {
-  const path = mkdtempSync(join(tmpdir(), 'kv-small-'));
-  execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'small', path]);
+export const smallDisk = (size = '32k') => memoryDisk('tmpfs', `size=${size}`);
+
+/** It tells nobody its size, like the folders of many a network service. */
+export const diskOfNoSize = () => memoryDisk('ramfs', 'rw');
+
+function memoryDisk(type: string, options: string): { path: string; end(): void } {
+  const path = mkdtempSync(join(tmpdir(), 'kv-memory-'));
+  execFileSync('mount', ['-t', type, '-o', options, 'memory', path]);
   return {
     path,
     end() {

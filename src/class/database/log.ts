@@ -1,6 +1,6 @@
-import { statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import { roomIn } from '../../common/disk_room';
 import { CodedError } from '../../common/errors';
 import { say } from '../../common/say';
 import { inThread } from './in_thread';
@@ -32,16 +32,16 @@ const EMPTY_LOG = `
 `;
 
 /** In bytes: a page of memory, and many times what the index of a short log takes. */
-const MEMORY_PAGE = 4096;
-const ROOM_FOR_INDEX = 1024 * 1024;
+const MEMORY_PAGE = 4096n;
+const ROOM_FOR_INDEX = 1024n * 1024n;
 
 /**
  * Belongs ahead of the first look at a file that has such a log. Its index is mapped into memory, and on a disk whose
  * blocks are smaller than a page that has holes: when there is no room to fill them, the system ends the program.
  */
 export function requireRoomForIndex(file: string): void {
-  const { bsize, bavail } = statfsSync(dirname(file));
-  if (bsize < MEMORY_PAGE && bavail * bsize < ROOM_FOR_INDEX)
+  const room = roomIn(dirname(file));
+  if (room && room.blockSize < MEMORY_PAGE && room.freeBlocks * room.blockSize < ROOM_FOR_INDEX)
     throw new CodedError(say('DISK_FULL'), 'ENOSPC');
 }
 

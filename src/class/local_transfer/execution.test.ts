@@ -20,7 +20,13 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
-import { canHaveMemoryStick, canMount, memoryStick, smallDisk } from '../../../test/peers/bad_disks';
+import {
+  canHaveMemoryStick,
+  canMount,
+  diskOfNoSize,
+  memoryStick,
+  smallDisk,
+} from '../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import type {
   LocalTransferAnswer,
@@ -398,6 +404,24 @@ test('a folder that a disk has no room for stays whole', async ({ skip }) => {
     const { state, errorCode, progress } = await run(move);
     expect([state, errorCode, progress.completedFiles]).toEqual(['failed', 'LOCAL_TRANSFER_NO_SPACE', 0]);
     expect([readdirSync(disk.path), readdirSync(at('from')).length]).toEqual([[], 40]);
+  } finally {
+    disk.end();
+  }
+});
+
+test('a disk that tells no size is no full one', async ({ skip }) => {
+  skip(!canMount(), 'only who may mount has such a disk');
+  const disk = diskOfNoSize();
+  try {
+    for (const name of ['copied', 'moved']) writeFileSync(at(`from/${name}`), name);
+    for (const [operation, name] of [
+      ['copy', 'copied'],
+      ['move', 'moved'],
+    ] as const) {
+      const sourcePaths = [at(`from/${name}`)];
+      expect(await run({ operation, sourcePaths, targetPath: disk.path })).toMatchObject({ errorCode: null });
+    }
+    expect(readdirSync(disk.path).toSorted()).toEqual(['copied', 'moved']);
   } finally {
     disk.end();
   }

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { canMount, diskOfNoSize, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSocksProxy } from '../../../test/peers/proxies';
@@ -69,6 +70,21 @@ test('a server that nobody knows is asked about before it gets a secret', async 
   await until(() => expect(session.files).toBeDefined());
   session.disconnect();
   await stranger.stop();
+});
+
+test.runIf(canMount())('of a disk that tells no size, nobody knows that it is full', async () => {
+  const [small, disk] = [smallDisk(), diskOfNoSize()];
+  // One from before doesn't see them.
+  const later = await startSshServer();
+  try {
+    const session = await openFileSession(later);
+    expect(await session.files?.freeBytes(small.path)).toBe(32 * 1024);
+    expect(await session.files?.freeBytes(disk.path)).toBeNull();
+    session.disconnect();
+  } finally {
+    await later.stop();
+    for (const { end } of [small, disk]) end();
+  }
 });
 
 test('a local file that opens after its session has ended can be closed', async () => {

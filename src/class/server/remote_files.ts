@@ -137,8 +137,10 @@ export class RemoteFiles {
 
   /** Of the disk that the path is on; null where the server doesn't tell. */
   async freeBytes(path: string): Promise<number | null> {
-    const disk = await this.askExtension<{ f_frsize: number; f_bfree: number }>('ext_openssh_statvfs', path);
-    return disk && disk.f_frsize * disk.f_bfree;
+    type Disk = Record<'f_frsize' | 'f_blocks' | 'f_bfree', number>;
+    const disk = await this.askExtension<Disk>('ext_openssh_statvfs', path);
+    // Some have no size, and take files all the same.
+    return disk?.f_blocks ? disk.f_frsize * disk.f_bfree : null;
   }
 
   /** A file, or a link itself. */

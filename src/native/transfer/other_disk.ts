@@ -1,8 +1,9 @@
 /** Whether a folder can go to another disk with all that is in it. */
-import { lstatSync, statfsSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import type { LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
 import { systemPath } from '../../common/byte_names';
+import { roomIn } from '../../common/disk_room';
 import { tryDisk, type Unfit } from '../unfit';
 import type { Ledger } from './ledger';
 import { nodeKey, type Workplace } from './place';
@@ -42,8 +43,9 @@ export async function noteUnfit(tops: SourceNode[], to: Workplace, ledger: Ledge
 
 /** Whether a folder has room for some nodes with all that is in them, under these names. What they replace there goes. */
 export function hasRoom(tops: { node: SourceNode; name: string }[], to: Workplace): boolean {
-  const { bavail, bsize } = statfsSync(to.folder.pathTo('.'), { bigint: true });
-  const blocks = (bytes: bigint) => (bytes + bsize - 1n) / bsize;
+  const room = roomIn(to.folder.pathTo('.'));
+  if (!room) return true;
+  const blocks = (bytes: bigint) => (bytes + room.blockSize - 1n) / room.blockSize;
   const counted = new Set<string>();
   let needed = 0n;
   for (const { node, name } of tops) {
@@ -56,5 +58,5 @@ export function hasRoom(tops: { node: SourceNode; name: string }[], to: Workplac
       if (old?.isFile()) needed -= blocks(bytesOnDisk(old));
     }
   }
-  return needed <= bavail;
+  return needed <= room.freeBlocks;
 }

@@ -1,6 +1,7 @@
-import { type BigIntStats, readlinkSync, statfsSync, symlinkSync } from 'node:fs';
+import { type BigIntStats, readlinkSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { LocalTransferError } from '../../class/local_transfer/transfer_error';
+import { roomIn } from '../../common/disk_room';
 import { ALL_RIGHTS } from '../../common/file_rights';
 import type { HoldFolder } from '../held_folder';
 import { changed, type NodeVersion, requireContent, requireNode } from '../identity';
@@ -185,8 +186,8 @@ export class NodePutter {
 
   async #copy({ node, from, to }: PutRequest): Promise<FileCopy> {
     const { ledger } = this;
-    const { bavail, bsize } = statfsSync(to.folder.pathTo('.'), { bigint: true });
-    if (bavail * bsize < bytesOnDisk(node.found.info))
+    const room = roomIn(to.folder.pathTo('.'));
+    if (room && room.freeBlocks * room.blockSize < bytesOnDisk(node.found.info))
       throw new LocalTransferError('LOCAL_TRANSFER_NO_SPACE');
     const copy = FileCopy.open(node, from, await to.work(), to.newName());
     try {
