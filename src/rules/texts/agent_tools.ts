@@ -212,6 +212,11 @@ export const AGENT_TOOLS_TEXTS = {
   ],
   AGENT_TOOL_TIMED_OUT: ['工具执行超时', 'The tool took too long', '工具執行超時'],
   AGENT_TOOL_CANCELLED: ['工具执行已取消', 'The tool was canceled', '工具執行已取消'],
+  AGENT_AFTER_FAILURE: [
+    '未执行：同一次回答中，前面的 {name} 没有成功。请先查看它的结果，再决定是否仍要执行',
+    'Not carried out: {name}, ahead of it in the same answer, has failed. Look at its result before you decide whether this is still to be done',
+    '未執行：同一次回答中，前面的 {name} 沒有成功。請先查看它的結果，再決定是否仍要執行',
+  ],
   AGENT_NOT_CARRIED_OUT: [
     '未执行：程序在此工具调用开始前中断',
     'Not carried out: the app ended before this call began',

@@ -244,7 +244,7 @@ test('what a call would act on is looked at right before the question, and a yes
   offer('work', { ...onHosts, risk: 'write', look, definition, paths: { path: 'write' } });
   const calls = (...args: object[]) => ({ toolCalls: args.map((one) => ({ name: 'work', arguments: one })) });
   const args = { path: '/a' };
-  agent.script.push(calls({ ...args, found: { sha256: 'one' } }, args));
+  agent.script.push(calls({ ...args, found: { sha256: 'one' } }), calls(args));
   const runId = agent.start();
   expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
   expect(agent.events(runId).find(({ type }) => type === 'tool_call_rejected')?.payload.reason).toContain(
@@ -310,6 +310,21 @@ test('what the person denies is not carried out, and the rest of the answer is',
   await agent.launch(runId);
   expect(done).toEqual([{ targetRef: WEB }]);
   expect(JSON.stringify(agent.questions[1]?.body)).toContain('用户拒绝了此工具调用');
+});
+
+test('a deletion that was to follow on a backup is not even asked about once that one has failed', async () => {
+  const change: Partial<AgentTool> = { ...onHosts, risk: 'destructive', approvalScopes: ['once'] };
+  agent.tools.register(tool('backup', async () => ({ ok: false, error: 'disk full' }), change));
+  offer('look', onHosts);
+  offer('delete', change);
+  const toolCalls = ['backup', 'look', 'delete'].map((name) => ({ name, arguments: {} }));
+  agent.script.push({ toolCalls }, { text: 'the disk is full' });
+  const runId = agent.start();
+  expect(await agent.launch(runId)).toMatchObject({ status: 'waiting_approval' });
+  decide(runId, true);
+  expect(await agent.launch(runId)).toEqual({ status: 'completed', content: 'the disk is full' });
+  expect(done).toHaveLength(1);
+  expect(lastAnswer()).toContain('前面的 backup 没有成功');
 });
 
 test('after a restart a call without its secrets is not carried out', async () => {

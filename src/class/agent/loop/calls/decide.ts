@@ -2,9 +2,12 @@
  * Decides for each call that a model asks for what becomes of it: refused, put before the person, or carried out.
  */
 
+import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import { tellFailure } from '../../../../common/tell_failure';
+import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
+import { parseJson } from '../../../parse_json';
 import { closedPathOf } from '../../policy/guard';
 import { localAgentArgumentSummary } from '../../policy/local_audit';
 import type { NewAgentToolCall } from '../../records/tool_call_store';
@@ -69,6 +72,7 @@ async function admitTogether(
 async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<AdmittedCall | undefined> {
   let prepared = await preparedOrRefused(run, call, async () => {
     refuseRedactedCommand(call);
+    refuseAfterFailure(run, call);
     return prepareCall(run, call);
   });
   if (!prepared) return undefined;
@@ -94,6 +98,31 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
   if (decision === 'ask') return admitted;
   await executeBatch(run, [admitted], false);
   return undefined;
+}
+
+/**
+ * Whoever has a backup made and what it holds deleted in one answer has decided on the second before knowing of the first,
+ * and the person who is asked about the deletion doesn't know either. A no is no failure: they have given it themselves.
+ */
+function refuseAfterFailure({ id, checkpoint, dependencies }: ActiveRun, call: AgentModelToolCall): void {
+  const { tools, store } = dependencies;
+  const isChange = ({ name }: AgentModelToolCall) =>
+    ['write', 'destructive'].includes(tools.get(name)?.risk ?? '');
+  if (!isChange(call)) return;
+  const asked = checkpoint.messages.flatMap(({ toolCalls = [] }) =>
+    toolCalls.some((one) => one.id === call.id) ? toolCalls : [],
+  );
+  const before = asked.slice(
+    0,
+    asked.findIndex((one) => one.id === call.id),
+  );
+  const failed = before.find((one) => {
+    const answer = checkpoint.messages.find(({ toolCallId }) => toolCallId === one.id);
+    const result = answer && parseJson(answer.content);
+    const hasFailed = isPlainRecord(result) && result.ok === false;
+    return isChange(one) && hasFailed && store.getToolCall(id, one.id)?.approval !== 'denied';
+  });
+  if (failed) throw new Refusal(say('AGENT_AFTER_FAILURE', { name: failed.name }));
 }
 
 /** What the model got wrong it is told, so that it can do better. */
