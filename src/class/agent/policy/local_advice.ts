@@ -3,7 +3,7 @@ import type { LocalAgentContextCode } from '../../../rules/local_agent_codes';
 /** What the model can do about a failure on this machine, of which it gets only the code. */
 const ADVICE: { readonly [code in LocalAgentContextCode]?: string } = {
   LOCAL_AGENT_DIRECTORY_INVALID:
-    '没有这个文件或文件夹，或路径写法不可用：变量和 cwd 里的 ~ 不会展开；相对路径从初始目录算起，初始目录写作 "."',
+    '没有这个文件或文件夹，或路径写法不可用：变量不会展开，请写绝对路径；相对路径从初始目录算起，初始目录写作 "."',
   LOCAL_AGENT_INVALID_INPUT: '参数不合法：请对照工具说明检查每个参数',
   LOCAL_AGENT_FILE_CONFLICT: '文件已存在，或内容与预期不同：请用 native_file_stat 重新查看后再试',
   LOCAL_AGENT_LIMIT_EXCEEDED:

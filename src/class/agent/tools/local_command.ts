@@ -20,7 +20,7 @@ export const nativeCommandExecTool = localTool({
   name: 'local_command_exec',
   description: [
     '仅在专用工具无法完成时，在选定本机环境独立执行非交互前台命令；',
-    'missingCapability说明专用工具缺少的能力，cwd明确指定启动目录，相对目录基于本次会话初始目录解析。',
+    'missingCapability说明专用工具缺少的能力，cwd为启动目录。',
     '以当前系统账户运行，可访问目录外文件和网络，cwd不是沙箱。',
     '不继承人工终端Profile、别名或激活环境，不支持stdin交互、后台服务或提权；',
     '超过timeoutMs命令不会被终止（WSL中会），结果给出编号，用local_command_wait继续等待；任务结束时命令随之终止；',
@@ -30,7 +30,12 @@ export const nativeCommandExecTool = localTool({
   ].join(''),
   properties: {
     command: { type: 'string', minLength: 1, maxLength: 8192 },
-    cwd: { type: 'string', minLength: 1, maxLength: 32_768 },
+    cwd: {
+      type: 'string',
+      minLength: 1,
+      maxLength: 32_768,
+      description: '绝对路径、~ 或 ~/ 开头的路径，或相对初始目录的路径（"." 为初始目录）',
+    },
     missingCapability: { type: 'string', minLength: 1, maxLength: 500 },
     timeoutMs: { type: 'integer', minimum: 1000, maximum: 120_000, default: 30_000 },
     maxOutputChars: { type: 'integer', minimum: 1024, maximum: 262_144, default: 65_536 },

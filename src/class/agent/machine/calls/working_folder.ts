@@ -1,4 +1,5 @@
 import { lstatSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { sha256 } from '../../../digest';
 import { CONTROL } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
@@ -64,7 +65,7 @@ export async function prepareNativeDirectory(
   const refused = snapshot.pathStyle === 'windows' ? WINDOWS_REFUSED : POSIX_REFUSED;
   if (asked === '' || asked.length > MAX_PATH_LENGTH || CONTROL.test(asked) || refused.test(asked))
     throw invalidFolder();
-  const path = pathsOf(hostPlatform()).resolve(snapshot.initialCwd, asked);
+  const path = pathsOf(hostPlatform()).resolve(snapshot.initialCwd, fromHome(asked));
   const cwd = await look(signal, () => sharedPathCalls.realpath(path));
   // An approval couldn't name it.
   if (!isLocalAgentPath(cwd, snapshot.pathStyle)) throw invalidFolder();
@@ -79,6 +80,9 @@ export async function prepareNativeDirectory(
   };
   return { cwd, cwdIdentity, reach, assertCurrent };
 }
+
+/** As models write it. */
+export const fromHome = (path: string): string => path.replace(/^~(?=$|[\\/])/, homedir);
 
 async function look<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {
   try {

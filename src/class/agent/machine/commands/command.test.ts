@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { nativeCall } from '../../../../../test/peers/native_call';
@@ -39,6 +39,7 @@ test('a request is completed, and bound to the very folder that was looked at', 
   });
   const again = () => prepareNativeCommand(nativeCall(folder), prepared.arguments);
   expect((await again()).arguments).toEqual(prepared.arguments);
+  expect((await prepare('pwd', { cwd: '~' })).arguments).toMatchObject({ cwd: realpathSync(homedir()) });
 
   renameSync(selected, join(folder, 'moved'));
   mkdirSync(selected);

@@ -1,4 +1,3 @@
-import { homedir } from 'node:os';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalError } from '../../../local/local_error';
@@ -9,7 +8,7 @@ import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields } from '../calls/request';
-import { prepareNativeDirectory } from '../calls/working_folder';
+import { fromHome, prepareNativeDirectory } from '../calls/working_folder';
 import { UnfinishedNativeRun } from '../commands/native_run';
 import { BoundNode, changed } from './bound_node';
 import { listTool, readTool, statTool } from './browsing';
@@ -142,7 +141,7 @@ const WINDOWS_REFUSED = /^[a-z]:(?![\\/])|^[\\/](?![\\/])/i;
 /** The folder that the call begins in is no fence: a path may lead out of it. */
 function resolvePath(value: unknown, cwd: string): string {
   const refused = hostPlatform() === 'windows' ? WINDOWS_REFUSED : POSIX_REFUSED;
-  const path = requirePath(value, refused).replace(/^~(?=$|[\\/])/, homedir);
+  const path = fromHome(requirePath(value, refused));
   return normalizeLocalFilePath(pathsOf(hostPlatform()).resolve(cwd, path), process.platform);
 }
 
