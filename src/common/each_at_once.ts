@@ -3,14 +3,14 @@
  * before anybody hears of it: whoever tidies up then meets nothing that is still being written.
  */
 export async function eachAtOnce<T>(
-  all: T[],
+  all: T[] | AsyncGenerator<T>,
   atOnce: number,
   work: (one: T) => Promise<unknown>,
 ): Promise<void> {
-  const waiting = all.values();
+  const waiting = Array.isArray(all) ? all.values() : all;
   const failures: unknown[] = [];
   const workOn = async () => {
-    for (const one of waiting) {
+    for await (const one of waiting) {
       if (failures.length > 0) return;
       try {
         await work(one);

@@ -25,11 +25,11 @@ export type FileBeside = { path: string } & (
       size: number;
     }
   | {
-      /** Of these new files in the folder `path` one was on its way when it was cut off, and is removed. */
+      /** Of these new files in the folder `path` some were on their way when they were cut off, and are removed. */
       kind: 'new files';
       /** The folder of this machine that they come from; a text comes from none. */
       source: string | undefined;
-      /** In the order in which they are sent. */
+      /** In the order in which they are begun. */
       files: { name: string; size: number }[];
     }
   | {

@@ -206,6 +206,12 @@ export class FtpClient {
     this.control.close();
   }
 
+  /** What another connection of the same login has found out about the server isn't asked again. */
+  learnFrom(other: FtpClient): void {
+    this.commands.learnFrom(other.commands);
+    this.control.passiveCommand = other.control.passiveCommand;
+  }
+
   /** Another line of the same way has fallen silent. */
   doubt(): void {
     this.control.heardAt = Number.NEGATIVE_INFINITY;

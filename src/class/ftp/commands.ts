@@ -50,7 +50,7 @@ export class FtpCommands {
   /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
   listingOffset: number | undefined;
   /** What has been learnt by making one, by directories; null where nothing was. */
-  readonly newFiles = new Map<string, NewFile | null>();
+  newFiles = new Map<string, NewFile | null>();
   private readonly client: ConnectedClient;
   private isRenamingAllowed: boolean | undefined;
   private tellsAtOnce = true;
@@ -61,6 +61,12 @@ export class FtpCommands {
     readonly place: string,
   ) {
     this.client = new ConnectedClient(control);
+  }
+
+  learnFrom(other: FtpCommands): void {
+    const { replacesByRename, listingOffset, newFiles, isRenamingAllowed, tellsAtOnce } = other;
+    Object.assign(this, { replacesByRename, listingOffset, newFiles, isRenamingAllowed, tellsAtOnce });
+    this.client.availableListCommands = [...other.client.availableListCommands];
   }
 
   /** Gives the positive reply. */

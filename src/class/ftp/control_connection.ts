@@ -53,7 +53,8 @@ const UNREACHED = /^Timeout|\b(ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN)\b/;
 /** `basic-ftp` names its reasons in English only. */
 function endOf({ message }: Error): LineEnd {
   if (UNREACHED.test(message)) return new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
-  if (message.startsWith('Server sent FIN')) {
+  // Where it had something to say still, or we had, the system tells of the same end in another way.
+  if (message.startsWith('Server sent FIN') || /\b(ECONNRESET|EPIPE)\b/.test(message)) {
     return new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED_BY_SERVER'));
   }
   const isClosed = message.startsWith('Server closed') || message.startsWith('User closed');

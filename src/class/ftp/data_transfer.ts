@@ -24,6 +24,19 @@ export class TransferProgress extends ProgressTracker {
   skip(bytes: number): void {
     this.bytesOverall += bytes;
   }
+
+  /** Of one of several files that are moved side by side: what arrives of it counts here, too. */
+  ofFile(): TransferProgress {
+    const file = new TransferProgress();
+    let counted = 0;
+    file.reportTo((news) => {
+      this.fileName = file.fileName;
+      this.bytesOverall += file.bytesOverall - counted;
+      counted = file.bytesOverall;
+      this.onHandle({ ...news, bytesOverall: this.bytesOverall });
+    });
+    return file;
+  }
 }
 
 export interface TransferOptions {

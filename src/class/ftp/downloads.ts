@@ -6,6 +6,7 @@ import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
+import { eachAtOnce } from '../../common/each_at_once';
 import { Refusal } from '../../common/errors';
 import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import { nothingChosen } from '../../common/nothing_chosen';
@@ -15,6 +16,7 @@ import { THIS_MACHINE } from '../place';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
 import { removeBesideHere } from '../storage/remove_beside_here';
+import { AlikeNames, withoutCase } from './alike_names';
 import { FtpRefusal } from './client';
 import { childPath } from './commands';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
@@ -24,6 +26,7 @@ import { type Attempt, type MovedItem, type MoveOptions, requireOwnNames } from 
 import { findListed, rightsOf } from './new_file';
 import { type FtpLine, ftpSessions } from './sessions';
 import { COPIED_BYTES } from './store_file';
+import { FILES_AT_ONCE } from './transfer_lines';
 
 /** What is written at once: a disk takes few large pieces faster than many small ones. */
 const PIECE_BYTES = 1024 * 1024;
@@ -137,18 +140,22 @@ async function fetchFolder(
   const mode = (rights & FETCHED_RIGHTS) | OWNER_FILLS_FOLDER;
   const make = () => mkdir(systemPath(target), { mode }).catch((error) => requireFolder(target, error));
   if (!(await takesName(make, dirname(target)))) return options.leftOut.add('LOCAL_NAMES_INVALID', path);
-  for (const file of files) {
+  const fetch = async (file: FolderTree['files'][number]) => {
     const inner = await localPathOf(file.path, target, options);
-    if (inner === undefined) continue;
+    if (inner === undefined) return;
     if (await hasArrived(session, file, inner, options.attempt)) {
       options.progress?.skip(file.size);
-      continue;
+      return;
     }
-    await fetchFile(session, file, inner, options).catch((error) => {
-      if (!isClosed(error)) throw error;
-      options.leftOut.add('FTP_FILES_REFUSED', file.path);
-    });
-  }
+    await fetchFile(session, file, inner, { ...options, progress: options.progress?.ofFile() }).catch(
+      (error) => {
+        if (!isClosed(error)) throw error;
+        options.leftOut.add('FTP_FILES_REFUSED', file.path);
+      },
+    );
+  };
+  const alike = new AlikeNames();
+  await eachAtOnce(files, FILES_AT_ONCE, (file) => alike.inTurn(file.path, () => fetch(file)));
   for (const folder of folders) {
     const inner = await localPathOf(folder.path, target, options);
     if (inner !== undefined) await fetchFolder(session, folder, inner, options);
@@ -273,7 +280,7 @@ async function localPathOf(
  * itself tells, since on any system there are some of either kind.
  */
 async function replacesOwn(path: string, made: Made): Promise<boolean> {
-  const alike = path.normalize().toLowerCase();
+  const alike = withoutCase(path);
   const earlier = made.get(alike);
   made.set(alike, path);
   if (earlier === undefined) return false;

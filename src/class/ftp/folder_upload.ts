@@ -1,8 +1,11 @@
 /** How a folder of this machine goes to a server, file by file. */
 import { basename, posix } from 'node:path';
+import { eachAtOnce } from '../../common/each_at_once';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { NewFiles } from '../storage/files_beside';
+import { AlikeNames } from './alike_names';
+import { TransferProgress } from './data_transfer';
 import type { FolderTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { namesIn, timesIn } from './listing';
@@ -12,8 +15,9 @@ import { limitFolder } from './new_file';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import type { SentPaths } from './sent_paths';
 import type { FtpLine } from './sessions';
-import { inMemory, isStored, replaceLink, whileNoted } from './store_file';
+import { inMemory, isStored, PartRemains, replaceLink, whileNoted } from './store_file';
 import { isNotTaken, requireFolderOf, type Standing, storeLocal } from './store_local';
+import { FILES_AT_ONCE } from './transfer_lines';
 
 /** New files are written down so many at a time: one by one it would take a tenth of the time of sending them. */
 const NOTED_AT_ONCE = 1000;
@@ -74,6 +78,9 @@ export async function storeFolder(
 class FolderUpload {
   /** How many bytes have gone, by the names of files. */
   private readonly sent = new Map<string, number>();
+  /** Paths under which only a part of a file has arrived, and can't be removed. */
+  private readonly remaining = new Set<string>();
+  private readonly alike = new AlikeNames();
   /** The folder takes no new files. */
   private takesNone = false;
 
@@ -92,12 +99,14 @@ class FolderUpload {
     for (let start = 0; start < files.length; start += NOTED_AT_ONCE) {
       const some = files.slice(start, start + NOTED_AT_ONCE);
       const storeSome = async () => {
-        for await (const file of readAhead(some)) await this.unlessRefused(file.path, this.store(file));
+        await eachAtOnce(readAhead(some), FILES_AT_ONCE, (file) =>
+          this.unlessRefused(file.path, this.store(file)),
+        );
       };
       // Beside files of others only what is surely new may be noted, which its turn tells.
       await (standing
         ? storeSome()
-        : whileNoted(line.place, smallFiles(folder.path, target, some), storeSome));
+        : whileNoted(line.place, smallFiles(folder.path, target, some), storeSome, this.remaining));
     }
     if (files.length > 0) await this.requireAllStored();
     for (const inner of folder.folders) {
@@ -129,7 +138,15 @@ class FolderUpload {
     return this.options.order.starts.get(path) ?? 0;
   }
 
-  private async store({ path, rights, bytes }: ReadFile): Promise<void> {
+  private async store(file: ReadFile): Promise<void> {
+    const { attempt, progress = new TransferProgress() } = this.options;
+    const own = progress.ofFile();
+    const sayArrived = attempt.sending(this.startOf(file.path), file.size, own);
+    await this.alike.inTurn(file.path, () => this.storeFile(file, own));
+    sayArrived();
+  }
+
+  private async storeFile({ path, rights, bytes }: ReadFile, progress: TransferProgress): Promise<void> {
     const { line, standing, options } = this;
     const { leftOut, sentPaths, attempt } = options;
     const name = basename(path);
@@ -138,8 +155,7 @@ class FolderUpload {
     const content = bytes ? inMemory(bytes, path, rights) : await contentOf(path).catch(unreadable);
     if (!content) return leftOut.add('LOCAL_FILES_UNREADABLE', path);
     if (this.takesNone && !standing?.has(name)) return leftOut.add('FTP_FILES_NOT_TAKEN', path);
-    attempt.sending(this.startOf(path), content.size);
-    const how = { ...options, onOpenToOthers: () => leftOut.add('FTP_OPEN_TO_OTHERS', path) };
+    const how = { ...options, progress, onOpenToOthers: () => leftOut.add('FTP_OPEN_TO_OTHERS', path) };
     if (standing?.get(name)?.isSymbolicLink) {
       await line.inTurn((commands) => replaceLink(commands, file, content, how));
       return;
@@ -159,6 +175,7 @@ class FolderUpload {
     try {
       await storing;
     } catch (error) {
+      if (error instanceof PartRemains) this.remaining.add(error.path);
       if (!isNotTaken(error)) throw error;
       this.takesNone ||= !this.standing?.has(basename(path));
       this.options.leftOut.add('FTP_FILES_NOT_TAKEN', path);

@@ -1,7 +1,7 @@
 /** What a transfer over FTP moves: one file or folder that somebody has asked for. */
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import type { TransferOptions } from './data_transfer';
+import type { TransferOptions, TransferProgress } from './data_transfer';
 import type { LeftOut } from './left_out';
 import type { KeepPart } from './store_file';
 
@@ -14,8 +14,11 @@ export interface Attempt {
   /** False for what this attempt leaves alone, by its path where it comes from. */
   isChosen(path: string): boolean;
   keepPart: KeepPart;
-  /** A file of a folder is on its way, before which so many bytes of others lie. */
-  sending(start: number, size: number): void;
+  /**
+   * The next file of a folder, before which so many bytes of others lie, is about to be sent. Gives the way to say that
+   * it has arrived.
+   */
+  sending(start: number, size: number, progress: TransferProgress): () => void;
 }
 
 export interface MoveOptions extends TransferOptions {

@@ -7,6 +7,7 @@ type FoundFile = FolderTree['files'][number];
 
 export interface ReadFile {
   path: string;
+  size: number;
   rights: number | undefined;
   /** Undefined for a larger one, and where it can't be read: its turn tells why. */
   bytes?: Buffer | undefined;
@@ -37,9 +38,9 @@ export async function* readAhead(files: FoundFile[]): AsyncGenerator<ReadFile> {
 }
 
 async function readSmall(file: FoundFile): Promise<ReadFile> {
-  const { path, rights } = file;
+  const { path, size, rights } = file;
   const bytes = isSmall(file) ? await readFile(systemPath(path)).catch(() => undefined) : undefined;
-  return { path, rights, bytes };
+  return { path, size, rights, bytes };
 }
 
 /** Reads one batch after the other. */
@@ -53,9 +54,14 @@ class ReadingThread implements Disposable {
     const answer = new Promise<(Uint8Array | undefined)[]>((resolve) => this.thread.once('message', resolve));
     this.thread.postMessage(files.map((file) => (isSmall(file) ? file.path : undefined)));
     const contents = await Promise.race([answer, this.ended]);
-    return files.map(({ path, rights }, at) => {
+    return files.map(({ path, size, rights }, at) => {
       const bytes = contents[at];
-      return { path, rights, bytes: bytes && Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length) };
+      return {
+        path,
+        size,
+        rights,
+        bytes: bytes && Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length),
+      };
     });
   }
 

@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { withoutCase } from './alike_names';
 import { namesIn } from './listing';
 import type { FtpLine } from './sessions';
 
@@ -11,17 +12,15 @@ export class SentPaths {
   private readonly paths = new Map<string, string>();
 
   add(path: string): void {
-    this.paths.set(alike(path), path);
+    this.paths.set(withoutCase(path), path);
   }
 
   /** Adds a path, and tells whether it would replace what was sent under another name. */
   async meets(line: FtpLine, path: string): Promise<boolean> {
-    const earlier = this.paths.get(alike(path));
+    const earlier = this.paths.get(withoutCase(path));
     this.add(path);
     if (earlier === undefined || earlier === path) return false;
     if ((await namesIn(line, posix.dirname(path))).has(posix.basename(path))) return false;
     return line.inTurn(async (commands) => (await commands.findUnlisted(path)) !== undefined);
   }
 }
-
-const alike = (path: string) => path.normalize().toLowerCase();

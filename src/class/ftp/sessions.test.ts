@@ -369,17 +369,18 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
   test('what has no name on the other side is left out and told; all else of a folder moves', async () => {
     const server = await start(['local_max_rate=4000000']);
     server.write('alike/README', 'first');
-    server.write('alike/between', Buffer.alloc(3_000_000));
     for (const name of ['line\nbreak', 'line\n/file', 'readme', 'rest']) server.write(`alike/${name}`, name);
     const id = await open(accessToFtp(server));
     const remote = join(server.home, 'alike');
-    const download = told(FtpOperator.download(id, data.userData, [{ path: remote, type: 2 }]));
     const local = join(data.userData, 'alike');
+    mkdirSync(local);
+    writeFileSync(join(local, 'README'), 'old');
     // As a folder has it that ignores case: each name leads to the same file.
-    await until(() => linkSync(join(local, 'README'), join(local, 'readme')));
-    expect(await download).toBe(null);
+    linkSync(join(local, 'README'), join(local, 'readme'));
+    const download = FtpOperator.download(id, data.userData, [{ path: remote, type: 2 }]);
+    expect(await told(download)).toBe(null);
     expect(readFileSync(join(local, 'README'), 'utf8')).toBe('first');
-    expect(readdirSync(local).toSorted()).toEqual(['README', 'between', 'readme', 'rest']);
+    expect(readdirSync(local).toSorted()).toEqual(['README', 'readme', 'rest']);
     const { error } = data.events('ftp_download').at(-1) as { error?: string };
     expect(error).toBe(
       `未传输 ${remote}/line 、${remote}/line break：名称中有换行符，请先改名\n` +
@@ -388,6 +389,7 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
 
     mkdirSync(join(local, 'last'));
     for (const name of ['line\nbreak', 'last/gone', 'last/there']) writeFileSync(join(local, name), '');
+    writeFileSync(join(local, 'large'), Buffer.alloc(3_000_000));
     await given(FtpOperator.createDir(id, join(server.home, 'sent')));
     const upload = told(FtpOperator.upload(id, join(server.home, 'sent'), [local], 1));
     await until(() => expect(data.events('ftp_upload').at(-1)).toMatchObject({ status: 1 }));
@@ -602,7 +604,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const file = join(server.home, 'site/b');
     await until(() => expect(statSync(file).size).toBeGreaterThan(0));
     line.cut();
-    expect(await upload).toMatch(/site\/b 只写入了一部分/);
+    // Others may be on their way beside it.
+    expect(await upload).toMatch(/site\/[abc] 只写入了一部分/);
     // The server still writes what it has got.
     await until(() => expect(server.log()).toMatch(/UPLOAD: .*site\/b/));
     expect(statSync(file).size).toBeLessThan(content.length);
@@ -610,8 +613,10 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     if (theirs) writeFileSync(file, theirs);
     const place = await given(FtpOperator.serverOf(await open(access)));
     await until(() => expect(isTidy(place)).toBe(true));
-    expect(readdirSync(join(server.home, 'site'))).toEqual(['a', ...(theirs ? ['b'] : []), ...standing]);
-    if (theirs) expect(readFileSync(file, 'utf8')).toBe(theirs);
+    const whole: Record<string, string | null> = { a: 'whole', b: theirs, theirs: '' };
+    const left = readdirSync(join(server.home, 'site'));
+    expect(left).toEqual(expect.arrayContaining([...(theirs ? ['b'] : []), ...standing]));
+    for (const name of left) expect(readFileSync(join(server.home, 'site', name), 'utf8')).toBe(whole[name]);
     const incomplete = data.events('kept_files').flatMap((kept) => kept.filter(({ name }) => name === null));
     expect(incomplete).toMatchObject(since === 'changed' ? [{ path: file, server: 'localhost' }] : []);
   });

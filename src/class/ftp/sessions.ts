@@ -13,6 +13,7 @@ import { type FtpClient, FtpRefusal, logInToFtp, placeOfSite, SilentLine } from 
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
 import { LineEnd } from './control_connection';
+import { TransferLines } from './transfer_lines';
 
 /** No server ends a connection sooner. */
 const REST_MS = 45_000;
@@ -41,10 +42,7 @@ export class FtpSession implements FtpLine {
   /** Which server and login this is, and the way that leads there. */
   readonly place: string;
   /** For transfers, so that folders open meanwhile. Where the server allows no second connection, they take turns. */
-  readonly transferLine: FtpLine;
-  /** What something was moved over last. */
-  private movesOver: FtpClient | undefined;
-  private second: Promise<FtpClient> | undefined;
+  readonly transferLine: TransferLines;
   private readonly over = new AbortController();
   readonly ended = this.over.signal;
   private readonly work = new Set<Work>();
@@ -66,19 +64,15 @@ export class FtpSession implements FtpLine {
     setMaxListeners(0, this.ended);
     this.place = client.place;
     this.follow(client);
-    this.transferLine = {
-      place: client.place,
-      inTurn: async (work) => {
-        this.second ??= this.openSecond();
-        const line = await this.second;
-        this.movesOver = line;
-        if (line === this.client) return this.inTurn(work);
-        return line.inTurn(work).catch((error) => {
-          if (error instanceof SilentLine) return this.transferLine.inTurn(work);
-          throw error;
-        });
+    this.transferLine = new TransferLines({
+      own: () => this.client,
+      overOwn: this,
+      logIn: () => this.logInBeside(),
+      onRefused: () => {
+        // What really is wrong, the first connection meets as well. Of many that wait nobody needs to try for himself.
+        if (this.client.hasEnded) for (const { stop } of this.work) stop?.('lost').catch(() => {});
       },
-    };
+    });
   }
 
   get home(): Promise<string> {
@@ -110,21 +104,6 @@ export class FtpSession implements FtpLine {
     return { place: this.place, inTurn };
   }
 
-  /** That over which something is being moved. */
-  get isLineLost(): boolean {
-    return this.movesOver?.hasEnded ?? false;
-  }
-
-  /** Another one can go on with what was being moved. */
-  get isLineSilent(): boolean {
-    return this.isOpen && (this.movesOver?.isSilent ?? false);
-  }
-
-  /** What was lost before says nothing about what is moved next. */
-  forgetLoss(): void {
-    this.movesOver = undefined;
-  }
-
   get isOpen(): boolean {
     return !this.isClosing && !this.ended.aborted;
   }
@@ -143,6 +122,7 @@ export class FtpSession implements FtpLine {
     }, REST_MS).unref();
     return () => {
       if (!this.work.delete(work) || this.work.size > 0) return;
+      this.transferLine.rest();
       clearInterval(this.beat);
       this.beat = undefined;
       this.sayIdle();
@@ -201,8 +181,7 @@ export class FtpSession implements FtpLine {
         // Its proxy may be another one by now.
         if (!this.isOpen || placeOfSite(this.access) !== this.place) throw new Refusal(say('FTP_CLOSED'));
         const client = await logInToFtp(this.access, this.over.signal);
-        const { client: old } = this;
-        if ((await this.second) === old) this.second = undefined;
+        this.transferLine.tryAgain();
         this.client = client;
         return this.follow(client);
       } catch (error) {
@@ -217,21 +196,10 @@ export class FtpSession implements FtpLine {
     }
   }
 
-  private async openSecond(): Promise<FtpClient> {
-    try {
-      // Its proxy may be another one by now.
-      if (placeOfSite(this.access) !== this.place) return this.client;
-      const client = await logInToFtp(this.access, this.over.signal);
-      client.onEnd = () => {
-        this.second = undefined;
-        if (client.isSilent) this.client.doubt();
-      };
-      return client;
-    } catch {
-      // What really is wrong, the first connection meets as well. Of many that wait nobody needs to try for himself.
-      if (this.client.hasEnded) for (const { stop } of this.work) stop?.('lost').catch(() => {});
-      return this.client;
-    }
+  private logInBeside(): Promise<FtpClient> {
+    // Its proxy may be another one by now.
+    if (placeOfSite(this.access) !== this.place) throw new Refusal(say('FTP_CLOSED'));
+    return logInToFtp(this.access, this.over.signal);
   }
 }
 

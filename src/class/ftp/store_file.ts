@@ -206,18 +206,23 @@ async function createFile(
   await whileNoted(commands.place, { kind: 'new files', path: posix.dirname(path), source, files }, sendIt);
 }
 
-/** For new files that are sent under their own names: the next connection removes a part that remains of one. */
+/**
+ * For new files that are sent under their own names: the next connection removes the parts that remain of some, whose
+ * paths `remaining` has in the end.
+ */
 export async function whileNoted(
   place: string,
   sent: NewFiles,
   sendThem: () => Promise<void>,
+  remaining = new Set<string>(),
 ): Promise<void> {
   using noted = noteBeside(place, sent);
   try {
     await sendThem();
   } catch (error) {
-    const pathOf = ({ name }: { name: string }) => posix.join(sent.path, name);
-    const part = error instanceof PartRemains && sent.files.find((file) => pathOf(file) === error.path);
+    if (error instanceof PartRemains) remaining.add(error.path);
+    const [part, ...others] = sent.files.filter(({ name }) => remaining.has(posix.join(sent.path, name)));
+    for (const other of others) noteBeside(place, { ...sent, files: [other] })[Symbol.dispose]();
     if (part) noted.turnInto({ ...sent, files: [part] });
     else noted.forget();
     throw error;

@@ -8,7 +8,7 @@ import { whileNobodySends } from './on_their_way';
 import type { FtpLine } from './sessions';
 import { COPIED_BYTES, inMemory, send } from './store_file';
 
-/** Later than so after the one before it no small file has come, unless somebody has changed it since. */
+/** No small file has come so long before or after the one beside it, unless somebody has changed it since. */
 const LONGEST_GAP_S = 20;
 
 /** Belongs at the beginning of every connection: removes or brings to its end what an earlier one has left. */
@@ -19,7 +19,7 @@ export function tidyServer(line: FtpLine): Promise<void> {
     rename: (path, newPath) => line.inTurn((commands) => commands.rename(path, newPath)),
     finish: (content) =>
       line.inTurn((commands) => whileNobodySends(content.into, () => finishContent(commands, content))),
-    removePart: (sent) => line.inTurn((commands) => removePart(commands, sent)),
+    removeParts: (sent) => line.inTurn((commands) => removeParts(commands, sent)),
   });
 }
 
@@ -44,39 +44,41 @@ async function finishContent(
 }
 
 /**
- * Removes what was cut off of new files. They are sent one after the other, so it can only be the last one that is
- * there. It stays, and is given, unless it holds nothing but the beginning of what was sent.
+ * Removes what was cut off of new files, of which several were on their way at once. What holds anything but the beginning
+ * of what was sent stays, and is given.
  */
-async function removePart(commands: FtpCommands, sent: NewFiles): Promise<NewFiles | undefined> {
+async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFiles | undefined> {
   const { path: folder, source, files } = sent;
   const pathOf = ({ name }: { name: string }) => posix.join(folder, name);
   const listed = new Map((await commands.list(folder)).map(({ name, size }) => [name, size]));
-  // What stands before a whole one was whole, too. Where it is shorter by now, somebody has changed it.
-  const lastWhole = files.findLastIndex(({ name, size }) => (listed.get(name) ?? -1) >= size);
-  const before = files[lastWhole];
-  for (const file of files.slice(lastWhole + 1)) {
+  const isWhole = ({ name, size }: { name: string; size: number }) => (listed.get(name) ?? -1) >= size;
+  const lastWhole = files.findLastIndex(isWhole);
+  const kept: NewFiles['files'] = [];
+  for (const [at, file] of files.entries()) {
+    if (isWhole(file)) continue;
     const path = pathOf(file);
     // Many servers list no name that begins with a dot.
     const isThere = listed.has(file.name) || (file.name.startsWith('.') && (await commands.exists(path)));
     if (!isThere) continue;
+    // The first one was surely begun. Another may be somebody's who was quicker.
+    const other = files.slice(0, at).findLast(isWhole) ?? files.slice(at).find(isWhole) ?? files[0];
     const state = await whileNobodySends(path, async () => {
       const found = await compare(commands, path, file.size, source && join(source, file.name));
-      // The first one was surely begun. Another may be somebody's who was quicker.
-      const isOurs = file === files[0] || (before && (await follows(commands, path, pathOf(before))));
-      const isPart = found === 'part' && isOurs;
-      return isPart && (await isAccepted(removeFile(commands, path))) ? 'removed' : found;
+      if (found === 'whole') return found;
+      const isOurs = !other || other === file || (await cameWith(commands, path, pathOf(other)));
+      if (found === 'part' && isOurs && (await isAccepted(removeFile(commands, path)))) return 'removed';
+      // Files that came later are whole, and this one has been changed since.
+      return !isOurs && at < lastWhole ? 'changed' : found;
     });
-    if (state === 'whole') continue;
-    return state === 'removed' ? undefined : { ...sent, files: [file] };
+    if (state === 'part' || state === 'other') kept.push(file);
   }
-  return undefined;
+  return kept.length > 0 ? { ...sent, files: kept } : undefined;
 }
 
-/** Whether a file has come right after an earlier one. */
-async function follows(commands: FtpCommands, path: string, earlier: string): Promise<boolean> {
-  const [last, first] = [await commands.modifiedAt(path), await commands.modifiedAt(earlier)];
-  const seconds = (timeOf(last ?? '') - timeOf(first ?? '')) / 1000;
-  return seconds >= 0 && seconds <= LONGEST_GAP_S;
+/** Whether two files have come at about the same time. */
+async function cameWith(commands: FtpCommands, path: string, other: string): Promise<boolean> {
+  const [one, another] = [await commands.modifiedAt(path), await commands.modifiedAt(other)];
+  return Math.abs(timeOf(one ?? '') - timeOf(another ?? '')) <= LONGEST_GAP_S * 1000;
 }
 
 /** `size` is what was to arrive of a file, which may have changed here since. */

@@ -38,7 +38,7 @@ export interface PlaceAccess {
   /** Copies content to its end that was being copied, and removes it. False when it has to stay. */
   finish?(content: Extract<FileBeside, { kind: 'content' }>): Promise<boolean>;
   /** Removes what a cut has left of new files. Gives what may be incomplete and has to stay. */
-  removePart?(sent: NewFiles): Promise<NewFiles | undefined>;
+  removeParts?(sent: NewFiles): Promise<NewFiles | undefined>;
   /** Ends a lost connection there, with what runs for it. */
   end?(connection: Extract<FileBeside, { kind: 'connection' }>): Promise<unknown>;
 }
@@ -312,7 +312,7 @@ async function tidy(file: FileBeside, noted: NotedFile, access: PlaceAccess): Pr
   else if (kind === 'copy') await access.remove(path);
   else if (kind === 'content') return (await access.finish?.(file)) ? 'done' : 'kept';
   else if (kind === 'new files') {
-    const kept = await access.removePart?.(file);
+    const kept = await access.removeParts?.(file);
     if (kept) noted.turnInto(kept);
     return kept ? 'kept' : 'done';
   } else if (kind === 'original') {

@@ -93,7 +93,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
   ] as const)(
     "of a folder isn't moved again: %s, changed by somebody since: %s",
     async (direction, isChanged) => {
-      const { server, line, ftpId, local } = await connect(1_000_000);
+      const { server, line, ftpId, local } = await connect(300_000);
       const isUpload = direction === 'upload';
       const names = Array.from({ length: 20 }, (_, at) => `${at % 2 ? 'inner/' : ''}${at + 10}`);
       const [from, to] = isUpload ? [local, server.home] : [server.home, local];
@@ -125,8 +125,9 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       }
       await retryAll(isChanged);
       const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');
-      expect(again.length).toBeGreaterThan(5);
-      expect(again.length).toBeLessThan(12);
+      expect(again.length).toBeGreaterThan(0);
+      // Of half of all bytes some belong to files that were on their way.
+      expect(again.length).toBeLessThan(15);
       for (const name of names) {
         expect(readFileSync(join(to, 'site', name)).equals(Buffer.alloc(200_000, name))).toBe(true);
       }

@@ -43,9 +43,9 @@ export class FtpTransfer extends RunningTransfer {
   failure: unknown;
   readonly whenOver: Promise<void>;
   private sayOver = () => {};
-  /** Of a folder that is sent, the file on its way: where it begins, and how much had been moved before it. */
-  private current: { start: number; size: number; movedBefore: number } | undefined;
-  private tracker: TransferProgress | undefined;
+  /** Of a folder that is sent, the files on their way, in their order, and where the first one that comes after begins. */
+  private readonly sending = new Set<{ start: number; size: number; progress: TransferProgress }>();
+  private next: number | undefined;
   private moved = 0;
   private counted = 0;
 
@@ -64,7 +64,12 @@ export class FtpTransfer extends RunningTransfer {
     const { errorCode, completedBytes, previousAttempts } = this.task;
     const isFurther = previousAttempts.every((earlier) => earlier.completedBytes < completedBytes);
     const mayGoOn = isFurther || previousAttempts.length < FRUITLESS_ATTEMPTS;
-    return errorCode === 'SFTP_TRANSFER_DISCONNECTED' && this.session.isLineSilent && mayGoOn;
+    return (
+      errorCode === 'SFTP_TRANSFER_DISCONNECTED' &&
+      this.session.isOpen &&
+      this.session.transferLine.isSilent &&
+      mayGoOn
+    );
   }
 
   override start(): Promise<void> {
@@ -75,7 +80,7 @@ export class FtpTransfer extends RunningTransfer {
 
   protected async transfer(): Promise<void> {
     const { session, item, signal } = this;
-    session.forgetLoss();
+    session.transferLine.forgetLoss();
     const cut = new AbortController();
     const stop = () => cut.abort(new Refusal(session.isOpen ? FTP_CANCELED : say('FTP_CLOSED')));
     signal.addEventListener('abort', stop);
@@ -114,7 +119,6 @@ export class FtpTransfer extends RunningTransfer {
         if (leftOut.count === known) this.countUpTo(this.position);
       },
     );
-    this.tracker = progress;
     await move({ signal, progress, attempt: this.attempt });
     const error = leftOut.told || undefined;
     this.tell({ status: FtpTransferStatus.success, total, progress: 100, error });
@@ -140,21 +144,25 @@ export class FtpTransfer extends RunningTransfer {
         return new KeptPart({
           ...part,
           task: inTree ? `${task.taskId}${IN_TASK}${inTree}` : task.taskId,
-          maySurvive: (error) => (this.signal.aborted ? this.maySurvive(error) : this.session.isLineLost),
+          maySurvive: (error) =>
+            this.signal.aborted ? this.maySurvive(error) : this.session.transferLine.isLost,
         });
       },
-      sending: (start, size) => {
-        this.current = { start, size, movedBefore: this.tracker?.bytesOverall ?? 0 };
+      sending: (start, size, progress) => {
+        const file = { start, size, progress };
+        this.sending.add(file);
+        this.next = start + size;
+        return () => this.sending.delete(file);
       },
     };
   }
 
   /** So many bytes have arrived, with all before them. */
   private get position(): number {
-    if (!this.current) return this.moved;
-    const { start, size, movedBefore } = this.current;
-    // Until the next one begins, it may not have its name yet.
-    return start + Math.max(0, Math.min(size - 1, this.moved - movedBefore));
+    const [first] = this.sending;
+    if (!first) return this.next ?? this.moved;
+    // It may not have its name yet.
+    return first.start + Math.max(0, Math.min(first.size - 1, first.progress.bytesOverall));
   }
 
   private countUpTo(bytes: number): void {
@@ -182,7 +190,8 @@ export class FtpTransfer extends RunningTransfer {
 
   private coded(error: unknown): unknown {
     if (this.signal.aborted) return error;
-    if (this.session.isLineLost) return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
+    if (this.session.transferLine.isLost)
+      return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
     if (error instanceof FolderGone) return new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
     if (error instanceof PartRemains) return new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
     const reply = error instanceof FtpRefusal ? (error.code ?? 0) : 0;

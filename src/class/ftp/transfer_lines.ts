@@ -1,0 +1,177 @@
+import pLimit from 'p-limit';
+import { say } from '../../common/say';
+import { type FtpClient, FtpRefusal, SilentLine } from './client';
+import type { FtpCommands } from './commands';
+import type { FtpLine } from './sessions';
+
+/** More hardly gain anything, and many servers allow a client only some five to ten connections. */
+export const FILES_AT_ONCE = 4;
+/** What waits so long for its turn waits for a far server, where a login takes no longer than two or three files. */
+const WORTH_A_LOGIN_MS = 500;
+
+interface Way {
+  /** Of the session, which shows folders. */
+  own(): FtpClient;
+  /** Where the server allows only one connection, files take turns with all else on it. */
+  overOwn: FtpLine;
+  logIn(): Promise<FtpClient>;
+  /** No second connection could be had. */
+  onRefused(): void;
+}
+
+/**
+ * What files are moved over: a connection beside the one that shows folders, and as long as several of them wait for a far
+ * server as many as it allows.
+ */
+export class TransferLines implements FtpLine {
+  readonly place: string;
+  private readonly lines = new Set<FtpClient>();
+  private readonly busy = new Set<FtpClient>();
+  private readonly waiting: (() => void)[] = [];
+  /** Tells whether the server allows another connection at all. */
+  private first: Promise<boolean> | undefined;
+  private opening = 0;
+  private isFull = false;
+  /** Over these something is being moved, or was when they ended. */
+  private readonly moving = new Set<FtpClient>();
+  /** So that a folder which is opened meanwhile waits for one file only. */
+  private readonly oneByOne = pLimit(1);
+
+  constructor(private readonly way: Way) {
+    this.place = way.overOwn.place;
+  }
+
+  async inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
+    const line = await this.take();
+    if (!line) {
+      return this.oneByOne(() => {
+        this.requireNoLoss();
+        return this.move(this.way.own(), this.way.overOwn, work);
+      });
+    }
+    try {
+      return await this.move(line, line, work);
+    } catch (error) {
+      if (!(error instanceof SilentLine)) throw error;
+      this.moving.delete(line);
+    } finally {
+      this.busy.delete(line);
+      this.callNext();
+    }
+    return this.inTurn(work);
+  }
+
+  private async move<T>(
+    client: FtpClient,
+    line: FtpLine,
+    work: (commands: FtpCommands) => Promise<T>,
+  ): Promise<T> {
+    this.moving.add(client);
+    try {
+      const result = await line.inTurn(work);
+      this.moving.delete(client);
+      return result;
+    } catch (error) {
+      if (!client.hasEnded) this.moving.delete(client);
+      throw error;
+    }
+  }
+
+  get isLost(): boolean {
+    return [...this.moving].some(({ hasEnded }) => hasEnded);
+  }
+
+  /** Nobody has ended it: it only carries nothing any more. */
+  get isSilent(): boolean {
+    return [...this.moving].some(({ isSilent }) => isSilent);
+  }
+
+  /** What was lost before says nothing about what is moved next. */
+  forgetLoss(): void {
+    for (const line of this.moving) if (line.hasEnded) this.moving.delete(line);
+  }
+
+  /** The session has logged in anew: the server may allow more by now. */
+  tryAgain(): void {
+    if (this.lines.size === 0) this.first = undefined;
+  }
+
+  /** Nothing is being moved any more: others may want the server's connections. */
+  rest(): void {
+    this.isFull = false;
+    for (const line of [...this.lines].slice(1)) line.close();
+  }
+
+  /** Undefined where there is only that of the session. */
+  private async take(): Promise<FtpClient | undefined> {
+    for (;;) {
+      this.first ??= this.openFirst();
+      if (!(await this.first)) return undefined;
+      const free = [...this.lines].find((line) => !this.busy.has(line));
+      if (free) {
+        this.busy.add(free);
+        return free;
+      }
+      if (this.lines.size === 0) continue;
+      await this.untilCalled();
+      this.requireNoLoss();
+    }
+  }
+
+  /** What has waited beside something that was lost belongs to the same transfer, which has failed. */
+  private requireNoLoss(): void {
+    if (!this.isLost) return;
+    this.callNext();
+    throw new FtpRefusal(say('FTP_CLOSED'));
+  }
+
+  private async untilCalled(): Promise<void> {
+    const limit = setTimeout(() => void this.openAnother(), WORTH_A_LOGIN_MS);
+    await new Promise<void>((go) => this.waiting.push(go));
+    clearTimeout(limit);
+  }
+
+  private callNext(): void {
+    this.waiting.shift()?.();
+  }
+
+  private async openFirst(): Promise<boolean> {
+    try {
+      await this.open();
+      return true;
+    } catch {
+      this.way.onRefused();
+      return false;
+    }
+  }
+
+  private async openAnother(): Promise<void> {
+    if (this.isFull || this.lines.size + this.opening >= FILES_AT_ONCE) return;
+    this.opening += 1;
+    try {
+      await this.open();
+      if (this.busy.size === 0) this.rest();
+      this.callNext();
+    } catch {
+      // So many are all that it allows.
+      this.isFull = true;
+    } finally {
+      this.opening -= 1;
+    }
+  }
+
+  private async open(): Promise<void> {
+    const line = await this.way.logIn();
+    if (line.hasEnded) throw new Error('it has ended at once');
+    const [known = this.way.own()] = this.lines;
+    line.learnFrom(known);
+    this.lines.add(line);
+    line.onEnd = () => {
+      this.lines.delete(line);
+      if (this.lines.size === 0) this.first = undefined;
+      // Whoever waits has to look for another one. What is being moved over this one says how that has ended.
+      if (!this.busy.has(line)) this.callNext();
+      if (line.isSilent) this.way.own().doubt();
+    };
+  }
+}
