@@ -12,7 +12,19 @@ export async function inSlices(step: () => boolean, untilReady?: () => Promise<v
   for (;;) {
     await untilReady?.();
     const end = performance.now() + SLICE_MS;
-    while (performance.now() < end) if (!step()) return;
+    do {
+      if (!step()) return;
+    } while (performance.now() < end);
     await rest(REST_MS);
   }
+}
+
+/** Does something to each of thousands. */
+export async function eachInSlices<T>(items: Iterable<T>, work: (item: T) => void): Promise<void> {
+  const left = items[Symbol.iterator]();
+  await inSlices(() => {
+    const next = left.next();
+    if (!next.done) work(next.value);
+    return !next.done;
+  });
 }

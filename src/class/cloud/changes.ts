@@ -1,9 +1,12 @@
 /** The changes that one sync remembers for the next one. */
 import { and, eq, type SQL } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { eachInSlices } from '../../common/slices';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { recordFields } from '../../rules/changed_fields';
 import { insertRow } from '../database/rows';
+import { isSha256, sha256 } from '../digest';
+import { readLater, storedTexts } from '../secrets/late_texts';
 import { isLegible, type QueuedChange } from './queue';
 
 /** A change as the cloud service numbers it and gives it out. */
@@ -43,26 +46,42 @@ export function fieldsOf(change: Change): string[] {
  * us as if it were somebody else's.
  */
 export function noteSent(change: Change): void {
-  note('sent', { ...change, ServerSeq: 0 });
+  note('sent', { ...change, Value: sha256(change.Value), ServerSeq: 0 });
 }
 
-/** Those of the changes that are our own. Each note stands for one, since the same change may be made again. */
-export function findOwn(changes: CloudChange[]): Set<CloudChange> {
-  const notes = readNotes(eq(CloudSyncNote.kind, 'sent'));
+/**
+ * Those of the changes that are our own. Each note stands for one, since the same change may be made again. Only a sync
+ * writes such notes, so nobody adds one between the slices.
+ */
+export async function findOwn(changes: CloudChange[]): Promise<Set<CloudChange>> {
+  const notes = requireHandle('dataSource')
+    .select(storedTexts(CloudSyncNote))
+    .from(CloudSyncNote)
+    .where(eq(CloudSyncNote.kind, 'sent'))
+    .all()
+    .map(readLater(CloudSyncNote));
   const sent = new Map<string, number>();
-  for (const text of notes.map(textOf)) sent.set(text, (sent.get(text) ?? 0) + 1);
+  await eachInSlices(notes, ({ tableName, extId, action, value }) => {
+    // Earlier versions have noted the whole text.
+    const text = keyOf(tableName, extId, action, isSha256(value) ? value : sha256(value));
+    sent.set(text, (sent.get(text) ?? 0) + 1);
+  });
   // A new device gets the changes of years, whose texts nobody has the time to compare.
-  const records = new Set(notes.map(({ ExtId }) => ExtId));
-  return new Set(
-    changes.filter((change) => {
-      if (!records.has(change.ExtId)) return false;
-      const text = textOf(change);
+  const records = new Set(notes.map(({ extId }) => extId));
+  const own = new Set<CloudChange>();
+  await eachInSlices(
+    changes.filter(({ ExtId }) => records.has(ExtId)),
+    (change) => {
+      const text = keyOf(change.TableName, change.ExtId, change.Action, sha256(change.Value));
       const left = sent.get(text) ?? 0;
       sent.set(text, left - 1);
-      return left > 0;
-    }),
+      if (left > 0) own.add(change);
+    },
   );
+  return own;
 }
+
+const keyOf = (...parts: string[]) => JSON.stringify(parts);
 
 /** Whatever the service had taken has been shown by now. */
 export function forgetSent(): void {
@@ -93,22 +112,10 @@ export function noteMissed(change: CloudChange): void {
 export const takeMissed = (id: string): CloudChange[] =>
   takeNotes(and(eq(CloudSyncNote.kind, 'missed'), eq(CloudSyncNote.extId, id)));
 
-const textOf = ({ TableName, ExtId, Action, Value }: Change) =>
-  JSON.stringify([TableName, ExtId, Action, Value]);
-
 function takeNotes(which: SQL | undefined): CloudChange[] {
-  const notes = readNotes(which);
-  if (notes.length > 0) requireHandle('dataSource').delete(CloudSyncNote).where(which).run();
-  return notes;
-}
-
-function readNotes(which: SQL | undefined): CloudChange[] {
-  const notes = requireHandle('dataSource')
-    .select()
-    .from(CloudSyncNote)
-    .where(which)
-    .orderBy(CloudSyncNote.serverSeq)
-    .all();
+  const database = requireHandle('dataSource');
+  const notes = database.select().from(CloudSyncNote).where(which).orderBy(CloudSyncNote.serverSeq).all();
+  if (notes.length > 0) database.delete(CloudSyncNote).where(which).run();
   return notes.filter(isLegible).map((one) => ({
     ServerSeq: one.serverSeq,
     ExtId: one.extId,

@@ -6,7 +6,6 @@ import {
   type CloudChange,
   changeOf,
   fieldsOf,
-  findOwn,
   forgetFailed,
   namedFields,
   noteFailed,
@@ -29,7 +28,6 @@ import { giveWay, unsentChanges, withdrawDeletion } from './unsent';
  * changes to one record the later one stands on every device. Own changes come back in the list too.
  */
 export class Merge {
-  private readonly own: Set<CloudChange>;
   /** Records that this list has changed here already, so that whatever follows counts, own changes too. */
   private readonly touched = new Set<string>();
   /** Deleted by others who hadn't heard of an own change yet, which may need the record. */
@@ -41,13 +39,13 @@ export class Merge {
   private readonly taken: number;
   private readonly arrived = new Set<string>();
 
-  /** Up to `known` the history was here before the person signed out, and comes once more. */
+  /** `own` are those that come back. Up to `known` the history was here before the person signed out, and comes once more. */
   constructor(
     changes: CloudChange[],
+    private readonly own: Set<CloudChange>,
     private readonly known: number,
     private readonly order: ListOrder,
   ) {
-    this.own = findOwn(changes);
     const insertions = changes.filter(({ Action }) => Action === 'insert');
     this.inserted = new Map(insertions.map(({ ExtId, ServerSeq }) => [ExtId, ServerSeq]));
     this.taken = order.position;

@@ -86,9 +86,10 @@ export const rankRecords = (order: ListOrder) =>
  * stands behind, so its change counts the place anew.
  */
 function withUnsent(tx: Transaction, order: ListOrder, shown: Place[][]): ListOrder {
+  const unsent = queuedPlaces();
+  if (unsent.length === 0) return order;
   const lists = order.copy();
   const places = new Map(shown.flatMap((list) => list.map(({ record }, at) => [record, { list, at }])));
-  const unsent = queuedPlaces();
   const lastMoves = new Map(unsent.flatMap((one) => (one.action === 'move' ? [[one.extId, one]] : [])));
   for (const change of unsent) {
     lists.take(changeOf(change));

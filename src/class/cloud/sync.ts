@@ -9,7 +9,7 @@ import { findRow } from '../database/rows';
 import { unreadableFields } from '../secrets/unreadable';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
-import { type CloudChange, changeOf, forgetSent, noteSent } from './changes';
+import { type CloudChange, changeOf, findOwn, forgetSent, noteSent } from './changes';
 import { withAges } from './field_ages';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
@@ -231,8 +231,9 @@ export class RecordSync {
   }
 
   private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
+    const own = await findOwn(changes);
     const order = readOrder(this.history);
-    const merge = new Merge(changes, this.history.known, order);
+    const merge = new Merge(changes, own, this.history.known, order);
     let noted = performance.now();
     let writeMs = 0;
     for (let taken = 0; taken < changes.length; ) {
