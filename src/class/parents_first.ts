@@ -1,8 +1,6 @@
 import { Refusal } from '../common/errors';
 import { say } from '../common/say';
 
-const COUNTING = -1;
-
 /**
  * Orders records so that each comes after the one it refers to, and otherwise leaves them in their order.
  * References that lead out of the list don't count. A ring of them fails, or is cut where it closes.
@@ -14,19 +12,19 @@ export function parentsFirst<T>(
   rings: 'fail' | 'cut rings' = 'fail',
 ): T[] {
   const byId = new Map(records.map((record) => [idOf(record), record]));
-  const depths = new Map<T, number>();
-  const depthOf = (record: T): number => {
-    const known = depths.get(record);
-    if (known === COUNTING) {
+  const ordered = new Set<T>();
+  const waiting = new Set<T>();
+  const put = (record: T): void => {
+    if (ordered.has(record)) return;
+    if (waiting.has(record)) {
       if (rings === 'fail') throw new Refusal(say('IMPORT_CIRCULAR'));
-      return COUNTING;
+      return;
     }
-    if (known !== undefined) return known;
-    depths.set(record, COUNTING);
+    waiting.add(record);
     const parent = byId.get(parentOf(record) || null);
-    const depth = parent === undefined ? 0 : depthOf(parent) + 1;
-    depths.set(record, depth);
-    return depth;
+    if (parent !== undefined) put(parent);
+    ordered.add(record);
   };
-  return records.toSorted((one, other) => depthOf(one) - depthOf(other));
+  for (const record of records) put(record);
+  return [...ordered];
 }

@@ -2,7 +2,6 @@
 import { writeFileSync } from 'node:fs';
 import { CloudAccount } from '../../src/class/cloud/account';
 import { SyncTimer } from '../../src/class/cloud/schedule';
-import { queueEverything } from '../../src/class/cloud/snapshot';
 import { RecordSync } from '../../src/class/cloud/sync';
 import { commandTree } from '../../src/class/commands/command_tree';
 import { addCommand, updateCommand } from '../../src/class/commands/commands';
@@ -24,7 +23,8 @@ export class Installation {
   constructor() {
     this.data = openHandles();
     for (const [key, value] of Object.entries(DEFAULT_SETTINGS)) requireHandle('store').set(key, value);
-    queueEverything();
+    // Nothing is saved yet that a first snapshot could take.
+    requireHandle('store').set('cloud.sync.initialized', 1);
     this.handles = { ...common };
     this.account = new CloudAccount(requireHandle('store'));
     this.sync = this.newSync();

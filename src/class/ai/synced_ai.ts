@@ -1,6 +1,6 @@
 import { requireHandle } from '../../common/common';
 import { AiModelEntity, AiProviderEntity } from '../../entity/ai_provider';
-import type { AiModelFields, AiModelRecord, AiProviderRow } from '../../types/ai_provider';
+import type { AiModelFields, AiProviderRow } from '../../types/ai_provider';
 import { oldestFirst, refer, type SyncedKind } from '../cloud/synced_kind';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
@@ -21,10 +21,7 @@ const hasForeignProvider = ({ providerId }: AiModelFields) => !isOwn(requireHand
 
 export const syncedAiProviders: SyncedKind = {
   entity: AiProviderEntity,
-  list: (tx) =>
-    (oldestFirst(AiProviderEntity)(tx) as AiProviderRow[]).filter(
-      ({ vendor }) => !isAccountProviderVendor(vendor),
-    ),
+  list: (tx) => oldestFirst(AiProviderEntity)(tx).filter((id) => !isOwn(tx, id)),
   restore: {
     insert: (id, provider: AiProviderRow) => {
       if (isForeign(id, provider)) addProvider(withBuiltinProviderTemplate(provider), id, true);
@@ -53,7 +50,7 @@ export const syncedAiProviders: SyncedKind = {
 export const syncedAiModels: SyncedKind = {
   entity: AiModelEntity,
   list: (tx) =>
-    (oldestFirst(AiModelEntity)(tx) as AiModelRecord[]).filter(({ providerId }) => !isOwn(tx, providerId)),
+    oldestFirst(AiModelEntity)(tx).filter((id) => !isOwn(tx, findRow(tx, AiModelEntity, id)?.providerId)),
   doubles: { identity: ({ providerId, model }: AiModelFields) => [providerId, model] },
   restore: {
     insert: (id, fields: AiModelFields) => {

@@ -13,7 +13,7 @@ import { commandTree } from '../commands/command_tree';
 import { addCommand, deleteCommand } from '../commands/commands';
 import { addCredential, deleteCredential } from '../hosts/credentials';
 import { addGroup } from '../hosts/groups';
-import { addHost, getHost, updateHost } from '../hosts/hosts';
+import { addHost, deleteHost, getHost, updateHost } from '../hosts/hosts';
 import { listHostRows } from '../hosts/list';
 import { sharedCipher } from '../secrets/cipher';
 import { writeSetting } from '../settings/app_settings';
@@ -22,6 +22,7 @@ import { DEFAULT_SETTINGS } from '../settings/defaults';
 import { countForeignRecords, takeForeignRecords } from './other_accounts';
 import { requestCloud } from './request';
 import { restoreChange } from './restore';
+import { queueEverything } from './snapshot';
 import { reportUsage } from './usage_report';
 
 let service: CloudService;
@@ -88,6 +89,41 @@ test('a sync that is asked for ahead of the first start takes along what is save
   await office.push();
   await laptop.pull();
   expect(laptop.commands()).toEqual(['a=1']);
+});
+
+test('what a person changes while thousands of records are queued for the first time counts, too', async () => {
+  const [office, laptop] = await twoSignedIn();
+  office.do(() => {
+    requireHandle('store').set('cloud.sync.initialized', 0);
+    for (const id of ['first', 'second', 'third']) addHost({ ...SERVER, name: id, host: id }, id);
+  });
+  for (const id of ['a', 'b', 'c']) office.save(id, '1');
+  let now = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += 1000));
+  const snapshot = office.do(queueEverything);
+  expect(office.waiting()).toBe(1);
+  office.save('a', 'changed');
+  office.save('new', '1');
+  office.do(() => {
+    deleteCommand('b');
+    deleteHost('third');
+    addGroup(null, 'group', 'g');
+    addCredential(
+      { name: 'shared', user: 'root', auType: 0, pass: 'new', privateKey: '', passphrase: '' },
+      'l',
+    );
+    const login = { auType: HostAuth.credential, credentialId: 'l' };
+    updateHost('first', { ...SERVER, ...login, host: 'first', groupId: 'g' });
+  });
+  await snapshot;
+  clock.mockRestore();
+  await office.push();
+  await laptop.pull();
+  expect(laptop.commands()).toEqual(['a=changed', 'c=1', 'new=1']);
+  const hosts = (one: Installation) =>
+    one.do(() => listHostRows().map((host) => [host.host, host.group_id, host.credential_id]));
+  expect(hosts(laptop)).toEqual(hosts(office));
+  expect(hosts(laptop)).toContainEqual(['first', 'g', 'l']);
 });
 
 test('of two changes to one record the one that the cloud got last stands everywhere', async () => {

@@ -36,13 +36,16 @@ function joinOfKind(
 ): void {
   if (!entity || !list || !doubles) return;
   const keyOf = (record: object) => JSON.stringify(doubles.identity(record as never));
-  const saved = list(tx) as Saved[];
+  const saved = list(tx);
+  const find = (id: string) => findRow(tx, entity, id) as Saved | undefined;
   const others = new Map<string, Saved>();
-  for (const record of saved) if (arrived.has(record.id)) others.set(keyOf(record), record);
+  for (const record of saved.filter((id) => arrived.has(id)).map(find)) {
+    if (record) others.set(keyOf(record), record);
+  }
   if (others.size === 0) return;
-  for (const { id } of saved) {
+  for (const id of saved) {
     // The group that it stood in may have become another one by now.
-    const record = waiting.has(id) ? (findRow(tx, entity, id) as Saved | undefined) : undefined;
+    const record = waiting.has(id) ? find(id) : undefined;
     const key = record && keyOf(record);
     const other = key && others.get(key);
     // Nobody's note is thrown away.

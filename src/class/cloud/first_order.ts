@@ -13,16 +13,17 @@ import { findRecord, type SyncedTable } from './synced_records';
  * Records that have been queued whole come last in the lists of others, in the order in which they refer to each other.
  * Whatever that puts ahead of its place, and all that follows it here, goes last once more.
  */
-export function queueOrder(tx: Transaction): void {
+export function findMisplaced(tx: Transaction): Place[] {
   const order = readOrder(new SyncHistory(requireHandle('store')));
   for (const change of queuedPlaces()) order.take(changeOf(change));
   const ranks = rankRecords(order);
-  for (const list of allPlaces().flatMap((places) => listsOf(tx, places))) {
+  const lists = allPlaces().flatMap((places) => listsOf(tx, places));
+  return lists.flatMap((list) => {
     const known = list.filter(({ record }) => ranks.has(record));
     const rankAt = (at: number) => ranks.get(known[at]?.record ?? '') ?? -1;
     const start = known.findIndex((_, at) => rankAt(at) < rankAt(at - 1));
-    for (const place of start < 0 ? [] : known.slice(start)) queueLast(tx, place);
-  }
+    return start < 0 ? [] : known.slice(start);
+  });
 }
 
 /** Groups move under the name of what they hold. */
@@ -35,7 +36,7 @@ const MOVES: { [Table in SyncedTable]?: [table: SyncedTable, type: string] } = {
   ftp_group: ['ftp_connection', 'group'],
 };
 
-function queueLast(tx: Transaction, { record: id, holder }: Place): void {
+export function queueLast(tx: Transaction, { record: id, holder }: Place, seq?: number): void {
   const saved = findRecord(id);
   const [table, type] = (saved && MOVES[saved.table]) ?? [];
   if (!table) return;
@@ -43,5 +44,5 @@ function queueLast(tx: Transaction, { record: id, holder }: Place): void {
     table === 'terminal'
       ? { targetGroupId: holder, targetSort: LAST_POSITION }
       : { entityId: id, newParentId: holder ?? '', newIndex: LAST_POSITION };
-  queueChange(tx, table, 'move', { id, type, ...place });
+  queueChange(tx, table, 'move', { id, type, ...place }, seq);
 }

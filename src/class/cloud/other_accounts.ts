@@ -3,9 +3,9 @@ import { and, count, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
-import { queueOrder } from './first_order';
-import { queueChange } from './queue';
+import { findMisplaced, queueLast } from './first_order';
 import { isForeign, noteOwner } from './record_owners';
+import { queueWhole } from './snapshot';
 import { syncedKinds } from './synced_records';
 
 /** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
@@ -13,7 +13,7 @@ export function leaveRecordsTo(before: string, next: string): void {
   requireHandle('dataSource').transaction((tx) => {
     const foreign = foreignIds(tx);
     for (const [table, { list }] of syncedKinds) {
-      for (const { id } of list?.(tx) ?? []) if (!foreign.has(id)) noteOwner(tx, table, id, before);
+      for (const id of list?.(tx) ?? []) if (!foreign.has(id)) noteOwner(tx, table, id, before);
     }
     tx.delete(CloudSyncNote)
       .where(and(isForeign, eq(CloudSyncNote.account, next)))
@@ -39,11 +39,9 @@ export function takeForeignRecords(): void {
     const foreign = foreignIds(tx);
     tx.delete(CloudSyncNote).where(isForeign).run();
     for (const [table, { list }] of syncedKinds) {
-      for (const record of list?.(tx) ?? []) {
-        if (foreign.has(record.id)) queueChange(tx, table, 'insert', record);
-      }
+      for (const id of list?.(tx) ?? []) if (foreign.has(id)) queueWhole(tx, table, id);
     }
-    queueOrder(tx);
+    for (const place of findMisplaced(tx)) queueLast(tx, place);
   });
 }
 

@@ -23,6 +23,7 @@ import { madeOnce } from '../database/made_once';
 import { endsTransaction, type Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { isLocked, whenUnlocked } from '../secrets/keys';
+import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
 import { noteOwner, ownerOf } from './record_owners';
 import type { SyncedTable } from './synced_records';
@@ -65,6 +66,11 @@ const OWN_FIELDS: { [Table in SyncedTable]?: Record<string, undefined> } = {
 
 export type QueuedChange = typeof CloudSync.$inferSelect;
 
+/** Whose first snapshot has begun: what is changed from then on follows it. */
+const begun = new WeakSet<JsonStore>();
+
+export const beginQueue = () => begun.add(requireHandle('store'));
+
 /**
  * Queues a change of a synced record for the cloud, in the transaction that makes the change. Until
  * the first snapshot nothing is queued, since that takes in every record anyway. It never fails by itself: the
@@ -78,7 +84,8 @@ export function addQueue<T extends { id: string }>(
 ): void {
   const isWithin = common.dataSource?.$client.inTransaction;
   try {
-    if (requireHandle('store').get('cloud.sync.initialized') !== 1) return;
+    const store = requireHandle('store');
+    if (store.get('cloud.sync.initialized') !== 1 && !begun.has(store)) return;
     // The lock screen has a few settings, too.
     if (isLocked()) return void whenUnlocked().then(() => addQueue(table, action, value, null));
     (tx ?? requireHandle('dataSource')).transaction((inner) => queueChange(inner, table, action, value));
@@ -104,17 +111,19 @@ export function queueUpdate<T extends { id: string }>(
   if (changed.length > 0) addQueue(table, 'update', { ...after, changed }, tx);
 }
 
+/** `seq` puts it ahead of what has been queued already. */
 export function queueChange<T extends { id: string; changed?: string[] }>(
   tx: Transaction,
   table: SyncedTable,
   action: SyncAction,
   value: T,
+  seq?: number,
 ): void {
   const other = otherAccount(tx, table, action, value);
   let { changed } = value;
   if (action === 'delete' && isShared(table)) keepChanges(tx, value.id, accountNames(other));
   // What the new change makes pointless is not sent any more.
-  if (action !== 'insert') {
+  if (action !== 'insert' && seq === undefined) {
     const [name, otherName] = accountNames(other);
     const pointless = deletePointless(tx, table, action).all({ id: value.id, name, otherName });
     for (const earlier of pointless.filter(isLegible)) {
@@ -122,12 +131,6 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
       changed = before && changed && [...new Set([...before, ...changed])];
     }
   }
-  const findLast = madeOnce(tx, 'last queued change', () =>
-    tx
-      .select({ seq: max(CloudSync.seq) })
-      .from(CloudSync)
-      .prepare(),
-  );
   insertRow(tx, CloudSync, {
     id: newId(),
     tableName: table,
@@ -136,8 +139,18 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
     ...written(action, { ...toCloud(table, value), ...OWN_FIELDS[table], changed }),
     synced: SyncState.Pending,
     account: other,
-    seq: (findLast.get()?.seq ?? 0) + 1,
+    seq: seq ?? lastSeq(tx) + 1,
   });
+}
+
+export function lastSeq(tx: Transaction): number {
+  const find = madeOnce(tx, 'last queued change', () =>
+    tx
+      .select({ seq: max(CloudSync.seq) })
+      .from(CloudSync)
+      .prepare(),
+  );
+  return find.get()?.seq ?? 0;
 }
 
 /** What a queued change says, as its row has it. Moves hold nothing but a place. */

@@ -6,12 +6,13 @@ import { queueEverything } from './snapshot';
 import { startUsageReports } from './usage_report';
 
 /** What the cloud does by itself from the program's start on. */
-export function startCloud(): void {
+export async function startCloud(): Promise<void> {
   try {
-    queueEverything();
+    await queueEverything();
     keepOrder(new SyncHistory(requireHandle('store')));
-  } catch {
-    // The next start tries again; nobody waits for it.
+  } catch (error) {
+    // The next start tries again, and so does a sync; nobody waits for it.
+    console.error('first cloud sync snapshot:', error);
   }
   syncTimer().start();
   startUsageReports();

@@ -161,7 +161,7 @@ export class RecordSync {
   private async meetAccount(): Promise<void> {
     if (!(await this.account.isSignedIn())) throw signedOut();
     // A person may ask for a sync before the program's start has come to this.
-    queueEverything();
+    await queueEverything();
     const account = await this.account.identify();
     this.requireSameAccount();
     if (this.history.account !== account) {

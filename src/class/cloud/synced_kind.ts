@@ -11,8 +11,8 @@ import type { SyncAction } from './queue';
 export interface SyncedKind {
   /** Missing for what is no row of the database. */
   entity?: Entity;
-  /** All that is saved, as a new account gets it. */
-  list?(tx: Transaction): { id: string }[];
+  /** The ids of all that a new account gets, in the order in which it does. */
+  list?(tx: Transaction): string[];
   /**
    * Makes a change from another installation here, through the same functions that the page's changes take,
    * told not to send it back. An action that is missing is passed over.
@@ -54,15 +54,18 @@ export function refer<T extends Entity>(
 }
 
 /** For records that don't refer to each other. */
-export const oldestFirst = (entity: Entity) => (tx: Transaction) =>
-  tx.select().from(entity).orderBy(entity.updatedTime).all() as { id: string }[];
+export const oldestFirst = (entity: Entity) => (tx: Transaction) => {
+  const rows = tx.select({ id: entity.id }).from(entity).orderBy(entity.updatedTime).all();
+  return rows.map(({ id }) => String(id));
+};
 
 export const parentGroupsFirst = (groups: Entity & { parentId: SQLiteColumn }) => (tx: Transaction) => {
-  const rows = tx.select().from(groups).all() as { id: string; parentId: string | null }[];
-  return parentsFirst(
+  const rows = tx.select({ id: groups.id, parentId: groups.parentId }).from(groups).all();
+  const ordered = parentsFirst(
     rows,
     (group) => group.id,
     (group) => group.parentId,
     'cut rings',
   );
+  return ordered.map(({ id }) => String(id));
 };

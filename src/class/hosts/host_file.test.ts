@@ -161,8 +161,8 @@ test('a file of another hand is taken as far as it makes sense', async () => {
     '此分组已不存在',
     'SSH 只支持 SOCKS5 代理',
     '',
-    '请输入服务器名称',
     '',
+    '请输入服务器名称',
   ]);
   expect(await TermGroup.get('inner')).toMatchObject({ data: { parent: { id: 'outer' } } });
 

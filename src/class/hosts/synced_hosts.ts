@@ -32,15 +32,16 @@ export const syncedHosts: SyncedKind = {
   entity: Terminal,
   places: hostPlaces,
   list(tx) {
-    const hosts = tx.select().from(Terminal).all();
-    const placed = hosts.map((host) => ({ ...host, groupId: host.groupId ?? '0' }));
+    const { id, jumpId, sort } = Terminal;
+    const hosts = tx.select({ id, jumpId }).from(Terminal).orderBy(sort).all();
     // Hosts may jump through each other; that must not stop the others.
-    return parentsFirst(
-      placed,
+    const ordered = parentsFirst(
+      hosts,
       (host) => host.id,
       (host) => host.jumpId,
       'cut rings',
     );
+    return ordered.map((host) => host.id);
   },
   doubles: {
     identity: (host: typeof Terminal.$inferSelect) => [
