@@ -253,6 +253,14 @@ test('a program that takes the mouse hears nothing of the buttons that paste and
   await shows(/^pasted *$/m);
 });
 
+test('a program that has the screen for itself gets the keys that it knows', async () => {
+  const { page } = program;
+  await run('printf "\\e[?1049hrea""dy"; read -rsd. keys; printf "\\e[?1049l%q\\n" "$keys"');
+  await shows('ready');
+  for (const key of ['F2', 'Alt+ArrowLeft', 'Control+/', '.']) await page.keyboard.press(key);
+  await shows("$'\\EOQ\\E[1;3D\\037'");
+});
+
 test("a program's link shows where it leads, and opens outside by Ctrl and a click", async () => {
   const { page } = program;
   const opened: string[] = [];

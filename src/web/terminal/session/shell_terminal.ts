@@ -34,6 +34,11 @@ const PROMPT_LIMIT = 1000;
 /** A dragged border asks for many sizes; the one that stays counts. */
 const FIT_DELAY = 100;
 
+/** What Ctrl+/ sends in every terminal but this emulator: it undoes in shells and editors. */
+const UNDO = '\x1f';
+const isUndo = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  key === '/' && ctrlKey && !altKey && !metaKey;
+
 /**
  * One terminal on the page: the emulator in its element and, behind it, the shell that its owner connects, on a
  * server or here.
@@ -332,6 +337,11 @@ export class ShellTerminal {
     // What becomes of it is told by the text that comes.
     if (event.keyCode === INPUT_METHOD_KEY) return false;
     const action = resolveShortcut(event, 'terminal.session');
+    if (!action && isUndo(event)) {
+      event.preventDefault();
+      this.emulator.input(UNDO);
+      return false;
+    }
     const handled =
       action === 'session.interrupt'
         ? this.emulator.hasSelection() && this.runShortcut('session.copy')

@@ -8,6 +8,8 @@ export function useTabKeys(
   root: Readonly<Ref<HTMLElement | null>>,
   isPossible: (action: string) => boolean,
   run: (action: string) => void,
+  /** A program has the screen of the terminal for itself that has the keys. */
+  isFullScreen: () => boolean,
 ): void {
   void loadShortcuts();
   useEventListener(root, 'keydown', onKeydown, { capture: true });
@@ -18,6 +20,8 @@ export function useTabKeys(
     if (isEditableTarget(target) && !target.closest('.xterm')) return;
     const action = resolveShortcut(event, 'terminal.container');
     if (!action || !isPossible(action) || isFileKey(event, target, action)) return;
+    // By these such programs open their menus.
+    if (/^F\d+$/.test(shortcutCombination(event)) && target.closest('.xterm') && isFullScreen()) return;
     event.preventDefault();
     event.stopPropagation();
     run(action);
