@@ -807,7 +807,11 @@ export const AGENT_TOOLS_TEXTS = {
   ],
   AGENT_NO_BACKUP: ['无法创建备份', 'No backup can be made', '無法建立備份'],
   AGENT_BACKUP_DIFFERS: ['备份摘要校验失败', 'The backup isn’t what the file was', '備份摘要校驗失敗'],
-  AGENT_TEXT_DAMAGED: ['写入内容解码失败', 'The new text didn’t arrive as it was sent', '寫入內容解碼失敗'],
+  AGENT_TEXT_UNWRITTEN: [
+    '新内容没有写完，文件保持原状',
+    'The new text couldn’t be written, and the file is as it was',
+    '新內容沒有寫完，檔案保持原狀',
+  ],
   AGENT_TEMP_DIFFERS: [
     '临时文件摘要校验失败',
     'The new text didn’t reach the disk as it was sent',

@@ -10,17 +10,17 @@ const FOLDERS = [
   '/etc/letsencrypt/renewal /etc/letsencrypt/renewal-hooks /etc/fail2ban/action.d /etc/dpkg /etc/dnf /etc/yum',
   '/etc/yum.conf /etc/pacman.conf /etc/default /etc/sysconfig /etc/sysctl.conf /etc/needrestart /etc/skel',
   '/etc/xdg/autostart /library/launchagents /library/launchdaemons /library/startupitems /boot',
-  '/etc/profile /etc/bash.bashrc /etc/bashrc /etc/zsh /etc/zshrc /etc/zprofile /etc/zshenv /etc/fish',
+  '/etc/profile /etc/bash.bashrc /etc/bash.bash_logout /etc/bashrc /etc/zsh /etc/zshrc /etc/zprofile /etc/zshenv /etc/fish',
   '/etc/csh.cshrc /etc/csh.login /etc/environment /etc/inputrc /etc/vim /etc/gitconfig /etc/tmux.conf',
   // Settings of programs that start others as root, by a line in them or whatever lies there.
   '/etc/crontabs /etc/incron.conf /etc/init /etc/xinetd.conf /etc/monitrc /etc/rsyslog.conf /etc/syslog-ng',
   '/etc/postfix/master.cf /etc/samba /etc/openvpn /etc/snmp /etc/nagios /etc/icinga2 /etc/zabbix /etc/telegraf',
   '/etc/docker /etc/containerd /etc/containers /etc/kubernetes /etc/rancher /etc/libvirt /etc/lvm /etc/keepalived',
   '/etc/ansible /etc/puppet /etc/salt /etc/chef /etc/cloud /etc/mailcap /etc/crypttab /etc/x11',
-  '/etc/apcupsd /etc/nut /etc/smartd.conf /etc/request-key.conf /etc/netplan',
+  '/etc/wireguard /etc/ipsec.conf /etc/swanctl /etc/apcupsd /etc/nut /etc/smartd.conf /etc/request-key.conf /etc/netplan',
   // What programs of others are, and what they load.
   '/lib /lib32 /lib64 /usr/lib /usr/lib32 /usr/lib64 /usr/local/lib /usr/local/lib64 /usr/libexec',
-  '/etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives /var/lib/dpkg /var/lib/rpm /var/lib/apt',
+  '/etc/ssl/openssl.cnf /etc/pki/tls/openssl.cnf /etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives /var/lib/dpkg /var/lib/rpm /var/lib/apt',
   // Who may come in, and as whom.
   '/etc/pam.conf /etc/security /etc/sudoers /etc/doas.conf /etc/ssh /etc/passwd /etc/shadow /etc/group',
   '/etc/gshadow /etc/subuid /etc/subgid /etc/polkit-1 /etc/nsswitch.conf /etc/hosts.allow /etc/hosts.deny',

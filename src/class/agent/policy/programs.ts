@@ -25,6 +25,12 @@ export const isSourceCode = (path: string, isOnSite = false): boolean =>
 
 const GRAVE_LINE = new RegExp(
   [
+    // Settings that name a command which their program runs by itself: `PostUp`, `archive_command`, `dhcp-script`.
+    String.raw`^\s*["']?(external-check\s+)?[\w.-]*(command|cmd|exec|script|hook|program|updown|(pre|post)-?(up|down))["']?(\s*[=:]\s*["'[]?|\s+["']?(?=[/|]))[^\s"'#]`,
+    String.raw`^\s*\w*(load_?module|plugin[-_]load\w*|preload_libraries|dynamic_path|lua-load)\b[\s=]+["']?[^\s"']`,
+    String.raw`\$\{run\s*\{`,
+    // Whoever reaches one of these is root, or has the machine's own keys.
+    String.raw`/docker\.sock\b|\b169\.254\.169\.254\b`,
     String.raw`^\s*(error|custom|transfer|global|forensic)log\s+["']?\|`,
     String.raw`^\s*rewritemap\s+\S+\s+["']?prg:|^\s*sslpassphrasedialog\s+["']?(exec:|\|)`,
     String.raw`^\s*(init(_worker)?_by_lua|perl_require|perl_modules)`,

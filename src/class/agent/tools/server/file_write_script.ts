@@ -189,7 +189,7 @@ trap 'exit 130' INT TERM
 mkdir -p -- "\${backup%/*}"
 dd if="$path" of="$backup" conv=fsync status=none || ${giveUp(73, 'AGENT_NO_BACKUP')}
 [ "$(digest <"$backup")" = "$original" ] || ${giveUp(74, 'AGENT_BACKUP_DIFFERS')}
-printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, 'AGENT_TEXT_DAMAGED')}
+printf %s "$content" | base64 -d | dd of="$temp" conv=fsync status=none || ${giveUp(74, 'AGENT_TEXT_UNWRITTEN')}
 [ "$(digest <"$temp")" = "$applied" ] || ${giveUp(74, 'AGENT_TEMP_DIFFERS')}`;
 
 const WRITE = `[ ! -L "$path" ] && [ "$(place "$path")" = "$old" ] || ${giveUp(75, 'AGENT_CHANGED_BEFORE_WRITE')}
