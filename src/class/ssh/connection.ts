@@ -68,8 +68,10 @@ export abstract class Connection<C extends { end(): void }> {
   private started: StartedClient<C>;
   /** The end of an earlier one is no news. */
   private attempt = 0;
-  private readonly limit: SilenceLimit | undefined;
+  private limit: SilenceLimit | undefined;
   private answers = 0;
+  /** The server has accepted the login. */
+  private isIn = false;
   private readonly over = new AbortController();
   /** Aborted when the connection ends, whoever ends it; the reason says why it ended by itself. */
   readonly ended = this.over.signal;
@@ -97,13 +99,7 @@ export abstract class Connection<C extends { end(): void }> {
   ) {
     this.started = this.connect(options.transport);
     this.turn = new LoginTurn(options);
-    if (options.handshakeLimitMs > 0) {
-      const fail = () => {
-        const error = new Error(say('HOST_SILENT'));
-        this.fail(Object.assign(error, { level: 'client-timeout' }));
-      };
-      this.limit = new SilenceLimit(options.handshakeLimitMs, () => this.answers, fail);
-    }
+    this.limitSilence(options.handshakeLimitMs);
   }
 
   /** The one that is there once the login is accepted stays. */
@@ -151,6 +147,15 @@ export abstract class Connection<C extends { end(): void }> {
     events: ClientEvents,
   ): StartedClient<C>;
 
+  private limitSilence(limitMs: number): void {
+    this.limit?.stop();
+    const fail = () => {
+      const error = new Error(say('HOST_SILENT'));
+      this.fail(Object.assign(error, { level: 'client-timeout' }));
+    };
+    this.limit = new SilenceLimit(limitMs, () => this.answers, fail);
+  }
+
   private connect(transport: Duplex | undefined): StartedClient<C> {
     const { options } = this;
     this.attempt += 1;
@@ -177,6 +182,7 @@ export abstract class Connection<C extends { end(): void }> {
 
   private loggedIn(): void {
     if (this.ended.aborted) return;
+    this.isIn = true;
     this.limit?.stop();
     this.question = 'none';
     this.turn.accept();
@@ -221,7 +227,10 @@ export abstract class Connection<C extends { end(): void }> {
       await this.comeToTurn();
       if (await this.joinSharedLogin()) return;
       if (this.hungUp) await this.connectAgain();
-      else accept(true);
+      else {
+        if (!this.isIn) this.limitSilence(this.options.loginLimitMs);
+        accept(true);
+      }
     } catch (error) {
       if (error instanceof ChangedHostKeyError && !this.options.isQuiet) {
         reportChange(this.options, hostKeyProof(key), error.known.map(shownKey));
@@ -310,9 +319,10 @@ export class SshConnection extends Connection<Client> {
   ): StartedClient<Client> {
     const socket = options.transport ?? openSocket(options.host, options.port);
     const client = startClient(options, serverHostKey, socket, events);
-    // The library holds the socket until it listens itself, so nothing is lost to this listener.
+    // The library holds the socket until it listens itself, so nothing is lost to these listeners.
     readInTurns(socket);
-    if (options.heard) socket.on('data', options.heard);
+    // Ahead of the library: what follows from some words hears only of later ones.
+    if (options.heard) socket.prependListener('data', options.heard);
     return { client, destroy: () => (options.isSilent?.() ? dropLine(socket) : socket.destroy()) };
   }
 }

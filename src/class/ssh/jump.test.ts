@@ -78,6 +78,27 @@ test('a jump host that never answers is given up after ten seconds, or at once w
   silent.close();
 });
 
+test('a jump host that takes its time, over the login or right behind it, is waited for', async () => {
+  const [jump, target] = await Promise.all([startSshServer(), startSshServer()]);
+  const options = accessTo(jump);
+  const [hostKey = ''] = jump.hostKeys;
+  const open = async (slowStep: string) => {
+    const line = await startSlowLine(jump.port, 10_000_000);
+    const trace = (step: string) => {
+      if (!step.includes(slowStep)) return;
+      line.rest(true);
+      setTimeout(() => line.rest(false), 11_000);
+    };
+    const slow = { ...options, port: line.port, trace };
+    knownHosts().add(slow, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+    (await createJumpStream(slow, target.host, target.port)).destroy();
+    line.close();
+  };
+  await Promise.all(['Sending USERAUTH_REQUEST (publickey)', 'Received USERAUTH_SUCCESS'].map(open));
+  expect(jump.log().split('Accepted publickey').length - 1).toBe(2);
+  await Promise.all([jump.stop(), target.stop()]);
+});
+
 test.runIf(canHaveOwnUser)(
   'whoever has answered a jump host’s questions goes on through that login, until its line is dead',
   async () => {

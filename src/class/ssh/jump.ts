@@ -5,10 +5,10 @@ import { say } from '../../common/say';
 import { SilenceLimit } from '../../common/silence_limit';
 import { SshConnection } from './connection';
 import { Heartbeat } from './heartbeat';
-import { placeOf, type SshConnectOptions } from './options';
+import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from './options';
 
-/** The jump host may say nothing for so long, until its way to the target is open. */
-const JUMP_LIMIT_MS = 10_000;
+/** The jump host may say nothing for so long while it opens the way to the target. */
+const WAY_LIMIT_MS = 10_000;
 /** Milliseconds. Whoever wants to go through a login that stands doesn't wait long to hear that its line is dead. */
 const PATIENCE = { answered: 0, silent: 5000 };
 
@@ -24,9 +24,18 @@ export function createJumpStream(
 ): Promise<Duplex> {
   return new Promise((resolve, reject) => {
     const cancel = () => settle(new Refusal(say('JUMP_CANCELED')));
+    const late = () => new Refusal(say('JUMP_TIMEOUT'));
     let answers = 0;
+    let limit: SilenceLimit | undefined;
+    const limitSilence = (limitMs: number) => {
+      limit?.stop();
+      const fail = () => settle(late());
+      limit = new SilenceLimit(limitMs, () => answers, fail, OPENING_LIMIT_MS);
+    };
     const heard = () => {
-      answers += 1;
+      // Its first word after the login: from now on it opens the way.
+      if (login && answers === 0) limitSilence(WAY_LIMIT_MS);
+      if (login) answers += 1;
       login?.hear();
     };
     let login: JumpLogin | undefined;
@@ -37,30 +46,32 @@ export function createJumpStream(
         else settle(undefined, createJumpStream(jumpHost, targetHost, targetPort, signal));
       });
     const jump = connectTo(
-      { ...jumpHost, handshakeLimitMs: 0, heard, isSilent: () => login?.isDropped ?? false },
+      { ...jumpHost, heard, isSilent: () => login?.isDropped ?? false },
       {
         ready: () => {
           login = new JumpLogin(jump, placeOf(jumpHost));
+          limitSilence(OPENING_LIMIT_MS);
           openWay(login);
         },
-        ended: (error) => settle(error ? failure(error) : new Refusal(say('JUMP_CLOSED'))),
-        waiting: (begun) => (begun ? limit.stop() : limit.resume()),
+        ended: (error) => {
+          if (!error) settle(new Refusal(say('JUMP_CLOSED')));
+          else settle(error.level === 'client-timeout' ? late() : failure(error));
+        },
       },
       (other) => {
         jump.destroy();
         jumpHost.answered?.();
+        limitSilence(WAY_LIMIT_MS);
         openWay(other);
       },
     );
-    const fail = () => settle(new Refusal(say('JUMP_TIMEOUT')));
-    const limit = new SilenceLimit(JUMP_LIMIT_MS, () => answers, fail);
     signal?.addEventListener('abort', cancel);
 
     let settled = false;
     const settle = (error: Error | undefined, way?: Duplex | Promise<Duplex>) => {
       if (settled) return;
       settled = true;
-      limit.stop();
+      limit?.stop();
       signal?.removeEventListener('abort', cancel);
       if (way) return resolve(way);
       jump.destroy();
@@ -160,7 +171,8 @@ class JumpLogin {
       leave();
     };
     asked.add(fail);
-    this.heartbeat.expect();
+    // The first one comes right behind the login, when the server may take its time.
+    if (this.users > 1) this.heartbeat.expect();
     try {
       jump.client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
         const way = channel && this.endingWith(channel, leave);

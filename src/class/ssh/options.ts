@@ -9,8 +9,10 @@ import type { Login } from './client';
 export interface SshConnectOptions extends Login {
   /** The proxy or jump host that the transport goes through, as "host:port". */
   road?: string | undefined;
-  /** The server may say nothing for so long, until it has accepted the login. */
+  /** The server may say nothing for so long, until it has shown its key. */
   handshakeLimitMs: number;
+  /** The same from then on, until it has accepted the login. */
+  loginLimitMs: number;
   /** Like the event of that name, also of the jump host's connection: whoever waits for both stops the clock by it. */
   waiting?: ((begun: boolean) => void) | undefined;
   /** There is a person who can answer what the server asks at the login, and what it is for. */
@@ -33,6 +35,8 @@ export interface SshConnectOptions extends Login {
 }
 
 const HANDSHAKE_LIMIT_MS = 10_000;
+/** What a login is checked by can hang: with a name server or a directory gone, that takes half a minute and more. */
+const LOGIN_LIMIT_MS = 60_000;
 /**
  * From an accepted login to the shell or the files. Where a service of the server hangs, a login can wait two minutes for
  * that before it goes on.
@@ -47,9 +51,10 @@ export function placeOf(options: Pick<SshConnectOptions, 'host' | 'port' | 'user
   return serverPlace('ssh', road, host, port, username);
 }
 
-/** The same for a login that nobody has asked for. */
+/** The same for a login that nobody has asked for, which is tried again where it takes long. */
 export const quietly = (options: SshConnectOptions): SshConnectOptions => ({
   ...options,
+  loginLimitMs: options.handshakeLimitMs,
   asksFor: undefined,
   isQuiet: true,
 });
@@ -65,6 +70,7 @@ export function baseOptions(host: string, port: number): SshConnectOptions {
     port,
     username: '',
     handshakeLimitMs: HANDSHAKE_LIMIT_MS,
+    loginLimitMs: LOGIN_LIMIT_MS,
     keepaliveIntervalMs: getSshKeepAliveIntervalMs(keepAlive?.enabled, keepAlive?.interval),
     keepaliveCountMax: KEEPALIVE_COUNT_MAX,
   };

@@ -96,7 +96,7 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
   [
     'a server that stays silent',
     { answersLogins: false },
-    { handshakeLimitMs: 100 },
+    { loginLimitMs: 100 },
     { status: 4, level: 'client-timeout' },
   ],
 ])('%s: one last status, and the session has ended', async (_, script, changes, last) => {
