@@ -1,5 +1,6 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, inArray } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { messageOf } from '../../common/errors';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { SyncResult } from '../../types/cloud_account';
 import { insertRow } from '../database/rows';
@@ -15,6 +16,20 @@ const SEEN = 'cloud.sync.seen';
 const TABLES = 'cloud.sync.tables';
 
 const RESULT = 'cloud.sync.result';
+
+type Position = 'position' | 'left';
+
+/**
+ * These accounts, or all, get their history from its beginning when they come back: it tells which records are theirs, and
+ * that has changed here.
+ */
+export function forgetLeft(accounts?: string[]): void {
+  const isAny = accounts && inArray(CloudSyncNote.account, accounts);
+  requireHandle('dataSource')
+    .delete(CloudSyncNote)
+    .where(and(eq(CloudSyncNote.kind, 'left'), isAny))
+    .run();
+}
 
 /** How much this installation knows of the changes that the cloud has numbered for an account. */
 export class SyncHistory {
@@ -32,22 +47,26 @@ export class SyncHistory {
 
   /** How far this very database has got with the account, at any time. */
   private get saved(): number | undefined {
-    const { serverSeq } = CloudSyncNote;
-    const database = requireHandle('dataSource');
-    return database.select({ serverSeq }).from(CloudSyncNote).where(this.isPosition()).get()?.serverSeq;
+    return this.read('position');
   }
 
-  private save(position: number): void {
+  private read(kind: Position): number | undefined {
+    const { serverSeq } = CloudSyncNote;
     const database = requireHandle('dataSource');
-    database.delete(CloudSyncNote).where(this.isPosition()).run();
+    return database.select({ serverSeq }).from(CloudSyncNote).where(this.isOwn(kind)).get()?.serverSeq;
+  }
+
+  private save(position: number, kind: Position = 'position'): void {
+    const database = requireHandle('dataSource');
+    database.delete(CloudSyncNote).where(this.isOwn(kind)).run();
     insertRow(database, CloudSyncNote, {
-      ...{ id: newId(), kind: 'position', serverSeq: position, account: this.account },
+      ...{ id: newId(), kind, serverSeq: position, account: this.account },
       ...{ tableName: '', extId: '', action: '', value: '' },
     });
   }
 
-  private isPosition() {
-    return and(eq(CloudSyncNote.kind, 'position'), eq(CloudSyncNote.account, this.account ?? ''));
+  private isOwn(kind: Position) {
+    return and(eq(CloudSyncNote.kind, kind), eq(CloudSyncNote.account, this.account ?? ''));
   }
 
   /** A database that doesn't say how far it has got may be new and empty: the history comes once more. */
@@ -73,11 +92,32 @@ export class SyncHistory {
     });
   }
 
+  /** At a sign-out. Whoever comes back goes on from here with `resume`. */
+  leave(): void {
+    const { position } = this;
+    this.begin();
+    try {
+      // Somebody who was signed in without a sync has changed nothing of it.
+      if (position > 0) this.save(position, 'left');
+    } catch (error) {
+      // The history then comes once more, which takes longer, and changes nothing.
+      console.error('cloud sync position:', messageOf(error));
+    }
+  }
+
+  /** Belongs ahead of everything that looks at the position of the account that is signed in. */
+  resume(): void {
+    const left = this.read('left');
+    if (left === undefined) return;
+    if (this.store.get(POSITION, 0) === 0) this.store.set(POSITION, left);
+    requireHandle('dataSource').delete(CloudSyncNote).where(this.isOwn('left')).run();
+  }
+
   /**
    * The next person to sign in may be another one, whose history is then read from its beginning. The
    * position reached is kept: what is older must not replace what is changed here while signed out.
    */
-  leave(): void {
+  private begin(): void {
     this.store.batch(() => {
       if (this.account) this.store.set(this.seenKey(), Math.max(this.position, this.known));
       this.store.set(POSITION, 0);
@@ -88,8 +128,9 @@ export class SyncHistory {
   requireTables(tables: string[]): void {
     const before: string[] = this.store.get(TABLES, []);
     if (tables.every((table) => before.includes(table))) return;
+    forgetLeft();
     this.store.batch(() => {
-      this.leave();
+      this.begin();
       this.store.set(TABLES, tables);
     });
   }

@@ -20,7 +20,7 @@ import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy, listProxies } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
-import { SyncHistory } from './history';
+import { forgetLeft, SyncHistory } from './history';
 import { Merge } from './merge';
 import { keepOrder } from './shown_lists';
 
@@ -650,6 +650,8 @@ test('what was deleted before a sign-in stays deleted, though the first sync aft
   await laptop.signIn('bob');
   await laptop.pull();
   await laptop.signIn('ada');
+  // The whole history comes once more, as when records have changed accounts.
+  laptop.do(() => forgetLeft());
   const end = vi.spyOn(Merge.prototype, 'finish').mockImplementationOnce(() => {
     throw new Error('broken off');
   });

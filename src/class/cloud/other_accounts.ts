@@ -4,6 +4,7 @@ import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
 import { findMisplaced, queueLast } from './first_order';
+import { forgetLeft } from './history';
 import { isForeign, noteOwner } from './record_owners';
 import { queueWhole } from './snapshot';
 import { syncedKinds } from './synced_records';
@@ -38,6 +39,7 @@ export function takeForeignRecords(): void {
   requireHandle('dataSource').transaction((tx) => {
     const foreign = foreignIds(tx);
     tx.delete(CloudSyncNote).where(isForeign).run();
+    forgetLeft();
     for (const [table, { list }] of syncedKinds) {
       for (const id of list?.(tx) ?? []) if (foreign.has(id)) queueWhole(tx, table, id);
     }

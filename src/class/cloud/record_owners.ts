@@ -9,6 +9,7 @@ import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { listsOf, type Places } from '../ordered_tree/places';
+import { forgetLeft } from './history';
 
 /** Earlier releases have noted records of another account without saying of which. */
 const UNNAMED = 'unnamed';
@@ -49,8 +50,10 @@ export function noteOwner(tx: Transaction, tableName: string, extId: string, acc
 
 /** The account of now has sent them itself. */
 export function claimRecords(ids: string[]): void {
-  requireHandle('dataSource')
+  const owners = requireHandle('dataSource')
     .delete(CloudSyncNote)
     .where(and(isForeign, inArray(CloudSyncNote.extId, ids)))
-    .run();
+    .returning({ account: CloudSyncNote.account })
+    .all();
+  if (owners.length > 0) forgetLeft(owners.map(({ account }) => account));
 }

@@ -168,6 +168,7 @@ export class RecordSync {
       if (this.history.account) forgetSent();
       this.history.account = account;
     }
+    this.history.resume();
     this.history.meetDatabase();
     this.history.requireTables(syncedKinds.map(([table]) => table));
   }
