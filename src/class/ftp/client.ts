@@ -212,6 +212,17 @@ export class FtpClient {
     this.control.passiveCommand = other.control.passiveCommand;
   }
 
+  /** Another connection can tell whether the server is there while this one waits for an answer. */
+  askBeside(other: () => FtpClient): void {
+    this.control.isServerThere = () => other().isThere();
+  }
+
+  private async isThere(): Promise<boolean> {
+    // Any answer is one.
+    await this.inTurn((commands) => commands.send('NOOP')).catch(() => {});
+    return !this.isSilent;
+  }
+
   /** Another line of the same way has fallen silent. */
   doubt(): void {
     this.control.heardAt = Number.NEGATIVE_INFINITY;

@@ -70,6 +70,8 @@ export class ControlConnection extends FTPContext {
   /** The command that has opened a data connection before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
+  /** Asked over another connection, if there is one. */
+  isServerThere = async () => true;
   /** Below the encryption. */
   line: Socket | undefined;
   /** When the server has said something last, by `performance.now()`. */

@@ -16,6 +16,13 @@ const WORKING_DIRECTORY = 257;
 /** The server will begin the next file where it was told to. */
 const GOES_ON_THERE = 350;
 
+/**
+ * What was sent may lie in a tunnel or in the system still, up to so many bytes, while the line carries so few of them in a
+ * millisecond. As long as the server can be reached, its answer is waited for.
+ */
+const MOST_HELD = 4 * 1024 * 1024;
+const SLOWEST = 16;
+
 export class TransferProgress extends ProgressTracker {
   /** What is being moved, as the person knows it: on its way it may have another name. */
   fileName = '';
@@ -98,16 +105,29 @@ export async function store(
   const { ftp } = way;
   let sending: Promise<void> | undefined;
   let isAnswered = false;
+  let patience: NodeJS.Timeout | undefined;
+  const awaitAnswer = (end: number) => {
+    if (isAnswered) return;
+    patience = setTimeout(async () => {
+      if (performance.now() < end && (await ftp.isServerThere())) awaitAnswer(end);
+      else if (!isAnswered) ftp.closeWithError(new Error('Timeout (control socket)'));
+    }, ftp.timeout);
+  };
   const command = offset > 0 ? `REST ${offset}` : `STOR ${path}`;
   const answer = await ftp.handle<FTPResponse>(command, (reply, task) => {
     if (!(reply instanceof Error) && reply.code === GOES_ON_THERE) return ftp.send(`STOR ${path}`);
     isAnswered = reply instanceof Error || reply.code >= 200;
+    if (isAnswered) clearTimeout(patience);
     if (reply instanceof Error) task.reject(reply);
     else if (isAnswered) task.resolve(reply);
     else if (ftp.dataSocket && !sending) {
       onBegin();
-      sending = send(way, ftp.dataSocket, path, content);
-      sending.then(() => !isAnswered && ftp._trackControlTimeout(true), task.reject);
+      const line = ftp.dataSocket;
+      sending = send(way, line, path, content);
+      sending.then(
+        () => awaitAnswer(performance.now() + Math.min(line.bytesWritten, MOST_HELD) / SLOWEST),
+        task.reject,
+      );
     }
   });
   // Some servers answer before they have taken all.

@@ -645,6 +645,16 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(kept.includes(file)).toBe(stays);
   });
 
+  test('what a tunnel holds for longer than a server may be silent arrives all the same', async () => {
+    const server = await start();
+    const { access } = await throughSlowProxy(server, 100_000);
+    const id = await open(access);
+    const sent = join(data.userData, 'sent');
+    writeFileSync(sent, Buffer.alloc(access.timeout * 200_000, 'n'));
+    expect(await told(FtpOperator.upload(id, server.home, [sent], 0))).toBe(null);
+    expect(readFileSync(join(server.home, 'sent')).equals(readFileSync(sent))).toBe(true);
+  });
+
   test('a file that is sent again while its part is being looked at stays', async () => {
     const server = await start();
     const content = 'n'.repeat(400_000);

@@ -165,6 +165,7 @@ export class TransferLines implements FtpLine {
     if (line.hasEnded) throw new Error('it has ended at once');
     const [known = this.way.own()] = this.lines;
     line.learnFrom(known);
+    line.askBeside(this.way.own);
     this.lines.add(line);
     line.onEnd = () => {
       this.lines.delete(line);
