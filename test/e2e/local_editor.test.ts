@@ -79,7 +79,7 @@ test('what was typed and never saved outlives a killed program, and is saved as 
   await button(label('localWorkspace.files.editor.restore')).click();
   await notice('草稿').waitFor({ state: 'detached' });
   await editor().locator('.ace_line', { hasText: 'zero' }).waitFor();
-  await press('Control+s');
+  await button(label('word.save')).click();
   await expect.poll(() => read('site.conf')).toBe('zero\r\none\r\n');
 });
 
