@@ -1,5 +1,6 @@
 import { useElementSize, useEventListener } from '@vueuse/core';
 import { computed, onActivated, type Ref, reactive, ref } from 'vue';
+import { useSteadyEnd } from './use_steady_end';
 
 /** Pixels drawn beyond what is in sight: the browser scrolls on while the next lines are being made. */
 const AHEAD = 100;
@@ -50,6 +51,7 @@ export function useItemsInSight<Item extends ListedItem>({
 }: ItemsInSight<Item>) {
   const top = ref(0);
   const { width, height } = useElementSize(scroller);
+  const spare = useSteadyEnd(scroller);
   const held = reactive<{ focus?: string; drag?: string }>({});
 
   useEventListener(scroller, 'scroll', () => {
@@ -137,8 +139,8 @@ export function useItemsInSight<Item extends ListedItem>({
     drawn,
     perLine,
     linesInSight,
-    /** Pixels of all lines together. */
-    fullHeight: computed(() => Math.ceil(items.value.length / perLine.value) * lineHeight()),
+    /** Pixels of all lines together, and of the ground below them. */
+    fullHeight: computed(() => Math.ceil(items.value.length / perLine.value) * lineHeight() + spare.value),
     touches,
   };
 }
