@@ -65,15 +65,11 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   };
   const upload = async (path: string, kind: '文件' | '文件夹') => {
     writeFileSync(join(folder, 'answer'), path);
-    const button = pane().getByRole('button', { name: label('word.upload'), exact: true });
-    const choice = page.getByRole('menuitem', { name: kind, exact: true });
-    // After a transfer the list is read again by itself, and a press that comes just then does nothing.
-    const open = async () => {
-      await button.click();
-      return choice.isVisible();
-    };
-    await expect.poll(open).toBe(true);
-    await choice.click();
+    // After a transfer the list is read again by itself, and a press that comes just then counts all the same.
+    await pane()
+      .getByRole('button', { name: label('word.upload'), exact: true })
+      .click();
+    await page.getByRole('menuitem', { name: kind, exact: true }).click();
   };
 
   test('a connection is saved, opened and followed into a folder; its list has the keys', async () => {
@@ -226,8 +222,10 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .click();
     // One key brings back every tab that was lost.
     await until(async () => expect(await tab('已连接').count()).toBe(2));
-    await text().click();
-    await press('Control+s');
+    await page
+      .locator('.editor-tabs:visible')
+      .getByRole('button', { name: label('word.save'), exact: true })
+      .click();
     await until(() =>
       expect(readFileSync(join(server.home, 'site/index.html'), 'utf8')).toBe('old and newer'),
     );
@@ -354,10 +352,19 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .getByText('100%')
       .waitFor();
     await until(() => expect(arrived()).toEqual(['mine', 'theirs', 'theirs']));
-    await page
-      .getByRole('region', { name: label('word.download') })
-      .getByRole('button', { name: label('setting.system.monitorClosed') })
-      .click();
+
+    // Nothing moves under the pointer when what stands below a list goes, also where that is scrolled to its end.
+    for (let file = 100; file < 160; file++) server.write(`long/${file}`, '');
+    await goTo(join(server.home, 'long'));
+    await row('100').click();
+    await press('End');
+    const place = async () => (await row('159').boundingBox())?.y;
+    await expect.poll(place).toBeDefined();
+    const before = await place();
+    const progress = page.getByRole('region', { name: label('word.download') });
+    await progress.getByRole('button', { name: label('setting.system.monitorClosed') }).click();
+    await progress.waitFor({ state: 'hidden' });
+    expect(await place()).toBe(before);
   });
 
   const openedText = (name: string) =>

@@ -93,11 +93,15 @@ export interface RemoteFolder {
   /** The files that are shown, and the directory that they are in. */
   listed: Readonly<Ref<{ path: string; rows: FileRow[] }>>;
   isLoading: Readonly<Ref<boolean>>;
+  /** On the way to another directory, so that the files that are shown aren't the ones that are meant. */
+  isLeaving: Readonly<Ref<boolean>>;
   /** Rises when the person wanted to go somewhere that can't be read. */
   refusals: Readonly<Ref<number>>;
   /** A path as people type it. */
   goTo(path: string): Promise<void>;
   refresh(): Promise<void>;
+  /** Leaves the files as they are. Tells whether they were being read again. */
+  stopRefresh(): boolean;
   /** Shows a file's new name in its old place. */
   rename(key: string, name: string): void;
   canGoBack: Readonly<Ref<boolean>>;

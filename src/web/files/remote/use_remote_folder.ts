@@ -120,10 +120,13 @@ export function useRemoteFolder(
     return next.path ? visit({ ...next }) : begin();
   }
 
+  const isRefresh = () => pending.value !== undefined && pending.value.path === listed.value.path;
+
   return {
     path,
     listed,
     isLoading: computed(() => pending.value !== undefined),
+    isLeaving: computed(() => pending.value !== undefined && !isRefresh()),
     refusals,
     async goTo(typed) {
       const found = typed ? resolveTyped(typed, listed.value.path, calls.value) : path.value;
@@ -131,6 +134,11 @@ export function useRemoteFolder(
       await (target === path.value ? refresh() : visit({ path: target, reason: 'choice' }));
     },
     refresh,
+    stopRefresh() {
+      if (!isRefresh()) return false;
+      pending.value = undefined;
+      return true;
+    },
     canGoBack: computed(() => history.pathAt(step(-1)) !== undefined),
     canGoForward: computed(() => history.pathAt(step(1)) !== undefined),
     async goBy(by) {
