@@ -18,7 +18,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
-test('the page gets the copied files that still exist', async () => {
+test('the page gets the copied files that still exist, all of them or none', async () => {
   const path = (name: string) => join(folder, name);
   writeFileSync(path('file'), '');
   mkdirSync(path('folder'));
@@ -29,6 +29,9 @@ test('the page gets the copied files that still exist', async () => {
     'text/uri-list;x=y': Buffer.from(copied.join('\n')),
   };
   expect(await Common.readClipboardFilePaths()).toEqual({ ok: true, data: [path('folder'), path('file')] });
+  const many = Array.from({ length: 1500 }, (_, at) => `file://${path(String(at))}`);
+  shell.answers.clipboard = { 'text/uri-list': Buffer.from(many.join('\n')) };
+  expect(await Common.readClipboardFilePaths()).toMatchObject({ ok: false, code: 'CLIPBOARD_TOO_MANY' });
 });
 
 test('the page reads a small text, chosen or named', async () => {

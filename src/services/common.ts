@@ -1,6 +1,7 @@
 import { readClipboardFiles } from '../class/clipboard/files';
 import { readSmallText } from '../class/storage/small_text';
 import { requireHandle } from '../common/common';
+import { CodedError } from '../common/errors';
 import { say } from '../common/say';
 import type { ServiceResult } from '../types/service_result';
 import { answer, ServiceBase } from './base';
@@ -11,7 +12,8 @@ export class Common extends ServiceBase {
     try {
       const { clipboard, facts } = requireHandle('shell');
       return Common.ok(await readClipboardFiles(clipboard, facts.platform));
-    } catch {
+    } catch (error) {
+      if (error instanceof CodedError) return Common.err(error.message, error.code);
       // Whatever the desktop said is no help to the user.
       return Common.err(say('CLIPBOARD_UNREADABLE'));
     }

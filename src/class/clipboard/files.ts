@@ -3,6 +3,8 @@ import { execFile } from 'node:child_process';
 import { realpath, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { promisify } from 'node:util';
+import { CodedError } from '../../common/errors';
+import { say } from '../../common/say';
 import type { ShellClipboard } from '../../shell/types';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import {
@@ -34,10 +36,13 @@ const FILE_DROP_SCRIPT = [
 
 export async function readClipboardFiles(clipboard: ShellClipboard, platform: string): Promise<string[]> {
   const dropped = platform === 'win32' ? await readWindowsFileDropList().catch(() => []) : [];
-  const paths = filterAbsoluteClipboardPaths(dropped, platform);
-  if (paths.length > 0) return filterExistingClipboardFilePaths(paths);
-  const contents = await readFormats(clipboard, platform);
-  return filterExistingClipboardFilePaths(parseClipboardFilePaths(contents, platform));
+  const first = filterAbsoluteClipboardPaths(dropped, platform);
+  const paths =
+    first.length > 0 ? first : parseClipboardFilePaths(await readFormats(clipboard, platform), platform);
+  // The rest would be missing where they are pasted, and nobody would know.
+  if (paths.length === MAX_CLIPBOARD_FILE_PATHS)
+    throw new CodedError(say('CLIPBOARD_TOO_MANY', { max: paths.length }), 'CLIPBOARD_TOO_MANY');
+  return filterExistingClipboardFilePaths(paths);
 }
 
 /** Each wanted format as bytes and as text: which of the two a desktop fills is its own affair. */

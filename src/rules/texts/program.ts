@@ -129,6 +129,11 @@ export const PROGRAM_TEXTS = {
     'The files on the clipboard can’t be read',
     '讀取本地檔案剪貼簿失敗',
   ],
+  CLIPBOARD_TOO_MANY: [
+    '剪贴板中有 {max} 个或更多文件，无法保证全部粘贴。请改为复制它们所在的文件夹，或分批粘贴',
+    'The clipboard has {max} files or more, of which some would be left out. Copy their folder instead, or paste them in parts',
+    '剪貼簿中有 {max} 個或更多檔案，無法保證全部貼上。請改為複製它們所在的資料夾，或分批貼上',
+  ],
   ALL_FILES: ['所有文件', 'All files', '所有檔案'],
   CHOOSE_FILE: ['选择文件', 'Choose a file', '選擇檔案'],
   CHOOSE_FOLDER: ['选择文件夹', 'Choose a folder', '選擇資料夾'],

@@ -230,6 +230,8 @@ export function useFileTransfers(pane: FilePane) {
       if (await pasteAcross('remote', pane.pair)) return;
       // Now, since something else may have been copied when its turn comes.
       const files = await window.common.readClipboardFilePaths();
+      // Without a code nobody can read them, and what was copied here may be meant.
+      if (!files.ok && files.code) return showFailure(files);
       const paths = files.ok ? [...new Set(files.data)] : [];
       const copied = await window.sftp.readClipboard();
       const paste = () => (paths.length > 0 ? uploadPaths(scene, paths) : pasteRemote(scene, copied));
