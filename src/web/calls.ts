@@ -1,4 +1,5 @@
 import { NOTHING_CHOSEN, type ServiceFailure, type ServiceResult } from '../types/service_result';
+import { whenReady } from './focus';
 import { t } from './locales';
 import type { OperationResult } from './widgets/dialogs/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from './widgets/toasts';
@@ -11,7 +12,7 @@ export function showFailure({ code, error }: ServiceFailure, text = error): void
 
 /** What a service answers. A failure is shown to the person and gives undefined. */
 export async function answerOf<T>(call: Promise<ServiceResult<T>>): Promise<T | undefined> {
-  const result = await call;
+  const result = await whenReady(call);
   if (result.ok) return result.data;
   showFailure(result);
   return undefined;
@@ -22,7 +23,7 @@ export async function reportOutcome(
   call: Promise<ServiceResult<unknown>>,
   success = t('global.suMessage'),
 ): Promise<boolean> {
-  const result = await call;
+  const result = await whenReady(call);
   if (result.ok) showSuccessToast(success);
   else showFailure(result);
   return result.ok;
@@ -59,6 +60,6 @@ export async function callEach<T>(
       results[at] = { name: nameOf(item), result: answer.ok ? 1 : 0, error: answer.ok ? '' : answer.error };
     }
   };
-  await Promise.all(Array.from({ length: atOnce }, work));
+  await whenReady(Promise.all(Array.from({ length: atOnce }, work)));
   return results;
 }

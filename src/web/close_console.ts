@@ -1,4 +1,4 @@
-import { expectChange } from './focus';
+import { whenReady } from './focus';
 import { t } from './locales';
 import { closeParts, type OpenPart } from './open_parts';
 import { askToConfirm } from './widgets/dialogs/confirm_dialog';
@@ -29,18 +29,14 @@ export function consolePart(
     // Nobody knows until its pages have been asked, which takes a moment.
     hasUnsaved: () => true,
     async prepareClose() {
-      const beginChange = expectChange();
-      const unsaved = await panelWindow.hasUnsaved(key);
-      beginChange();
+      const unsaved = await whenReady(panelWindow.hasUnsaved(key));
       const question = { txt: t('panel.console.unsaved', { name }), okText: t('word.close'), danger: true };
       // One that can't be asked is gone, or will say so when it is closed.
       return !unsaved.ok || !unsaved.data || askToConfirm(question);
     },
     async finishClose(committed) {
       if (!committed) return true;
-      const beginChange = expectChange();
-      const closed = await panelWindow.destroy(key);
-      beginChange();
+      const closed = await whenReady(panelWindow.destroy(key));
       if (closed.ok) forget();
       else showErrorToast(closed.error);
       return closed.ok;

@@ -88,15 +88,28 @@ export function changeUnasked(): void {
 /**
  * For a change of the page that takes a while. Called when it is asked for, it gives what to call right before the
  * change is made: whoever has gone elsewhere since keeps the keys there, which it answers by false. Asking twice is
- * waiting.
+ * waiting. `answerOf`, `reportOutcome` and `callEach` do so by themselves.
  */
 export function expectChange(): () => boolean {
-  const [asked, place] = [acts, document.activeElement];
+  // What follows from a late answer is as late.
+  const [isLate, asked, place] = [isUnasked, acts, document.activeElement];
   return () => {
-    const isStillAwaited = acts === asked || document.activeElement === place;
-    if (!isStillAwaited) changeUnasked();
+    const isStillAwaited = !isLate && (acts === asked || document.activeElement === place);
+    if (isStillAwaited) isUnasked = false;
+    else changeUnasked();
     return isStillAwaited;
   };
+}
+
+/**
+ * Waits for what the person has asked for. Whatever opens by it leaves the keys to those who have gone elsewhere
+ * meanwhile.
+ */
+export async function whenReady<T>(work: Promise<T>): Promise<T> {
+  const beginChange = expectChange();
+  const result = await work;
+  beginChange();
+  return result;
 }
 
 /**

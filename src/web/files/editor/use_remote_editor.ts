@@ -1,6 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { expectChange } from '../../focus';
+import { whenReady } from '../../focus';
 import { leftDrafts, lookForDrafts } from './remote_draft';
 import { openRemoteText, type RemoteText } from './remote_text';
 import { REMOTE_TEXTS } from './remote_texts';
@@ -69,21 +69,18 @@ export function useRemoteEditor(
     async saveAs(text: RemoteText, newPath: string): Promise<void> {
       const { document } = text;
       const { content, encoding } = document;
-      const beginChange = expectChange();
-      if (!(await text.copyTo(newPath))) return;
-      beginChange();
+      if (!(await whenReady(text.copyTo(newPath)))) return;
       // What was typed meanwhile is in no file yet.
       if (document.content === content) {
-        if (document.conflict === 'gone') void remove([text], beginChange);
+        if (document.conflict === 'gone') void remove([text]);
         else void text.load();
       }
       open(newPath, encoding);
     },
     async giveUpRecovery(text: RemoteText): Promise<void> {
-      const beginChange = expectChange();
-      await text.giveUpRecovery();
+      await whenReady(text.giveUpRecovery());
       const isNothingLeft = text.document.loaded.length === 0 && !text.document.recovery;
-      if (isNothingLeft) await remove([text], beginChange);
+      if (isNothingLeft) await remove([text]);
     },
 
     // The screen's open part hands these on.

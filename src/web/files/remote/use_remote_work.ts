@@ -1,7 +1,6 @@
 import { ref, shallowRef } from 'vue';
 import type { ServiceResult } from '../../../types/service_result';
 import { CALLS_TO_SERVER, callEach } from '../../calls';
-import { expectChange } from '../../focus';
 import { t } from '../../locales';
 import type { OperationResult } from '../../widgets/dialogs/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -52,7 +51,6 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
   }
 
   async function runEach<Item>({ items, nameOf, call, texts }: Batch<Item>): Promise<void> {
-    const beginChange = expectChange();
     const stopped = { ok: false, error: t('state.stopped') } as const;
     const all = await run(texts.running, (id, stop) => {
       const callUnlessStopped = async (item: Item) => {
@@ -63,7 +61,6 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
     });
     const failed = all.filter(({ result }) => result === 0);
     const [count, done] = [all.length, all.length - failed.length];
-    beginChange();
     if (failed.length === 0) showSuccessToast(texts.done);
     else if (failed.some(({ error }) => error !== stopped.error)) results.value = all;
     else showErrorToast(t('extra.files.stoppedAfter', { done, count }));

@@ -15,7 +15,6 @@ import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import type { RemoteFile } from '../../files/remote/browsed_server';
 import { joinRemotePath, remoteName } from '../../files/remote_path';
 import { useConflictQuestion } from '../../files/use_conflict_question';
-import { expectChange } from '../../focus';
 import { t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -117,15 +116,15 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   }
 
   /** While one thing is being chosen, nothing else is. */
-  async function prepare(work: (beginChange: () => void) => Promise<void>): Promise<void> {
+  async function prepare(work: () => Promise<void>): Promise<void> {
     if (isPreparing.value || !sessionId.value) return;
     isPreparing.value = true;
-    await work(expectChange());
+    await work();
     isPreparing.value = false;
   }
 
   const download = (files: RemoteFile[]) =>
-    prepare(async (beginChange) => {
+    prepare(async () => {
       const from = directory();
       const items = files.map(({ path, kind }): FtpRemoteItem => ({ path, type: TYPES[kind] }));
       const check = await answerOf(window.ftpOperator.checkDownloadConflict(sessionId.value, items));
@@ -134,7 +133,6 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
         return { path, taken, conflict };
       });
       const readers = { arriving: remoteFacts, standing: readLocalFacts };
-      beginChange();
       const chosen = conflicts && (await settle(t('word.download'), conflicts, readers));
       if (!check || !chosen) return;
       const remotes = items.filter((item) => chosen.some(({ path }) => path === item.path));
@@ -147,7 +145,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     source: number,
     choose: (id: string, to: string) => Promise<ServiceResult<FtpUploadCheck>>,
   ) =>
-    prepare(async (beginChange) => {
+    prepare(async () => {
       const check = await answerOf(choose(sessionId.value, directory()));
       const items = check?.conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({
         path,
@@ -155,7 +153,6 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
         conflict,
       }));
       const readers = { arriving: readLocalFacts, standing: remoteFacts };
-      beginChange();
       const chosen = items && (await settle(t('word.upload'), items, readers));
       if (!check || !chosen) return;
       if (chosen.length === 0) return showErrorToast(t('downloadUpload.errUploadMessage'));

@@ -4,7 +4,7 @@ import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
 import { mayEndWork } from '../../ending_work';
 import { errorText } from '../../failure';
-import { expectChange } from '../../focus';
+import { whenReady } from '../../focus';
 import { t } from '../../locales';
 import { resolveShortcut } from '../../shortcut_resolver';
 import { terminalFontOptions } from '../../stores/terminal_look';
@@ -87,9 +87,7 @@ export class ShellTerminal {
 
   /** Starts a new session in the same terminal, if the last one may end. */
   async reconnect(): Promise<void> {
-    const beginChange = expectChange();
-    if (!(await this.mayEnd())) return;
-    beginChange();
+    if (!(await whenReady(this.mayEnd()))) return;
     this.input.drop();
     await this.transport.reconnect();
   }
