@@ -57,6 +57,7 @@ let acts = 0;
 let isUnasked = false;
 /** Where the focus has been, the latest last. */
 let places: WeakRef<HTMLElement>[] = [];
+const homes = new WeakMap<HTMLElement, HTMLElement>();
 
 /** The person has asked for something where the page hears no key and no click, such as at the window's frame. */
 export function noteRequest(): void {
@@ -148,7 +149,17 @@ export async function giveFocusBack(): Promise<void> {
   latestPlace()?.focus({ preventScroll: true });
 }
 
-const latestPlace = () => places.findLast((place) => canTakeFocus(place.deref()))?.deref();
+/** Not one in another part of the window where a later one has gone from a screen marked `data-home`, which stays. */
+function latestPlace(): HTMLElement | undefined {
+  let home: HTMLElement | undefined;
+  for (const place of places.toReversed()) {
+    const element = place.deref();
+    if (canTakeFocus(element)) return home?.contains(element) === false ? home : element;
+    const itsHome = element && homes.get(element);
+    if (!home && canTakeFocus(itsHome)) home = itsHome;
+  }
+  return home;
+}
 
 /**
  * For what is on screen again, whose places `own` selects: a text that was being edited there goes on. False when
@@ -215,6 +226,8 @@ export function useFocusRules(): void {
     if (!(target instanceof HTMLElement) || target === document.body) return;
     const others = places.filter((place) => place.deref() && place.deref() !== target);
     places = [...others.slice(1 - MAX_PLACES), new WeakRef(target)];
+    const home = target.closest<HTMLElement>('[data-home]');
+    if (home) homes.set(target, home);
   });
   useEventListener(document, 'focusout', async ({ target, relatedTarget }) => {
     if (relatedTarget) return;
@@ -294,7 +307,7 @@ function isShown(element: Element): boolean {
   return element.isConnected && element.checkVisibility({ visibilityProperty: true });
 }
 
-function canTakeFocus(element: HTMLElement | undefined): boolean {
+function canTakeFocus(element: HTMLElement | undefined): element is HTMLElement {
   if (!element || !isShown(element) || element.matches(':disabled')) return false;
   // A dialog that was answered is still there while it fades.
   return !element.closest('[inert], .dialog-fade-leave-active');
