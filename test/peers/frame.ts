@@ -52,6 +52,7 @@ declare global {
 export const SETTINGS = {
   ...DEFAULT_SETTINGS.app,
   ui: { ...DEFAULT_SETTINGS.app.ui, language: 'en-US' },
+  runtime: { platform: 'linux', trayAvailable: false, backgroundFallback: 'minimize' },
 };
 
 export interface Frames {
