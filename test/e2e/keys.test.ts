@@ -224,13 +224,18 @@ test('the same key finds the terminal again after a dialog has had the keys', as
   await expect.poll(goOn).toBe(1);
 });
 
-test('the keys return to the terminal from a new name for its tab and from a server that was closed beside it', async () => {
+test('the keys return to the terminal from a new name for its tab, a new order and a server that was closed beside it', async () => {
   await page.keyboard.press('F2');
   await page.keyboard.type('neu\n');
   await run('echo named-$((6*7))', 'named-42');
   await page.locator('[data-workspace-tab]:visible').dblclick();
   await page.keyboard.type('neuer\n');
   await run('echo again-$((6*7))', 'again-42');
+  const cards = () => page.locator('#kv-header li').allInnerTexts();
+  const order = await cards();
+  await card('工作机').dragTo(card('换密码'));
+  await expect.poll(cards).toEqual(order.toReversed());
+  await run('echo moved-$((6*7))', 'moved-42');
   await card('换密码')
     .getByRole('button', { name: label('word.closeTab') })
     .click();
