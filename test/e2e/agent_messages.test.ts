@@ -193,7 +193,7 @@ test('an approval shows all that will happen, and where', async () => {
     await messages().getByText('3 行未改变').waitFor();
     expect(await asked(run)).toEqual(expect.arrayContaining([path, ...changed]));
   }
-  await messages().getByText('此任务未经询问改动过').waitFor();
+  await messages().getByText(label('aiAgentPanel.approval.unaskedChanges')).waitFor();
   await messages().getByText('无法在此显示').waitFor();
   // Nothing hides in what only looks like a machine, or like a list of changes.
   const copy = {

@@ -101,7 +101,7 @@ export class ServerFiles {
     unaskedPaths: string[] = [],
     asRoot = false,
   ) {
-    const unasked = unaskedPaths.map((path) => ({ ref: this.host, path, asRoot }));
+    const unasked = unaskedPaths.map((path) => ({ ref: this.host, path, asRoot, runId: 'run' }));
     const call = await lookFirst(tool, args, [this.host], unasked);
     const store = new DatabaseAgentArtifactStore();
     const read = async (id?: string) => id && (await store.readForPerson('run', id)).content;

@@ -179,6 +179,19 @@ export class AgentEventStore extends AgentApprovalStore {
       .map(withUnstoredEnd);
   }
 
+  /** The newest ones, newest first. */
+  listRunIds(conversationId: string, limit: number): string[] {
+    const { id, createdTime } = AgentRun;
+    return agentDatabase()
+      .select({ id })
+      .from(AgentRun)
+      .where(eq(AgentRun.conversationId, conversationId))
+      .orderBy(desc(createdTime), desc(sql`${AgentRun}.rowid`))
+      .limit(limit)
+      .all()
+      .map((row) => row.id);
+  }
+
   listRuns(limit = 50): AgentRunRow[] {
     return this.newestRuns()
       .limit(boundedCount(limit, 50, 200))

@@ -101,7 +101,7 @@ export interface AgentToolContext {
 }
 
 export interface AgentLookContext extends AgentToolContext {
-  /** The files that the run has changed, or may have, without anybody being asked. */
+  /** The files that its conversation has changed, or may have, without anybody being asked. */
   unaskedChanges: readonly UnaskedChange[];
   /** Once a secret was read, a path or a name could carry it to another machine: that one hears of it only after the yes. */
   mayTell(ref: AgentResourceRef): boolean;
@@ -110,6 +110,9 @@ export interface AgentLookContext extends AgentToolContext {
 export interface UnaskedChange {
   ref: AgentResourceRef;
   path: string;
+  runId: string;
+  /** Of an earlier task: the digests and paths that the person was shown since. */
+  seen?: readonly string[];
   /** What was changed so may be closed to the login itself. */
   asRoot?: boolean;
 }

@@ -1,5 +1,5 @@
 /**
- * A command may run, read or pass on whatever lies on its machine. So its card tells which files the same run has
+ * A command may run, read or pass on whatever lies on its machine. So its card tells which files its conversation has
  * changed there while nobody was asked, without guessing what the command uses.
  */
 import { isPlainRecord } from '../../../rules/records';
@@ -17,15 +17,17 @@ import type { AgentToolContext, UnaskedChange } from './tool';
 const MAX_TEXTS = 20;
 const MAX_BYTES = 192 * 1024;
 
+type ChangedFile = Pick<UnaskedChange, 'ref' | 'path' | 'asRoot'>;
+
 interface TextPlace {
   /** Undefined for what is gone, no text or too long. The digest is that of the file's bytes. */
-  read(file: UnaskedChange): Promise<ReadText | undefined>;
+  read(file: ChangedFile): Promise<ReadText | undefined>;
   /** Has the person see it. */
   show(file: ShownFile): Promise<ShownFile>;
 }
 
 export const onServers = (context: AgentToolContext): TextPlace => ({
-  async read({ ref, path, asRoot }) {
+  async read({ ref, path, asRoot = false }) {
     try {
       return await readResource({ ...context, asRoot }, parseFileRef(ref, 'ref'), path, {
         maxBytes: MAX_BYTES,
@@ -45,32 +47,39 @@ export const onThisMachine = ({ readText: read }: LocalCall, signal: AbortSignal
 });
 
 export async function findUnaskedChanges(
-  runId: string,
   changes: readonly UnaskedChange[],
   { read, show }: TextPlace,
 ): Promise<AgentFindings | undefined> {
   const files: ShownFile[] = [];
   const changed: object[] = [];
-  const unasked = new Map(changes.map((change) => [agentResourceRefKey(change.ref) + change.path, change]));
-  for (const change of unasked.values()) {
-    const { path } = change;
-    const records = recordsOf(runId, change);
+  /** By file: its latest change, and all tasks that have made one. */
+  const unasked = new Map<string, { change: UnaskedChange; runIds: Set<string> }>();
+  for (const change of changes) {
+    const key = agentResourceRefKey(change.ref) + change.path;
+    const { runIds = new Set<string>() } = unasked.get(key) ?? {};
+    unasked.set(key, { change, runIds: runIds.add(change.runId) });
+  }
+  for (const { change, runIds } of unasked.values()) {
+    const { ref, path, asRoot = false, seen = [] } = change;
+    const file = { ref, path, asRoot };
+    const records = recordsOf(runIds, file);
     const standing = records.find(({ status }) => !TAKEN_BACK.includes(status));
     if (records.length > 0 && !standing) continue;
-    const after = files.length < MAX_TEXTS ? await read(change) : undefined;
+    const after = files.length < MAX_TEXTS ? await read(file) : undefined;
+    if (seen.includes(after?.sha256 ?? path)) continue;
     if (after === undefined) {
       files.push({ path });
-      changed.push(change);
+      changed.push(file);
       continue;
     }
     const { content, sha256 } = after;
     if (standing && sha256 === oldDigestOf(standing)) continue;
-    const before = standing && (await readOld(standing, (path) => read({ ...change, path })));
+    const before = standing && (await readOld(standing, (path) => read({ ...file, path })));
     // It was refused, as nothing but its record says.
     if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
       continue;
     files.push(await show({ path, after: content, ...(before && { before: before.content }) }));
-    changed.push({ ...change, sha256 });
+    changed.push({ ...file, sha256 });
   }
   return files.length > 0 ? { changed, files } : undefined;
 }
@@ -99,10 +108,9 @@ async function readOld(
 const TAKEN_BACK: readonly AgentFileChangeStatus[] = ['rolled_back', 'rolled_back_validation_failed'];
 
 /** Oldest first: beside the first one that stands lies what the file held before all of them. */
-function recordsOf(runId: string, { ref, path }: UnaskedChange): AgentFileChangeRow[] {
+function recordsOf(runIds: ReadonlySet<string>, { ref, path }: ChangedFile): AgentFileChangeRow[] {
   const terminalId = ref.kind === 'terminal' ? ref.connectionId : '';
-  return new AgentFileChangeStore()
-    .list({ runId, limit: 200 })
-    .filter((change) => change.terminalId === terminalId && change.path === path)
-    .reverse();
+  return [...runIds]
+    .flatMap((runId) => new AgentFileChangeStore().list({ runId, limit: 200 }).reverse())
+    .filter((change) => change.terminalId === terminalId && change.path === path);
 }

@@ -320,7 +320,7 @@ export default {
     previousPart: 'Previous part',
     nextPart: 'Next part',
     changePreview: 'Changes',
-    unaskedChanges: 'Files on this machine that the task has changed without asking',
+    unaskedChanges: 'Files on this machine that the conversation has changed without asking',
     notShown: 'Too long or no text, so it can’t be shown here',
     sameLines: '{count} unchanged line | {count} unchanged lines',
     previewExpired: 'What you would allow can no longer be shown. Deny it, and the agent asks again.',

@@ -270,6 +270,34 @@ test('what a call would act on is looked at right before the question, and a yes
   expect(looks).toHaveLength(4);
 });
 
+test('a command is shown with what earlier tasks have changed unasked, until the person has seen it', async () => {
+  const parameters = schemaOf({ path: { type: 'string' } });
+  const definition = { name: 'write', description: '', parameters };
+  offer('write', { ...onHosts, risk: 'write', definition, paths: { path: 'write' } });
+  const changes: unknown[] = [];
+  const sha256 = 'b5bb9d8014a0f9b1d61e21e796d78dccdf1352f23cd32812f4850b878ae4944c';
+  const look: AgentTool['look'] = async ({ unaskedChanges }) => {
+    changes.push(...unaskedChanges);
+    return { changed: [{ path: '/srv/tool', sha256 }] };
+  };
+  offer('exec', { ...onHosts, risk: 'destructive', approvalScopes: ['once'], look });
+  const run = async (name: string, args: object) => {
+    agent.script.push({ toolCalls: [{ name, arguments: args }] }, { text: 'done' });
+    const runId = agent.start({ permissionMode: 'auto' });
+    const { status } = await agent.launch(runId);
+    if (status !== 'waiting_approval') return;
+    decide(runId, true);
+    await agent.launch(runId);
+  };
+  await run('write', { path: '/srv/tool' });
+  await run('exec', {});
+  await run('exec', {});
+  expect(changes).toMatchObject([
+    { path: '/srv/tool', seen: [] },
+    { path: '/srv/tool', seen: [sha256] },
+  ]);
+});
+
 const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';
 
 async function pauseForCommand(): Promise<string> {

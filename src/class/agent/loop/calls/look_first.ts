@@ -1,7 +1,9 @@
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
+import { isPlainRecord } from '../../../../rules/records';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
+import { parseJson } from '../../../parse_json';
 import { hostOf } from '../../../place';
 import {
   agentResourceRefKey,
@@ -28,7 +30,7 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
       const { signal } = lifetime;
       const isCommand = tool.localExecutionClass === 'arbitrary_command';
       const found = isCommand
-        ? await findUnaskedChanges(run.id, changes, onThisMachine(localCall, signal))
+        ? await findUnaskedChanges(changes, onThisMachine(localCall, signal))
         : await localCall.look?.(signal);
       return found ? { ...prepared, call: { ...call, found } } : prepared;
     }
@@ -57,24 +59,48 @@ const isToldAnyway = ({ exposedTo }: PreparedCall, ref: AgentResourceRef): boole
 
 const CHANGES: readonly PathUse[] = ['write', 'replace', 'entry'];
 
-/** On the machine of the call, whichever of the run's connections leads there. */
+/** A task can have a script written that only a later one of its conversation runs. */
+const MAX_TASKS = 50;
+
+/**
+ * On the machine of the call, whichever of the run's connections leads there. Of earlier tasks it is left out what the
+ * person has seen ahead of another command, as long as it is the same.
+ */
 function unaskedChanges(run: ActiveRun, { targetRef }: PreparedCall): UnaskedChange[] {
   if (!targetRef) return [];
+  const { store, tools } = run.dependencies;
   const isThere = sameMachineAs(run, targetRef);
   const asked = new Map(
     run.checkpoint.messages.flatMap(({ toolCalls = [] }) => toolCalls.map((call) => [call.id, call])),
   );
-  return run.dependencies.store.listToolCalls(run.id).flatMap((row) => {
+  const runIds = store.listRunIds(run.request.run.conversationId, MAX_TASKS).reverse();
+  const rows = runIds.flatMap((runId) => store.listToolCalls(runId));
+  const seen = rows.flatMap((row) => (row.approval === 'approved' ? shownWith(row) : []));
+  return rows.flatMap((row) => {
     const ref = parseOptionalStoredAgentResourceRef(row.targetRef);
-    const call = asked.get(row.callId);
-    if (!ref || !call || row.approval !== 'not_required' || !mayHaveChanged(row) || !isThere(ref)) return [];
+    if (!ref || row.approval !== 'not_required' || !mayHaveChanged(row) || !isThere(ref)) return [];
+    const { runId, toolName } = row;
+    const isEarlier = runId !== run.id;
+    // What is stored lacks what looks like a secret.
+    const call = isEarlier
+      ? { id: row.callId, name: toolName, arguments: row.arguments }
+      : asked.get(row.callId);
+    if (!call) return [];
     const args = parseCallArguments(call);
-    return Object.entries(run.dependencies.tools.get(row.toolName)?.paths ?? {}).flatMap(([name, use]) => {
+    return Object.entries(tools.get(toolName)?.paths ?? {}).flatMap(([name, use]) => {
       const path = args[name];
       const isChanged = CHANGES.includes(use) && typeof path === 'string';
-      return isChanged ? { ref, path, asRoot: args.asRoot === true } : [];
+      return isChanged ? { ref, path, asRoot: args.asRoot === true, runId, ...(isEarlier && { seen }) } : [];
     });
   });
+}
+
+/** The digests of texts, and the paths of what is none. */
+function shownWith(row: AgentToolCallRow): string[] {
+  const args = parseJson(row.arguments);
+  const changed = isPlainRecord(args) && isPlainRecord(args.found) ? args.found.changed : undefined;
+  const files = Array.isArray(changed) ? changed.filter(isPlainRecord) : [];
+  return files.map(({ sha256, path }) => String(sha256 ?? path));
 }
 
 /** A failure after the beginning says so, or names the way back. */

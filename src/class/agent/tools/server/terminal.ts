@@ -93,7 +93,7 @@ export const terminalExecTool = serverTool({
   capability: 'command.exec',
   async look(context, args) {
     prepareTerminalExecInput(args);
-    return findUnaskedChanges(context.runId, context.unaskedChanges, onServers(context));
+    return findUnaskedChanges(context.unaskedChanges, onServers(context));
   },
   async execute(context, args) {
     if (args.waitFor !== undefined) return waitForMore(context, args);
