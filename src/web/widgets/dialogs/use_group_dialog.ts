@@ -1,0 +1,43 @@
+import { reactive } from 'vue';
+import type { ServiceResult } from '../../../types/service_result';
+import { answerOf } from '../../calls';
+import { t } from '../../locales';
+import type { TextPath } from '../../locales/paths';
+import type { UnnamedGroup } from './GroupModal.vue';
+
+interface NamedGroups<Group> {
+  /** Without a parent it stands at the top. */
+  add(name: string, parentId: string): Promise<ServiceResult<unknown>>;
+  get(id: string): Promise<ServiceResult<Group>>;
+  rename(group: Group, name: string): Promise<ServiceResult<unknown>>;
+  closed(saved: boolean): unknown;
+}
+
+/** Adds and renames groups, in a `GroupModal`. */
+export function useGroupDialog<Group extends { name: string }>(
+  groups: NamedGroups<Group>,
+  titles: { add: TextPath; edit: TextPath } = { add: 'word.addGroup', edit: 'word.editGroup' },
+) {
+  const groupDialog = reactive({ showModel: false, group: undefined as UnnamedGroup | undefined });
+
+  function nameGroup(group: UnnamedGroup): void {
+    Object.assign(groupDialog, { showModel: true, group });
+  }
+
+  return {
+    groupDialog,
+    closeGroup(saved: boolean): void {
+      groupDialog.showModel = false;
+      void groups.closed(saved);
+    },
+    addGroup(parentId = ''): void {
+      nameGroup({ tit: t(titles.add), name: '', save: (name) => groups.add(name, parentId) });
+    },
+    async editGroup(id: string): Promise<void> {
+      const group = await answerOf(groups.get(id));
+      if (!group) return;
+      const tit = t('global.named', { what: t(titles.edit), name: group.name });
+      nameGroup({ tit, name: group.name, save: (name) => groups.rename(group, name) });
+    },
+  };
+}
