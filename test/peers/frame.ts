@@ -9,6 +9,7 @@ import { DEFAULT_SETTINGS } from '../../src/class/settings/defaults';
 import { startPageServer } from '../../src/core/page_server';
 import { createDefaults as createTerminalTheme } from '../../src/rules/terminal_theme';
 import { findBrowser } from '../../src/shell/browser/find_browser';
+import type { AppSettings } from '../../src/types/app_settings';
 import { PATIENCE_MS } from '../patience';
 
 const root = resolve(import.meta.dirname, '../..');
@@ -48,10 +49,11 @@ declare global {
   }
 }
 
-/** As stored, but in English. */
-export const SETTINGS = {
+/** As the program gives them on a desktop without a tray, but in English. */
+export const SETTINGS: AppSettings = {
   ...DEFAULT_SETTINGS.app,
   ui: { ...DEFAULT_SETTINGS.app.ui, language: 'en-US' },
+  system: { ...DEFAULT_SETTINGS.app.system, closeAction: 0 },
   runtime: { platform: 'linux', trayAvailable: false, backgroundFallback: 'minimize' },
 };
 
