@@ -57,6 +57,16 @@ test('the end of a connection through a jump host leaves none open on either hos
   await Promise.all([jump.stop(), target.stop()]);
 });
 
+test('why a jump host opens no way is told in plain words', async () => {
+  const [open, closed] = await Promise.all([
+    startSshServer(),
+    startSshServer({ config: ['AllowTcpForwarding no'] }),
+  ]);
+  await expect(createJumpStream(accessTo(open), '127.0.0.1', 1)).rejects.toThrow(/：Connection refused$/);
+  await expect(createJumpStream(accessTo(closed), '127.0.0.1', 1)).rejects.toThrow('AllowTcpForwarding');
+  await Promise.all([open.stop(), closed.stop()]);
+});
+
 test('a jump host that never answers is given up after ten seconds, or at once when nobody waits any more', async () => {
   const silent = createServer();
   await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening));

@@ -111,6 +111,15 @@ class JumpConnection extends SshConnection {
   }
 }
 
+/** How a server says that it is set up not to open such a way. */
+const PROHIBITED = 1;
+
+/** Why there is no way to the target, without the library's own words. */
+function refusalOf(error: Error & { reason?: unknown }): Error {
+  if (error.reason === PROHIBITED) return new Error(say('JUMP_FORBIDS'));
+  return new Error(error.message.replace('(SSH) Channel open failure: ', ''));
+}
+
 /** Found out while a way over it was asked for. */
 class DeadLine extends Error {}
 
@@ -177,7 +186,7 @@ class JumpLogin {
       jump.client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
         const way = channel && this.endingWith(channel, leave);
         if (!asked.delete(fail)) way?.destroy();
-        else if (error) fail(error);
+        else if (error) fail(refusalOf(error));
         else onAnswer(undefined, way);
       });
     } catch (error) {
