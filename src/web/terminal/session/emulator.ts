@@ -27,6 +27,8 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
     scrollback: SCROLLBACK_LINES,
     // For the widths of characters.
     allowProposedApi: true,
+    // A binary file on the screen is no error of ours, and to write down each of its bytes takes longer than all else.
+    logLevel: 'off',
   });
   countCellsAsServersDo(emulator);
   boundRepeats(emulator);
