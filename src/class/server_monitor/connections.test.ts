@@ -29,3 +29,14 @@ test('figures go on over another login once the line has fallen silent', async (
   line.close();
   await server.stop();
 });
+
+test('a server that allows one command at a time tells its figures and its disks', async () => {
+  const server = await startSshServer({ config: ['MaxSessions 1'] });
+  trustedOptions(server);
+  const id = await openMonitor(accessByKey(server));
+  const connected = expect.objectContaining({ termId: id, status: sshStatus.CONNECTED });
+  await until(() => expect(handles.events('monitoring')).toContainEqual(connected));
+  await until(async () => expect((await sampleMonitor(id)).disks).toBeDefined());
+  closeMonitor(id);
+  await server.stop();
+});

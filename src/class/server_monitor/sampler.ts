@@ -1,3 +1,6 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import pLimit from 'p-limit';
+import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
 import type { PlainTextCode } from '../../rules/texts';
 import type {
@@ -6,7 +9,14 @@ import type {
   MonitorErrorCode,
   MonitorSample,
 } from '../../types/server_monitor';
-import { CommandError, type CommandErrorCode, runCommand } from '../server/command';
+import {
+  CommandError,
+  type CommandErrorCode,
+  type CommandLimits,
+  type CommandResult,
+  NO_ROOM,
+  runCommand,
+} from '../server/command';
 import type { FileClient } from '../server/connection';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
 import { disksCommand, disksIn, MOUNTS_COMMAND, parseDisks } from './disks';
@@ -23,6 +33,9 @@ const DISKS_INTERVAL_MS = 60_000;
 /** What was read so long before the next look was due tells nothing of now. */
 const OLD_AFTER_MS = 10_000;
 const SECONDS_A_DAY = 86_400;
+/** A server that allows few commands at a time needs a moment to see that the last one is over. */
+const ROOM_PAUSE_MS = 50;
+const ROOM_LIMIT_MS = 2000;
 
 const COMMAND_LIMITS = {
   timeoutMs: 8000,
@@ -49,6 +62,8 @@ export class SshMonitorSession {
   /** Not even a kill has ended `df`: each further one would hang beside it. */
   private disksHang = false;
   private hasRates = false;
+  /** The disks are looked at beside all else, unless the server allows one command at a time. */
+  private readonly inTurn = pLimit(2);
   private readonly figures = new SharedReading(
     () => this.readFigures(),
     () => (this.hasRates ? SAMPLE_INTERVAL_MS : SECOND_LOOK_MS),
@@ -110,11 +125,10 @@ export class SshMonitorSession {
   }
 
   private async askForDisks() {
-    const options = { ...COMMAND_LIMITS, signal: this.over.signal };
-    const mounts = await runCommand(this.client, MOUNTS_COMMAND, options);
+    const mounts = await this.ask(MOUNTS_COMMAND);
     const disks = disksIn(mounts.stdout);
     if (disks.length === 0) return undefined;
-    const { stdout } = await runCommand(this.client, disksCommand(disks), options);
+    const { stdout } = await this.ask(disksCommand(disks));
     const figures = parseDisks(stdout, disks);
     return figures.length > 0 ? { figures, readAt: performance.now() } : undefined;
   }
@@ -122,10 +136,24 @@ export class SshMonitorSession {
   /** Gives what a command prints, however it ends: what can't be read is missing in it. */
   private async run(command: string): Promise<string> {
     const { signal } = this.over;
-    const ending = runCommand(this.client, command, { ...COMMAND_LIMITS, signal });
-    const { stdout } = await ending.catch((error) => this.fail(error));
+    const { stdout } = await this.ask(command).catch((error) => this.fail(error));
     signal.throwIfAborted();
     return stdout.trim();
+  }
+
+  private async ask(command: string): Promise<CommandResult> {
+    const { client, inTurn } = this;
+    const limits: CommandLimits = { ...COMMAND_LIMITS, signal: this.over.signal };
+    const patience = performance.now() + ROOM_LIMIT_MS;
+    for (;;) {
+      try {
+        return await inTurn(() => runCommand(client, command, limits));
+      } catch (error) {
+        if (!messageOf(error).includes(NO_ROOM) || performance.now() > patience) throw error;
+        inTurn.concurrency = 1;
+        await wait(ROOM_PAUSE_MS);
+      }
+    }
   }
 
   private fail(error: unknown): never {

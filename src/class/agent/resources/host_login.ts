@@ -4,7 +4,13 @@ import { say } from '../../../common/say';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { tellMoved } from '../../place';
-import { type CommandLimits, type CommandNews, type CommandResult, outputOf } from '../../server/command';
+import {
+  type CommandLimits,
+  type CommandNews,
+  type CommandResult,
+  NO_ROOM,
+  outputOf,
+} from '../../server/command';
 import type { OnLasting } from '../../server/connection';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
@@ -13,8 +19,6 @@ import { newCommandNumber } from '../records/left_commands';
 import type { ResourceScope } from './operations';
 import { movedSince } from './saved_connections';
 
-/** The library's own words for a login that may do nothing more at the same time. Nothing has begun then. */
-const NO_ROOM = 'Channel open failure';
 /** From the question for the files of a server that somebody is logged in to. */
 const FILES_LIMIT_MS = 15_000;
 /** While a run waits for its person. A login that nobody uses for longer is one that nobody watches. */
