@@ -16,8 +16,8 @@ export const CloudSync = sqliteTable(
     /** Whose change it is, once another account has been signed in; empty for the account of now. */
     account: text('account').notNull().default(''),
     seq: integer('seq'),
-    /** The group that the change names, as JSON and no secret. Null where only `value` says it. */
-    place: text('place'),
+    /** The group and the fields that the change names, as JSON: no secrets. Null where only `value` says it. */
+    outline: text('outline'),
   },
   (table) => [index('cloud_sync_seq').on(table.seq), index('cloud_sync_ext_id').on(table.extId)],
 );

@@ -77,7 +77,7 @@ test('providers and their models reach other devices, and the account’s own st
   laptop.do(() => selectModels(id, [{ model: 'deepseek-v4-pro' }]));
   await laptop.push();
   expect(service.changesOf('eve')).toEqual([]);
-  laptop.do(takeForeignRecords);
+  await laptop.do(takeForeignRecords);
   await laptop.push();
   const guest = new Installation();
   await guest.signIn('eve');

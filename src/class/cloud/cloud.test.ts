@@ -250,7 +250,7 @@ test('after a change of accounts the new one gets its updates, and learns nothin
   await office.signIn('bob');
   // The group, both hosts and the command.
   expect(office.do(countForeignRecords)).toBe(4);
-  office.do(takeForeignRecords);
+  await office.do(takeForeignRecords);
   await office.push();
   await laptop.pull();
   expect(laptop.do(() => getHost('old'))).toMatchObject({ name: 'edited', group: { id: 'g' } });

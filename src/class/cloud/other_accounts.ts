@@ -2,19 +2,21 @@
 import { and, count, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
+import { inTransactions } from '../database/in_transactions';
 import type { Transaction } from '../database/open';
 import { findMisplaced, queueLast } from './first_order';
-import { forgetLeft } from './history';
-import { isForeign, noteOwner } from './record_owners';
+import { forgetLeft, SyncHistory } from './history';
+import { isForeign, noteOwners, takeRecord } from './record_owners';
 import { queueWhole } from './snapshot';
-import { syncedKinds } from './synced_records';
+import { type SyncedTable, syncedKinds } from './synced_records';
 
 /** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
 export function leaveRecordsTo(before: string, next: string): void {
   requireHandle('dataSource').transaction((tx) => {
     const foreign = foreignIds(tx);
     for (const [table, { list }] of syncedKinds) {
-      for (const id of list?.(tx) ?? []) if (!foreign.has(id)) noteOwner(tx, table, id, before);
+      const own = (list?.(tx) ?? []).filter((id) => !foreign.has(id));
+      noteOwners(tx, table, own, before);
     }
     tx.delete(CloudSyncNote)
       .where(and(isForeign, eq(CloudSyncNote.account, next)))
@@ -34,17 +36,36 @@ export function countForeignRecords(): number {
   return counts.reduce((sum, { records }) => sum + records, 0);
 }
 
-/** Hands them all over to the account of now, passwords and keys included. */
-export function takeForeignRecords(): void {
-  requireHandle('dataSource').transaction((tx) => {
-    const foreign = foreignIds(tx);
-    tx.delete(CloudSyncNote).where(isForeign).run();
-    forgetLeft();
-    for (const [table, { list }] of syncedKinds) {
-      for (const id of list?.(tx) ?? []) if (foreign.has(id)) queueWhole(tx, table, id);
+/**
+ * Hands them all over to the account of now, passwords and keys included. One by one, and what others refer to first, so
+ * that a sync in between finds nothing half done; whatever breaks off leaves the rest to the account before.
+ */
+export async function takeForeignRecords(): Promise<void> {
+  const history = new SyncHistory(requireHandle('store'));
+  const { owner } = history;
+  let left: { table: SyncedTable; id: string }[] | undefined;
+  await inTransactions(requireHandle('dataSource'), (tx) => {
+    // Somebody else has been signed in.
+    if (history.owner !== owner) return false;
+    left ??= listForeign(tx).reverse();
+    const next = left.pop();
+    if (next) {
+      takeRecord(tx, next.id);
+      queueWhole(tx, next.table, next.id);
+      return true;
     }
     for (const place of findMisplaced(tx)) queueLast(tx, place);
+    tx.delete(CloudSyncNote).where(isForeign).run();
+    return false;
   });
+}
+
+function listForeign(tx: Transaction) {
+  forgetLeft();
+  const foreign = foreignIds(tx);
+  return syncedKinds.flatMap(([table, { list }]) =>
+    (list?.(tx) ?? []).filter((id) => foreign.has(id)).map((id) => ({ table, id })),
+  );
 }
 
 function foreignIds(tx: Transaction): Set<string> {

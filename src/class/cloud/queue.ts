@@ -18,6 +18,7 @@ import { common, newId, requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
 import { say } from '../../common/say';
 import { CloudSync } from '../../entity/cloud_sync';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { changedFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
 import { endsTransaction, type Transaction } from '../database/open';
@@ -25,7 +26,7 @@ import { insertRow } from '../database/rows';
 import { isLocked, whenUnlocked } from '../secrets/keys';
 import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
-import { noteOwner, ownerOf } from './record_owners';
+import { isForeign, noteOwners, ownerOf } from './record_owners';
 import type { SyncedTable } from './synced_records';
 import { toCloud } from './traveling_form';
 
@@ -82,13 +83,17 @@ export function addQueue<T extends { id: string }>(
   value: T,
   tx: Transaction | null,
 ): void {
+  queueWithin(tx, (inner) => queueChange(inner, table, action, value));
+}
+
+function queueWithin(tx: Transaction | null, queue: (inner: Transaction) => void): void {
   const isWithin = common.dataSource?.$client.inTransaction;
   try {
     const store = requireHandle('store');
     if (store.get('cloud.sync.initialized') !== 1 && !begun.has(store)) return;
     // The lock screen has a few settings, too.
-    if (isLocked()) return void whenUnlocked().then(() => addQueue(table, action, value, null));
-    (tx ?? requireHandle('dataSource')).transaction((inner) => queueChange(inner, table, action, value));
+    if (isLocked()) return void whenUnlocked().then(() => queueWithin(null, queue));
+    (tx ?? requireHandle('dataSource')).transaction(queue);
   } catch (error) {
     const database = common.dataSource;
     if (isWithin && database && endsTransaction(database, error))
@@ -131,15 +136,38 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
       changed = before && changed && [...new Set([...before, ...changed])];
     }
   }
+  const change = { ...toCloud(table, value), ...OWN_FIELDS[table], changed };
+  putChange(tx, table, action, change, other, seq);
+}
+
+/** A record that has been here for long as a new one, for the account that it belongs to. */
+export function queueSaved<T extends { id: string }>(
+  tx: Transaction,
+  table: SyncedTable,
+  record: T,
+  seq?: number,
+): void {
+  const change = { ...toCloud(table, record), ...OWN_FIELDS[table] };
+  putChange(tx, table, 'insert', change, ownerOf(tx, record.id), seq);
+}
+
+function putChange(
+  tx: Transaction,
+  table: SyncedTable,
+  action: SyncAction,
+  value: { id: string },
+  account?: string,
+  seq = lastSeq(tx) + 1,
+): void {
   insertRow(tx, CloudSync, {
     id: newId(),
     tableName: table,
     extId: value.id,
     action,
-    ...written(action, { ...toCloud(table, value), ...OWN_FIELDS[table], changed }),
+    ...written(action, value),
     synced: SyncState.Pending,
-    account: other,
-    seq: seq ?? lastSeq(tx) + 1,
+    account,
+    seq,
   });
 }
 
@@ -156,7 +184,7 @@ export function lastSeq(tx: Transaction): number {
 /** What a queued change says, as its row has it. Moves hold nothing but a place. */
 export const written = (action: string, value: object) => ({
   value: JSON.stringify(value),
-  place: action === 'move' ? null : JSON.stringify(value, ['groupId', 'parentId']),
+  outline: action === 'move' ? null : JSON.stringify(value, ['groupId', 'parentId', 'changed']),
 });
 
 /** Hosts may refer to these. Where one has come to do so meanwhile they outlive their deletion, as they were last. */
@@ -208,7 +236,7 @@ function otherAccount(
   for (const id of namedRecords(value)) {
     const account = ownerOf(tx, id);
     if (account === undefined) continue;
-    noteOwner(tx, table, value.id, account);
+    noteOwners(tx, table, [value.id], account);
     return account;
   }
   return undefined;
@@ -235,8 +263,55 @@ function laterDependent(tx: Transaction, accounts: Placeholder[], action: SyncAc
 }
 
 /** Records that went with their group are named one by one: elsewhere they may stand outside of it. */
-export function queueDeletions(tx: Transaction, table: SyncedTable, ids: string[]): void {
-  for (const id of ids) addQueue(table, 'delete', { id }, tx);
+export function queueDeletions(
+  tx: Transaction,
+  table: SyncedTable,
+  ids: string[],
+  tell: (id: string) => object = () => ({}),
+): void {
+  queueWithin(tx, (inner) => {
+    const special = new Set([
+      ...foreignAmong(inner, ids),
+      ...(isShared(table) ? changedAmong(inner, ids) : []),
+    ]);
+    const others = ids.filter((id) => !special.has(id));
+    // Of thousands, most have nothing that needs a look of its own.
+    const isReplaced = isShared(table) ? ne(CloudSync.action, 'update') : undefined;
+    inner
+      .delete(CloudSync)
+      .where(and(isAmong(CloudSync.extId, others), isWaiting(), isReplaced))
+      .run();
+    for (const id of ids) {
+      if (special.has(id)) queueChange(inner, table, 'delete', { id, ...tell(id) });
+      else putChange(inner, table, 'delete', { id, ...tell(id) });
+    }
+  });
+}
+
+/** Of however many. */
+const isAmong = (column: SQLiteColumn, ids: string[]) =>
+  sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
+
+function foreignAmong(tx: Transaction, ids: string[]): string[] {
+  const { extId } = CloudSyncNote;
+  const notes = tx
+    .select({ id: extId })
+    .from(CloudSyncNote)
+    .where(and(isForeign, isAmong(extId, ids)));
+  return notes.all().map(({ id }) => id);
+}
+
+/** For which `keepChanges` has something to keep, or an earlier version has not said so. */
+function changedAmong(tx: Transaction, ids: string[]): string[] {
+  const { extId, action, outline } = CloudSync;
+  const isChange = sql`${action} IN ('insert', 'update') AND (${outline} IS NULL OR ${outline} ->> 'changed' IS NOT NULL)`;
+  const records = tx
+    .select({ id: extId })
+    .from(CloudSync)
+    .where(and(isAmong(extId, ids), isWaiting()))
+    .groupBy(extId)
+    .having(sql`max(${action} = 'insert') AND max(${isChange})`);
+  return records.all().map(({ id }) => id);
 }
 
 /** Those of one record, the oldest first. Asked several times for each change that arrives. */
@@ -266,9 +341,9 @@ export function queuedDeletions(): QueuedChange[] {
 
 /** All of them, with no more of their values than lists are made of: thousands of records take long to decipher. */
 export function queuedPlaces(): QueuedChange[] {
-  const { place, value } = CloudSync;
+  const { outline, value } = CloudSync;
   return requireHandle('dataSource')
-    .select({ ...getTableColumns(CloudSync), value: sql`coalesce(${place}, ${value})`.mapWith(value) })
+    .select({ ...getTableColumns(CloudSync), value: sql`coalesce(${outline}, ${value})`.mapWith(value) })
     .from(CloudSync)
     .where(isWaiting())
     .orderBy(asc(CloudSync.seq))

@@ -4,10 +4,10 @@
  */
 import { and, eq, inArray, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { localTime } from '../../common/local_time';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
-import { insertRow } from '../database/rows';
 import { listsOf, type Places } from '../ordered_tree/places';
 import { forgetLeft } from './history';
 
@@ -41,11 +41,26 @@ export function countForeignAhead(tx: Transaction, places: Places, id: string): 
   return list.slice(0, list.indexOf(id)).filter((other) => ownerOf(tx, other) !== owner).length;
 }
 
-export function noteOwner(tx: Transaction, tableName: string, extId: string, account: string): void {
-  insertRow(tx, CloudSyncNote, {
-    ...{ id: newId(), kind: 'unknown', tableName, extId, account },
-    ...{ action: '', value: '' },
-  });
+/** In one statement, however many there are. */
+export function noteOwners(tx: Transaction, tableName: string, ids: string[], account: string): void {
+  const records = JSON.stringify(ids.map((id) => [newId(), id]));
+  const now = localTime();
+  tx.run(sql`
+    INSERT INTO ${CloudSyncNote}
+      (id, created_time, updated_time, kind, table_name, ext_id, account, action, value)
+    SELECT value ->> 0, ${now}, ${now}, 'unknown', ${tableName}, value ->> 1, ${account}, '', ''
+    FROM json_each(${records})`);
+}
+
+/** It belongs to the account of now. */
+export function takeRecord(tx: Transaction, id: string): void {
+  const take = madeOnce(tx, 'take a record over', () =>
+    tx
+      .delete(CloudSyncNote)
+      .where(and(isForeign, eq(CloudSyncNote.extId, sql.placeholder('id'))))
+      .prepare(),
+  );
+  take.run({ id });
 }
 
 /** The account of now has sent them itself. */

@@ -6,7 +6,7 @@ import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import type { JsonStore } from '../storage/json_store';
 import { findMisplaced, queueLast } from './first_order';
-import { beginQueue, lastSeq, queueChange, SyncState } from './queue';
+import { beginQueue, lastSeq, queueSaved, SyncState } from './queue';
 import { type SyncedTable, syncedKind, syncedKinds } from './synced_records';
 
 const INITIALIZED = 'cloud.sync.initialized';
@@ -47,7 +47,7 @@ export function queueWhole(tx: Transaction, table: SyncedTable, id: string, seq?
   const record = entity && findRow(tx, entity, id);
   if (!record) return;
   const { groupId, ...value }: { id: string; groupId?: string | null } = { id, ...record };
-  queueChange(tx, table, 'insert', { ...value, groupId: groupId ?? undefined }, seq);
+  queueSaved(tx, table, { ...value, groupId: groupId ?? undefined }, seq);
 }
 
 /**

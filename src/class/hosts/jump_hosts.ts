@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm';
 import { Terminal } from '../../entity/terminal';
 import { HostRoute } from '../../types/saved_host';
-import { addQueue } from '../cloud/queue';
+import { queueDeletions } from '../cloud/queue';
 import type { Transaction } from '../database/open';
 
 /** The hosts that are reached through each of these. */
@@ -20,5 +20,6 @@ export const usersOfJumpHost = (tx: Transaction, id: string): string[] =>
 
 /** To be called before they are deleted: who was reached through them then is part of what the person has decided. */
 export function queueHostDeletions(tx: Transaction, ids: string[]): void {
-  for (const [id, users] of usersOfJumpHosts(tx, ids)) addQueue('terminal', 'delete', { id, users }, tx);
+  const users = usersOfJumpHosts(tx, ids);
+  queueDeletions(tx, 'terminal', ids, (id) => ({ users: users.get(id) }));
 }

@@ -17,13 +17,23 @@ const MARK_BYTES = 4;
 
 const sharedKey = createHash('sha256').update(buildSettings.cipherText).digest();
 
+let random = Buffer.alloc(0);
+
+/** To ask for a few bytes each time would take as long as to encrypt a password. */
+function newVector(length: number): Buffer {
+  if (random.length < length) random = randomBytes(4096);
+  const vector = random.subarray(0, length);
+  random = random.subarray(length);
+  return vector;
+}
+
 /**
  * The form that every installation reads, for what travels between them and for what is kept without a lock: the vector
  * in hex, a colon, the ciphertext in hex.
  */
 export const sharedCipher = {
   encrypt(text: string): string {
-    const vector = randomBytes(VECTOR_BYTES);
+    const vector = newVector(VECTOR_BYTES);
     const cipher = createCipheriv(SHARED, sharedKey, vector);
     return `${vector.toString('hex')}:${cipher.update(text, 'utf8', 'hex')}${cipher.final('hex')}`;
   },
@@ -38,7 +48,7 @@ export const sharedCipher = {
 /** The same with a key of one's own, and a colon and a tag behind it, by which a value says how it is read. */
 export const keyCipher = {
   encrypt(key: Uint8Array, text: string): string {
-    const vector = Buffer.concat([markOf(key), randomBytes(VECTOR_BYTES - MARK_BYTES)]);
+    const vector = Buffer.concat([markOf(key), newVector(VECTOR_BYTES - MARK_BYTES)]);
     const cipher = createCipheriv(OWN, key, vector);
     const ciphertext = cipher.update(text, 'utf8', 'hex') + cipher.final('hex');
     return [vector.toString('hex'), ciphertext, cipher.getAuthTag().toString('hex')].join(':');
