@@ -5,7 +5,7 @@ import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentMessage } from '../../../types/agent_message';
 import { parseJson } from '../../parse_json';
-import { type EarlierStep, shortJson, tellSteps } from '../loop/earlier_steps';
+import { cutText, type EarlierStep, shortJson, tellSteps } from '../loop/earlier_steps';
 import { taskMessage } from '../loop/run_task';
 import {
   agentResourceRefKey,
@@ -23,23 +23,26 @@ import { waitCall } from '../tools/server/server_tool';
 /** Enough for "do the same on the other server". */
 const MAX_EARLIER_RUNS = 8;
 const MAX_EARLIER_CHARS = 32_000;
+/** Of those before them what the person has said still holds, such as what must never be touched. */
+const MAX_OLDER_RUNS = 100;
+const MAX_OLDER_CHARS = 12_000;
+const OLDER_RUN_CHARS = 1000;
 /** Of all steps of one task: where there are many, each is told shorter. */
 const MAX_STEPS_CHARS = 24_000;
 const STEP_CHARS = { least: 200, most: 2000 };
 
-/** The tasks that led to this run, oldest first. The latest one and the latest answer are always among them. */
+/**
+ * The tasks that led to this run, oldest first. The latest one and the latest answer are always among them. Of those for
+ * which there is no room the first message says in short what was asked and answered.
+ */
 export function conversationHistory(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const taken: AgentMessage[] = [];
   let runs = 0;
   let size = 0;
   let hasAnswer = false;
-  let { parentRunId } = run;
-  while (parentRunId && runs < MAX_EARLIER_RUNS) {
-    const parent = store.getRun(parentRunId);
-    if (!parent) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RUN_GONE'));
-    if (parent.conversationId !== run.conversationId)
-      throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 运行会话关系不合法');
-    parentRunId = parent.parentRunId;
+  let last = run;
+  while (last.parentRunId && runs < MAX_EARLIER_RUNS) {
+    const parent = requireParent(store, last);
     const isAnswer = parent.status === 'completed';
     const told = tellRun(store, parent);
     size += told.reduce((sum, { content }) => sum + content.length, 0);
@@ -47,8 +50,33 @@ export function conversationHistory(store: AgentEventStore, run: AgentRunRow): A
     taken.unshift(...told);
     runs += 1;
     hasAnswer ||= isAnswer;
+    last = parent;
   }
-  return taken;
+  return [...tellOlderRuns(store, last), ...taken];
+}
+
+function requireParent(store: AgentEventStore, run: AgentRunRow): AgentRunRow {
+  const parent = store.getRun(run.parentRunId);
+  if (!parent) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_RUN_GONE'));
+  if (parent.conversationId !== run.conversationId)
+    throw new AgentRefusal('AGENT_INVALID_INPUT', 'Agent 运行会话关系不合法');
+  return parent;
+}
+
+const OLDER_NOTICE =
+  '此会话更早的任务，已缩短，不要重复。用户在其中提出的要求和限制仍然有效；回答中的内容须重新验证。';
+
+function tellOlderRuns(store: AgentEventStore, { parentRunId }: AgentRunRow): AgentMessage[] {
+  const runs: AgentRunRow[] = [];
+  let run = store.getRun(parentRunId);
+  for (; run && runs.length < MAX_OLDER_RUNS; run = store.getRun(run.parentRunId)) runs.unshift(run);
+  if (runs.length === 0) return [];
+  const room = Math.min(OLDER_RUN_CHARS, Math.floor(MAX_OLDER_CHARS / runs.length));
+  const tasks = runs.map((run) => ({
+    task: cutText(run.task, Math.floor(room * 0.8)),
+    answer: cutText(endOf(run), Math.floor(room * 0.2)),
+  }));
+  return [{ role: 'user', content: JSON.stringify({ notice: OLDER_NOTICE, tasks }) }];
 }
 
 const ENDS: Readonly<Record<Exclude<AgentTerminalStatus, 'completed'> | 'interrupted', string>> = {
@@ -57,24 +85,28 @@ const ENDS: Readonly<Record<Exclude<AgentTerminalStatus, 'completed'> | 'interru
   interrupted: '任务没有完成，因为程序或其窗口关闭而中断',
 };
 
+function endOf({ status, result, error }: AgentRunRow): string {
+  if (status === 'completed') return result || '（没有写出回答）';
+  const end = Object.hasOwn(ENDS, status) ? ENDS[status as keyof typeof ENDS] : status;
+  return [end, error].filter(Boolean).join('：');
+}
+
 /**
  * Of a task that was completed the answer says what was found out, and only the changes are told beside it, with those
  * that the person refused.
  */
 function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
-  const { id, task, status, result, error } = run;
+  const { id, task, status } = run;
   const isCompleted = status === 'completed';
   const calls = store.listToolCalls(id).filter((call) => !isCompleted || isChange(call));
   const asked = taskMessage(task);
   const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
-  const end = Object.hasOwn(ENDS, status) ? ENDS[status as keyof typeof ENDS] : status;
-  const content = isCompleted ? result || '（没有写出回答）' : [end, error].filter(Boolean).join('：');
   const atWork = leftCommandsOf(id).map(
     ({ server, number }) => `\n\n${server}：${say('AGENT_LEFT_AT_WORK', { call: waitCall(number) })}`,
   );
   return [
     { ...asked, content: asked.content + steps },
-    { role: 'assistant', content: content + atWork.join('') },
+    { role: 'assistant', content: endOf(run) + atWork.join('') },
   ];
 }
 

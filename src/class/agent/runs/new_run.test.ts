@@ -48,11 +48,23 @@ test('the model is reminded of the latest answer, however long, and of as many o
   startEnded('completed', `long ${'x'.repeat(19_000)}`, { conversationId });
   startEnded('cancelled', 'stopped', { conversationId });
   expect(said(start('next', { conversationId }).history)).toEqual([
+    expect.stringContaining('notice'),
     expect.stringContaining('long'),
     expect.stringContaining('long'),
     '用户任务：stopped',
     expect.stringContaining('任务没有完成'),
   ]);
+});
+
+test('what the person has said once holds in a conversation of any length', () => {
+  const { conversation } = startEnded('completed', 'never touch /srv/data');
+  const more = { conversationId: conversation.id };
+  for (let task = 2; task <= 30; task += 1) startEnded('completed', `task ${task} ${'x'.repeat(900)}`, more);
+  const { history } = start('next', more);
+  expect(history).toHaveLength(1 + 2 * 8);
+  const { tasks } = JSON.parse(history[0]?.content ?? '');
+  expect(tasks[0]).toMatchObject({ task: 'never touch /srv/data' });
+  expect(JSON.stringify(history).length).toBeLessThan(45_000);
 });
 
 test('after any end the model is told what was done, where, and what nobody knows', async () => {
