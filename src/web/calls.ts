@@ -18,6 +18,11 @@ export async function answerOf<T>(call: Promise<ServiceResult<T>>): Promise<T | 
   return undefined;
 }
 
+/** Opens an address in the system's program for it. */
+export async function openOutside(address: string): Promise<void> {
+  await answerOf(window.utils.openUrl(address));
+}
+
 /** Tells the person how a change went; true when it was made. */
 export async function reportOutcome(
   call: Promise<ServiceResult<unknown>>,

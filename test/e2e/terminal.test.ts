@@ -264,7 +264,7 @@ test('a program that has the screen for itself gets the keys that it knows', asy
 test("a program's link shows where it leads, and opens outside by Ctrl and a click", async () => {
   const { page } = program;
   const opened: string[] = [];
-  await page.exposeFunction('noteOpened', (address: string) => opened.push(address));
+  await page.exposeFunction('noteOpened', (address: string) => ({ ok: opened.push(address) > 0 }));
   await page.evaluate(() => Object.assign(window.utils, { openUrl: Reflect.get(window, 'noteOpened') }));
   await run("printf '\\e]8;;https://example.invalid/x\\e\\\\li''nk\\e]8;;\\e\\\\\\n'");
   const link = page.getByText('link', { exact: true });

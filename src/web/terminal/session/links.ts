@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
+import { openOutside } from '../../calls';
 
 /**
  * Opens the links that programs mark as such in the system's browser. Their text may say anything, so the
@@ -10,7 +11,7 @@ export function followLinks(emulator: Terminal): void {
   };
   emulator.options.linkHandler = {
     activate({ ctrlKey, metaKey }, address) {
-      if (ctrlKey || metaKey) void window.utils.openUrl(address);
+      if (ctrlKey || metaKey) void openOutside(address);
     },
     hover: (_event, address) => tell(address),
     leave: () => tell(''),

@@ -2,6 +2,7 @@ import { promiseTimeout } from '@vueuse/core';
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
+import { openOutside } from '../../calls';
 import { mayEndWork } from '../../ending_work';
 import { errorText } from '../../failure';
 import { whenReady } from '../../focus';
@@ -225,13 +226,13 @@ export class ShellTerminal {
 
   /** Opens a site's address with the selected text at its end. */
   getSelection(address: string): void {
-    void window.utils.openUrl(address + encodeURIComponent(this.emulator.getSelection()));
+    void openOutside(address + encodeURIComponent(this.emulator.getSelection()));
   }
 
   /** Opens a site that takes no text in its address; the selection waits on the clipboard. */
   async getSelectionVal(address: string): Promise<void> {
     await writeClipboard(this.emulator.getSelection());
-    void window.utils.openUrl(address);
+    void openOutside(address);
   }
 
   setTheme(): void {
