@@ -12,7 +12,7 @@ export const CloudSyncNote = sqliteTable(
   {
     ...baseColumns,
     kind: text('kind', {
-      enum: ['sent', 'failed', 'missed', 'unknown', 'position', 'left', 'order', 'ages'],
+      enum: ['sent', 'failed', 'missed', 'unknown', 'position', 'taken', 'left', 'order', 'ages'],
     }).notNull(),
     tableName: text('table_name').notNull(),
     extId: text('ext_id').notNull(),

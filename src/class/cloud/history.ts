@@ -17,7 +17,7 @@ const TABLES = 'cloud.sync.tables';
 
 const RESULT = 'cloud.sync.result';
 
-type Position = 'position' | 'left';
+type Position = 'position' | 'taken' | 'left';
 
 /**
  * These accounts, or all, get their history from its beginning when they come back: it tells which records are theirs, and
@@ -42,12 +42,23 @@ export class SyncHistory {
 
   /** Up to here the history was taken over before the person signed out, and comes once more. */
   get known(): number {
-    return Math.min(this.store.get(this.seenKey(), 0), this.saved ?? Number.POSITIVE_INFINITY);
+const known = Math.min(this.store.get(this.seenKey(), 0), this.saved ?? Number.POSITIVE_INFINITY);
+    return this.position < known ? Math.max(known, this.taken) : known;
   }
 
   /** How far this very database has got with the account, at any time. */
   private get saved(): number | undefined {
     return this.read('position');
+  }
+
+  /** Beyond the position are the changes of a sync that was broken off. They are made, and its end is still to come. */
+  get taken(): number {
+    return this.read('taken') ?? 0;
+  }
+
+  /** To be set in the transaction that makes the changes. */
+  set taken(position: number) {
+    if (position > this.taken) this.save(position, 'taken');
   }
 
   private read(kind: Position): number | undefined {

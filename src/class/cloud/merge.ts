@@ -35,8 +35,6 @@ export class Merge {
   /** When the cloud has got each record that this list holds as a new one, the last time. */
   private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
-  /** So far a merge had come that was broken off. What it did is here, and what a person has done since must stay. */
-  private readonly taken: number;
   private readonly arrived = new Set<string>();
 
   /** `own` are those that come back. Up to `known` the history was here before the person signed out, and comes once more. */
@@ -44,11 +42,12 @@ export class Merge {
     changes: CloudChange[],
     private readonly own: Set<CloudChange>,
     private readonly known: number,
+    /** So far a merge had come that was broken off. What it did is here, and what a person has done since must stay. */
+    private readonly taken: number,
     private readonly order: ListOrder,
   ) {
     const insertions = changes.filter(({ Action }) => Action === 'insert');
     this.inserted = new Map(insertions.map(({ ExtId, ServerSeq }) => [ExtId, ServerSeq]));
-    this.taken = order.position;
     this.lastOwn = [...this.own].at(-1)?.ServerSeq ?? 0;
   }
 
@@ -72,10 +71,12 @@ export class Merge {
     }
   }
 
+  /** What comes for something that is deleted here counts if that comes back. */
   private note(change: CloudChange): void {
     const mayComeBack = !isDeletion(change) && syncedKind(change.TableName)?.findDeleted;
-    if (mayComeBack && !findRecord(change.ExtId)) noteMissed(change);
-    else noteAges(change);
+    if (!mayComeBack || findRecord(change.ExtId)) return noteAges(change);
+    const left = this.own.has(change) ? undefined : this.withoutNewer(change);
+    if (left) noteMissed({ ...change, ...left });
   }
 
   private recall(change: CloudChange): void {
@@ -116,11 +117,11 @@ export class Merge {
       if (!record || findRecord(ExtId)) continue;
       const value = { id: ExtId, ...record };
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(value) });
+      withdrawDeletion(deletion);
       for (const change of takeMissed(ExtId)) {
-        restoreChange(change);
+        this.restore(change, false, []);
         noteAges(change);
       }
-      withdrawDeletion(deletion);
       sendAgain(deletion);
     }
   }

@@ -26,8 +26,6 @@ import { syncedKind, syncedKinds } from './synced_records';
  */
 const CHANGES_AT_ONCE = 20;
 const TURN_MS = 3;
-/** How far it has got is written down this often, since that takes as long as many changes; the rest may be made twice. */
-const NOTE_EVERY_MS = 1000;
 
 type Report = (status: number, done: number, total: number, message: string) => void;
 
@@ -234,8 +232,7 @@ export class RecordSync {
   private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
     const own = await findOwn(changes);
     const order = readOrder(this.history);
-    const merge = new Merge(changes, own, this.history.known, order);
-    let noted = performance.now();
+    const merge = new Merge(changes, own, this.history.known, this.history.taken, order);
     let writeMs = 0;
     for (let taken = 0; taken < changes.length; ) {
       this.requireSameAccount();
@@ -250,16 +247,15 @@ export class RecordSync {
         }
         claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
         taken += batch.length;
+        const position = batch.at(-1)?.ServerSeq ?? 0;
+        this.history.taken = position;
         made = performance.now();
-        const isLast = taken === changes.length;
-        if (!isLast && performance.now() < noted + NOTE_EVERY_MS) return;
-        if (isLast) merge.finish();
-        saveOrder(this.history, order);
-        noted = performance.now();
-        if (!isLast) return;
         // What is broken off before comes once more, since the end of a merge needs the whole list.
+        if (taken < changes.length) return;
+        merge.finish();
+        saveOrder(this.history, order);
         forgetSent();
-        this.history.reach(batch.at(-1)?.ServerSeq ?? 0);
+        this.history.reach(position);
       });
       writeMs = performance.now() - made;
       await new Promise((turn) => setImmediate(turn));
