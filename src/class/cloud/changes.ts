@@ -19,6 +19,8 @@ export interface CloudChange {
   Value: string;
 }
 
+const isSent = eq(CloudSyncNote.kind, 'sent');
+
 export type Change = Omit<CloudChange, 'ServerSeq'>;
 
 export const changeOf = ({ tableName, extId, action, value }: QueuedChange): Change => ({
@@ -43,39 +45,44 @@ export function fieldsOf(change: Change): string[] {
 
 /**
  * A change is about to go out. The service may take it even when its answer never arrives, and shows it to
- * us as if it were somebody else's.
+ * us as if it were somebody else's. `seq` is its place in the queue.
  */
-export function noteSent(change: Change): void {
-  note('sent', { ...change, Value: sha256(change.Value), ServerSeq: 0 });
+export function noteSent(change: Change, seq: number | null): void {
+  note('sent', { ...change, Value: sha256(change.Value), ServerSeq: seq ?? 0 });
+}
+
+/** The service may have taken some of these, and nothing has shown yet whether it has. */
+export function hasSent(): boolean {
+  const notes = requireHandle('dataSource').select({ id: CloudSyncNote.id }).from(CloudSyncNote);
+  return notes.where(isSent).limit(1).get() !== undefined;
 }
 
 /**
- * Those of the changes that are our own. Each note stands for one, since the same change may be made again. Only a sync
- * writes such notes, so nobody adds one between the slices.
+ * Those of the changes that are our own, with their places in the queue. Each note stands for one, since the same change
+ * may be made again. Only a sync writes such notes, so nobody adds one between the slices.
  */
-export async function findOwn(changes: CloudChange[]): Promise<Set<CloudChange>> {
+export async function findOwn(changes: CloudChange[]): Promise<Map<CloudChange, number>> {
   const notes = requireHandle('dataSource')
     .select(storedTexts(CloudSyncNote))
     .from(CloudSyncNote)
-    .where(eq(CloudSyncNote.kind, 'sent'))
+    .where(isSent)
     .all()
     .map(readLater(CloudSyncNote));
-  const sent = new Map<string, number>();
-  await eachInSlices(notes, ({ tableName, extId, action, value }) => {
+  const sent = new Map<string, number[]>();
+  await eachInSlices(notes, ({ tableName, extId, action, value, serverSeq }) => {
     // Earlier versions have noted the whole text.
     const text = keyOf(tableName, extId, action, isSha256(value) ? value : sha256(value));
-    sent.set(text, (sent.get(text) ?? 0) + 1);
+    sent.set(text, [...(sent.get(text) ?? []), serverSeq]);
   });
   // A new device gets the changes of years, whose texts nobody has the time to compare.
   const records = new Set(notes.map(({ extId }) => extId));
-  const own = new Set<CloudChange>();
+  const own = new Map<CloudChange, number>();
   await eachInSlices(
     changes.filter(({ ExtId }) => records.has(ExtId)),
     (change) => {
       const text = keyOf(change.TableName, change.ExtId, change.Action, sha256(change.Value));
-      const left = sent.get(text) ?? 0;
-      sent.set(text, left - 1);
-      if (left > 0) own.add(change);
+      const seq = sent.get(text)?.shift();
+      if (seq !== undefined) own.set(change, seq);
     },
   );
   return own;
@@ -85,7 +92,7 @@ const keyOf = (...parts: string[]) => JSON.stringify(parts);
 
 /** Whatever the service had taken has been shown by now. */
 export function forgetSent(): void {
-  requireHandle('dataSource').delete(CloudSyncNote).where(eq(CloudSyncNote.kind, 'sent')).run();
+  requireHandle('dataSource').delete(CloudSyncNote).where(isSent).run();
 }
 
 /** A change that could not be applied gets one more try at the next pull. */

@@ -162,6 +162,20 @@ test('a push that breaks off neither loses newer changes nor brings older ones b
   expect(laptop.commands()).toEqual(['a=newer', 'b=1']);
 });
 
+test('a change whose answer was lost doesn’t go out again over a newer one', async () => {
+  const [office, laptop] = await twoSignedIn();
+  office.save('a', '1');
+  service.fault = (path) => (path === '/cloud/sync/push' ? 'lost' : undefined);
+  await office.push();
+  service.fault = () => undefined;
+  await laptop.pull();
+  laptop.save('a', 'newer');
+  await laptop.push();
+  await office.push();
+  await laptop.pull();
+  expect([office.commands(), laptop.commands()]).toEqual([['a=newer'], ['a=newer']]);
+});
+
 test('an unsent edit outlives its own older value when the service hands its changes out in parts', async () => {
   const [office, laptop] = await twoSignedIn();
   service.changesAtOnce = 3;

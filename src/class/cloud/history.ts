@@ -42,7 +42,7 @@ export class SyncHistory {
 
   /** Up to here the history was taken over before the person signed out, and comes once more. */
   get known(): number {
-const known = Math.min(this.store.get(this.seenKey(), 0), this.saved ?? Number.POSITIVE_INFINITY);
+    const known = Math.min(this.store.get(this.seenKey(), 0), this.saved ?? Number.POSITIVE_INFINITY);
     return this.position < known ? Math.max(known, this.taken) : known;
   }
 

@@ -16,7 +16,7 @@ import {
 import { joinDoubles } from './doubles';
 import { forgetDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
 import type { ListOrder } from './list_order';
-import { addQueue, queuedDeletions } from './queue';
+import { addQueue, markTaken, queuedDeletions } from './queue';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
 import { findRecord, type SyncedRecord, syncedKind } from './synced_records';
@@ -36,11 +36,12 @@ export class Merge {
   private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
+  private readonly ownByRecord = new Map<string, CloudChange[]>();
 
-  /** `own` are those that come back. Up to `known` the history was here before the person signed out, and comes once more. */
+  /** `own` are those that come back, with their places in the queue. Up to `known` the history was here before the person signed out, and comes once more. */
   constructor(
     changes: CloudChange[],
-    private readonly own: Set<CloudChange>,
+    private readonly own: Map<CloudChange, number>,
     private readonly known: number,
     /** So far a merge had come that was broken off. What it did is here, and what a person has done since must stay. */
     private readonly taken: number,
@@ -48,13 +49,17 @@ export class Merge {
   ) {
     const insertions = changes.filter(({ Action }) => Action === 'insert');
     this.inserted = new Map(insertions.map(({ ExtId, ServerSeq }) => [ExtId, ServerSeq]));
-    this.lastOwn = [...this.own].at(-1)?.ServerSeq ?? 0;
+    for (const change of own.keys())
+      this.ownByRecord.set(change.ExtId, [...(this.ownByRecord.get(change.ExtId) ?? []), change]);
+    this.lastOwn = [...own.keys()].at(-1)?.ServerSeq ?? 0;
   }
 
   /** Gives why the change could not be applied. It is then kept for the next pull and holds nothing up. */
   take(change: CloudChange): string | undefined {
     try {
       this.order.follow(change);
+      const queuedAt = this.own.get(change);
+      if (queuedAt !== undefined) markTaken(change.ExtId, queuedAt, change.Value);
       if (change.ServerSeq > this.known && change.ServerSeq <= this.taken) {
         this.recall(change);
         return undefined;
@@ -71,11 +76,12 @@ export class Merge {
     }
   }
 
-  /** What comes for something that is deleted here counts if that comes back. */
   private note(change: CloudChange): void {
+    noteAges(change);
+    // What comes for something that is deleted here counts if that comes back.
     const mayComeBack = !isDeletion(change) && syncedKind(change.TableName)?.findDeleted;
-    if (!mayComeBack || findRecord(change.ExtId)) return noteAges(change);
-    const left = this.own.has(change) ? undefined : this.withoutNewer(change);
+    const isMissed = mayComeBack && !this.own.has(change) && !findRecord(change.ExtId);
+    const left = isMissed ? this.withoutNewer(change) : undefined;
     if (left) noteMissed({ ...change, ...left });
   }
 
@@ -103,9 +109,9 @@ export class Merge {
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
       this.restore(deletion, false, []);
     }
-    this.bringBack([...[...this.own].filter(isDeletion), ...queuedDeletions().map(changeOf)]);
+    this.bringBack([...[...this.own.keys()].filter(isDeletion), ...queuedDeletions().map(changeOf)]);
     forgetDeleted();
-    joinDoubles(this.arrived, new Set([...this.own].map(({ ExtId }) => ExtId)));
+    joinDoubles(this.arrived, new Set(this.ownByRecord.keys()));
     showOrder(this.order);
   }
 
@@ -131,7 +137,7 @@ export class Merge {
   }
 
   private laterOwn({ ExtId, ServerSeq }: CloudChange): CloudChange[] {
-    return [...this.own].filter((own) => own.ExtId === ExtId && own.ServerSeq > ServerSeq);
+    return (this.ownByRecord.get(ExtId) ?? []).filter((own) => own.ServerSeq > ServerSeq);
   }
 
   /** `later` are own changes of a record that another device has deleted without having heard of them. */

@@ -398,6 +398,12 @@ export function markSent({ id }: QueuedChange): void {
     .run();
 }
 
+/** The service has shown a change that still waits here, since its answer never arrived. */
+export function markTaken(extId: string, seq: number, value: string): void {
+  const row = waitingChanges(requireHandle('dataSource'), extId).find((one) => one.seq === seq);
+  if (row?.value === value) markSent(row);
+}
+
 /** Earlier releases have kept them whole. */
 export function emptySentChanges(tx: Transaction): void {
   tx.update(CloudSync).set({ value: '' }).where(eq(CloudSync.synced, SyncState.Synced)).run();

@@ -9,7 +9,7 @@ import { findRow } from '../database/rows';
 import { unreadableFields } from '../secrets/unreadable';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
-import { type CloudChange, changeOf, findOwn, forgetSent, noteSent } from './changes';
+import { type CloudChange, changeOf, findOwn, forgetSent, hasSent, noteSent } from './changes';
 import { withAges } from './field_ages';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
@@ -114,6 +114,8 @@ export class RecordSync {
     let total = 0;
     try {
       await this.meetAccount();
+      // What the service had taken when a push was broken off must not go out once more, over newer changes.
+      if (hasSent()) await this.catchUp(0);
       const queued = queuedRows();
       if (queued.length === 0) {
         report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PUSH'));
@@ -151,8 +153,9 @@ export class RecordSync {
   private async catchUp(sent: number): Promise<void> {
     const reply = await this.fetchChanges().catch(() => null);
     if (reply?.code !== CloudCode.success) return;
-    if (reply.data.length > 0) await this.takeOver(reply.data, () => {});
-    else this.history.reach(this.history.position + sent);
+    if (reply.data.length > 0) return this.takeOver(reply.data, () => {});
+    forgetSent();
+    this.history.reach(this.history.position + sent);
   }
 
   /** Fails while nobody is signed in. What the account before has left counts for that one only. */
@@ -193,7 +196,7 @@ export class RecordSync {
 
   private async send(change: QueuedChange): Promise<CloudReply> {
     const sent = withAges(changeOf(change));
-    noteSent(sent);
+    noteSent(sent, change.seq);
     const { TableName: table, ExtId: extId, Action: action, Value: value } = sent;
     try {
       return await this.request('/cloud/sync/push', { action, extId, table, value });
