@@ -551,13 +551,15 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.getByRole('button', { name: '传输任务（未完成' }).click();
     const before = slow.log().length;
     await page.getByRole('button', { name: label('sftpTransfer.retryAll') }).click();
-    await until(() => expect(existsSync(join(slow.home, 'sent last'))).toBe(true));
+    // They go side by side.
+    const arrived = () => names.filter((name) => existsSync(join(slow.home, `sent ${name}`)));
+    await until(() => expect(arrived()).toEqual(names));
     const log = slow.log().slice(before);
     expect(Number(/"REST (\d+)"/.exec(log)?.[1])).toBeGreaterThan(8_000_000);
     expect(log).not.toMatch(/STOR .*sent [123]/);
     for (const [at, file] of files.entries())
       expect(readFileSync(join(slow.home, `sent ${names[at]}`)).equals(readFileSync(file))).toBe(true);
-    expect(beside()).toEqual([]);
+    await until(() => expect(beside()).toEqual([]));
     await row('sent last').waitFor();
     await slow.stop();
   });

@@ -13,16 +13,19 @@ import { newTask } from '../transfer/new_task';
 import { AGREED_BEFOREHAND } from '../transfer/state';
 import { transfers } from '../transfer/transfers';
 import type { TransferDirection } from '../transfer/types';
+import { withoutCase } from './alike_names';
 import { downloadItem, requireItems } from './downloads';
 import { fromRoot } from './files';
 import { namesIn } from './listing';
 import type { MovedItem } from './moved_item';
 import { SentPaths } from './sent_paths';
 import { type FtpSession, ftpSessions } from './sessions';
+import type { TransferLine } from './transfer_lines';
 import { requirePaths, uploadItem } from './uploads';
 
 interface Asked extends TransferItem {
   isDirectory: boolean | null;
+  line: TransferLine;
   item: MovedItem;
 }
 
@@ -39,14 +42,15 @@ export async function upload(
     throw new Refusal(say('UPLOAD_KIND_INVALID'));
   requirePaths(paths);
   const directory = fromRoot(remoteDir);
-  const line = session.transferLine;
   // One list for all of them, once the first one's turn has come.
-  const batch = { taken: lazy(() => namesIn(line, directory)), sentPaths: new SentPaths(), mayReplace: true };
+  const taken = lazy(() => namesIn(session.newTransferLine(), directory));
+  const batch = { taken, sentPaths: new SentPaths(), mayReplace: true };
   const asked = paths.map((path): Asked => {
     const filename = basename(path);
     const targetPath = posix.join(directory, filename);
+    const line = session.newTransferLine();
     const item = uploadItem(line, path, targetPath, batch);
-    return { sourcePath: path, targetPath, filename, isDirectory: null, item };
+    return { sourcePath: path, targetPath, filename, isDirectory: null, line, item };
   });
   await runBatch(session, 'upload', asked);
 }
@@ -61,8 +65,9 @@ export async function download(ftpId: string, localDir: string, remotes: FtpRemo
     const filename = posix.basename(sourcePath);
     // The name comes from the server, and one that leads elsewhere is refused before anything is written.
     const targetPath = join(localDir, isSafePathName(filename) ? filename : '_');
-    const item = downloadItem(session.transferLine, { path: sourcePath, type }, localDir, batch);
-    return { sourcePath, targetPath, filename, isDirectory: type === FtpFileType.directory, item };
+    const line = session.newTransferLine();
+    const item = downloadItem(line, { path: sourcePath, type }, localDir, batch);
+    return { sourcePath, targetPath, filename, isDirectory: type === FtpFileType.directory, line, item };
   });
   await runBatch(session, 'download', asked);
 }
@@ -71,6 +76,15 @@ export async function download(ftpId: string, localDir: string, remotes: FtpRemo
 export function cancelTransfers(ftpId: string, direction: TransferDirection): void {
   transfers().queue.cancel(ftpSessions().get(ftpId).id, direction);
 }
+
+/** Two names may be one for the disk that they go to, which the second finds out once the first is there. */
+const after = (earlier: Promise<void> | undefined, item: MovedItem): MovedItem => ({
+  ...item,
+  async prepare(...given) {
+    await earlier;
+    return item.prepare(...given);
+  },
+});
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const isOneLine = (path: string) => !/[\0-\x1f\x7f]/.test(path);
@@ -86,17 +100,20 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
   const connection = ftpConnection(session);
   const source = sources.ensure(connection);
   const begun: FtpTransfer[] = [];
+  const byName = new Map<string, FtpTransfer>();
   const now = Date.now();
   queue.admit(
     source,
-    asked.map(({ item, ...files }) => ({
+    asked.map(({ line, item, ...files }) => ({
       task: { ...newTask(files, direction, source, session.id, now), agreement: AGREED_BEFOREHAND },
       connection,
       allowOverwrite: true,
       mayRiskOld: false,
       checkTarget: async () => {},
       makeExecution(order) {
-        const transfer = new FtpTransfer(order, session, item);
+        const name = withoutCase(item.name);
+        const transfer = new FtpTransfer(order, session, line, after(byName.get(name)?.whenOver, item));
+        byName.set(name, transfer);
         begun.push(transfer);
         return transfer;
       },

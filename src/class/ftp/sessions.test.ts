@@ -229,7 +229,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       ],
     });
     expect(await told(FtpOperator.upload(id, server.home, ['/none', tree], 2))).toBe(null);
-    expect(data.events('ftp_upload')).toMatchObject([
+    const sorted = data.events('ftp_upload').toSorted((one, other) => one.name.localeCompare(other.name));
+    expect(sorted).toMatchObject([
       { status: 0, name: 'none' },
       { status: 3, name: 'none', error: '本地路径不存在' },
       { status: 0, name: 'tree' },
@@ -256,7 +257,8 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       { path: join(server.home, 'tree'), type: 2 },
     ];
     expect(await told(FtpOperator.download(id, back, remotes))).toBe(null);
-    expect(data.events('ftp_download')[1]).toMatchObject({ status: 3, error: '不支持此文件类型' });
+    const refused = expect.objectContaining({ status: 3, error: '不支持此文件类型' });
+    expect(data.events('ftp_download')).toContainEqual(refused);
     expect(data.events('ftp_download').at(-1)).toMatchObject({
       status: 2,
       error: expect.stringMatching(/inner\/link：.*\n未下载 \S+secret：/),

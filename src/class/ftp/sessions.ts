@@ -13,7 +13,7 @@ import { type FtpClient, FtpRefusal, logInToFtp, placeOfSite, SilentLine } from 
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
 import { LineEnd } from './control_connection';
-import { TransferLines } from './transfer_lines';
+import { TransferLine, TransferLines } from './transfer_lines';
 
 /** No server ends a connection sooner. */
 const REST_MS = 45_000;
@@ -42,7 +42,7 @@ export class FtpSession implements FtpLine {
   /** Which server and login this is, and the way that leads there. */
   readonly place: string;
   /** For transfers, so that folders open meanwhile. Where the server allows no second connection, they take turns. */
-  readonly transferLine: TransferLines;
+  private readonly transferLines: TransferLines;
   private readonly over = new AbortController();
   readonly ended = this.over.signal;
   private readonly work = new Set<Work>();
@@ -64,7 +64,7 @@ export class FtpSession implements FtpLine {
     setMaxListeners(0, this.ended);
     this.place = client.place;
     this.follow(client);
-    this.transferLine = new TransferLines({
+    this.transferLines = new TransferLines({
       own: () => this.client,
       overOwn: this,
       logIn: () => this.logInBeside(),
@@ -104,6 +104,11 @@ export class FtpSession implements FtpLine {
     return { place: this.place, inTurn };
   }
 
+  /** For each attempt at a transfer. */
+  newTransferLine(): TransferLine {
+    return new TransferLine(this.place, this.transferLines);
+  }
+
   get isOpen(): boolean {
     return !this.isClosing && !this.ended.aborted;
   }
@@ -122,7 +127,7 @@ export class FtpSession implements FtpLine {
     }, REST_MS).unref();
     return () => {
       if (!this.work.delete(work) || this.work.size > 0) return;
-      this.transferLine.rest();
+      this.transferLines.rest();
       clearInterval(this.beat);
       this.beat = undefined;
       this.sayIdle();
@@ -181,7 +186,7 @@ export class FtpSession implements FtpLine {
         // Its proxy may be another one by now.
         if (!this.isOpen || placeOfSite(this.access) !== this.place) throw new Refusal(say('FTP_CLOSED'));
         const client = await logInToFtp(this.access, this.over.signal);
-        this.transferLine.tryAgain();
+        this.transferLines.tryAgain();
         this.client = client;
         return this.follow(client);
       } catch (error) {

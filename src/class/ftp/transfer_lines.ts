@@ -20,11 +20,10 @@ interface Way {
 }
 
 /**
- * What files are moved over: a connection beside the one that shows folders, and as long as several of them wait for a far
- * server as many as it allows.
+ * The connections that files are moved over: one beside that which shows folders, and as long as several files wait for a
+ * far server as many as it allows.
  */
-export class TransferLines implements FtpLine {
-  readonly place: string;
+export class TransferLines {
   private readonly lines = new Set<FtpClient>();
   private readonly busy = new Set<FtpClient>();
   private readonly waiting: (() => void)[] = [];
@@ -32,63 +31,26 @@ export class TransferLines implements FtpLine {
   private first: Promise<boolean> | undefined;
   private opening = 0;
   private isFull = false;
-  /** Over these something is being moved, or was when they ended. */
-  private readonly moving = new Set<FtpClient>();
   /** So that a folder which is opened meanwhile waits for one file only. */
   private readonly oneByOne = pLimit(1);
 
-  constructor(private readonly way: Way) {
-    this.place = way.overOwn.place;
-  }
+  constructor(private readonly way: Way) {}
 
-  async inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
-    const line = await this.take();
+  /** Gives a connection to `use` that nothing else goes over meanwhile. `check` fails where nobody needs it any more. */
+  async withLine<T>(check: () => void, use: (line: FtpLine, client: FtpClient) => Promise<T>): Promise<T> {
+    const line = await this.take(check);
     if (!line) {
       return this.oneByOne(() => {
-        this.requireNoLoss();
-        return this.move(this.way.own(), this.way.overOwn, work);
+        check();
+        return use(this.way.overOwn, this.way.own());
       });
     }
     try {
-      return await this.move(line, line, work);
-    } catch (error) {
-      if (!(error instanceof SilentLine)) throw error;
-      this.moving.delete(line);
+      return await use(line, line);
     } finally {
       this.busy.delete(line);
       this.callNext();
     }
-    return this.inTurn(work);
-  }
-
-  private async move<T>(
-    client: FtpClient,
-    line: FtpLine,
-    work: (commands: FtpCommands) => Promise<T>,
-  ): Promise<T> {
-    this.moving.add(client);
-    try {
-      const result = await line.inTurn(work);
-      this.moving.delete(client);
-      return result;
-    } catch (error) {
-      if (!client.hasEnded) this.moving.delete(client);
-      throw error;
-    }
-  }
-
-  get isLost(): boolean {
-    return [...this.moving].some(({ hasEnded }) => hasEnded);
-  }
-
-  /** Nobody has ended it: it only carries nothing any more. */
-  get isSilent(): boolean {
-    return [...this.moving].some(({ isSilent }) => isSilent);
-  }
-
-  /** What was lost before says nothing about what is moved next. */
-  forgetLoss(): void {
-    for (const line of this.moving) if (line.hasEnded) this.moving.delete(line);
   }
 
   /** The session has logged in anew: the server may allow more by now. */
@@ -103,7 +65,7 @@ export class TransferLines implements FtpLine {
   }
 
   /** Undefined where there is only that of the session. */
-  private async take(): Promise<FtpClient | undefined> {
+  private async take(check: () => void): Promise<FtpClient | undefined> {
     for (;;) {
       this.first ??= this.openFirst();
       if (!(await this.first)) return undefined;
@@ -114,15 +76,13 @@ export class TransferLines implements FtpLine {
       }
       if (this.lines.size === 0) continue;
       await this.untilCalled();
-      this.requireNoLoss();
+      try {
+        check();
+      } catch (error) {
+        this.callNext();
+        throw error;
+      }
     }
-  }
-
-  /** What has waited beside something that was lost belongs to the same transfer, which has failed. */
-  private requireNoLoss(): void {
-    if (!this.isLost) return;
-    this.callNext();
-    throw new FtpRefusal(say('FTP_CLOSED'));
   }
 
   private async untilCalled(): Promise<void> {
@@ -174,5 +134,54 @@ export class TransferLines implements FtpLine {
       if (!this.busy.has(line)) this.callNext();
       if (line.isSilent) this.way.own().doubt();
     };
+  }
+}
+
+/** What one transfer goes over. */
+export class TransferLine implements FtpLine {
+  /** Over these something is being moved, or was when they ended. */
+  private readonly moving = new Set<FtpClient>();
+
+  constructor(
+    readonly place: string,
+    private readonly lines: TransferLines,
+  ) {}
+
+  async inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
+    // What has waited beside something that was lost belongs to the same transfer, which has failed.
+    const requireNoLoss = () => {
+      if (this.isLost) throw new FtpRefusal(say('FTP_CLOSED'));
+    };
+    try {
+      return await this.lines.withLine(requireNoLoss, (line, client) => this.move(client, line, work));
+    } catch (error) {
+      if (!(error instanceof SilentLine)) throw error;
+    }
+    return this.inTurn(work);
+  }
+
+  get isLost(): boolean {
+    return [...this.moving].some(({ hasEnded }) => hasEnded);
+  }
+
+  /** Nobody has ended it: it only carries nothing any more. */
+  get isSilent(): boolean {
+    return [...this.moving].some(({ isSilent }) => isSilent);
+  }
+
+  private async move<T>(
+    client: FtpClient,
+    line: FtpLine,
+    work: (commands: FtpCommands) => Promise<T>,
+  ): Promise<T> {
+    this.moving.add(client);
+    try {
+      const result = await line.inTurn(work);
+      this.moving.delete(client);
+      return result;
+    } catch (error) {
+      if (!client.hasEnded || error instanceof SilentLine) this.moving.delete(client);
+      throw error;
+    }
   }
 }

@@ -7,6 +7,7 @@ import type { MovedItem } from '../ftp/moved_item';
 import { SentPaths } from '../ftp/sent_paths';
 import type { FtpSession } from '../ftp/sessions';
 import { tidyServer } from '../ftp/tidy_server';
+import { FILES_AT_ONCE, type TransferLine } from '../ftp/transfer_lines';
 import { uploadItem } from '../ftp/uploads';
 import { isTidy } from '../storage/files_beside';
 import type { TransferConnection } from './connection';
@@ -21,15 +22,18 @@ const connections = new WeakMap<FtpSession, TransferConnection>();
 export function ftpConnection(session: FtpSession): TransferConnection {
   const known = connections.get(session);
   if (known) return known;
-  const { id, connectionKey, place, ended, transferLine } = session;
-  const begin = (itemOf: (order: TransferOrder) => MovedItem) => (order: TransferOrder) =>
-    new FtpTransfer(order, session, itemOf(order));
+  const { id, connectionKey, place, ended } = session;
+  const begin =
+    (itemOf: (order: TransferOrder, line: TransferLine) => MovedItem) => (order: TransferOrder) => {
+      const line = session.newTransferLine();
+      return new FtpTransfer(order, session, line, itemOf(order, line));
+    };
   const connection: TransferConnection = {
     ...{ id, connectionKey, place, ended },
     get isOpen() {
       return session.isOpen;
     },
-    inTurn: pLimit(1),
+    inTurn: pLimit(FILES_AT_ONCE),
     async settle() {
       if (!isTidy(place)) await session.tidy(tidyServer);
     },
@@ -37,18 +41,15 @@ export function ftpConnection(session: FtpSession): TransferConnection {
     startWork: (stop) => session.startWork(stop),
     abandon: () => session.abandon(),
     side: (assertCurrent) => new FtpSide(session, assertCurrent),
-    send: begin(({ task: { sourcePath, targetPath }, allowOverwrite: mayReplace }) => {
-      const taken = () => namesIn(transferLine, posix.dirname(targetPath));
-      return uploadItem(transferLine, sourcePath, targetPath, {
-        taken,
-        sentPaths: new SentPaths(),
-        mayReplace,
-      });
+    send: begin(({ task: { sourcePath, targetPath }, allowOverwrite: mayReplace }, line) => {
+      const taken = () => namesIn(line, posix.dirname(targetPath));
+      const batch = { taken, sentPaths: new SentPaths(), mayReplace };
+      return uploadItem(line, sourcePath, targetPath, batch);
     }),
-    fetch: begin(({ task: { sourcePath, targetPath, isDirectory }, allowOverwrite: mayReplace }) => {
+    fetch: begin(({ task: { sourcePath, targetPath, isDirectory }, allowOverwrite: mayReplace }, line) => {
       const item = { path: sourcePath, type: isDirectory ? FtpFileType.directory : FtpFileType.file };
       const folder = localPaths(process.platform).dirname(targetPath);
-      return downloadItem(transferLine, item, folder, { made: new Map(), mayReplace });
+      return downloadItem(line, item, folder, { made: new Map(), mayReplace });
     }),
   };
   connections.set(session, connection);

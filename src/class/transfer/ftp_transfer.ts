@@ -11,6 +11,7 @@ import { trackProgress } from '../ftp/progress';
 import type { FtpSession } from '../ftp/sessions';
 import { PartRemains } from '../ftp/store_file';
 import { FolderGone } from '../ftp/store_local';
+import type { TransferLine } from '../ftp/transfer_lines';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
 import { SftpTransferError, transferErrorCode } from './errors';
@@ -52,6 +53,8 @@ export class FtpTransfer extends RunningTransfer {
   constructor(
     order: TransferOrder,
     private readonly session: FtpSession,
+    /** The item goes over it. */
+    private readonly line: TransferLine,
     private readonly item: MovedItem,
   ) {
     super(order);
@@ -64,12 +67,7 @@ export class FtpTransfer extends RunningTransfer {
     const { errorCode, completedBytes, previousAttempts } = this.task;
     const isFurther = previousAttempts.every((earlier) => earlier.completedBytes < completedBytes);
     const mayGoOn = isFurther || previousAttempts.length < FRUITLESS_ATTEMPTS;
-    return (
-      errorCode === 'SFTP_TRANSFER_DISCONNECTED' &&
-      this.session.isOpen &&
-      this.session.transferLine.isSilent &&
-      mayGoOn
-    );
+    return errorCode === 'SFTP_TRANSFER_DISCONNECTED' && this.session.isOpen && this.line.isSilent && mayGoOn;
   }
 
   override start(): Promise<void> {
@@ -80,7 +78,6 @@ export class FtpTransfer extends RunningTransfer {
 
   protected async transfer(): Promise<void> {
     const { session, item, signal } = this;
-    session.transferLine.forgetLoss();
     const cut = new AbortController();
     const stop = () => cut.abort(new Refusal(session.isOpen ? FTP_CANCELED : say('FTP_CLOSED')));
     signal.addEventListener('abort', stop);
@@ -144,8 +141,7 @@ export class FtpTransfer extends RunningTransfer {
         return new KeptPart({
           ...part,
           task: inTree ? `${task.taskId}${IN_TASK}${inTree}` : task.taskId,
-          maySurvive: (error) =>
-            this.signal.aborted ? this.maySurvive(error) : this.session.transferLine.isLost,
+          maySurvive: (error) => (this.signal.aborted ? this.maySurvive(error) : this.line.isLost),
         });
       },
       sending: (start, size, progress) => {
@@ -190,8 +186,7 @@ export class FtpTransfer extends RunningTransfer {
 
   private coded(error: unknown): unknown {
     if (this.signal.aborted) return error;
-    if (this.session.transferLine.isLost)
-      return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
+    if (this.line.isLost) return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
     if (error instanceof FolderGone) return new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
     if (error instanceof PartRemains) return new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
     const reply = error instanceof FtpRefusal ? (error.code ?? 0) : 0;

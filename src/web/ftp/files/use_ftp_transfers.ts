@@ -54,7 +54,7 @@ const newTransfer = (direction: Direction): FtpTransfer => ({
   ...{ progress: 0, bytes: 0, bytesOverall: 0, total: 0, error: '' },
 });
 
-/** What a session sends and receives: one thing at a time. */
+/** What a session sends and receives: what one request has asked for at a time. */
 export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () => string) {
   const transfer = reactive(newTransfer('download'));
   const isShown = ref(false);
@@ -63,6 +63,8 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   const showArrivals = useThrottleFn(() => (arrivals.value += 1), ARRIVALS_EVERY_MS, true);
   const { question, settle } = useConflictQuestion('ftp');
   const remoteFacts = factsFrom({ list: (path) => ftpCalls(sessionId.value).list(path) });
+  /** Of several that run side by side one is followed to its end. */
+  let followed: string | undefined;
   /** Where the files come from and go to. */
   let way = { from: '', to: '' };
 
@@ -80,19 +82,24 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
 
   function receive(event: FtpTransferEvent): void {
     if (event.ftpId !== sessionId.value || event.status === FtpTransferStatus.pending) return;
-    Object.assign(transfer, { name: event.name, target: targetOf(event.fileName) });
-    if (event.status === FtpTransferStatus.running) {
-      const { bytes, bytesOverall, total, progress } = event;
-      Object.assign(transfer, { bytes, bytesOverall, total, progress: Math.round(progress * 100) / 100 });
-    } else if (event.status === FtpTransferStatus.success) {
-      const { total, error } = event;
-      Object.assign(transfer, { bytes: 0, bytesOverall: total, total, progress: 100 });
-      if (error) addError(error);
+    const { name, status } = event;
+    if (status === FtpTransferStatus.failed) addError(`${name}: ${event.error}`);
+    if (status === FtpTransferStatus.success) {
+      if (event.error) addError(event.error);
       // A transfer that was started again from the list isn't shown here while it runs.
       if (!transfer.isRunning || !isShown.value) void showArrivals();
+    }
+    if (followed !== undefined && followed !== name) return;
+    followed = status === FtpTransferStatus.running ? name : undefined;
+    Object.assign(transfer, { name, target: targetOf(event.fileName) });
+    if (status === FtpTransferStatus.running) {
+      const { bytes, bytesOverall, total, progress } = event;
+      Object.assign(transfer, { bytes, bytesOverall, total, progress: Math.round(progress * 100) / 100 });
+    } else if (status === FtpTransferStatus.success) {
+      const { total } = event;
+      Object.assign(transfer, { bytes: 0, bytesOverall: total, total, progress: 100 });
     } else {
       Object.assign(transfer, { bytes: 0, bytesOverall: 0, progress: 0 });
-      addError(`${event.name}: ${event.error}`);
     }
   }
   const stopListening = [window.ftp_download_callbacks.on(receive), window.ftp_upload_callbacks.on(receive)];
@@ -102,6 +109,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
 
   async function run(direction: Direction, work: () => Promise<ServiceResult<unknown>>): Promise<void> {
     Object.assign(transfer, newTransfer(direction));
+    followed = undefined;
     isShown.value = true;
     const answer = await work();
     transfer.isRunning = false;
