@@ -54,9 +54,10 @@ test.each([
   }
 });
 
-test('a key behind the name of its curve is read; one in the form of PuTTY that is not says what to do', () => {
+test('a key behind the name of its curve is read, also with spaces around its lines; one in the form of PuTTY that is not says what to do', () => {
   const text = execFileSync('openssl', ['ecparam', '-name', 'prime256v1', '-genkey'], { encoding: 'utf8' });
   expect(text).toContain('BEGIN EC PARAMETERS');
-  expect(readPrivateKey(text).type).toBe('ecdsa-sha2-nistp256');
+  for (const copied of [text, text.replaceAll(/^|$/gm, '  ')])
+    expect(readPrivateKey(copied).type).toBe('ecdsa-sha2-nistp256');
   expect(() => readPrivateKey('PuTTY-User-Key-File-3: ssh-ed25519\nEncryption: none\n')).toThrow('PuTTYgen');
 });

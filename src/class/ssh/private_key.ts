@@ -35,8 +35,11 @@ const CURVE = /^\s*-----BEGIN EC PARAMETERS-----[^-]*-----END EC PARAMETERS-----
 /** Of these the library reads few kinds. */
 const PUTTY = /^\s*PuTTY-User-Key-File-/;
 
+/** Copied from a terminal or out of a settings file, a key has them in each line. */
+const OUTER_SPACES = /^[^\S\n]+|[^\S\n]+$/gm;
+
 function parseAnyForm(file: string, passphrase?: string): ReturnType<typeof ssh2.utils.parseKey> {
-  const text = file.replace(CURVE, '');
+  const text = PUTTY.test(file) ? file : file.trim().replace(OUTER_SPACES, '').replace(CURVE, '');
   if (!isPkcs8(text)) {
     const parsed = ssh2.utils.parseKey(text, passphrase);
     return parsed instanceof Error && PUTTY.test(text) ? new Error(say('PUTTY_KEY_UNREADABLE')) : parsed;
