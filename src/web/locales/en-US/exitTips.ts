@@ -3,9 +3,9 @@ export default {
   message1: 'Connected',
   message2: 'Test succeeded',
   forgotten: 'Forgot the passphrase?',
-  forgottenTitle: 'Go on without the passphrase?',
+  forgottenTitle: 'Continue without the passphrase?',
   forgottenText:
     'Saved passwords, keys and the agent’s records can’t be read then, and you are signed out of the cloud account. The list of servers stays. Nothing is deleted: set the same passphrase again later and all of it comes back, except what you have entered anew.',
   unlock: 'Unlock',
-  goOnWithout: 'Go on without it',
+  goOnWithout: 'Continue without it',
 };

@@ -1,8 +1,8 @@
 export default {
   files: {
     silent: 'The server doesn’t answer. This goes on once the line is back, or you can reconnect.',
-    standing: 'There now',
-    arriving: 'New one',
+    standing: 'Existing',
+    arriving: 'Incoming',
     count: '{count} item | {count} items',
     others: 'and {count} more',
     moved: 'Moved {count} item | Moved {count} items',
@@ -19,7 +19,7 @@ export default {
   },
   ending: {
     title: 'Something is still running',
-    text: 'Going on would end:',
+    text: 'Continuing would end:',
     confirm: 'End it',
     programs: '{name}: {programs}',
     unknown: '{name}: no answer, something may be running',

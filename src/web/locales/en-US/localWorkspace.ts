@@ -56,7 +56,7 @@ export default {
       policyHelp: 'For new transfers.',
       historyDays: 'Keep records for',
       days: '{days} days',
-      maxHistory: 'Records at most',
+      maxHistory: 'Maximum records',
       historyHelp:
         'Whichever limit is reached first, the oldest finished records go. Unfinished ones always stay.',
       historyInvalid: 'Enter a whole number from 1 to 500.',
@@ -396,7 +396,7 @@ export default {
   argumentCommandPlaceholder: 'Full command, e.g. {example}',
   argumentValuePlaceholder: 'One argument; a whole command counts as one',
   argumentCustomPlaceholder: 'One argument for this program',
-  namePlaceholder: 'Such as: Daily work',
+  namePlaceholder: 'For example: Daily work',
   executablePlaceholder: 'e.g. {path}',
   executableHelp: 'The full path of the program, without arguments.',
   directoryHelp: 'The full path of a folder, without “~” or variables. Empty for the home folder.',
@@ -405,7 +405,7 @@ export default {
   environmentHelp: 'What the system needs to start is always there. This says what comes on top.',
   allowlistHelp: 'Names only, such as LANG and LC_ALL. What the system needs is always there.',
   windowsEnvironmentHelp:
-    '“Public variables” keeps the PATH and PATHEXT that the app was started with; “Only what the system needs” has the system’s own. Restart the app after you have changed either.',
+    '“Standard” keeps the PATH and PATHEXT that the app was started with; “Only what the system needs” has the system’s own. Restart the app after you have changed either.',
   windowsAllowlistHelp:
     'Names only. With PATH and PATHEXT in the list, the shell has them as they were when the app started; without, the system’s own.',
   deleteConfirm: 'Delete “{name}”? New terminals can’t use it then.',
@@ -439,13 +439,13 @@ export default {
   fields: {
     distribution: 'Distribution',
     wslExecutable: 'WSL launcher (read-only)',
-    wslDirectory: 'Begins in (inside the distribution)',
+    wslDirectory: 'Working folder (inside the distribution)',
     shell: 'Shell type',
     executable: 'Program',
     args: 'Arguments',
-    directory: 'Begins in',
+    directory: 'Working folder',
     environment: 'Environment variables',
-    allowlist: 'Variables to take along',
+    allowlist: 'Variables to pass on',
   },
   platforms: {
     win32: 'Windows',
@@ -460,7 +460,7 @@ export default {
     custom: 'Custom shell',
   },
   environments: {
-    inherit: 'Public variables',
+    inherit: 'Standard',
     allowlist: 'Only those in a list',
     minimal: 'Only what the system needs',
   },
