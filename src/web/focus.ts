@@ -137,6 +137,11 @@ export function awaitKeys(): () => boolean {
 /** The same question for what the page opens by itself as it starts, when nothing has the keys yet. */
 export const isStartAwaited = () => acts === 0 && document.activeElement === document.body;
 
+/** Once the lock is open: what was pressed for that was no way to another place. */
+export function noteUnlocked(): void {
+  acts = 0;
+}
+
 /** Whether it is the window that is left and not the field, which then has the keys again on the return. */
 export function isWindowLeft({ target }: FocusEvent): boolean {
   return target === document.activeElement;

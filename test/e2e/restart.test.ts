@@ -124,4 +124,12 @@ test('what is set in the settings, and the lock, hold from one start to the next
       englishLabel('word.skip'),
     ]);
   expect(await findBarriers(page)).toEqual([]);
+
+  // Whoever starts with a terminal types into it right after the passphrase.
+  await page.evaluate(() => window.settings.setStartupPage('local'));
+  await program.stop();
+  program = await startProgram({ home, env });
+  await program.page.locator('input[type=password]').fill('secret');
+  await program.page.keyboard.press('Enter');
+  await program.page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
 });

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, ref, watch } from 'vue';
+import { noteUnlocked } from '../focus';
 import { setLocale, t } from '../locales';
 import { useAppStore } from '../stores/app';
 import { useCloudAccountStore } from '../stores/cloud_account';
@@ -86,6 +87,7 @@ export function useStartup() {
 
   async function unlock(): Promise<void> {
     locked.value = false;
+    noteUnlocked();
     await open();
   }
 
