@@ -1018,6 +1018,11 @@ export const AGENT_TOOLS_TEXTS = {
     'This login may not do that. If it must be, it may work as root, by asRoot: true',
     '權限不足；如確有需要，可加上 asRoot: true 以 root 重試',
   ],
+  AGENT_SUDO_HINT: [
+    '此登录不能免密使用 sudo，asRoot 在这里不可用：请让用户自己执行需要 root 的命令，或换用有权限的登录',
+    'This login can’t use sudo without a password, so asRoot doesn’t work here: have the user run what needs root, or use a login that may do it',
+    '此登入不能免密使用 sudo，asRoot 在這裡不可用：請讓使用者自己執行需要 root 的命令，或換用有權限的登入',
+  ],
   AGENT_STILL_RUNNING: [
     '命令仍在运行，请勿重复执行；用 {call} 等待后续输出和退出码',
     'The command is still running, so don’t repeat it: wait for its output and exit code by {call}',

@@ -32,4 +32,6 @@ test('a refusal names the way to root, which commands and files take only when t
   expect((await exec({ asRoot: true })).data.execution).toMatchObject({ stdout: 'root: yes\n' });
   expect(await server.call(fileListTool, { path: server.folder, asRoot: true })).toMatchObject({ ok: true });
   expect(readFileSync(log, 'utf8')).toMatch(/^-n -H sh\n-n -H \/.*sftp-server\n$/);
+  server.replaceCommand('sudo', 'echo "sudo: a password is required" >&2; exit 1');
+  await expect(exec({ asRoot: true })).rejects.toThrow('让用户自己执行');
 });

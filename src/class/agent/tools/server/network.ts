@@ -6,10 +6,12 @@ import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
+import { listening } from './server_script';
 import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
 
 /** What the second one complains about is kept: it says what the server lacks. */
-const SSH_PORT_LIST_COMMAND = 'export LC_ALL=C; ss -lntup 2>/dev/null || netstat -lntup';
+const SSH_PORT_LIST_COMMAND = `export LC_ALL=C
+${listening('ss -lntup 2>/dev/null || netstat -lntup')}`;
 
 const SSH_NETWORK_STATUS_COMMAND = `export LC_ALL=C
 code=0

@@ -10,7 +10,7 @@ printf 'system=%s\n' "$system"
 printf 'user=%s\nhome=%s\n' "$(id -un)" "$HOME"
 case " $(id -u) $(id -nG) " in
   ' 0 '*) sudo='not needed' ;;
-  *' sudo '* | *' wheel '* | *' admin '*) sudo -n true 2>/dev/null && sudo=yes || sudo='asks for a password' ;;
+  *' sudo '* | *' wheel '* | *' admin '*) sudo -n true 2>/dev/null && sudo=yes || sudo='asks for a password, so asRoot fails' ;;
   *) sudo=unknown ;;
 esac
 printf 'sudo=%s\n' "$sudo"

@@ -35,6 +35,9 @@ export function filtered(command: string, filter: string): string {
 case $ends in 0 | 141) ;; *) exit "\${ends##*[!0-9]}" ;; esac`;
 }
 
+/** Each line is as wide as the longest list of processes, and the model would pay for the blanks. */
+export const listening = (command: string): string => filtered(command, "sed 's/ *$//'");
+
 /** Lines such as `size=12` in the output of a script. */
 export function fieldsOf(stdout: string): Record<string, string | undefined> {
   return Object.fromEntries(

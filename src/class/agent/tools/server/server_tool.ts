@@ -1,10 +1,11 @@
 /** What tools have in common that work on a Linux server by commands. */
 
-import { Refusal } from '../../../../common/errors';
+import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
+import { isNotRun } from '../../../server/command';
 import type { AgentCommand, AgentCommandResult } from '../../resources/operations';
 import { schemaOf } from '../schema';
 import type { AgentTool, AgentToolContext } from '../tool';
@@ -57,7 +58,12 @@ export async function executeAgentCommand(
   const [capability] = context.requiredCapabilities;
   if (!capability) throw new Error('A tool without a capability runs no commands');
   const asked = { command, ...limits };
-  const execution = await context.executionRouter.command(context, requireTarget(context), capability, asked);
+  const execution = await context.executionRouter
+    .command(context, requireTarget(context), capability, asked)
+    .catch((error) => {
+      const isForSudo = context.asRoot && isNotRun(error) && messageOf(error).includes('sudo: ');
+      throw isForSudo ? new Refusal(`${messageOf(error).trimEnd()}\n${say('AGENT_SUDO_HINT')}`) : error;
+    });
   const isDenied = !context.asRoot && execution.exitCode !== 0 && DENIED.test(execution.stderr);
   const said = tellReasons(execution.stderr);
   return { ...execution, stderr: isDenied ? `${said.trimEnd()}\n${say('AGENT_ROOT_HINT')}\n` : said };
@@ -107,13 +113,16 @@ export function commandResult(
   return outputResult(execution, { ...fields, execution }, judgement);
 }
 
+/** All of it stands in the result already. Of what has failed the last lines tell most. */
+const MAX_ERROR_CHARS = 1000;
+
 /** The same where the beginning of a long output will do. */
 export function outputResult(
   execution: AgentCommandResult,
   data: object = execution,
   judgement?: Parameters<typeof failureOf>[1],
 ): AgentToolResult {
-  const error = failureOf(execution, judgement);
+  const error = failureOf(execution, judgement)?.slice(-MAX_ERROR_CHARS);
   return { ok: !error, data, ...(error && { error }) };
 }
 

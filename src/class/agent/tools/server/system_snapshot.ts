@@ -1,5 +1,5 @@
 import { schemaOf } from '../schema';
-import { filtered } from './server_script';
+import { filtered, listening } from './server_script';
 import { executeAgentCommand, outputResult, serverTool } from './server_tool';
 
 /**
@@ -16,8 +16,9 @@ printf '\n## uname\n' && uname -a
 printf '\n## uptime\n' && uptime
 printf '\n## disk\n' && df -P
 printf '\n## memory\n' && (free -m 2>/dev/null || vmstat -s 2>/dev/null || true)
-printf '\n## listeners\n' && (ss -lntup 2>/dev/null || netstat -lntup 2>/dev/null || true)
-printf '\n## top_processes\n'`}
+printf '\n## listeners\n'`}
+${listening('ss -lntup 2>/dev/null || netstat -lntup 2>/dev/null || true')}
+printf '\\n## top_processes\\n'
 ${filtered('ps -eo pid,ppid,user,stat,%cpu,%mem,comm --sort=-%cpu', 'head -n 16')}`;
 
 export const systemSnapshotTool = serverTool({
