@@ -1,5 +1,16 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect } from 'vitest';
 import type { Display } from './program';
+
+/**
+ * The environment of a program on a desktop whose file dialogs answer by themselves, with what the script writes. The
+ * folder holds what plays them.
+ */
+export function answerFileDialogs(folder: string, script: string): Record<string, string> {
+  writeFileSync(join(folder, 'zenity'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  return { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+}
 
 /** Waits for a dialog of another program with this title and does to it what `xdotool` is told, which closes it. */
 export async function answerDialog(

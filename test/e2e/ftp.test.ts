@@ -1,6 +1,5 @@
 /** FTP in the real window, against a real server, as a person in a hurry works with it. */
 import {
-  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -19,6 +18,7 @@ import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
 import { findBarriers } from './accessibility';
+import { answerFileDialogs } from './desktop_dialog';
 import { dropFromDesktop } from './desktop_drop';
 import { fileRow } from './file_row';
 import { label } from './label';
@@ -36,10 +36,7 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   const folder = mkdtempSync(join(tmpdir(), 'kv-ftp-'));
 
   beforeAll(async () => {
-    const dialog = join(folder, 'zenity');
-    writeFileSync(dialog, `#!/bin/sh\ncat '${folder}/answer' && rm '${folder}/answer'\n`);
-    chmodSync(dialog, 0o755);
-    const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+    const env = answerFileDialogs(folder, `cat '${folder}/answer' && rm '${folder}/answer'`);
     startAgain = () => startProgram({ env, home: join(folder, 'home') });
     mkdirSync(join(folder, 'home'));
     [server, program] = await Promise.all([startFtpServer(), startAgain()]);

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { answerFileDialogs } from './desktop_dialog';
 import { label } from './label';
 import { beginAnew, type Program, startProgram } from './program';
 
@@ -17,10 +18,7 @@ let server: SshServer;
 const folder = mkdtempSync(join(tmpdir(), 'kv-host-list-'));
 
 beforeAll(async () => {
-  const dialog = join(folder, 'zenity');
-  writeFileSync(dialog, `#!/bin/sh\necho '${folder}/config'\n`);
-  chmodSync(dialog, 0o755);
-  const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+  const env = answerFileDialogs(folder, `echo '${folder}/config'`);
   [server, program] = await Promise.all([startSshServer(), startProgram({ env })]);
   page = program.page;
 });

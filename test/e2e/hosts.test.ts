@@ -1,7 +1,8 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { answerFileDialogs } from './desktop_dialog';
 import { type Display, openDisplay, type Program, removeHome, startProgram } from './program';
 
 let display: Display;
@@ -9,10 +10,6 @@ let folder: string;
 beforeAll(async () => {
   display = await openDisplay();
   folder = mkdtempSync(join(tmpdir(), 'kv-hosts-'));
-  // The dialog program of a desktop on which the person always chooses the same file.
-  const dialog = join(folder, 'zenity');
-  writeFileSync(dialog, `#!/bin/sh\necho '${folder}/hosts.json'\n`);
-  chmodSync(dialog, 0o755);
 });
 afterAll(() => {
   display.close();
@@ -23,7 +20,7 @@ afterAll(() => {
 function start(name: string): Promise<Program> {
   const home = join(folder, name);
   mkdirSync(home, { recursive: true });
-  const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+  const env = answerFileDialogs(folder, `echo '${folder}/hosts.json'`);
   return startProgram({ home, display, env });
 }
 

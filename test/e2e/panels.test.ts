@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -8,6 +8,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { type PanelOptions, startPanel, type TestPanel } from '../peers/panel';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { answerFileDialogs } from './desktop_dialog';
 import { label } from './label';
 import { type Program, startProgram } from './program';
 
@@ -18,10 +19,7 @@ let servers: TestPanel[] = [];
 const folder = mkdtempSync(join(tmpdir(), 'kv-panels-'));
 
 beforeAll(async () => {
-  const dialog = join(folder, 'zenity');
-  writeFileSync(dialog, `#!/bin/sh\necho '${folder}/panels.json'\n`);
-  chmodSync(dialog, 0o755);
-  const env = { PATH: `${folder}:${process.env.PATH}`, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+  const env = answerFileDialogs(folder, `echo '${folder}/panels.json'`);
   program = await startProgram({ env });
   page = program.page;
 });
