@@ -149,7 +149,7 @@ test('a page that hangs as the program is to end comes anew, and then asks about
 });
 
 test('after a crash the lock comes first, and then every pane as it was, without old questions answered anew', async () => {
-  await run("printf '\\e[c'; read -rsd c -t 5; echo asked-$((6*7))", 'asked-42');
+  await run("printf '\\e[c'; read -rsd c; echo asked-$((6*7))", 'asked-42');
   await page.keyboard.press('Control+Shift+D');
   await expect.poll(() => page.locator('.pane:visible').count()).toBe(2);
   await page.locator('.pane:visible').last().filter({ hasText: 'tester$' }).waitFor();

@@ -181,7 +181,7 @@ test('the terminal goes where its files are, and covered by them it comes back',
     .click();
   const openTerminal = page.getByRole('menuitem', { name: label('localWorkspace.layout.openTerminal') });
   await openTerminal.click();
-  await terminal.waitFor();
+  await terminal.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
   await page.keyboard.type('touch "here"');
   await press('Enter');
   await expect.poll(() => existsSync(join(folder, 'site/here'))).toBe(true);

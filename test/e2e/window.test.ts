@@ -44,7 +44,7 @@ test('the window has no system frame and keeps its least size', async () => {
   // It comes after the first picture.
   await expect.poll(() => property('WM_NORMAL_HINTS')).toContain('minimum size: 800 by 450');
   await program.display.run('xdotool', 'windowsize', '--sync', windowId, '300', '200');
-  expect(await place()).toMatchObject({ width: 800, height: 450 });
+  await expect.poll(place).toMatchObject({ width: 800, height: 450 });
 });
 
 test('a dialog over the title bar leaves it to move the window by', async () => {
