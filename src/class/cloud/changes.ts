@@ -119,6 +119,17 @@ export function noteMissed(change: CloudChange): void {
 export const takeMissed = (id: string): CloudChange[] =>
   takeNotes(and(eq(CloudSyncNote.kind, 'missed'), eq(CloudSyncNote.extId, id)));
 
+/** Deleted by others who hadn't heard of an own change yet, which may need the record. */
+export function noteDoubtful(deletion: CloudChange, record: object): void {
+  note('doubtful', { ...deletion, Value: JSON.stringify({ deletion: deletion.Value, record }) });
+}
+
+export const takeDoubtful = (): { deletion: Change; record: object }[] =>
+  takeNotes(eq(CloudSyncNote.kind, 'doubtful')).map((note) => {
+    const { deletion, record } = JSON.parse(note.Value);
+    return { deletion: { ...note, Value: deletion }, record };
+  });
+
 function takeNotes(which: SQL | undefined): CloudChange[] {
   const database = requireHandle('dataSource');
   const notes = database.select().from(CloudSyncNote).where(which).orderBy(CloudSyncNote.serverSeq).all();
@@ -132,7 +143,7 @@ function takeNotes(which: SQL | undefined): CloudChange[] {
   }));
 }
 
-function note(kind: 'sent' | 'failed' | 'missed', change: CloudChange): void {
+function note(kind: 'sent' | 'failed' | 'missed' | 'doubtful', change: CloudChange): void {
   insertRow(requireHandle('dataSource'), CloudSyncNote, {
     id: newId(),
     kind,

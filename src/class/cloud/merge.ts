@@ -8,8 +8,10 @@ import {
   fieldsOf,
   forgetFailed,
   namedFields,
+  noteDoubtful,
   noteFailed,
   noteMissed,
+  takeDoubtful,
   takeFailed,
   takeMissed,
 } from './changes';
@@ -19,7 +21,7 @@ import type { ListOrder } from './list_order';
 import { addQueue, markTaken, queuedDeletions } from './queue';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
-import { findRecord, type SyncedRecord, syncedKind } from './synced_records';
+import { findRecord, syncedKind } from './synced_records';
 import { strayLogin } from './taken_login';
 import { giveWay, unsentChanges, withdrawDeletion } from './unsent';
 
@@ -30,8 +32,6 @@ import { giveWay, unsentChanges, withdrawDeletion } from './unsent';
 export class Merge {
   /** Records that this list has changed here already, so that whatever follows counts, own changes too. */
   private readonly touched = new Set<string>();
-  /** Deleted by others who hadn't heard of an own change yet, which may need the record. */
-  private readonly doubtful: { deletion: Change; record: SyncedRecord }[] = [];
   /** When the cloud has got each record that this list holds as a new one, the last time. */
   private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
@@ -97,16 +97,16 @@ export class Merge {
     if (!left) return;
     const isOwn = this.own.has(change);
     const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
-    if (record && change.ServerSeq < this.lastOwn) this.doubtful.push({ deletion: left, record });
+    if (record && change.ServerSeq < this.lastOwn) noteDoubtful(change, record.value);
     this.restore(left, isOwn, isDeletion(left) ? this.laterOwn(change) : []);
     if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
   }
 
   /** To be called after the last change: what own ones have come to use again is put back. */
   finish(): void {
-    for (const { deletion, record } of this.doubtful) {
+    for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;
-      restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record.value) });
+      restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record) });
       this.restore(deletion, false, []);
     }
     this.bringBack([...[...this.own.keys()].filter(isDeletion), ...queuedDeletions().map(changeOf)]);
