@@ -2,7 +2,7 @@ import type { AppDatabase, Transaction } from './open';
 
 /** Every terminal's keys wait for a turn, and for its write to the disk. */
 const SHORTEST_TURN_MS = 3;
-const LONGEST_TURN_MS = 15;
+const LONGEST_TURN_MS = 8;
 
 /**
  * Calls `step`, which writes a little and says whether more is left, in as many transactions as keep nobody waiting. On a

@@ -9,6 +9,7 @@ import {
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { localTime } from '../../common/local_time';
 import { isEncryptedText } from '../../entity/encrypted';
+import { readLater, storedTexts } from '../secrets/late_texts';
 import { unreadableFields } from '../secrets/unreadable';
 import { madeOnce } from './made_once';
 import type { Transaction } from './open';
@@ -104,7 +105,11 @@ export type RawRow<T extends SQLiteTable> = {
   [K in keyof T['_']['columns'] as T['_']['columns'][K]['_']['name']]: GetColumnData<T['_']['columns'][K]>;
 };
 
+/** Their secrets are deciphered as they are read. */
 export function rawRows<T extends SQLiteTable>(database: Transaction, entity: T): RawRow<T>[] {
-  const columns = Object.values(getTableColumns(entity)).map((column) => [column.name, column]);
-  return database.select(Object.fromEntries(columns)).from(entity).all() as RawRow<T>[];
+  const columns = Object.fromEntries(
+    Object.values(getTableColumns(entity)).map((column) => [column.name, column]),
+  );
+  const rows = database.select(storedTexts(entity, columns)).from(entity).all();
+  return rows.map(readLater(entity, columns)) as RawRow<T>[];
 }

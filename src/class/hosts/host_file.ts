@@ -1,6 +1,7 @@
 /** The file that carries the saved hosts, and all that they use, to another installation. */
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { eachInSlices } from '../../common/slices';
 import type { ImportedRecord } from '../../types/imported_record';
 import { type HostFields, HostRoute } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
@@ -51,8 +52,11 @@ export async function importHosts(): Promise<ImportedRecord[]> {
   await addEach(parentsFirst(lists.get('groups'), idOf, parentOf), (group) =>
     addGroup(parentOf(group), group.text('name'), idOf(group)),
   );
-  const hosts = parentsFirst(lists.get('terminals'), idOf, jumpHostOf);
-  return addHosts(hosts.map((host) => ({ ...hostOf(host), id: idOf(host) })));
+  const hosts: (HostFields & { id: string })[] = [];
+  await eachInSlices(parentsFirst(lists.get('terminals'), idOf, jumpHostOf), (host) => {
+    hosts.push({ ...hostOf(host), id: idOf(host) });
+  });
+  return addHosts(hosts);
 }
 
 /** Adds hosts in their order. */

@@ -1,8 +1,9 @@
-import { and, eq, gt, gte, inArray, max, ne, or, type SQL, sql } from 'drizzle-orm';
+import { and, eq, getTableName, gt, gte, inArray, max, ne, or, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { positionTable } from '../../entity/positions';
+import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
 
@@ -61,21 +62,26 @@ export class Positions {
 
   private find(tx: Transaction, type: string, entityId: string): Position | undefined {
     const { table } = this;
-    return tx
-      .select()
-      .from(table)
-      .where(and(eq(table.type, type), eq(table.entityId, entityId)))
-      .get();
+    const find = madeOnce(tx, `place in ${getTableName(table)}`, () =>
+      tx
+        .select()
+        .from(table)
+        .where(and(eq(table.type, sql.placeholder('type')), eq(table.entityId, sql.placeholder('entityId'))))
+        .prepare(),
+    );
+    return find.get({ type, entityId });
   }
 
   private last(tx: Transaction, parentId: string): number {
     const { table } = this;
-    const found = tx
-      .select({ sort: max(table.sort) })
-      .from(table)
-      .where(eq(table.parentId, parentId))
-      .get();
-    return found?.sort ?? 0;
+    const find = madeOnce(tx, `last place in ${getTableName(table)}`, () =>
+      tx
+        .select({ sort: max(table.sort) })
+        .from(table)
+        .where(eq(table.parentId, sql.placeholder('parentId')))
+        .prepare(),
+    );
+    return find.get({ parentId })?.sort ?? 0;
   }
 
   private closeGap(tx: Transaction, { parentId, sort }: Position): void {

@@ -99,13 +99,17 @@ export const isEncrypted = (data: unknown): boolean => partsOf(data) !== null;
 export function isOutdated(stored: unknown): boolean {
   if (typeof stored !== 'string' || stored === '') return false;
   const { current } = requireKeys();
+  // A glance tells for most of thousands when the lock is switched.
+  const mayBeNew = current ? stored.startsWith(keyMark(current)) : !stored.includes(':', VECTOR_HEX + 1);
+  if (!mayBeNew) return true;
   const { vector, tag } = partsOf(stored) ?? {};
   return !vector || (current ? !tag || !isMarked(vector, current) : tag !== undefined);
 }
 
 /** The value as it is written now. What can't be read stays as it is. */
 export function renewSecret(stored: string): string {
-  const text = isEncrypted(stored) ? decryptSecret(stored) : stored;
+  const parts = partsOf(stored);
+  const text = parts ? openParts(parts) : stored;
   return text === null ? stored : encryptSecret(text);
 }
 
@@ -126,7 +130,14 @@ function openParts({ vector, ciphertext, tag }: Parts): string | null {
 /** Tells keys apart, and nothing about them. */
 export const keyMark = (key: Uint8Array): string => markOf(key).toString('hex');
 
-const markOf = (key: Uint8Array): Buffer => createHash('sha256').update(key).digest().subarray(0, MARK_BYTES);
+const marks = new WeakMap<Uint8Array, Buffer>();
+
+function markOf(key: Uint8Array): Buffer {
+  const mark = marks.get(key) ?? createHash('sha256').update(key).digest().subarray(0, MARK_BYTES);
+  marks.set(key, mark);
+  return mark;
+}
+
 const isMarked = (vector: Buffer, key: Uint8Array): boolean =>
   vector.subarray(0, MARK_BYTES).equals(markOf(key));
 

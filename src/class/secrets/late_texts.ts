@@ -5,21 +5,34 @@
 import { getTableColumns, type SQL, sql } from 'drizzle-orm';
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { isEncryptedText } from '../../entity/encrypted';
-import { readColumn } from './cipher';
 
-const columnsOf = (entity: SQLiteTable) => Object.entries<SQLiteColumn>(getTableColumns(entity));
+type Columns = Record<string, SQLiteColumn>;
 
 /** Within an expression a column gives what the file holds. */
-export const storedTexts = (entity: SQLiteTable): Record<string, SQLiteColumn | SQL> =>
+export const storedTexts = (
+  entity: SQLiteTable,
+  columns: Columns = getTableColumns(entity),
+): Record<string, SQLiteColumn | SQL> =>
   Object.fromEntries(
-    columnsOf(entity).map(([name, column]) => [name, isEncryptedText(column) ? sql`${column}` : column]),
+    Object.entries(columns).map(([name, column]) => [
+      name,
+      isEncryptedText(column) ? sql`${column}` : column,
+    ]),
   );
 
-export function readLater<T extends SQLiteTable>(entity: T): (row: object) => T['$inferSelect'] {
-  const names = columnsOf(entity).flatMap(([name, column]) => (isEncryptedText(column) ? name : []));
+export function readLater<T extends SQLiteTable>(
+  entity: T,
+  columns: Columns = getTableColumns(entity),
+): (row: object) => T['$inferSelect'] {
+  const encrypted = Object.entries(columns).filter(([, column]) => isEncryptedText(column));
   return (row) => {
-    const late = Object.entries(row).filter(([name]) => names.includes(name));
-    const getters = late.map(([name, stored]) => [name, { enumerable: true, get: () => readColumn(stored) }]);
-    return Object.defineProperties({ ...row }, Object.fromEntries(getters)) as T['$inferSelect'];
+    const record: Record<string, unknown> = { ...row };
+    for (const [name, column] of encrypted) {
+      const stored = record[name];
+      if (stored === '') continue;
+      const get = () => column.mapFromDriverValue(stored);
+      Object.defineProperty(record, name, { enumerable: true, get });
+    }
+    return record as T['$inferSelect'];
   };
 }

@@ -5,19 +5,21 @@ import { Refusal } from '../../common/errors';
 import { localTime } from '../../common/local_time';
 import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
+import { eachInSlices } from '../../common/slices';
 import { reasonOf, tellFailure } from '../../common/tell_failure';
 import { writeWholeFile } from '../../common/whole_file';
 import { isPlainRecord } from '../../rules/records';
 import type { FileFilter } from '../../shell/types';
 import type { ImportedRecord } from '../../types/imported_record';
+import { inTransactions } from '../database/in_transactions';
 import { readLock, unlock } from '../lock_screen/lock_screen';
 import { sharedCipher } from '../secrets/cipher';
 
 const jsonFiles = (): FileFilter => ({ name: say('JSON_FILE'), extensions: ['json'] });
 /** Times and places in lists belong to this installation. */
 const OWN_FIELDS = new Set(['createdTime', 'updatedTime', 'created_time', 'updated_time', 'sort']);
-/** So many records share one write to the disk, which takes longer than all of them together. */
-const RECORDS_AT_ONCE = 50;
+/** After so many records whoever waits hears how far it is. */
+const TOLD_EVERY = 50;
 
 /**
  * Asks where to, then writes the lists. They hold passwords in plain text, so the file is its owner's alone, and where the
@@ -36,13 +38,26 @@ export async function exportRecords(
     filters: [jsonFiles()],
   });
   if (file === null) throw nothingChosen();
-  const lists = Object.entries(readLists()).map(([name, records]) => [name, records.map(withoutOwnFields)]);
-  const text = JSON.stringify(Object.fromEntries(lists), null, 2);
+  const text = await textOf(readLists());
   try {
     writeWholeFile(file, text);
   } catch (error) {
     throw new Refusal(say('EXPORT_FAILED', { reason: reasonOf(error) }));
   }
+}
+
+/** As JSON with two spaces a level, record by record: thousands at once would hold up every terminal's keys. */
+async function textOf(lists: Record<string, object[]>): Promise<string> {
+  const texts: string[] = [];
+  for (const [name, records] of Object.entries(lists)) {
+    const entries: string[] = [];
+    await eachInSlices(records, (record) => {
+      entries.push(`    ${JSON.stringify(withoutOwnFields(record), null, 2).replaceAll('\n', '\n    ')}`);
+    });
+    const list = entries.length > 0 ? `[\n${entries.join(',\n')}\n  ]` : '[]';
+    texts.push(`  ${JSON.stringify(name)}: ${list}`);
+  }
+  return `{\n${texts.join(',\n')}\n}`;
 }
 
 const withoutOwnFields = (record: object) =>
@@ -135,14 +150,14 @@ export async function addEach<T>(
   tellDone = (_done: number) => {},
 ): Promise<string[]> {
   const refusals: string[] = [];
-  for (let start = 0; start < records.length; start += RECORDS_AT_ONCE) {
-    const batch = records.slice(start, start + RECORDS_AT_ONCE);
-    refusals.push(
-      ...requireHandle('dataSource').transaction(() => batch.map((record) => refusal(add, record))),
-    );
-    tellDone(refusals.length);
-    await new Promise((turn) => setImmediate(turn));
-  }
+  const left = records.values();
+  await inTransactions(requireHandle('dataSource'), () => {
+    const next = left.next();
+    if (next.done) return false;
+    refusals.push(refusal(add, next.value));
+    if (refusals.length % TOLD_EVERY === 0 || refusals.length === records.length) tellDone(refusals.length);
+    return true;
+  });
   return refusals;
 }
 

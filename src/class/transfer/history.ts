@@ -219,6 +219,7 @@ export class SftpTransferHistory {
   private letGo(): Stored[] {
     const now = Date.now();
     const changed: TransferTask[] = [];
+    const idled: TransferTask[] = [];
     let { revision } = this;
     for (const task of this.tasks.values()) {
       const idle = { ...task, termId: null, bytesPerSecond: 0 };
@@ -230,10 +231,12 @@ export class SftpTransferHistory {
         revision += 1;
         const endedAt = Math.min(now, task.updatedAt + LONGEST_SILENCE_MS);
         changed.push({ ...idle, ...end, endedAt, updatedAt: now, sequence: revision });
-      } else if (task.termId !== null || task.bytesPerSecond !== 0) changed.push(idle);
+      } else if (task.termId !== null || task.bytesPerSecond !== 0) idled.push(idle);
     }
     this.write({ tasks: changed }, revision);
-    return changed;
+    // Thousands may have ended with one session. The next start finds out once more that it is gone.
+    for (const task of idled) if (this.tasks.has(task.taskId)) this.keep(task);
+    return [...changed, ...idled];
   }
 
   /** Gives each task its place in the order of changes, stores them, and tells. Gives back those that are kept. */
