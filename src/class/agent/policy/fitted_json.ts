@@ -74,6 +74,9 @@ function fitText(text: string, maxChars: number, tellGap: TellGap): string {
   }
 }
 
+/** What a command's output lacks already: nobody has kept that, so it is told beside what can still be read. */
+const LOST_BEFORE = /^\[\.\.\. .* \.\.\.\]$/m;
+
 /** At the ends of lines where these are near. */
 function cutMiddle(text: string, half: number, tellGap: TellGap): string {
   const lineEnd = text.lastIndexOf('\n', half - 1) + 1;
@@ -81,7 +84,9 @@ function cutMiddle(text: string, half: number, tellGap: TellGap): string {
   const lineStart = text.indexOf('\n', text.length - half) + 1;
   const start = lineStart > 0 && text.length - lineStart > half * 0.8 ? lineStart : text.length - half;
   const head = text.slice(0, end);
-  const lines = text.slice(end, start).split('\n').length - 1;
+  const middle = text.slice(end, start);
+  const lines = middle.split('\n').length - 1;
+  const lost = LOST_BEFORE.exec(middle);
   const gap = tellGap(Math.max(lines, 1), 'lines', JSON.stringify(head).slice(1, -1));
-  return `${head}${head.endsWith('\n') ? '' : '\n'}${gap}\n${text.slice(start)}`;
+  return `${head}${head.endsWith('\n') ? '' : '\n'}${gap}\n${lost ? `${lost[0]}\n` : ''}${text.slice(start)}`;
 }
