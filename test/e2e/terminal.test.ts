@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { accessByKey, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
@@ -36,6 +37,10 @@ const screen = async () =>
   (await program.page.locator('.xterm-rows:visible').innerText()).replaceAll('\u00a0', ' ');
 const shows = (text: string | RegExp) => until(async () => expect(await screen()).toMatch(text));
 const lines = async () => (await screen()).split('\n').map((line) => line.trimEnd());
+
+/** The terminal draws its rows anew at any moment: a text that has just gone is found again. */
+const point = (act: 'hover' | 'click' | 'dblclick', text: Locator, options = {}) =>
+  until(() => text[act]({ force: true, ...options }));
 
 async function run(command: string): Promise<void> {
   await program.page.keyboard.type(command);
@@ -137,7 +142,7 @@ test('Ctrl+C copies what is selected, and otherwise interrupts', async () => {
   const { page } = program;
   await run('echo wor""d; sleep 1000; echo over');
   await shows('word');
-  await page.getByText('word', { exact: true }).dblclick({ force: true });
+  await point('dblclick', page.getByText('word', { exact: true }));
   await page.keyboard.press('Control+C');
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('word');
   expect(await screen()).not.toContain('^C');
@@ -156,7 +161,7 @@ test('a double click takes a Chinese path whole that goes over several lines', a
     await run('clear; cat path');
     for (const part of ['/end', top]) {
       await page.evaluate(() => navigator.clipboard.writeText(''));
-      await row(part).dblclick({ force: true, position: { x: 5, y: 5 } });
+      await point('dblclick', row(part), { position: { x: 5, y: 5 } });
       await page.keyboard.press('Control+C');
       await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(path);
     }
@@ -193,7 +198,7 @@ test('a terminal out of sight draws nothing, and has its rows and selection in p
   await run(`clear; seq $((LINES-5)); echo mar""ked; ${scroll}; read -srd R -p $'\\e[6n'; touch scrolled`);
   const marked = page.locator('.xterm-rows:visible > div').filter({ hasText: /^marked\s*$/ });
   const selected = page.locator('.xterm-selection > div:visible');
-  await marked.getByText('marked').dblclick({ force: true });
+  await point('dblclick', marked.getByText('marked'));
   const before = await selected.boundingBox();
   const rows = await page.locator('.xterm-rows:visible').elementHandle();
 
@@ -268,11 +273,11 @@ test("a program's link shows where it leads, and opens outside by Ctrl and a cli
   await page.evaluate(() => Object.assign(window.utils, { openUrl: Reflect.get(window, 'noteOpened') }));
   await run("printf '\\e]8;;https://example.invalid/x\\e\\\\li''nk\\e]8;;\\e\\\\\\n'");
   const link = page.getByText('link', { exact: true });
-  await link.hover({ force: true });
+  await point('hover', link);
   await page.getByTitle('https://example.invalid/x').waitFor();
-  await link.click({ force: true });
+  await point('click', link);
   expect(opened).toEqual([]);
-  await link.click({ force: true, modifiers: ['Control'] });
+  await point('click', link, { modifiers: ['Control'] });
   await expect.poll(() => opened).toEqual(['https://example.invalid/x']);
 });
 
@@ -325,7 +330,7 @@ test('after a line that dropped in an editor, Enter gives a plain new terminal',
   await shows(/^text$/m);
   await shows('按回车键重试');
   // What stood in the editor can still be copied.
-  await program.page.getByText('text', { exact: true }).dblclick({ force: true });
+  await point('dblclick', program.page.getByText('text', { exact: true }));
   await program.page.keyboard.press('Control+C');
   await expect.poll(() => program.page.evaluate(() => navigator.clipboard.readText())).toBe('text');
   await letTimePass(program.page);
