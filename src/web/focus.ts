@@ -237,7 +237,9 @@ export function useFocusRules(): void {
   useEventListener(document, 'focusout', async ({ target, relatedTarget }) => {
     if (relatedTarget) return;
     await nextTick();
-    if (target instanceof Element && !isShown(target)) await giveFocusBack();
+    if (!(target instanceof Element)) return;
+    if (!isShown(target)) await giveFocusBack();
+    else if (target.matches(':disabled')) followToEnd(target);
   });
   // A button that is disabled while it works loses the keys. It has them again afterwards, unless they are elsewhere.
   const backOn = (changes: MutationRecord[]) => {
@@ -249,6 +251,16 @@ export function useFocusRules(): void {
   // By these the kit's dialogs say that they are about to take the focus, and to give it back.
   useEventListener(document, 'focus-trap.focus-after-trapped', keepFromDialog, { capture: true });
   useEventListener(document, 'focus-trap.focus-after-released', keepWhereItIs, { capture: true });
+}
+
+/** A button that is disabled while it works may be gone afterwards, and by then has no focus left to lose. */
+function followToEnd(button: Element): void {
+  const observer = new MutationObserver(() => {
+    if (button.isConnected && document.activeElement === document.body) return;
+    observer.disconnect();
+    void giveFocusBack();
+  });
+  observer.observe(document.body, { subtree: true, childList: true });
 }
 
 /** Nothing for a key that does nothing where it is pressed. */

@@ -188,9 +188,10 @@ test('servers and groups are dragged into order, found, and deleted together', a
   const database = new Sqlite(join(program.dataDir, 'db/app.db'));
   database.exec(`CREATE TRIGGER keep BEFORE DELETE ON terminals WHEN OLD.id = 'db4'
     BEGIN SELECT RAISE(ABORT, 'kept'); END`);
-  await row('机房').click({ button: 'right' });
+  // The keys begin where the menu was opened.
+  await row('db-2').click({ button: 'right' });
   await page.getByRole('menuitem', { name: label('rightClick.multiple') }).click();
-  await row('db-2').click();
+  await press('Space');
   await row('db-4').click();
   await page.getByRole('button', { name: label('word.delete') }).click();
   await page
@@ -202,6 +203,7 @@ test('servers and groups are dragged into order, found, and deleted together', a
   await results.getByText('db-4').waitFor();
   await press('Escape');
   await shows('机房 db-1 db-4 办公室');
+  await page.locator('[role=tree]:focus').waitFor();
   database.exec('DROP TRIGGER keep');
   database.close();
 
