@@ -221,15 +221,17 @@ test('a line that carries nothing is told and takes no keys, and the session goe
   line.close();
 });
 
-test('unanswered keys are followed by a heartbeat, whatever the setting', async () => {
+test('unanswered keys are followed by a heartbeat, whatever the setting, and other terminals hear of a dead line', async () => {
   const options = await serve({ shell: (channel) => channel.resume().write('ready') });
   const line = await startSlowLine(server.port, 1024 * 1024);
   knownHosts().add({ host: options.host, port: line.port }, server.hostKey);
-  session.begin({ ...options, port: line.port, keepaliveIntervalMs: 0 });
-  await until(() => expect(output()).toEqual(['ready']));
+  const idle = new TerminalSession('2');
+  for (const one of [session, idle]) one.begin({ ...options, port: line.port, keepaliveIntervalMs: 0 });
+  await until(() => expect(output()).toEqual(['ready', 'ready']));
   line.rest(true);
   session.write('x');
-  await until(() => expect(statuses()).toEqual([0, 1, 5]));
+  await until(() => expect(statuses()).toEqual([0, 0, 1, 1, 5, 5]));
+  idle.disconnect();
   line.close();
 });
 

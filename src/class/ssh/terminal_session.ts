@@ -6,7 +6,7 @@ import { type SshEvent, type SshStatusEvent, sshStatus } from '../../types/ssh_e
 import { RecentOutput } from '../page_document/recent_output';
 import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
-import { Heartbeat, type Patience } from './heartbeat';
+import { doubtLines, Heartbeat, type Patience } from './heartbeat';
 import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from './options';
 import { ServerSession } from './session';
 import { SharedLogin } from './shared_login';
@@ -168,6 +168,8 @@ export class TerminalSession extends ServerSession<Client> {
 
   private tellSilence(isSilent: boolean): void {
     if (this.shared) this.shared.silent = isSilent;
+    // Whoever turns to another terminal then finds it told there, too.
+    if (isSilent) doubtLines();
     // Nothing is lost yet, and a new login may find another way.
     if (!this.shell) this.finish(sshStatus.ERROR, say('HOST_SILENT'), 'client-timeout');
     else if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
