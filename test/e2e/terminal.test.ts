@@ -258,11 +258,13 @@ test('a program that takes the mouse hears nothing of the buttons that paste and
   await shows(/^pasted *$/m);
 });
 
-test('a program that has the screen for itself gets the keys that it knows', async () => {
+test('a program that has the screen for itself keeps it, and gets the keys that it knows', async () => {
   const { page } = program;
-  await run('printf "\\e[?1049hrea""dy"; read -rsd. keys; printf "\\e[?1049l%q\\n" "$keys"');
+  await run('printf "\\e[?1049hrea""dy\\n\\n"; read -rsd. keys; printf "\\e[?1049l%q\\n" "$keys"');
   await shows('ready');
-  for (const key of ['F2', 'Alt+ArrowLeft', 'Control+/', '.']) await page.keyboard.press(key);
+  for (const key of ['Control+Shift+L', 'F2', 'Alt+ArrowLeft', 'Control+/']) await page.keyboard.press(key);
+  expect(await screen()).toContain('ready');
+  await page.keyboard.press('.');
   await shows("$'\\EOQ\\E[1;3D\\037'");
 });
 

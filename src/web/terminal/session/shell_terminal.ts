@@ -248,8 +248,9 @@ export class ShellTerminal {
     if (refit) this.resizeTerminal(0);
   }
 
+  /** A program that has the screen for itself would draw on around what is gone. */
   clear(): void {
-    this.emulator.clear();
+    if (!this.isFullScreen()) this.emulator.clear();
   }
 
   /** Makes the terminal ready for another session, below what the last one has left to read. */
