@@ -121,6 +121,21 @@ test('no way to paste runs a line by itself', async () => {
   await question.getByRole('button', { name: label('word.paste') }).click();
   await shows(/second/);
   await run('exit');
+
+  // An editor takes lines as text, but what only shows another shell passes them on.
+  for (const [name, asks] of [
+    ['editor', false],
+    ['screen', true],
+  ] as const) {
+    await run(`cp "$(command -v dash)" ${name}; printf '\\e[?1049h'; ./${name}`);
+    await shows(/^\$/m);
+    await letTimePass(page);
+    await page.keyboard.press('Control+V');
+    if (asks) await question.getByRole('button', { name: label('word.paste') }).click();
+    await shows(/second/);
+    await run('exit');
+    await run("printf '\\e[?1049l'; clear");
+  }
 });
 
 test('the shell knows the size of its terminal, and a line feed alone keeps the column', async () => {

@@ -23,7 +23,7 @@ import { freshStart } from './fresh_start';
 import { takeInsertedText } from './inserted_text';
 import { OutputFeed, writeInPieces } from './output_feed';
 import { keepOwnButtons } from './own_buttons';
-import { mayBeTyped } from './paste_question';
+import { hasSeveralLines, mayBeTyped } from './paste_question';
 import { TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
 import { scrollByLines } from './wheel_lines';
@@ -363,15 +363,15 @@ export class ShellTerminal {
 
   private async readPaste(given?: string): Promise<string> {
     const text = given ?? (await readClipboard());
-    const { emulator } = this;
-    // A program that has the screen for itself takes lines as text.
-    const isSafe = emulator.modes.bracketedPasteMode || emulator.buffer.active.type === 'alternate';
+    const knowsPasting = () => this.emulator.modes.bracketedPasteMode;
+    const isSafe = knowsPasting() || (hasSeveralLines(text) && (await this.takesLinesAsText()));
     if (text === '' || !(isSafe || (await mayBeTyped(text)))) return '';
-    return pasteInput(
-      text,
-      emulator.modes.bracketedPasteMode,
-      this.input.followsEscape && !this.isFullScreen(),
-    );
+    return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());
+  }
+
+  /** As a program does that has the screen for itself, unless it only shows other shells, as tmux does. */
+  private async takesLinesAsText(): Promise<boolean> {
+    return this.isFullScreen() && (await this.transport.findWork()).length > 0;
   }
 
   /** False for an action that is not the terminal's own. */
