@@ -117,6 +117,8 @@ test('files and folders are copied with their rights, and merged into what is th
   expect(await run({ conflictPolicy: 'overwrite' })).toMatchObject({ state: 'completed', progress: whole });
   expect(tree(at('to/from'))).toEqual({ ...tree(at('from')), other: 'stays' });
   expect(modeOf('to/from/closed')).toBe(0o750);
+  // Only root could remove it as it is.
+  chmodSync(at('from/closed'), 0o755);
 });
 
 test.each(['here', 'on another volume'])(
