@@ -7,6 +7,7 @@ import type { HostAccess } from '../../types/saved_host';
 import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import { onLocalIpcInvalidated } from '../page_document/caller';
+import { runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
 import { LastingSession } from '../server/lasting_session';
 import type { ConnectionError } from '../ssh/client';
@@ -62,7 +63,10 @@ class MonitorConnection extends LastingSession {
     this.opened();
   }
 
-  protected override async enter(): Promise<void> {}
+  /** A line that gives no answer either is no better than the last one. */
+  protected override async enter(client: FileClient): Promise<void> {
+    await runCommand(client, ':', { signal: this.ended });
+  }
 
   protected override goOver(client: FileClient): void {
     const { sampler } = this;
