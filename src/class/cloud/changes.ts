@@ -124,7 +124,7 @@ export function noteDoubtful(deletion: CloudChange, record: object): void {
   note('doubtful', { ...deletion, Value: JSON.stringify({ deletion: deletion.Value, record }) });
 }
 
-export const takeDoubtful = (): { deletion: Change; record: object }[] =>
+export const takeDoubtful = (): { deletion: CloudChange; record: object }[] =>
   takeNotes(eq(CloudSyncNote.kind, 'doubtful')).map((note) => {
     const { deletion, record } = JSON.parse(note.Value);
     return { deletion: { ...note, Value: deletion }, record };

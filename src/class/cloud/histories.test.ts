@@ -112,6 +112,8 @@ test.each([
   [53009, 84, undefined],
   [72040, 120, undefined],
   [1035, 132, undefined],
+  [4025, 60, undefined],
+  [4158, 60, undefined],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',

@@ -22,7 +22,7 @@ import { addQueue, markTaken, queuedDeletions } from './queue';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
 import { findRecord, syncedKind } from './synced_records';
-import { strayLogin } from './taken_login';
+import { needs, strayLogin } from './taken_login';
 import { giveWay, unsentChanges, withdrawDeletion } from './unsent';
 
 /**
@@ -36,6 +36,7 @@ export class Merge {
   private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
+  private readonly deletions: Change[] = [];
   private readonly ownByRecord = new Map<string, CloudChange[]>();
 
   /** `own` are those that come back, with their places in the queue. Up to `known` the history was here before the person signed out, and comes once more. */
@@ -58,6 +59,7 @@ export class Merge {
   take(change: CloudChange): string | undefined {
     try {
       this.order.follow(change);
+      if (isDeletion(change)) this.deletions.push(change);
       const queuedAt = this.own.get(change);
       if (queuedAt !== undefined) markTaken(change.ExtId, queuedAt, change.Value);
       if (change.ServerSeq > this.known && change.ServerSeq <= this.taken) {
@@ -107,12 +109,21 @@ export class Merge {
     for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;
       restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record) });
-      this.restore(deletion, false, []);
+      if (this.hasSpreadNeed(deletion)) sendAgain(deletion);
+      else this.restore(deletion, false, []);
     }
-    this.bringBack([...[...this.own.keys()].filter(isDeletion), ...queuedDeletions().map(changeOf)]);
+    this.bringBack([...queuedDeletions().map(changeOf), ...this.deletions.toReversed()]);
     forgetDeleted();
     joinDoubles(this.arrived, new Set(this.ownByRecord.keys()));
     showOrder(this.order);
+  }
+
+  /** Others may have kept a host that an own change has made need the record, though the host is gone here. */
+  private hasSpreadNeed({ ExtId, ServerSeq }: CloudChange): boolean {
+    return [...this.ownByRecord.values()].some((changes) => {
+      const last = changes.findLast(({ Action }) => Action === 'insert' || Action === 'update');
+      return last !== undefined && last.ServerSeq > ServerSeq && needs(last, ExtId);
+    });
   }
 
   /** What is deleted here, and a record has come to use elsewhere meanwhile: others may have let go of it, too. */

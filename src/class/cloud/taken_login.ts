@@ -33,20 +33,30 @@ interface ChangedHost {
   changed?: string[];
 }
 
+const logsInWith = ({ auType, credentialId }: ChangedHost, id: string) =>
+  auType === HostAuth.credential && credentialId === id;
+
+const leadsThrough = ({ proxyType, proxyId, jumpId }: ChangedHost, id: string) =>
+  (proxyType === HostRoute.proxy && proxyId === id) || (proxyType === HostRoute.jumpHost && jumpId === id);
+
+/** Whether the host, as this change makes it, can't do without another record. */
+export function needs({ TableName, Action, Value }: Change, id: string): boolean {
+  if (TableName !== 'terminal' || !['insert', 'update'].includes(Action)) return false;
+  const host: ChangedHost = JSON.parse(Value);
+  return logsInWith(host, id) || leadsThrough(host, id);
+}
+
 /**
  * The change of a host without what another device has deleted. Its new address keeps the login, as it was when it was
  * deleted; the way there stays as others have it. Undefined when nothing is left.
  */
 export function withoutGone(host: ChangedHost, { ExtId, Value }: Change): ChangedHost | undefined {
-  if (host.auType === HostAuth.credential && host.credentialId === ExtId) {
+  if (logsInWith(host, ExtId)) {
     const { login }: { login?: object } = JSON.parse(Value);
     // Earlier versions don't tell it, and the address must not meet another one.
     return login && { ...host, ...login };
   }
-  const isWay =
-    (host.proxyType === HostRoute.proxy && host.proxyId === ExtId) ||
-    (host.proxyType === HostRoute.jumpHost && host.jumpId === ExtId);
-  if (!isWay) return host;
+  if (!leadsThrough(host, ExtId)) return host;
   const changed = host.changed?.filter((name) => !ROUTE.includes(name)) ?? [];
   return changed.length > 0 ? { ...host, changed } : undefined;
 }
