@@ -81,6 +81,8 @@ interface Commit {
   removed: Stored[];
 }
 
+const IDLE = { termId: null, bytesPerSecond: 0 };
+
 /**
  * All transfers of this device, waiting, running and ended. A change is on the disk before anybody hears of
  * it. After a write that failed everything stops, and whoever asks next tries again.
@@ -100,7 +102,14 @@ export class SftpTransferHistory {
     this.rows = rows;
     this.revision = state.revision;
     this.sources = state.sources;
-    for (const task of state.tasks) this.keep(task);
+    for (const task of state.tasks) {
+      // Thousands may have ended with one session, which is gone. Nobody else has these records yet.
+      if (!isActive(task)) {
+        task.termId = null;
+        task.bytesPerSecond = 0;
+      }
+      this.keep(task);
+    }
     this.letGo();
   }
 
@@ -222,7 +231,6 @@ export class SftpTransferHistory {
     const idled: TransferTask[] = [];
     let { revision } = this;
     for (const task of this.tasks.values()) {
-      const idle = { ...task, termId: null, bytesPerSecond: 0 };
       if (isActive(task)) {
         const end =
           task.state === 'queued'
@@ -230,11 +238,11 @@ export class SftpTransferHistory {
             : ({ state: 'unknown', errorCode: 'SFTP_TRANSFER_UNKNOWN' } as const);
         revision += 1;
         const endedAt = Math.min(now, task.updatedAt + LONGEST_SILENCE_MS);
-        changed.push({ ...idle, ...end, endedAt, updatedAt: now, sequence: revision });
-      } else if (task.termId !== null || task.bytesPerSecond !== 0) idled.push(idle);
+        changed.push({ ...task, ...IDLE, ...end, endedAt, updatedAt: now, sequence: revision });
+      } else if (task.termId !== null || task.bytesPerSecond !== 0) idled.push({ ...task, ...IDLE });
     }
     this.write({ tasks: changed }, revision);
-    // Thousands may have ended with one session. The next start finds out once more that it is gone.
+    // They need no place on the disk for that: the next start finds out by itself that their session is gone.
     for (const task of idled) if (this.tasks.has(task.taskId)) this.keep(task);
     return [...changed, ...idled];
   }

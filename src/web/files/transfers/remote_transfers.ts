@@ -119,14 +119,17 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
 
   /** What ended badly and could be sent again, unless something newer has had the same target. */
   unfinished(): TransferTaskDto[] {
-    const newest = new Map<string, TransferTaskDto>();
+    const newest = {
+      upload: new Map<string, TransferTaskDto>(),
+      download: new Map<string, TransferTaskDto>(),
+    };
     for (const task of this.state.tasks) {
-      const target = `${task.direction} ${task.targetPath}`;
-      const other = newest.get(target);
-      if (!other || other.createdAt <= task.createdAt) newest.set(target, task);
+      const ofTarget = newest[task.direction];
+      const other = ofTarget.get(task.targetPath);
+      if (!other || other.createdAt <= task.createdAt) ofTarget.set(task.targetPath, task);
     }
     const busy = new Set(this.state.pending.keys());
-    return [...newest.values()].filter(
+    return [...newest.upload.values(), ...newest.download.values()].filter(
       (task) =>
         (task.state === 'failed' || isTracked(task)) && !busy.has(task.taskId) && this.offers(task, 'retry'),
     );

@@ -191,7 +191,8 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     const { attempt, sequence } = task;
     const told = Math.max(revision, mark?.revision ?? -1);
     // What couldn't be done with a running one says nothing about how it has ended.
-    if (this.tasks.get(task.taskId)?.state !== task.state) this.state.taskErrors.delete(task.taskId);
+    const before = this.tasks.get(task.taskId);
+    if (before && before.state !== task.state) this.state.taskErrors.delete(task.taskId);
     this.marks.set(task.taskId, { attempt, sequence, revision: told, removed: false });
     this.tasks.set(task.taskId, task);
   }
