@@ -9,7 +9,7 @@ export default {
   },
   workspaceEmpty: {
     title: 'Start file management',
-    description: 'The FTP server is connected. Open the file manager to get started.',
+    description: 'Open the file manager to get started.',
     action: 'File manager',
     actionDescription: 'Browse, upload, download, and organize remote files',
   },

@@ -17,7 +17,7 @@ export default {
   },
   workspaceEmpty: {
     title: 'Choose a workspace',
-    description: 'The server is connected. Choose a tool to get started.',
+    description: 'Open a terminal or the files of this server.',
     terminalDescription: 'Run commands and manage sessions',
     sftpDescription: 'Browse and transfer server files',
   },

@@ -9,7 +9,7 @@ export default {
   },
   workspaceEmpty: {
     title: '开始文件管理',
-    description: '当前 FTP 服务器已连接，打开文件管理器开始操作。',
+    description: '打开文件管理器开始操作。',
     action: '文件管理',
     actionDescription: '浏览、上传、下载和整理远程文件',
   },

@@ -17,7 +17,7 @@ export default {
   },
   workspaceEmpty: {
     title: '选择工作方式',
-    description: '当前服务器已连接，选择一个工具开始操作。',
+    description: '选择一个工具，在此服务器上开始操作。',
     terminalDescription: '执行命令与管理会话',
     sftpDescription: '浏览和传输服务器文件',
   },

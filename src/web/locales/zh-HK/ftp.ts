@@ -9,7 +9,7 @@ export default {
   },
   workspaceEmpty: {
     title: '開始檔案管理',
-    description: '目前 FTP 伺服器已連線，開啟檔案管理器開始操作。',
+    description: '開啟檔案管理器開始操作。',
     action: '檔案管理',
     actionDescription: '瀏覽、上載、下載和整理遠端檔案',
   },

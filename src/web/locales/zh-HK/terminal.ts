@@ -17,7 +17,7 @@ export default {
   },
   workspaceEmpty: {
     title: '選擇工作方式',
-    description: '目前伺服器已連線，選擇一個工具開始操作。',
+    description: '選擇一個工具，在此伺服器上開始操作。',
     terminalDescription: '執行命令與管理會話',
     sftpDescription: '瀏覽和傳輸伺服器檔案',
   },
