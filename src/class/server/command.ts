@@ -39,9 +39,6 @@ export class CommandError extends CodedError<CommandErrorCode> {
 /** A command that was killed gets so long to end, and one that is never killed, too. */
 export const KILL_LIMIT_MS = 1500;
 
-/** The library's own words for a login that may do nothing more at the same time. Nothing has begun then. */
-export const NO_ROOM = 'Channel open failure';
-
 /** This login may run no commands, or not now. Nothing has been done. */
 export const isNotRun = (error: unknown): boolean =>
   error instanceof CommandError && error.code === 'COMMAND_NOT_RUN';

@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import pLimit from 'p-limit';
-import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
 import type { PlainTextCode } from '../../rules/texts';
 import type {
@@ -14,10 +13,10 @@ import {
   type CommandErrorCode,
   type CommandLimits,
   type CommandResult,
-  NO_ROOM,
   runCommand,
 } from '../server/command';
 import type { FileClient } from '../server/connection';
+import { hasNoRoom, ROOM_LIMIT_MS, ROOM_PAUSE_MS } from '../ssh/channel_room';
 import { OPENING_LIMIT_MS } from '../ssh/options';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
 import { disksCommand, disksIn, MOUNTS_COMMAND, parseDisks } from './disks';
@@ -34,9 +33,6 @@ const DISKS_INTERVAL_MS = 60_000;
 /** What was read so long before the next look was due tells nothing of now. */
 const OLD_AFTER_MS = 10_000;
 const SECONDS_A_DAY = 86_400;
-/** A server that allows few commands at a time needs a moment to see that the last one is over. */
-const ROOM_PAUSE_MS = 50;
-const ROOM_LIMIT_MS = 2000;
 
 const COMMAND_LIMITS = {
   timeoutMs: 8000,
@@ -151,7 +147,7 @@ export class SshMonitorSession {
       try {
         return await inTurn(() => runCommand(client, command, limits));
       } catch (error) {
-        if (!messageOf(error).includes(NO_ROOM) || performance.now() > patience) throw error;
+        if (!hasNoRoom(error) || performance.now() > patience) throw error;
         inTurn.concurrency = 1;
         await wait(ROOM_PAUSE_MS);
       }

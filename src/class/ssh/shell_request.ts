@@ -1,5 +1,6 @@
 import type { Client, ClientChannel, PseudoTtyOptions, TerminalModes } from 'ssh2';
 import { say } from '../../common/say';
+import { hasNoRoom, ROOM_LIMIT_MS, ROOM_PAUSE_MS } from './channel_room';
 import { placeOf, type SshConnectOptions } from './options';
 import { checkRemedy, findRemedy } from './typed_text';
 
@@ -14,13 +15,6 @@ const WINDOW: PseudoTtyOptions = {
 };
 /** How the library says that the server takes no variable. It then gives no shell either. */
 const VARIABLE_REFUSED = 'Unable to set environment';
-/**
- * How it says that the server opens no other channel. One that allows a single channel needs a moment to see that the
- * last one is closed.
- */
-const NO_ROOM = '(SSH) Channel open failure';
-const ROOM_PAUSE_MS = 50;
-const ROOM_LIMIT_MS = 2000;
 
 /** What a server does for a shell, greeting included, as a command that takes a locale along. */
 const shellWith = (locale: string) =>
@@ -61,7 +55,7 @@ export class ShellRequest {
         if (env && error?.message === VARIABLE_REFUSED) {
           refusingPlaces.add(this.place);
           request();
-        } else if (error?.message.startsWith(NO_ROOM) && performance.now() < patience) {
+        } else if (error && hasNoRoom(error) && performance.now() < patience) {
           setTimeout(request, ROOM_PAUSE_MS);
         } else {
           const warning = remedy && !locale ? say('TYPING_UNSAFE', { command: remedy.command }) : undefined;

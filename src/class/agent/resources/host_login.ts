@@ -1,19 +1,14 @@
 import { isDeepStrictEqual } from 'node:util';
-import { messageOf, Refusal } from '../../../common/errors';
+import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { tellMoved } from '../../place';
-import {
-  type CommandLimits,
-  type CommandNews,
-  type CommandResult,
-  NO_ROOM,
-  outputOf,
-} from '../../server/command';
+import { type CommandLimits, type CommandNews, type CommandResult, outputOf } from '../../server/command';
 import type { OnLasting } from '../../server/connection';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
+import { hasNoRoom } from '../../ssh/channel_room';
 import { buildSshConnectConfig, placeOfHost } from '../../ssh/prepare';
 import { newCommandNumber } from '../records/left_commands';
 import type { ResourceScope } from './operations';
@@ -148,7 +143,7 @@ export class HostLogin {
         try {
           return await begin(login);
         } catch (error) {
-          if (!known || !messageOf(error).includes(NO_ROOM)) throw error;
+          if (!known || !hasNoRoom(error)) throw error;
         }
       }
     } finally {
@@ -165,7 +160,7 @@ export class HostLogin {
       await login.run(':', { timeoutMs: ANSWER_LIMIT_MS });
       return false;
     } catch (error) {
-      if (messageOf(error).includes(NO_ROOM)) return false;
+      if (hasNoRoom(error)) return false;
       void login.close();
       return true;
     }
