@@ -1,11 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { canHaveOwnUser } from '../../../test/peers/own_users';
 import {
   PASSWORD,
   type Script,
   type ScriptedServer,
   startScriptedServer,
 } from '../../../test/peers/scripted_ssh';
+import { startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { FileConnection } from '../server/connection';
 import { knownHosts } from '../trust/known_hosts';
@@ -20,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   vi.useRealTimers();
-  await server.close();
+  await server?.close();
   handles.close();
 });
 
@@ -65,6 +68,19 @@ test.each([
     vi.useRealTimers();
     answerQuestions(id, ['1', '2', '3']);
     (await login).destroy();
+  },
+);
+
+test.runIf(canHaveOwnUser)(
+  'a server that wants a password beside the key asks the person for it',
+  async () => {
+    const strict = await startSshServer({ config: ['AuthenticationMethods publickey,password'] });
+    const login = logIn(trustedOptions(strict, { asksFor: 'terminal' }));
+    answerQuestions((await nextNotice()).id, ['wrong']);
+    await until(() => expect(openNotices()).toMatchObject([{ isRepeated: true }]));
+    answerQuestions((await nextNotice()).id, [strict.password ?? '']);
+    (await login).destroy();
+    await strict.stop();
   },
 );
 

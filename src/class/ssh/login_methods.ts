@@ -4,6 +4,7 @@ import type {
   KeyboardInteractiveAuthMethod,
   ParsedKey,
 } from 'ssh2';
+import { say } from '../../common/say';
 import type { LoginQuestions } from '../../types/trust';
 import type { Login } from './client';
 import { readPrivateKey } from './private_key';
@@ -28,6 +29,8 @@ export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMid
   let passwordLeft = Boolean(password);
   let questionsLeft = true;
   let timesAsked = 0;
+  /** The key is right, and the server wants something else besides. */
+  let wantsMore = false;
 
   /** The password answers once. */
   function answerQuestions(): KeyboardInteractiveAuthMethod {
@@ -72,6 +75,15 @@ export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMid
     if (passwordLeft && accepted.includes('password')) {
       passwordLeft = false;
       return next('password');
+    }
+    wantsMore ||= partial ?? false;
+    // Whoever logs in with a key has saved no password that could be corrected.
+    if (wantsMore && !password && accepted.includes('password') && timesAsked < ATTEMPTS_OF_PERSON) {
+      const questions = [{ text: say('PASSWORD_TOO'), isHidden: true }];
+      return askPerson({ texts: [], questions, isRepeated: timesAsked > 0 }, ([given = '']) => {
+        timesAsked += 1;
+        next({ type: 'password', username, password: given });
+      });
     }
     // The library takes false for "no more"; its types have forgotten that.
     next(false as never);

@@ -161,6 +161,11 @@ export const SSH_TEXTS = {
   SSH_TEST_PASSED: ['连接成功', 'The connection works', '連線成功'],
   SSH_TEST_FAILED: ['连接失败：{reason}', 'Connecting failed: {reason}', '連線失敗：{reason}'],
   PUBLIC_KEY_REFUSED: ['公钥验证失败', 'public key refused', '公鑰驗證失敗'],
+  PASSWORD_TOO: [
+    '除密钥外，服务器还要求密码：',
+    'Beside the key, the server wants the password:',
+    '除金鑰外，伺服器還要求密碼：',
+  ],
   PASSWORD_REFUSED: ['密码验证失败', 'password refused', '密碼驗證失敗'],
   KEY_UNREADABLE: [
     '无法读取私钥：{reason}',

@@ -111,7 +111,7 @@ export default {
     advancedConfig: 'Advanced settings',
     advancedConfigSummary: 'Proxy, working directory, and notes',
     retry: 'Press Enter to retry',
-    authFailed: 'The password is wrong. Try again.',
+    authFailed: 'Correct the login and try again.',
     authFailedNotice: '{name} refused the login. Correct it below: saving connects again.',
     connecting: 'Connecting…',
     runIn: 'Run in {count} terminal | Run in {count} terminals',

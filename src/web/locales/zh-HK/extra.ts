@@ -109,7 +109,7 @@ export default {
     advancedConfig: '進階配置',
     advancedConfigSummary: '代理、工作目錄和備註',
     retry: '按 Enter 鍵重試 / Press Enter to retry',
-    authFailed: '密碼不正確，請重試',
+    authFailed: '請修改登入資訊後重試',
     authFailedNotice: '無法登入 {name}。請在下方修改登入資訊，儲存後會自動重新連線。',
     connecting: '正在連線…',
     runIn: '在 {count} 個終端中執行',
