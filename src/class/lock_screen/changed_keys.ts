@@ -6,20 +6,29 @@ import { saveCopy } from '../database/copy_in_memory';
 import { updateRow } from '../database/rows';
 import { parseJson } from '../parse_json';
 import { encryptSecret, keyCipher, sharedCipher } from '../secrets/cipher';
-import { renewColumns } from '../secrets/columns';
+import { encryptAhead, renewColumns } from '../secrets/columns';
 import { type SecretKeys, useKeys } from '../secrets/keys';
 import { renewOtherPlaces } from '../secrets/places';
 import { ACCOUNT_ID, keepLockCopy, readAccount } from './lock_copy';
 
 type LockState = Partial<Pick<typeof Account.$inferInsert, 'status' | 'password' | 'forgotten'>>;
 
+type Ahead = ReadonlyMap<string, string>;
+
+/**
+ * For `changeKeys`, and to be awaited before anybody asks which keys there are: another change may come in between. Nobody
+ * has a key for what comes without a lock.
+ */
+export const readyFor = (current?: Uint8Array): Promise<Ahead> =>
+  encryptAhead(requireHandle('dataSource').$client, APP_ENTITIES, current);
+
 /**
  * Brings keys into force. All of `app.db` is written anew with them in the transaction that keeps them, so that a kill
  * leaves one state or the other; what lies elsewhere follows.
  */
-export async function changeKeys(keys: SecretKeys, lock: LockState): Promise<void> {
+export async function changeKeys(keys: SecretKeys, lock: LockState, ahead?: Ahead): Promise<void> {
   const { status, password, forgotten } = readAccount() ?? {};
-  const before = renewWith(keys, lock);
+  const before = renewWith(keys, lock, ahead);
   try {
     // A key that the disk has no room for must not lock what is on it.
     await saveCopy(requireHandle('dataSource').$client);
@@ -35,12 +44,12 @@ export async function changeKeys(keys: SecretKeys, lock: LockState): Promise<voi
 }
 
 /** Gives the keys from before. */
-function renewWith(keys: SecretKeys, lock: LockState): SecretKeys | undefined {
+function renewWith(keys: SecretKeys, lock: LockState, ahead?: Ahead): SecretKeys | undefined {
   const database = requireHandle('dataSource');
   const before = useKeys(keys);
   try {
     database.transaction((tx) => {
-      renewColumns(database.$client, APP_ENTITIES);
+      renewColumns(database.$client, APP_ENTITIES, ahead);
       updateRow(tx, Account, ACCOUNT_ID, { ...lock, formerKeys: writeFormerKeys(keys.former) });
     });
   } catch (error) {

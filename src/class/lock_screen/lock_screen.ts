@@ -7,7 +7,7 @@ import { Account } from '../../entity/account';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
 import { isLocked, requireKeys, useKeys } from '../secrets/keys';
-import { changeKeys, readFormerKeys } from './changed_keys';
+import { changeKeys, readFormerKeys, readyFor } from './changed_keys';
 import { ACCOUNT_ID, keepLockCopy, type LeftLock, readLeftLocks } from './lock_copy';
 import { hashPassword, isPassword, isWrappedKey, unwrapKey, wrapKey, wrapKeyByHash } from './password_hash';
 
@@ -50,7 +50,12 @@ export async function setLockStatus(status: number, password: string): Promise<v
   if (account.password === '') throw new Refusal(say('LOCK_NEEDS_PASSWORD'));
   if (status === account.status) return;
   if (status === 1) await lockWithNewKey(password);
-  else await changeKeys({ former: allKeys() }, { status, password: await hashPassword(password) });
+  else await unlockForGood({ status, password: await hashPassword(password) });
+}
+
+async function unlockForGood(lock: { status: number; password: string }): Promise<void> {
+  const ahead = await readyFor();
+  await changeKeys({ former: allKeys() }, lock, ahead);
 }
 
 /** The empty text takes the password away, and the lock with it. */
@@ -58,7 +63,7 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
   const database = requireHandle('dataSource');
   const { status, forgotten } = database.transaction(requireAccount);
   const { current } = requireKeys();
-  if (password === '') await changeKeys({ former: allKeys() }, { password, status: 0 });
+  if (password === '') await unlockForGood({ password, status: 0 });
   else if (status === 1 && current) {
     const wrapped = await wrapKey(current, password);
     database.transaction((tx) => updateRow(tx, Account, ACCOUNT_ID, { password: wrapped }));
@@ -101,7 +106,8 @@ async function lockAsEarlier(password: string): Promise<void> {
 async function lockWithNewKey(password: string): Promise<void> {
   const current = randomBytes(KEY_BYTES);
   const wrapped = await wrapKey(current, password);
-  await changeKeys({ current, former: allKeys() }, { status: 1, password: wrapped });
+  const ahead = await readyFor(current);
+  await changeKeys({ current, former: allKeys() }, { status: 1, password: wrapped }, ahead);
 }
 
 /**
