@@ -118,6 +118,18 @@ test('unasked, no copy brings a line that has a server start a program', async (
   expect(await write(false)).toMatchObject({ ok: true });
 });
 
+test('settings that their program refuses are not left behind', async () => {
+  const from = files.make('copied', 'mistake\n');
+  const to = files.path('site.conf');
+  const mends = [
+    files.replaceCommand('find', `case "$*" in *sshd_config*) echo '${files.path('*.conf')}' ;; esac`),
+    files.replaceCommand('sshd', `! grep -s mistake '${to}'`),
+  ];
+  await expect(copy(from, to)).rejects.toThrow('自动回滚\nmistake');
+  expect(existsSync(to)).toBe(false);
+  for (const mend of mends) mend();
+});
+
 test('nothing is written where the copy is refused', async () => {
   const from = files.make('source', 'a');
   const large = files.make('large', 'a'.repeat(1024 * 1024 + 1));

@@ -6,6 +6,7 @@ import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { sha256Of } from '../../resources/file_content';
 import type { AgentToolContext } from '../tool';
+import { CONFIG_CHECKS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, IN_FOLDER } from './server_file';
 import { giveUp, requireCommands } from './server_script';
 import { executeAgentCommand, failureOf } from './server_tool';
@@ -58,6 +59,18 @@ const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
 const takeRights = (rights: string) => `chown "$(stat -c %u:%g "\${path%/*}/")" "$temp" 2>/dev/null
 chmod ${/^[0-7]{3}$/.test(rights) ? rights : '"$(printf %o $((0666 & ~mask)))"'} "$temp" || exit`;
 
+/** Settings that their program refuses would keep it from its next start, perhaps months later. */
+const checkSettings = (sha256: string) => `checker=$(reader_of "$path")
+[ -z "$checker" ] || check "$checker" >/dev/null || checker=
+${TAKE_FREE_NAME}
+if [ "$checker" ]; then
+said=$(check "$checker") || {
+[ "$(digest <"$path")" != ${sha256} ] || rm -f -- "$path"
+printf '%s\\n%s\\n' AGENT_CHECK_ROLLED_BACK "$said" >&2
+exit 78
+}
+fi`;
+
 /** Programs that read all files of a folder pass over such names. */
 const besides = (path: string) => `${posix.dirname(path)}/.agent-copy-${randomUUID()}~`;
 
@@ -75,5 +88,7 @@ printf %s ${shellWord(bytes.toString('base64'))} | base64 -d >"$temp" || exit
 [ "$(digest <"$temp")" = ${sha256} ] || ${giveUp(74, 'AGENT_COPY_DIFFERS')}
 trap '' HUP INT TERM
 ${takeRights(rights)}
-${TAKE_FREE_NAME}
+${WITH_ADMIN_COMMANDS}
+${CONFIG_CHECKS}
+${checkSettings(sha256)}
 [ -f "$path" ] && [ ! -L "$path" ] || ${giveUp(75, 'AGENT_COPY_NO_PLAIN_FILE')}`;
