@@ -1,4 +1,5 @@
 /** Texts of files, in whatever encoding each of them is: page by page, line by line, or whole. */
+import { isUtf8 } from 'node:buffer';
 import { Refusal } from '../../../common/errors';
 import { languageInForce, say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
@@ -103,16 +104,24 @@ const MAX_WORDS = 50;
 export const tellingWords = (text: string): string[] =>
   [...new Set(text.match(/\P{ASCII}+/gu))].slice(0, MAX_WORDS);
 
+/** Of a match in a folder: a name is in the encoding of the system, whatever that of its text is. */
+function pathAhead(line: Buffer): string {
+  const [ahead = ''] = /^\/.*?:\d+:/.exec(line.toString('latin1')) ?? [];
+  const path = line.subarray(0, ahead.length);
+  return isUtf8(path) ? path.toString() : '';
+}
+
 /** Lines of one file or of several, each in the encoding of its own, in which it holds the word. */
-export function decodeLines(bytes: Buffer, word = ''): string {
+export function decodeLines(bytes: Buffer, word = '', hasPaths = false): string {
   try {
     return decodeUtf8Page(bytes).content;
   } catch {
     let text = '';
     for (let start = 0; start < bytes.length; ) {
       const end = bytes.indexOf('\n', start) + 1 || bytes.length;
-      const line = bytes.subarray(start, end);
-      text += textToSearch(line, languageInForce(), (reading) => reading.includes(word));
+      const path = hasPaths ? pathAhead(bytes.subarray(start, end)) : '';
+      const line = bytes.subarray(start + Buffer.byteLength(path), end);
+      text += path + textToSearch(line, languageInForce(), (reading) => reading.includes(word));
       start = end;
     }
     return text;

@@ -46,7 +46,7 @@ test('words are found in pages of any encoding, each shown in its own', async ()
   const folder = files.makeFolder('pages');
   files.make('pages/page.html', '<p>营业时间, Öffnungszeiten');
   for (const [name, hex] of [
-    ['gbk.html', 'd3aad2b5cab1bce4'],
+    ['旧 页.html', 'd3aad2b5cab1bce4'],
     ['latin.html', 'd666666e756e67737a656974656e'],
   ] as const)
     files.make(`pages/${name}`, Buffer.from(`3c703e${hex}`, 'hex'));
@@ -55,7 +55,7 @@ test('words are found in pages of any encoding, each shown in its own', async ()
     return String(data.content).split('\n').filter(Boolean).sort();
   };
   const page = `${folder}/page.html:1:<p>营业时间, Öffnungszeiten`;
-  expect(await find('营业时间')).toEqual([`${folder}/gbk.html:1:<p>营业时间`, page]);
+  expect(await find('营业时间')).toEqual([page, `${folder}/旧 页.html:1:<p>营业时间`]);
   expect(await find('Öffnung')).toEqual([`${folder}/latin.html:1:<p>Öffnungszeiten`, page]);
 });
 

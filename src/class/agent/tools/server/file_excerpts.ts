@@ -47,7 +47,8 @@ export const fileSearchTool = serverTool({
       if (!stdout.startsWith(FOLDER_MARK))
         return { ...asked, ...parseBase64Payload(stdout, 'matches_base64', { query: asked.query }) };
       const matches = stdout.slice(FOLDER_MARK.length);
-      const { content, truncated } = parseBase64Payload(matches, 'matches_base64', { query: asked.query });
+      const payload = { query: asked.query, hasPaths: true };
+      const { content, truncated } = parseBase64Payload(matches, 'matches_base64', payload);
       return { ...asked, ...withoutClosed(content), truncated };
     });
   },
@@ -152,14 +153,19 @@ const keepFirst = `head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 const keepLast = `tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 
 /** The text that `printed` gives, cut at its end or its beginning, but never within a character. */
-export function parseBase64Payload(stdout: string, label: string, { isEnd = false, query = '' } = {}) {
+export function parseBase64Payload(
+  stdout: string,
+  label: string,
+  { isEnd = false, query = '', hasPaths = false } = {},
+) {
   const [, name, text = ''] = /^(\w+)=([A-Za-z0-9+/=]*)\n?$/.exec(stdout) ?? [];
   if (name !== label || text.length % 4 !== 0) throw new Refusal(say('AGENT_TEXT_UNREADABLE'));
   const bytes = fromBase64(text);
   if (!bytes || bytes.length > SSH_FILE_READ_MAX_BYTES + 1)
     throw new Refusal(say('AGENT_TEXT_OVER_LIMIT_OR_DAMAGED'));
   const truncated = bytes.length > SSH_FILE_READ_MAX_BYTES;
-  if (!isEnd) return { content: decodeLines(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES), query), truncated };
+  if (!isEnd)
+    return { content: decodeLines(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES), query, hasPaths), truncated };
   const start = truncated ? bytes.findIndex((byte, at) => at > 0 && (byte & 0xc0) !== 0x80) : 0;
   return { content: decodeLines(bytes.subarray(start)), truncated };
 }
