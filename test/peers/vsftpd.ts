@@ -81,7 +81,8 @@ export const accessToFtp = (server: { port: number }, changes: Partial<FtpAccess
   ...{ host: 'localhost', port: server.port, user: ownUser.name, pass: ownUser.password, anonymous: 0 },
   ...{
     secure: 0,
-    timeout: 5,
+    // On a busy machine a login alone may take some seconds.
+    timeout: 15,
     keepAlive: 1,
     keepAliveInterval: 15,
     ipProtocol: 0,

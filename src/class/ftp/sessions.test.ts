@@ -650,9 +650,9 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
   test('what a tunnel holds for longer than a server may be silent arrives all the same', async () => {
     const server = await start();
     const { access } = await throughSlowProxy(server, 100_000);
-    const id = await open(access);
+    const id = await open({ ...access, timeout: 5 });
     const sent = join(data.userData, 'sent');
-    writeFileSync(sent, Buffer.alloc(access.timeout * 200_000, 'n'));
+    writeFileSync(sent, Buffer.alloc(1_000_000, 'n'));
     expect(await told(FtpOperator.upload(id, server.home, [sent], 0))).toBe(null);
     expect(readFileSync(join(server.home, 'sent')).equals(readFileSync(sent))).toBe(true);
   });
