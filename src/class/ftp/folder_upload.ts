@@ -80,6 +80,8 @@ class FolderUpload {
   private readonly sent = new Map<string, number>();
   /** Paths under which only a part of a file has arrived, and can't be removed. */
   private readonly remaining = new Set<string>();
+  /** Of several failures the one that a person has to know of. */
+  private partRemains: PartRemains | undefined;
   private readonly alike = new AlikeNames();
   /** The folder takes no new files. */
   private takesNone = false;
@@ -99,9 +101,10 @@ class FolderUpload {
     for (let start = 0; start < files.length; start += NOTED_AT_ONCE) {
       const some = files.slice(start, start + NOTED_AT_ONCE);
       const storeSome = async () => {
-        await eachAtOnce(readAhead(some), FILES_AT_ONCE, (file) =>
-          this.unlessRefused(file.path, this.store(file)),
-        );
+        const storeOne = (file: ReadFile) => this.unlessRefused(file.path, this.store(file));
+        await eachAtOnce(readAhead(some), FILES_AT_ONCE, storeOne).catch((error) => {
+          throw this.partRemains ?? error;
+        });
       };
       // Beside files of others only what is surely new may be noted, which its turn tells.
       await (standing
@@ -175,7 +178,10 @@ class FolderUpload {
     try {
       await storing;
     } catch (error) {
-      if (error instanceof PartRemains) this.remaining.add(error.path);
+      if (error instanceof PartRemains) {
+        this.partRemains ??= error;
+        this.remaining.add(error.path);
+      }
       if (!isNotTaken(error)) throw error;
       this.takesNone ||= !this.standing?.has(basename(path));
       this.options.leftOut.add('FTP_FILES_NOT_TAKEN', path);

@@ -29,7 +29,7 @@ export class TransferLines {
   private readonly waiting: (() => void)[] = [];
   /** Tells whether the server allows another connection at all. */
   private first: Promise<boolean> | undefined;
-  private opening = 0;
+  private isOpening = false;
   private isFull = false;
   /** So that a folder which is opened meanwhile waits for one file only. */
   private readonly oneByOne = pLimit(1);
@@ -55,12 +55,12 @@ export class TransferLines {
 
   /** The session has logged in anew: the server may allow more by now. */
   tryAgain(): void {
+    this.isFull = false;
     if (this.lines.size === 0) this.first = undefined;
   }
 
   /** Nothing is being moved any more: others may want the server's connections. */
   rest(): void {
-    this.isFull = false;
     for (const line of [...this.lines].slice(1)) line.close();
   }
 
@@ -86,7 +86,7 @@ export class TransferLines {
   }
 
   private async untilCalled(): Promise<void> {
-    const limit = setTimeout(() => void this.openAnother(), WORTH_A_LOGIN_MS);
+    const limit = setTimeout(() => void this.openMore(), WORTH_A_LOGIN_MS);
     await new Promise<void>((go) => this.waiting.push(go));
     clearTimeout(limit);
   }
@@ -105,18 +105,24 @@ export class TransferLines {
     }
   }
 
+  /** One first, which tells whether there may be more: a server may shut out whoever is refused again and again. */
+  private async openMore(): Promise<void> {
+    if (this.isOpening) return;
+    this.isOpening = true;
+    const room = () => (this.isFull ? 0 : FILES_AT_ONCE - this.lines.size);
+    for (let some = Math.min(1, room()); some > 0; some = Math.min(this.waiting.length, room()))
+      await Promise.all(Array.from({ length: some }, () => this.openAnother()));
+    this.isOpening = false;
+    if (this.busy.size === 0) this.rest();
+  }
+
   private async openAnother(): Promise<void> {
-    if (this.isFull || this.lines.size + this.opening >= FILES_AT_ONCE) return;
-    this.opening += 1;
     try {
       await this.open();
-      if (this.busy.size === 0) this.rest();
       this.callNext();
     } catch {
       // So many are all that it allows.
       this.isFull = true;
-    } finally {
-      this.opening -= 1;
     }
   }
 
