@@ -103,7 +103,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     }
   }
   const stopListening = [window.ftp_download_callbacks.on(receive), window.ftp_upload_callbacks.on(receive)];
+  let isGone = false;
   onUnmounted(() => {
+    isGone = true;
     for (const stop of stopListening) stop();
   });
 
@@ -116,7 +118,8 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     if (!answer.ok) {
       isShown.value = false;
       const reason = findCodeText('sftpTransfer.errors', String(answer.code)) ?? answer.error;
-      if (answer.error !== FTP_CANCELED) showErrorToast(reason);
+      // Whoever has closed the pane knows why it has ended.
+      if (answer.error !== FTP_CANCELED && !isGone) showErrorToast(reason);
     } else if (!transfer.error)
       showSuccessToast(t(direction === 'upload' ? 'extra.files.uploaded' : 'downloadUpload.suMessage'));
     // Some may have arrived although others could not.
