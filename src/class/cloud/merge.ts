@@ -36,6 +36,7 @@ export class Merge {
   private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
+  /** Own ones, and those of what was deleted here, too, by then. */
   private readonly deletions: Change[] = [];
   private readonly ownByRecord = new Map<string, CloudChange[]>();
 
@@ -59,9 +60,10 @@ export class Merge {
   take(change: CloudChange): string | undefined {
     try {
       this.order.follow(change);
-      if (isDeletion(change)) this.deletions.push(change);
       const queuedAt = this.own.get(change);
       if (queuedAt !== undefined) markTaken(change.ExtId, queuedAt, change.Value);
+      if (isDeletion(change) && (queuedAt !== undefined || !findRecord(change.ExtId)))
+        this.deletions.push(change);
       if (change.ServerSeq > this.known && change.ServerSeq <= this.taken) {
         this.recall(change);
         return undefined;
