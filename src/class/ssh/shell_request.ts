@@ -20,6 +20,12 @@ const VARIABLE_REFUSED = 'Unable to set environment';
 const shellWith = (locale: string) =>
   `exec sh -c '[ -e ~/.hushlogin ] || cat /run/motd.dynamic /etc/motd 2>/dev/null; exec env LC_CTYPE=${locale} "$SHELL" -l'`;
 
+/** Set up to give this login no terminal, a server only says no. */
+const refusalOf = (error: Error) =>
+  hasNoRoom(error) || error.message.startsWith('Unable to ')
+    ? new Error(say('SHELL_REFUSED', { reason: error.message }))
+    : error;
+
 /** Whose servers have refused a variable since the program was started. */
 const refusingPlaces = new Set<string>();
 
@@ -59,7 +65,7 @@ export class ShellRequest {
           setTimeout(request, ROOM_PAUSE_MS);
         } else {
           const warning = remedy && !locale ? say('TYPING_UNSAFE', { command: remedy.command }) : undefined;
-          onShell(error, shell, warning);
+          onShell(error && refusalOf(error), shell, warning);
           if (!error && this.isOpenSsh) void checkRemedy(client, this.place);
         }
       };

@@ -73,7 +73,7 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
   ['shell left', { shell: leaveShell }, {}, { status: 3 }],
   ['shell killed', { shell: (channel) => channel.end() }, {}, { status: 2 }],
   ['connection closed', { shell: (_, connection) => connection.end() }, {}, { status: 2 }],
-  ['shell refused', {}, {}, { status: 4, message: 'Unable to open shell\r\n' }],
+  ['shell refused', {}, {}, { status: 4, message: expect.stringContaining('不为此登录提供终端') }],
   ['wrong password', {}, { password: 'no' }, { status: 4, level: 'client-authentication' }],
   [
     'second factor',

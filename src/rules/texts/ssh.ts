@@ -106,6 +106,11 @@ export const SSH_TEXTS = {
     'The server and this app know no common way to encrypt ({missing})',
     '伺服器與本程式沒有共同支援的加密方式（{missing}）',
   ],
+  SHELL_REFUSED: [
+    '服务器不为此登录提供终端（{reason}）',
+    'The server gives this login no terminal ({reason})',
+    '伺服器不為此登入提供終端（{reason}）',
+  ],
   SFTP_MISSING: [
     '服务器未提供文件访问（SFTP）',
     'The server gives no access to its files (SFTP)',
