@@ -20,8 +20,6 @@ test.each<[string, CommandErrorCode, number]>([
   const session = new SshMonitorSession({ call } as never, onStuck);
   for (const _minute of [1, 2]) {
     expect(await session.get()).toMatchObject({ os: { uptimeDays: 0 } });
-    // Nobody waits for the disks.
-    await new Promise(setImmediate);
     vi.advanceTimersByTime(61_000);
   }
   expect(asked).toBe(times);

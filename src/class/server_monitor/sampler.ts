@@ -17,7 +17,6 @@ import {
 } from '../server/command';
 import type { FileClient } from '../server/connection';
 import { hasNoRoom, ROOM_LIMIT_MS, ROOM_PAUSE_MS } from '../ssh/channel_room';
-import { OPENING_LIMIT_MS } from '../ssh/options';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
 import { disksCommand, disksIn, MOUNTS_COMMAND, parseDisks } from './disks';
 import { lost, SshMonitorError } from './errors';
@@ -80,10 +79,9 @@ export class SshMonitorSession {
   async get(): Promise<MonitorSample> {
     const { signal } = this.over;
     signal.throwIfAborted();
+    void this.diskFigures.get();
     const figures = await this.figures.get();
     signal.throwIfAborted();
-    // Only now: on a server that takes its time to begin, they would count as hanging.
-    void this.diskFigures.get();
     const isKnown = isFresh(this.disks, DISKS_INTERVAL_MS);
     return isKnown ? { ...figures, disks: this.disks?.figures } : figures;
   }
@@ -94,7 +92,7 @@ export class SshMonitorSession {
   }
 
   private async readFigures(): Promise<MonitorSample> {
-    this.staticInfo ??= parseStatic(await this.run(SSH_MONITOR_STATIC_COMMAND, OPENING_LIMIT_MS));
+    this.staticInfo ??= parseStatic(await this.run(SSH_MONITOR_STATIC_COMMAND));
     const counters = parseCounters(await this.run(SSH_MONITOR_SAMPLE_COMMAND));
     const { name, version, modelName, routeInterface } = this.staticInfo;
     const before = isFresh(this.last, SAMPLE_INTERVAL_MS) ? this.last?.counters : undefined;
@@ -132,16 +130,16 @@ export class SshMonitorSession {
   }
 
   /** Gives what a command prints, however it ends: what can't be read is missing in it. */
-  private async run(command: string, timeoutMs?: number): Promise<string> {
+  private async run(command: string): Promise<string> {
     const { signal } = this.over;
-    const { stdout } = await this.ask(command, timeoutMs).catch((error) => this.fail(error));
+    const { stdout } = await this.ask(command).catch((error) => this.fail(error));
     signal.throwIfAborted();
     return stdout.trim();
   }
 
-  private async ask(command: string, timeoutMs = COMMAND_LIMITS.timeoutMs): Promise<CommandResult> {
+  private async ask(command: string): Promise<CommandResult> {
     const { client, inTurn } = this;
-    const limits: CommandLimits = { ...COMMAND_LIMITS, timeoutMs, signal: this.over.signal };
+    const limits: CommandLimits = { ...COMMAND_LIMITS, signal: this.over.signal };
     const patience = performance.now() + ROOM_LIMIT_MS;
     for (;;) {
       try {
