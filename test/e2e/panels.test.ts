@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type PanelOptions, startPanel, type TestPanel } from '../peers/panel';
 import { until } from '../peers/until';
@@ -72,6 +72,15 @@ const toast = (text: string) => page.locator('.el-message', { hasText: text }).l
 const openTabs = () => page.locator('#kv-header').getByRole('listitem');
 
 const focusedTitle = () => program.display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
+
+/** As a person does. After a click that is only played to the page, its window may take the keys back from a console. */
+async function clickOnScreen({ display }: Program, target: Locator): Promise<void> {
+  const place = await target.evaluate((one) => {
+    const { x, y, width, height } = one.getBoundingClientRect();
+    return [screenX + x + width / 2, screenY + y + height / 2].map((edge) => String(Math.round(edge)));
+  });
+  await display.run('xdotool', 'mousemove', ...place, 'click', '1', 'mousemove', '1919', '1079');
+}
 
 async function windows(): Promise<string[]> {
   const found = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
@@ -188,7 +197,7 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
   await screen('面板').click();
   await expect.poll(windows).toHaveLength(1);
   await program.display.run('xdotool', 'windowfocus', '--sync', ...(await windows()));
-  await openTabs().click();
+  await clickOnScreen(program, openTabs());
   await expect.poll(windows).toHaveLength(2);
   for (const key of ['a', 'h']) {
     const typed = async () => {
@@ -326,10 +335,8 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
       .getByText(server.url + address, { exact: true })
       .waitFor();
     await expect.poll(windows).toHaveLength(2);
-    await openTabs()
-      .nth(1)
-      .getByRole('button', { name: label('word.close') })
-      .click();
+    const further = openTabs().nth(1);
+    await clickOnScreen(program, further.getByRole('button', { name: label('word.close') }));
     await expect.poll(() => openTabs().count()).toBe(1);
   }
   // Where tabs leave no room, they give way to host and port.
@@ -364,11 +371,7 @@ test('a console with unsaved work closes only when the person says so, and Contr
   }
   // A click on the window's own buttons takes the keys from nobody.
   for (const name of [label('layout.maximise'), label('layout.restore')]) {
-    const place = await button(name).evaluate((one) => {
-      const { x, y } = one.getBoundingClientRect();
-      return [screenX + x, screenY + y].map((edge) => String(Math.round(edge) + 9));
-    });
-    await program.display.run('xdotool', 'mousemove', ...place, 'click', '1');
+    await clickOnScreen(program, button(name));
     await button(name).waitFor({ state: 'hidden' });
     await expect.poll(focusedTitle).toBe('Editor');
   }
@@ -474,7 +477,7 @@ test('the program ends only when the person gives up what consoles have not save
   expect(await own.page.locator('#kv-header').getByRole('listitem').count()).toBe(2);
   server.visited.length = 0;
   // The browser's own question before a page is left stays without an answer.
-  await own.page.locator('#kv-header').getByRole('listitem').last().click();
+  await clickOnScreen(own, own.page.locator('#kv-header').getByRole('listitem').last());
   await expect.poll(focused).toBe('Editor');
   await own.display.run('xdotool', 'key', 'F5');
   await expect.poll(() => server.visited).toContain('/left');
