@@ -280,7 +280,8 @@ test('a command is shown with what earlier tasks have changed unasked, until the
     changes.push(...unaskedChanges);
     return { changed: [{ path: '/srv/tool', sha256 }] };
   };
-  offer('exec', { ...onHosts, risk: 'destructive', approvalScopes: ['once'], look });
+  const command: Partial<AgentTool> = { ...onHosts, requiredCapabilities: ['command.exec'] };
+  offer('exec', { ...command, risk: 'destructive', approvalScopes: ['once'], look });
   const run = async (name: string, args: object) => {
     agent.script.push({ toolCalls: [{ name, arguments: args }] }, { text: 'done' });
     const runId = agent.start({ permissionMode: 'auto' });

@@ -11,13 +11,13 @@ import {
   parseOptionalStoredAgentResourceRef,
 } from '../../policy/resource_refs';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
-import type { PathUse, UnaskedChange } from '../../tools/tool';
+import type { AgentTool, PathUse, UnaskedChange } from '../../tools/tool';
 import { findUnaskedChanges, onThisMachine } from '../../tools/unasked_changes';
 import type { ActiveRun } from '../active_run';
 import { toolContextOf } from './admitted_call';
 import { ENDED } from './call_end';
 import { CallLifetime } from './call_lifetime';
-import { type PreparedCall, parseCallArguments, prepareCall } from './prepare';
+import { type PreparedCall, prepareCall } from './prepare';
 
 /** The call with what the person has to know of the place where it would act. Changes nothing there. */
 export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise<PreparedCall> {
@@ -59,15 +59,18 @@ const isToldAnyway = ({ exposedTo }: PreparedCall, ref: AgentResourceRef): boole
 
 const CHANGES: readonly PathUse[] = ['write', 'replace', 'entry'];
 
-/** A task can have a script written that only a later one of its conversation runs. */
-const MAX_TASKS = 50;
+/** A task can have a script written that only a later one of its conversation runs. Each stored call takes time to read. */
+const MAX_TASKS = 20;
+
+const runsCommands = (tool: AgentTool | undefined): boolean =>
+  tool?.requiredCapabilities?.includes('command.exec') === true;
 
 /**
  * On the machine of the call, whichever of the run's connections leads there. Of earlier tasks it is left out what the
  * person has seen ahead of another command, as long as it is the same.
  */
-function unaskedChanges(run: ActiveRun, { targetRef }: PreparedCall): UnaskedChange[] {
-  if (!targetRef) return [];
+function unaskedChanges(run: ActiveRun, { targetRef, tool }: PreparedCall): UnaskedChange[] {
+  if (!targetRef || !runsCommands(tool)) return [];
   const { store, tools } = run.dependencies;
   const isThere = sameMachineAs(run, targetRef);
   const asked = new Map(
@@ -75,22 +78,23 @@ function unaskedChanges(run: ActiveRun, { targetRef }: PreparedCall): UnaskedCha
   );
   const runIds = store.listRunIds(run.request.run.conversationId, MAX_TASKS).reverse();
   const rows = runIds.flatMap((runId) => store.listToolCalls(runId));
-  const seen = rows.flatMap((row) => (row.approval === 'approved' ? shownWith(row) : []));
+  const seen = rows.flatMap((row) =>
+    row.approval === 'approved' && runsCommands(tools.get(row.toolName)) ? shownWith(row) : [],
+  );
   return rows.flatMap((row) => {
+    const { runId, callId, toolName: name, approval } = row;
+    const changed = Object.entries(tools.get(name)?.paths ?? {}).filter(([, use]) => CHANGES.includes(use));
     const ref = parseOptionalStoredAgentResourceRef(row.targetRef);
-    if (!ref || row.approval !== 'not_required' || !mayHaveChanged(row) || !isThere(ref)) return [];
-    const { runId, toolName } = row;
+    if (changed.length === 0 || approval !== 'not_required' || !ref || !isThere(ref) || !mayHaveChanged(row))
+      return [];
     const isEarlier = runId !== run.id;
     // What is stored lacks what looks like a secret.
-    const call = isEarlier
-      ? { id: row.callId, name: toolName, arguments: row.arguments }
-      : asked.get(row.callId);
-    if (!call) return [];
-    const args = parseCallArguments(call);
-    return Object.entries(tools.get(toolName)?.paths ?? {}).flatMap(([name, use]) => {
-      const path = args[name];
-      const isChanged = CHANGES.includes(use) && typeof path === 'string';
-      return isChanged ? { ref, path, asRoot: args.asRoot === true, runId, ...(isEarlier && { seen }) } : [];
+    const args = parseJson(isEarlier ? row.arguments : (asked.get(callId)?.arguments ?? ''));
+    if (!isPlainRecord(args)) return [];
+    return changed.flatMap(([argument]) => {
+      const path = args[argument];
+      if (typeof path !== 'string') return [];
+      return { ref, path, asRoot: args.asRoot === true, runId, ...(isEarlier && { seen }) };
     });
   });
 }
