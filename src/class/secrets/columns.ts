@@ -60,6 +60,9 @@ export function renewColumns(
   client.function('opened', (stored) => decryptSecret(stored) ?? stored);
   for (const { table, column, isOpen } of encryptedColumns(entities)) {
     const [renewed, isOld] = isOpen() ? ['opened', 'is_locked'] : ['renewed', 'is_outdated'];
-    client.exec(`UPDATE "${table}" SET "${column}" = ${renewed}("${column}") WHERE ${isOld}("${column}")`);
+    // Of years of changes that have been sent, only empty texts are left: SQLite passes over them by itself.
+    client.exec(
+      `UPDATE "${table}" SET "${column}" = ${renewed}("${column}") WHERE "${column}" <> '' AND ${isOld}("${column}")`,
+    );
   }
 }
