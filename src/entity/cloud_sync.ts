@@ -1,3 +1,4 @@
+import { sql } from 'drizzle-orm';
 import { index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core';
 import { baseColumns } from './base';
 import { encryptedText } from './encrypted';
@@ -19,5 +20,10 @@ export const CloudSync = sqliteTable(
     /** The group and the fields that the change names, as JSON: no secrets. Null where only `value` says it. */
     outline: text('outline'),
   },
-  (table) => [index('cloud_sync_seq').on(table.seq), index('cloud_sync_ext_id').on(table.extId)],
+  (table) => [
+    index('cloud_sync_seq').on(table.seq),
+    index('cloud_sync_ext_id').on(table.extId),
+    // Few wait among the sent ones of years, and are looked for every half a minute.
+    index('cloud_sync_waiting').on(table.seq).where(sql`synced = 0`),
+  ],
 );

@@ -39,7 +39,8 @@ export function isWaiting(
   { synced, account }: Record<'synced' | 'account', SQLiteColumn> = CloudSync,
   accounts: (string | Placeholder)[] = accountNames(),
 ) {
-  return and(eq(synced, SyncState.Pending), inArray(account, accounts));
+  // Written out, since SQLite takes the index of what waits for nothing else.
+  return and(sql`${synced} = ${sql.raw(`${SyncState.Pending}`)}`, inArray(account, accounts));
 }
 
 /** Under which names an account's changes wait: another one's, or those of the account of now. */
