@@ -380,6 +380,7 @@ test('the terminal that opens with the program takes the keys, but not from wher
   const last = await begin();
   last.open();
   await terminal.and(page.locator(':focus')).waitFor({ state: 'attached' });
+  last.openForm();
 });
 
 test('what closes late on a slow server leaves the keys where the person has gone meanwhile', async () => {
@@ -439,4 +440,24 @@ test('what closes late on a slow server leaves the keys where the person has gon
   await page.keyboard.press('Enter');
   await question.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await expect.poll(() => paneWith('tester$').count()).toBe(1);
+});
+
+test('a form that opens late leaves the keys in the terminal that was chosen meanwhile', async () => {
+  await openHost('工作机');
+  await paneWith('tester$').waitFor();
+  await page.evaluate(() => {
+    const { get } = window.terminal;
+    window.terminal.get = async (id) => {
+      await new Promise((told) => addEventListener('answer', told, { once: true }));
+      return get(id);
+    };
+  });
+  await page.getByRole('treeitem', { name: '换密码' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: label('global.handel1') }).click();
+  await card(label('word.localTerminal')).click();
+  const terminal = page.locator('.local-workspace .xterm-helper-textarea:focus');
+  await terminal.waitFor({ state: 'attached' });
+  await page.evaluate(() => dispatchEvent(new Event('answer')));
+  await page.getByRole('dialog').getByText(label('dialog.answerByKey')).waitFor();
+  expect(await terminal.count()).toBe(1);
 });

@@ -1,8 +1,9 @@
 import { type Component, defineAsyncComponent, defineComponent, h, onMounted } from 'vue';
+import { whenReady } from '../../focus';
 
 /** A dialog whose code is fetched once the screen around it stands, or when `showModel` first asks for it. */
 export function lazyDialog<Dialog extends Component>(load: () => Promise<{ default: Dialog }>): Dialog {
-  const dialog: Component = defineAsyncComponent(load);
+  const dialog: Component = defineAsyncComponent(() => whenReady(load()));
   return defineComponent({
     inheritAttrs: false,
     props: { showModel: Boolean },
