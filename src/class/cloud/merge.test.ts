@@ -546,6 +546,32 @@ test('a jump host that is deleted after a change, by whoever had kept it, comes 
   }
 });
 
+test('a login that a server still needs comes back, though the sync that had deleted it was broken off', async () => {
+  office.do(() => {
+    const login = { auType: 0, user: 'admin', pass: 'shared', privateKey: '', passphrase: '' };
+    addCredential({ name: 'shared', ...login }, 'c');
+    addHost(server('old', { auType: 2, credentialId: 'c' }), 'a');
+  });
+  await syncAll();
+  office.do(() => deleteCredential('c'));
+  await office.push();
+  laptop.do(() => change('a', { host: 'new' }));
+  // Each change takes longer than the one before, and so gets a transaction of its own.
+  let now = 1;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now *= 2));
+  vi.spyOn(Merge.prototype, 'finish').mockImplementationOnce(() => {
+    throw new Error('broken off');
+  });
+  await laptop.push();
+  clock.mockRestore();
+  expect(laptop.do(listCredentials)).toEqual([]);
+  await syncAll();
+  for (const one of [office, laptop]) {
+    expect(one.do(() => getHost('a'))).toMatchObject({ host: 'new', credentialId: 'c' });
+    expect(one.do(listCredentials)).toMatchObject([{ id: 'c', pass: 'shared' }]);
+  }
+});
+
 test('an address passes from one host to another, and another device may have saved a server with another password', async () => {
   office.do(() => {
     addHost(server('old'), 'a');

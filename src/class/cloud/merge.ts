@@ -36,11 +36,14 @@ export class Merge {
   private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
-  /** Own ones, and those of what was deleted here, too, by then. */
+  /** Own ones, and those of what was gone here by then. */
   private readonly deletions: Change[] = [];
   private readonly ownByRecord = new Map<string, CloudChange[]>();
 
-  /** `own` are those that come back, with their places in the queue. Up to `known` the history was here before the person signed out, and comes once more. */
+  /**
+   * `own` are those that come back, with their places in the queue. Up to `known` the history was here before, and comes
+   * once more.
+   */
   constructor(
     changes: CloudChange[],
     private readonly own: Map<CloudChange, number>,
