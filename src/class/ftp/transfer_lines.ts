@@ -7,7 +7,7 @@ import type { FtpLine } from './sessions';
 /** More hardly gain anything, and many servers allow a client only some five to ten connections. */
 export const FILES_AT_ONCE = 4;
 /** What waits so long for its turn waits for a far server, where a login takes no longer than two or three files. */
-const WORTH_A_LOGIN_MS = 500;
+const WORTH_A_LOGIN_MS = 1000;
 
 interface Way {
   /** Of the session, which shows folders. */
