@@ -34,11 +34,15 @@ export class AgentResourceProviderRegistry {
     const lists = await Promise.all(this.providers.map((provider) => provider.listAvailable()));
     const resources = lists.flat();
     const seen = new Set<string>();
+    const supported = new Set<unknown>();
     for (const resource of resources) {
       const key = agentResourceRefKey(resource.ref);
       if (seen.has(key)) throw new Error(`Agent resource provider returned duplicate resource: ${key}`);
       seen.add(key);
+      // The thousands of one provider share their list.
+      if (supported.has(resource.capabilities)) continue;
       this.adapters.assertSupports(resource);
+      supported.add(resource.capabilities);
     }
     return resources;
   }
