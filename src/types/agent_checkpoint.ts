@@ -31,6 +31,8 @@ export interface AgentCheckpoint {
   exposedTo?: string[];
   /** The keys of the servers that the model was told about with a result. */
   describedServers?: string[];
+  /** The keys of those on which `sudo` has refused the login. */
+  withoutRoot?: string[];
   plan?: AgentPlan;
   reviewEnabled?: boolean;
   /** Once is enough. */

@@ -12,6 +12,7 @@ import { isOwnPath } from '../policy/own_folders';
 import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
 import { filePage, sha256Of } from './file_content';
 import { leadsElsewhere, nameTaken, noPlainFile, octal, validateTransferBuffer } from './file_input';
+import { NoRoot } from './no_root';
 import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
@@ -112,6 +113,9 @@ export const remoteLinuxSftp: RoutedAdapter = {
 const requireHost = (id: string) =>
   requireLinuxHost(id, say('AGENT_FILES_HOST_GONE'), say('AGENT_FILES_LINUX_ONLY'));
 
+/** What the library says when `sudo` ends at once in place of giving way to the files. */
+const SUDO_ENDED = /exit code 1 while establishing SFTP session$/;
+
 async function onHost<T>(
   { connectionId, logins }: OperationTarget,
   work: (files: RemoteFiles, server: OpenServer) => Promise<T>,
@@ -122,6 +126,7 @@ async function onHost<T>(
   } catch (error) {
     // A stop ends the connection, and whatever was asked over it fails.
     logins.assertOpen();
+    if (logins.asRoot && SUDO_ENDED.test(messageOf(error))) throw new NoRoot();
     if (logins.asRoot || !isRefused(error, PERMISSION_DENIED)) throw error;
     throw new Refusal(say('AGENT_TRY_AS_ROOT', { reason: messageOf(error) }));
   }

@@ -21,7 +21,8 @@ import { agentResourceRefKey } from '../../policy/resource_refs';
 import { numberOfLeft } from '../../records/left_commands';
 import { AgentRefusal } from '../../refusal';
 import { followLeftCommand } from '../../resources/follow_command';
-import { readServerFacts } from '../../tools/server/server_facts';
+import { NoRoot } from '../../resources/no_root';
+import { readServerFacts, SUDO_REFUSES } from '../../tools/server/server_facts';
 import { waitCall } from '../../tools/server/server_tool';
 import type { AgentToolContext } from '../../tools/tool';
 import type { ActiveRun } from '../active_run';
@@ -31,6 +32,7 @@ import { ENDED, toolResultStatus } from './call_end';
 import { CallLifetime } from './call_lifetime';
 import { invokeHere } from './carry_out_here';
 import type { PreparedCall } from './prepare';
+import { noteNoRoot } from './root_refused';
 
 interface CallEnd extends AdmittedCall {
   result: AgentToolResult;
@@ -139,6 +141,7 @@ async function invokeElsewhere(
     if (!lifetime.end || (isChange && result.ok)) return result;
     return endedResult(lifetime.end, isChange ? result.data : undefined);
   } catch (error) {
+    if (error instanceof NoRoot) noteNoRoot(run, prepared);
     const way = followLeft(run.id, error, prepared);
     const data = isChange && mayBeDone(error, lifetime) ? { status: 'unknown', ...way } : undefined;
     if (lifetime.end) return endedResult(lifetime.end, data);
@@ -169,6 +172,7 @@ async function withServerFacts(
   run.checkpoint.describedServers = [...describedServers, key];
   // The model can do without them.
   const server = await readServerFacts(context).catch(() => undefined);
+  if (server?.sudo === SUDO_REFUSES) noteNoRoot(run, context);
   return { ...result, ...(server && { server }) };
 }
 

@@ -12,7 +12,9 @@ import {
 import { requireHandle } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
+import { NoRoot } from '../../resources/no_root';
 import { schemaOf } from '../../tools/schema';
+import { SUDO_REFUSES } from '../../tools/server/server_facts';
 import type { AgentTool } from '../../tools/tool';
 
 let agent: AgentRuns;
@@ -134,6 +136,36 @@ test('in "auto" a call as root asks: what only reads once a server, a change unt
   }
   expect([asked, done.length]).toEqual([['read', 'write', 'write', 'move'], 6]);
 });
+
+test.each(['a call', 'the first look at the server'])(
+  'once %s has shown that sudo wants a password, nobody is asked about root there',
+  async (source) => {
+    const definition = {
+      name: 'exec',
+      description: '',
+      parameters: schemaOf({ asRoot: { type: 'boolean' } }),
+    };
+    const isCall = source === 'a call';
+    const execute: AgentTool['execute'] = async () => {
+      if (isCall) throw new NoRoot('sudo: a password is required');
+      return { ok: true, data: 'done' };
+    };
+    offer('exec', { ...onHosts, definition, risk: 'destructive', approvalScopes: ['once'], execute });
+    const ask = (targetRef: AgentResourceRef, asRoot = true) => ({
+      toolCalls: [{ name: 'exec', arguments: { asRoot, targetRef } }],
+    });
+    agent.script.push(ask(WEB, isCall), ask(WEB), ask(MAIL));
+    const command = async () => ({ stdout: `sudo=${SUDO_REFUSES}\n`, stderr: '', exitCode: 0 });
+    const executionRouter = { ...agent.dependencies.executionRouter, command } as never;
+    const runId = agent.start({ boundTargets: [WEB, MAIL] });
+    const first = await agent.launch(runId);
+    if (first.status !== 'waiting_approval') throw new Error(first.status);
+    agent.store.decideToolCall(runId, first.pendingToolCall.id, { approved: true, scope: 'once' });
+    const next = await agent.launch(runId, {}, { executionRouter });
+    expect(next).toMatchObject({ pendingToolCall: { arguments: expect.stringContaining('mail') } });
+    expect(lastAnswer()).toContain('让用户自己执行');
+  },
+);
 
 test('in "auto" every change asks once the person has said no, and the model is told to seek no other way', async () => {
   offer('read', onHosts);

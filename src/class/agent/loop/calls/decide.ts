@@ -17,6 +17,7 @@ import { type AdmittedCall, assertSameCall } from './admitted_call';
 import { executeBatch } from './carry_out';
 import { lookFirst } from './look_first';
 import { type PreparedCall, prepareCall, refuseRedactedCommand, UnknownTool } from './prepare';
+import { refuseRoot } from './root_refused';
 
 /**
  * Deals with the calls of one answer in their order. Gives the one that waits for the person, if one does; those after
@@ -73,7 +74,9 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
   let prepared = await preparedOrRefused(run, call, async () => {
     refuseRedactedCommand(call);
     refuseAfterFailure(run, call);
-    return prepareCall(run, call);
+    const asked = await prepareCall(run, call);
+    refuseRoot(run, asked);
+    return asked;
   });
   if (!prepared) return undefined;
   let decision = run.dependencies.policy.evaluate(prepared);

@@ -11,6 +11,7 @@ import {
   parseOptionalStoredAgentResourceRef,
 } from '../../policy/resource_refs';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
+import { NoRoot } from '../../resources/no_root';
 import type { AgentTool, PathUse, UnaskedChange } from '../../tools/tool';
 import { findUnaskedChanges, onThisMachine } from '../../tools/unasked_changes';
 import type { ActiveRun } from '../active_run';
@@ -18,6 +19,7 @@ import { toolContextOf } from './admitted_call';
 import { ENDED } from './call_end';
 import { CallLifetime } from './call_lifetime';
 import { type PreparedCall, prepareCall } from './prepare';
+import { noteNoRoot } from './root_refused';
 
 /** The call with what the person has to know of the place where it would act. Changes nothing there. */
 export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise<PreparedCall> {
@@ -39,6 +41,7 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
     const found = await tool.look?.(context, args);
     return found ? await prepareCall(run, { ...call, found }) : prepared;
   } catch (error) {
+    if (error instanceof NoRoot) noteNoRoot(run, prepared);
     throw lifetime.end === 'timed_out' ? new Refusal(say(ENDED.timed_out)) : error;
   } finally {
     await run.dependencies.executionRouter.endCall(lifetime);

@@ -23,15 +23,17 @@ test('a refusal names the way to root, which commands and files take only when t
   ];
   const told = refused.map((call) => call.then(({ ok, error }) => `${ok} ${error}`, String));
   for (const refusal of await Promise.all(told)) expect(refusal).toContain('asRoot: true');
-  const log = server.path('sudo log');
-  server.replaceCommand('sudo', `echo "$*" >>'${log}'; shift 2; AS_ROOT=yes exec "$@"`);
   const command = 'echo "root: $AS_ROOT"';
   const exec = (fields: object) =>
     server.call(terminalExecTool, { command, missingCapability: 'none', ...fields });
+  server.replaceCommand('sudo', 'echo "sudo: a password is required" >&2; exit 1');
+  const list = () => server.call(fileListTool, { path: server.folder, asRoot: true });
+  for (const call of [() => exec({ asRoot: true }), list])
+    await expect(call()).rejects.toThrow('让用户自己执行');
+  const log = server.path('sudo log');
+  server.replaceCommand('sudo', `echo "$*" >>'${log}'; shift 2; AS_ROOT=yes exec "$@"`);
   expect((await exec({})).data.execution).toMatchObject({ stdout: 'root: \n' });
   expect((await exec({ asRoot: true })).data.execution).toMatchObject({ stdout: 'root: yes\n' });
-  expect(await server.call(fileListTool, { path: server.folder, asRoot: true })).toMatchObject({ ok: true });
+  expect(await list()).toMatchObject({ ok: true });
   expect(readFileSync(log, 'utf8')).toMatch(/^-n -H sh\n-n -H \/.*sftp-server\n$/);
-  server.replaceCommand('sudo', 'echo "sudo: a password is required" >&2; exit 1');
-  await expect(exec({ asRoot: true })).rejects.toThrow('让用户自己执行');
 });

@@ -2,6 +2,9 @@ import type { AgentToolContext } from '../tool';
 import { fieldsOf } from './server_script';
 import { executeAgentCommand } from './server_tool';
 
+/** How `sudo` is told of where it has refused the login. */
+export const SUDO_REFUSES = 'asks for a password, so asRoot fails';
+
 /** Asked of members of these groups alone: of anybody else, `sudo` would tell the administrator. */
 const SERVER_FACTS_COMMAND = String.raw`export LC_ALL=C
 system=$( (. /etc/os-release && printf '%s' "$PRETTY_NAME") 2>/dev/null)
@@ -10,7 +13,7 @@ printf 'system=%s\n' "$system"
 printf 'user=%s\nhome=%s\n' "$(id -un)" "$HOME"
 case " $(id -u) $(id -nG) " in
   ' 0 '*) sudo='not needed' ;;
-  *' sudo '* | *' wheel '* | *' admin '*) sudo -n true 2>/dev/null && sudo=yes || sudo='asks for a password, so asRoot fails' ;;
+  *' sudo '* | *' wheel '* | *' admin '*) sudo -n true 2>/dev/null && sudo=yes || sudo='${SUDO_REFUSES}' ;;
   *) sudo=unknown ;;
 esac
 printf 'sudo=%s\n' "$sudo"

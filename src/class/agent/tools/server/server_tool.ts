@@ -6,6 +6,7 @@ import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { isNotRun } from '../../../server/command';
+import { NoRoot } from '../../resources/no_root';
 import type { AgentCommand, AgentCommandResult } from '../../resources/operations';
 import { schemaOf } from '../schema';
 import type { AgentTool, AgentToolContext } from '../tool';
@@ -62,7 +63,7 @@ export async function executeAgentCommand(
     .command(context, requireTarget(context), capability, asked)
     .catch((error) => {
       const isForSudo = context.asRoot && isNotRun(error) && messageOf(error).includes('sudo: ');
-      throw isForSudo ? new Refusal(`${messageOf(error).trimEnd()}\n${say('AGENT_SUDO_HINT')}`) : error;
+      throw isForSudo ? new NoRoot(messageOf(error)) : error;
     });
   const isDenied = !context.asRoot && execution.exitCode !== 0 && DENIED.test(execution.stderr);
   const said = tellReasons(execution.stderr);
