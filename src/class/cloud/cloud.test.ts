@@ -7,6 +7,7 @@ import { Installation } from '../../../test/peers/installation';
 import { until } from '../../../test/peers/until';
 import { buildSettings } from '../../common/build_settings';
 import { common, requireHandle } from '../../common/common';
+import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { SyncStatus } from '../../types/cloud_account';
 import { HostAuth } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
@@ -174,6 +175,18 @@ test('a change whose answer was lost doesn’t go out again over a newer one', a
   await office.push();
   await laptop.pull();
   expect([office.commands(), laptop.commands()]).toEqual([['a=newer'], ['a=newer']]);
+});
+
+test('a change whose answer an earlier version has missed doesn’t go out again after the update', async () => {
+  const office = newInstallation();
+  await office.signIn();
+  office.save('a', '1');
+  service.fault = (path) => (path === '/cloud/sync/push' ? 'lost' : undefined);
+  await office.push();
+  service.fault = () => undefined;
+  office.do(() => requireHandle('dataSource').update(CloudSyncNote).set({ serverSeq: 0 }).run());
+  await office.push();
+  expect(service.changesOf('ada')).toHaveLength(1);
 });
 
 test('an unsent edit outlives its own older value when the service hands its changes out in parts', async () => {

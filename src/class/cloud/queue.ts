@@ -399,10 +399,14 @@ export function markSent({ id }: QueuedChange): void {
     .run();
 }
 
-/** The service has shown a change that still waits here, since its answer never arrived. */
+/**
+ * The service has shown a change that still waits here, since its answer never arrived. Earlier versions haven't noted
+ * its place in the queue, which is 0 then.
+ */
 export function markTaken(extId: string, seq: number, value: string): void {
-  const row = waitingChanges(requireHandle('dataSource'), extId).find((one) => one.seq === seq);
-  if (row?.value === value) markSent(row);
+  const waiting = waitingChanges(requireHandle('dataSource'), extId);
+  const row = waiting.find((one) => one.value === value && (seq === 0 || one.seq === seq));
+  if (row) markSent(row);
 }
 
 /** Earlier releases have kept them whole. */
