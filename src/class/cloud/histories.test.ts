@@ -114,6 +114,7 @@ test.each([
   [1035, 132, undefined],
   [4025, 60, undefined],
   [4158, 60, undefined],
+  [20184, 96, undefined],
   [1, 90, SORTING],
 ])(
   'three devices that tidy up apart end alike, and nothing is lost that nobody deleted (%i)',

@@ -113,7 +113,7 @@ export class Merge {
   finish(): void {
     for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;
-      restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record) });
+      this.putBack(deletion, record);
       if (this.hasSpreadNeed(deletion)) sendAgain(deletion);
       else this.restore(deletion, false, []);
     }
@@ -137,14 +137,18 @@ export class Merge {
       const { TableName, ExtId, Value } = deletion;
       const record = syncedKind(TableName)?.findDeleted?.(ExtId, JSON.parse(Value) as never);
       if (!record || findRecord(ExtId)) continue;
-      const value = { id: ExtId, ...record };
-      restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(value) });
       withdrawDeletion(deletion);
-      for (const change of takeMissed(ExtId)) {
-        this.restore(change, false, []);
-        noteAges(change);
-      }
+      this.putBack(deletion, { id: ExtId, ...record });
       sendAgain(deletion);
+    }
+  }
+
+  /** The record as it was, and what others have changed of it since. */
+  private putBack(deletion: Change, record: object): void {
+    restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record) });
+    for (const change of takeMissed(deletion.ExtId)) {
+      this.restore(change, false, []);
+      noteAges(change);
     }
   }
 
