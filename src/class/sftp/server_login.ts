@@ -101,7 +101,11 @@ export class ServerLogin {
 
   /** For the operations on files, such as `readText`, and for whatever else their requests can do. */
   readonly onServer: OnServer = async (work) => {
-    this.files ??= this.openFiles();
+    this.files ??= this.openFiles().catch((error) => {
+      // What the server refuses now it may give later.
+      this.files = undefined;
+      throw error;
+    });
     return work(await this.files, this.server);
   };
 
