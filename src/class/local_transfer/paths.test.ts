@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { validateLocalTransferLocalPaths } from './paths';
+import { parseLocalTransferSourcePaths, validateLocalTransferLocalPaths } from './paths';
 
 test.each([
   ['linux', ['/a/b.txt'], '/a/.', null],
@@ -18,4 +18,10 @@ test.each([
   const validate = () => validateLocalTransferLocalPaths(sources, target, platform);
   if (code) expect(validate).toThrow(code);
   else expect(validate).not.toThrow();
+});
+
+test('whoever copies too many files is told so', () => {
+  const paths = Array.from({ length: 1001 }, (_, at) => `/a/${at}`);
+  expect(() => parseLocalTransferSourcePaths(paths, 'linux')).toThrow('LOCAL_TRANSFER_LIMIT');
+  expect(parseLocalTransferSourcePaths(paths.slice(1), 'linux')).toHaveLength(1000);
 });

@@ -6,7 +6,8 @@ import { LocalTransferError } from './transfer_error';
 
 /** What somebody wants to copy: absolute paths, each once, and no whole disk. No disk is read. */
 export function parseLocalTransferSourcePaths(input: unknown, platform: LocalPlatform): string[] {
-  ensure(Array.isArray(input) && input.length > 0 && input.length <= LOCAL_TRANSFER_ITEM_LIMIT);
+  ensure(Array.isArray(input));
+  assertCount(input);
   const paths = input.map((path) => normalizeLocalFilePath(path, platform));
   ensure(!paths.some((path) => isRoot(path, platform)));
   ensure(new Set(paths.map((path) => localFilePathKey(path, platform))).size === paths.length);
@@ -19,13 +20,18 @@ export function validateLocalTransferLocalPaths(
   target: unknown,
   platform: LocalPlatform,
 ): { sourcePaths: string[]; targetPath: string } {
-  ensure(sources.length > 0 && sources.length <= LOCAL_TRANSFER_ITEM_LIMIT);
+  assertCount(sources);
   const sourcePaths = sources.map((path) => normalizeLocalFilePath(path, platform));
   const targetPath = normalizeLocalFilePath(target, platform);
   if (sourcePaths.some((path) => isRoot(path, platform)) || isAmongOrIn(targetPath, sourcePaths, platform))
     throw new LocalTransferError('LOCAL_PATH_INVALID');
   ensure(areApart(sourcePaths, platform));
   return { sourcePaths, targetPath };
+}
+
+function assertCount({ length }: readonly unknown[]): void {
+  ensure(length > 0);
+  if (length > LOCAL_TRANSFER_ITEM_LIMIT) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
 }
 
 /** None of them is another one, or lies in one. Takes normal forms. */
