@@ -4,15 +4,27 @@ import { encryptedText } from './encrypted';
 
 /**
  * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed or came for
- * something that is deleted here, deletions that may have gone too far, records that belong to another account, how far
- * the history has been taken over, also at a sign-out, and the lists and the ages of fields as it has left them.
+ * something that is deleted here, deletions that may have gone too far, records that belong to another account or did till
+ * now, how far the history has been taken over, also at a sign-out, and the lists and the ages of fields as it has left them.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
   {
     ...baseColumns,
     kind: text('kind', {
-      enum: ['sent', 'failed', 'missed', 'doubtful', 'unknown', 'position', 'taken', 'left', 'order', 'ages'],
+      enum: [
+        'sent',
+        'failed',
+        'missed',
+        'doubtful',
+        'unknown',
+        'claimed',
+        'position',
+        'taken',
+        'left',
+        'order',
+        'ages',
+      ],
     }).notNull(),
     tableName: text('table_name').notNull(),
     extId: text('ext_id').notNull(),

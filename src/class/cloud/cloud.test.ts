@@ -284,6 +284,33 @@ test('after a change of accounts the new one gets its updates, and learns nothin
   expect([laptop.commands(), office.do(countForeignRecords)]).toEqual([['b=2', 'x=back'], 0]);
 });
 
+test('a record that two accounts have is with each as that one has it, also what is still to be sent', async () => {
+  const [office, laptop] = await twoSignedIn();
+  for (const id of ['a', 'b']) office.save(id, 'first');
+  await office.push();
+  await laptop.signIn('bob');
+  await office.signIn('bob');
+  await office.do(takeForeignRecords);
+  await office.push();
+  office.save('b', 'unsent');
+
+  await office.signIn('ada');
+  await office.pull();
+  expect(office.commands()).toEqual(['a=first', 'b=first']);
+  for (const id of ['a', 'b']) office.save(id, 'of ada');
+  await office.push();
+
+  await office.signIn('bob');
+  for (const one of [office, laptop]) {
+    await one.pull();
+    await one.push();
+    expect(one.commands()).toEqual(['a=first', 'b=unsent']);
+  }
+  await office.signIn('ada');
+  await office.pull();
+  expect(office.commands()).toEqual(['a=of ada', 'b=of ada']);
+});
+
 test('a database from a copy gets all that is newer, though another account has been signed in since', async () => {
   const [office, laptop] = await twoSignedIn();
   laptop.save('a', '1');

@@ -18,7 +18,8 @@ import {
 import { joinDoubles } from './doubles';
 import { forgetDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
 import type { ListOrder } from './list_order';
-import { addQueue, markTaken, queuedDeletions } from './queue';
+import { addQueue, markTaken, queuedDeletions, waitingChanges } from './queue';
+import { forgetClaimed, wasElsewhere } from './record_owners';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
 import { findRecord, syncedKind } from './synced_records';
@@ -72,7 +73,8 @@ export class Merge {
         return undefined;
       }
       const isOlder = meetReturned(change);
-      this.apply(change);
+      if (change.ServerSeq <= this.known && wasElsewhere(change.ExtId)) this.remake(change);
+      else this.apply(change);
       if (!this.isReplayed(change)) this.note(change);
       if (isOlder) sendAgain(change);
       return undefined;
@@ -98,6 +100,16 @@ export class Merge {
     if (change.Action === 'insert') this.arrived.add(change.ExtId);
   }
 
+  /**
+   * What the other account has made of the record is no business of this one: its own history makes it anew, and at the
+   * end what is still to be sent.
+   */
+  private remake(change: CloudChange): void {
+    if (isDeletion(change) && !this.isLastDeletion(change)) return;
+    restoreChange(change);
+    this.touched.add(change.ExtId);
+  }
+
   private apply(change: CloudChange): void {
     const newest = this.isToDo(change) ? this.withoutNewer(change) : undefined;
     const left = newest && withoutFields(newest, strayLogin(newest));
@@ -111,6 +123,8 @@ export class Merge {
 
   /** To be called after the last change: what own ones have come to use again is put back. */
   finish(): void {
+    for (const id of forgetClaimed())
+      for (const change of waitingChanges(requireHandle('dataSource'), id)) restoreChange(changeOf(change));
     for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;
       this.putBack(deletion, record);

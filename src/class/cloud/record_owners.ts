@@ -2,7 +2,7 @@
  * Whose records are whose. What is saved while an account is signed in, or arrives from it, belongs to that account,
  * and no other one learns of it. Noted are only the records that don't belong to the account of now.
  */
-import { and, eq, inArray, sql } from 'drizzle-orm';
+import { and, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { localTime } from '../../common/local_time';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
@@ -63,12 +63,43 @@ export function takeRecord(tx: Transaction, id: string): void {
   take.run({ id });
 }
 
-/** The account of now has sent them itself. */
+const isClaimed = eq(CloudSyncNote.kind, 'claimed');
+
+/** The account of now has sent them itself. Until `forgetClaimed` they may still be as the other one has changed them. */
 export function claimRecords(ids: string[]): void {
   const owners = requireHandle('dataSource')
-    .delete(CloudSyncNote)
+    .update(CloudSyncNote)
+    .set({ kind: 'claimed' })
     .where(and(isForeign, inArray(CloudSyncNote.extId, ids)))
     .returning({ account: CloudSyncNote.account })
     .all();
   if (owners.length > 0) forgetLeft(owners.map(({ account }) => account));
+}
+
+/** Whether two accounts have the record, and the other one had it here last. */
+export function wasElsewhere(id: string): boolean {
+  const database = requireHandle('dataSource');
+  const find = madeOnce(database, 'record of two accounts', () =>
+    database
+      .select({ id: CloudSyncNote.id })
+      .from(CloudSyncNote)
+      // Of those without a name nobody knows whether another account has changed them.
+      .where(
+        and(
+          or(isForeign, isClaimed),
+          ne(CloudSyncNote.account, ''),
+          eq(CloudSyncNote.extId, sql.placeholder('id')),
+        ),
+      )
+      .prepare(),
+  );
+  return find.get({ id }) !== undefined;
+}
+
+export function forgetClaimed(): string[] {
+  const notes = requireHandle('dataSource').delete(CloudSyncNote).where(isClaimed);
+  return notes
+    .returning({ id: CloudSyncNote.extId })
+    .all()
+    .map(({ id }) => id);
 }
