@@ -1,5 +1,5 @@
 /** The changes that one sync remembers for the next one. */
-import { and, eq, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, type SQL } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { eachInSlices } from '../../common/slices';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
@@ -7,7 +7,7 @@ import { recordFields } from '../../rules/changed_fields';
 import { insertRow } from '../database/rows';
 import { isSha256, sha256 } from '../digest';
 import { readLater, storedTexts } from '../secrets/late_texts';
-import { isLegible, type QueuedChange } from './queue';
+import { accountNames, isLegible, type QueuedChange } from './queue';
 
 /** A change as the cloud service numbers it and gives it out. */
 export interface CloudChange {
@@ -19,7 +19,9 @@ export interface CloudChange {
   Value: string;
 }
 
-const isSent = eq(CloudSyncNote.kind, 'sent');
+const isOfSent = eq(CloudSyncNote.kind, 'sent');
+/** By the account of now. */
+const isSent = () => and(isOfSent, inArray(CloudSyncNote.account, accountNames()));
 
 export type Change = Omit<CloudChange, 'ServerSeq'>;
 
@@ -54,7 +56,7 @@ export function noteSent(change: Change, seq: number | null): void {
 /** The service may have taken some of these, and nothing has shown yet whether it has. */
 export function hasSent(): boolean {
   const notes = requireHandle('dataSource').select({ id: CloudSyncNote.id }).from(CloudSyncNote);
-  return notes.where(isSent).limit(1).get() !== undefined;
+  return notes.where(isSent()).limit(1).get() !== undefined;
 }
 
 /**
@@ -65,7 +67,7 @@ export async function findOwn(changes: CloudChange[]): Promise<Map<CloudChange, 
   const notes = requireHandle('dataSource')
     .select(storedTexts(CloudSyncNote))
     .from(CloudSyncNote)
-    .where(isSent)
+    .where(isSent())
     .all()
     .map(readLater(CloudSyncNote));
   const sent = new Map<string, number[]>();
@@ -92,7 +94,16 @@ const keyOf = (...parts: string[]) => JSON.stringify(parts);
 
 /** Whatever the service had taken has been shown by now. */
 export function forgetSent(): void {
-  requireHandle('dataSource').delete(CloudSyncNote).where(isSent).run();
+  requireHandle('dataSource').delete(CloudSyncNote).where(isSent()).run();
+}
+
+/** Another account is signed in. What the one before has sent shows when that comes back. */
+export function leaveSentTo(account: string): void {
+  requireHandle('dataSource')
+    .update(CloudSyncNote)
+    .set({ account })
+    .where(and(isOfSent, eq(CloudSyncNote.account, '')))
+    .run();
 }
 
 /** A change that could not be applied gets one more try at the next pull. */

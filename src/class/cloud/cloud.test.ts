@@ -177,16 +177,32 @@ test('a change whose answer was lost doesn’t go out again over a newer one', a
   expect([office.commands(), laptop.commands()]).toEqual([['a=newer'], ['a=newer']]);
 });
 
-test('a change whose answer an earlier version has missed doesn’t go out again after the update', async () => {
+test.each<[string, (office: Installation) => unknown]>([
+  [
+    'to an earlier version',
+    (office) =>
+      office.do(() => requireHandle('dataSource').update(CloudSyncNote).set({ serverSeq: 0 }).run()),
+  ],
+  [
+    'before another account was signed in',
+    async (office) => {
+      for (const account of ['bob', 'ada']) {
+        await office.signIn(account);
+        await office.pull();
+      }
+    },
+  ],
+])('a change whose answer was lost %s doesn’t go out again', async (_, goOn) => {
   const office = newInstallation();
   await office.signIn();
   office.save('a', '1');
   service.fault = (path) => (path === '/cloud/sync/push' ? 'lost' : undefined);
   await office.push();
   service.fault = () => undefined;
-  office.do(() => requireHandle('dataSource').update(CloudSyncNote).set({ serverSeq: 0 }).run());
+  office.save('a', '2');
+  await goOn(office);
   await office.push();
-  expect(service.changesOf('ada')).toHaveLength(1);
+  expect(service.changesOf('ada').map(({ Action }) => Action)).toEqual(['insert', 'update']);
 });
 
 test('an unsent edit outlives its own older value when the service hands its changes out in parts', async () => {

@@ -9,7 +9,7 @@ import { findRow } from '../database/rows';
 import { unreadableFields } from '../secrets/unreadable';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
-import { type CloudChange, changeOf, findOwn, forgetSent, hasSent, noteSent } from './changes';
+import { type CloudChange, changeOf, findOwn, forgetSent, hasSent, leaveSentTo, noteSent } from './changes';
 import { withAges } from './field_ages';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
@@ -166,7 +166,7 @@ export class RecordSync {
     const account = await this.account.identify();
     this.requireSameAccount();
     if (this.history.account !== account) {
-      if (this.history.account) forgetSent();
+      if (this.history.account) leaveSentTo(this.history.account);
       this.history.account = account;
     }
     this.history.resume();
