@@ -98,6 +98,12 @@ export class LocalTerminal extends ServiceBase {
     return run(context, surplus, '读取终端状态', () => localTerminalSessions().isBusy(context, sessionId));
   }
 
+  static takesLinesAsText(context: LocalIpcContext, sessionId: string, ...surplus: Surplus) {
+    return run(context, surplus, '读取终端状态', () =>
+      localTerminalSessions().takesLinesAsText(context, sessionId),
+    );
+  }
+
   static input(context: LocalIpcContext, params: { sessionId: string; data: string }, ...surplus: Surplus) {
     return run(context, surplus, '写入终端', () => localTerminalSessions().input(context, params));
   }

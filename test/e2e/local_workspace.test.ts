@@ -60,6 +60,31 @@ test('a shell stands ready at the start, and starts again by Enter after its end
   await read(/again=42/);
 });
 
+test('several lines are asked about where a shell would run each, also behind tmux', async () => {
+  const { page } = program;
+  await page.evaluate(() => navigator.clipboard.writeText('echo one\necho pas""ted=$((6*7))\n'));
+  // An editor takes lines as text.
+  for (const [name, asks] of [
+    ['editor', false],
+    ['screen', true],
+  ] as const) {
+    await run(
+      `d=$(mktemp -d); cp "$(command -v dash)" $d/${name}; clear; printf '\\e[?1049h'; PS1='in ${name}: ' $d/${name}`,
+    );
+    await read(new RegExp(`in ${name}: `));
+    await letTimePass(page);
+    await page.keyboard.press('Control+V');
+    if (asks)
+      await page
+        .getByRole('dialog')
+        .getByRole('button', { name: label('word.paste'), exact: true })
+        .click();
+    await read(/pasted=42/);
+    await run('exit');
+    await run("rm -r $d; printf '\\e[?1049l'; clear");
+  }
+});
+
 test('the keys stay in the pane beside one whose shell takes its time to end', async () => {
   const { page } = program;
   await run(`trap '' HUP TERM; echo "deaf=$((40 + 2))"; sleep 999`);

@@ -156,6 +156,11 @@ export class LocalTerminalSession {
     return !(await Promise.race([idle, this.pause(READ_LIMIT_MS).then(() => false)]));
   }
 
+  /** A program in it takes several lines as text. A shell would run each at once, also one that tmux shows. */
+  async takesLinesAsText(): Promise<boolean> {
+    return (await this.isBusy()) && !(await this.pty?.showsOtherShells?.());
+  }
+
   input(data: string): void {
     const pty = this.requireRunning();
     this.typedAt = this.clock.now();

@@ -95,6 +95,10 @@ export class LocalTerminalSessions {
     return this.find(context, sessionId).session.isBusy();
   }
 
+  takesLinesAsText(context: LocalIpcContext, sessionId: unknown): Promise<boolean> {
+    return this.find(context, sessionId).session.takesLinesAsText();
+  }
+
   captureAgentContext(context: LocalIpcContext, sessionId: unknown): LocalTerminalAgentContext {
     return this.find(context, sessionId).session.captureAgentContext();
   }

@@ -4,3 +4,6 @@ const SHELLS =
 
 /** A process that has this name waits for commands; by `exec` another program may have come in a shell's place. */
 export const isShellName = (name: string): boolean => SHELLS.test(name);
+
+/** A program that only shows other shells. They go on without its terminal, and that is what it is for. */
+export const showsOtherShells = (name: string): boolean => /^(tmux|tmux: client|screen)$/.test(name);

@@ -1,6 +1,6 @@
 import type { Client } from 'ssh2';
 import type { ShellActivity } from '../../types/shell_activity';
-import { isShellName } from '../process/shell_names';
+import { isShellName, showsOtherShells } from '../process/shell_names';
 import { isAtPrompt } from '../process/shell_prompt';
 import { askServer } from './ask_server';
 
@@ -30,8 +30,6 @@ echo end
 `;
 /** Whoever closes a server waits for it, and a line that needs longer counts as no answer. */
 const LIMIT_MS = 2500;
-/** They go on without their terminal, and that is what they are for. */
-const OUTLASTING = /^(tmux: client|screen)$/;
 
 /** Null where the server doesn't tell. */
 export async function findShellActivity(client: Client): Promise<ShellActivity | null> {
@@ -52,7 +50,7 @@ export function readShellActivity(answer: string): ShellActivity | null {
     if (!fields) return [];
     const [, id = '', parentId, group = '', session, foreground, ignored = '', state = '', name = ''] =
       fields;
-    const outlasts = Number.parseInt(ignored.slice(-1), 16) % 2 === 1 || OUTLASTING.test(name);
+    const outlasts = Number.parseInt(ignored.slice(-1), 16) % 2 === 1 || showsOtherShells(name);
     return [{ id, parentId, group, session, foreground, outlasts, state, name }];
   });
   const told = (name: string) => new RegExp(`^${name} (.+)$`, 'm').exec(listing)?.[1] ?? '';

@@ -30,6 +30,7 @@ export class PanelInstallTerminal {
       isStarting: () => false,
       getSessionId: () => this.link.getSessionId(),
       lineKeys: () => 'unknown',
+      takesLinesAsText: async () => false,
       findWork: () => [],
       input: async () => {},
       resize: (size) => this.link.resize(size),

@@ -1,8 +1,10 @@
 import { basename } from 'node:path';
 import { readProcessStat, readWaiting } from '../../process/proc_stat';
+import { showsOtherShells } from '../../process/shell_names';
 import { isAtPrompt } from '../../process/shell_prompt';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
+import { foregroundName } from './foreground';
 import { GuardedPty } from './guarded_pty';
 import type { LocalTerminalLaunch } from './types';
 import { UnixTerminal } from './unix_terminal';
@@ -51,6 +53,10 @@ export class PosixPty extends GuardedPty {
     const { pid } = this.terminal;
     const { name, state } = readProcessStat(pid) ?? { name: basename(this.launch.executable), state: '' };
     return isAtPrompt({ name, state, modes, ...readWaiting(pid) });
+  }
+
+  async showsOtherShells(): Promise<boolean> {
+    return showsOtherShells(await foregroundName(this.terminal.pid, this.launch.platform));
   }
 
   kill(force: boolean): void {

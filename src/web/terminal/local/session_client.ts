@@ -131,6 +131,11 @@ export class LocalTerminalSessionClient {
     return !answer.ok || answer.data !== false;
   }
 
+  async takesLinesAsText(): Promise<boolean> {
+    const answer = await window.localTerminal.takesLinesAsText(this.id);
+    return answer.ok && answer.data === true;
+  }
+
   /** True when the shell took all of the text. */
   async input(text: string): Promise<boolean> {
     if (text === '' || !this.ready) return false;

@@ -369,9 +369,8 @@ export class ShellTerminal {
     return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());
   }
 
-  /** As a program does that has the screen for itself, unless it only shows other shells, as tmux does. */
   private async takesLinesAsText(): Promise<boolean> {
-    return this.isFullScreen() && (await this.transport.findWork()).length > 0;
+    return this.isFullScreen() && (await this.transport.takesLinesAsText());
   }
 
   /** False for an action that is not the terminal's own. */

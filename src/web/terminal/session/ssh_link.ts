@@ -79,6 +79,11 @@ export class SshLink implements TerminalTransport {
     return answer.ok && answer.data?.isIdle ? 'idle' : 'unknown';
   }
 
+  /** What only shows other shells is no work that would end. */
+  async takesLinesAsText(): Promise<boolean> {
+    return (await this.findWork()).length > 0;
+  }
+
   async findWork(): Promise<string[]> {
     const { id } = this;
     // One that this page takes over may be at work long since.

@@ -24,6 +24,7 @@ function makeInput(): void {
     isStarting: () => state === 'starting',
     isOpening: () => state === 'starting',
     lineKeys: () => 'unknown' as const,
+    takesLinesAsText: async () => false,
     findWork: () => [],
     getSessionId: () => '1',
     input: async (text: string) => {

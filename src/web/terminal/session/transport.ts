@@ -12,6 +12,8 @@ export interface TerminalTransport {
   getSessionId(): string;
   /** Which of `LINE_KEYS` its shell takes now. */
   lineKeys(): keyof typeof LINE_KEYS | Promise<keyof typeof LINE_KEYS>;
+  /** Asked of a program that has the screen for itself: tmux has it, too, and passes lines on to a shell. */
+  takesLinesAsText(): Promise<boolean>;
   /** What runs in it and would end with it, as a question names it. */
   findWork(): string[] | Promise<string[]>;
   input(text: string): Promise<unknown>;
