@@ -335,8 +335,10 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
       .getByText(server.url + address, { exact: true })
       .waitFor();
     await expect.poll(windows).toHaveLength(2);
-    const further = openTabs().nth(1);
-    await clickOnScreen(program, further.getByRole('button', { name: label('word.close') }));
+    await openTabs()
+      .nth(1)
+      .getByRole('button', { name: label('word.close') })
+      .click();
     await expect.poll(() => openTabs().count()).toBe(1);
   }
   // Where tabs leave no room, they give way to host and port.
