@@ -8,7 +8,8 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
+import { draftNameOf } from './beside_name';
 import { systemPath, textOfPath } from './byte_names';
 
 /**
@@ -17,10 +18,10 @@ import { systemPath, textOfPath } from './byte_names';
  */
 export function writeWholeFile(path: string, text: string): void {
   const file = followLink(path);
-  // Always the same name: what a killed process has left is written over, never heaped up.
-  const draft = `${file}.tmp`;
+  const draft = join(dirname(file), draftNameOf(basename(file)));
   try {
-    const handle = openSync(draft, 'w', 0o600);
+    rmSync(draft, { force: true });
+    const handle = openSync(draft, 'wx', 0o600);
     try {
       writeFileSync(handle, text);
       fsyncSync(handle);
