@@ -4,8 +4,9 @@ import { encryptedText } from './encrypted';
 
 /**
  * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed or came for
- * something that is deleted here, deletions that may have gone too far, records that belong to another account or did till
- * now, how far the history has been taken over, also at a sign-out, and the lists and the ages of fields as it has left them.
+ * something that is deleted here, deletions that may have gone too far, records that belong to another account, or that
+ * the history makes anew, how far it has been taken over, also at a sign-out, and the lists and the ages of fields as it
+ * has left them.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
@@ -18,7 +19,7 @@ export const CloudSyncNote = sqliteTable(
         'missed',
         'doubtful',
         'unknown',
-        'claimed',
+        'remade',
         'position',
         'taken',
         'left',

@@ -687,6 +687,24 @@ test('what was deleted before a sign-in stays deleted, though the first sync aft
   expect(laptop.commands()).toEqual(office.commands());
 });
 
+test('whoever has lost the database gets the newest of all, though the first sync after it is broken off', async () => {
+  const empty = laptop.copyDatabase();
+  for (let id = 10; id < 40; id++) office.save(`${id}`, 'ls');
+  await office.push();
+  office.save('10', 'newest');
+  await syncAll();
+  laptop.restoreDatabase(empty);
+  const end = vi.spyOn(Merge.prototype, 'finish').mockImplementationOnce(() => {
+    throw new Error('broken off');
+  });
+  expect(await laptop.pull()).toBe(false);
+  end.mockRestore();
+  laptop.save('11', 'changed since');
+  await syncAll();
+  expect(laptop.commands()).toEqual(office.commands());
+  expect(laptop.commands().slice(0, 2)).toEqual(['10=newest', '11=changed since']);
+});
+
 test('a transaction that SQLite ends in the middle of a sync, as on a full disk, loses nothing', async () => {
   for (let id = 10; id < 30; id++) office.save(`${id}`, 'ls');
   await office.push();

@@ -19,7 +19,7 @@ import { joinDoubles } from './doubles';
 import { forgetDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
 import type { ListOrder } from './list_order';
 import { addQueue, markTaken, queuedDeletions, waitingChanges } from './queue';
-import { forgetClaimed, wasElsewhere } from './record_owners';
+import { isRemade, noteRemade, takeRemade } from './record_owners';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
 import { findRecord, syncedKind } from './synced_records';
@@ -73,8 +73,8 @@ export class Merge {
         return undefined;
       }
       const isOlder = meetReturned(change);
-      if (change.ServerSeq <= this.known && wasElsewhere(change.ExtId)) this.remake(change);
-      else this.apply(change);
+      if (change.ServerSeq > this.known) this.apply(change);
+      else this.replay(change);
       if (!this.isReplayed(change)) this.note(change);
       if (isOlder) sendAgain(change);
       return undefined;
@@ -101,13 +101,18 @@ export class Merge {
   }
 
   /**
-   * What the other account has made of the record is no business of this one: its own history makes it anew, and at the
-   * end what is still to be sent.
+   * A record that is missing here, or is as another account has made it, is made anew from all that its own history says,
+   * also when that is broken off and begins once more. At the end what is still to be sent follows.
    */
-  private remake(change: CloudChange): void {
-    if (isDeletion(change) && !this.isLastDeletion(change)) return;
-    restoreChange(change);
-    this.touched.add(change.ExtId);
+  private replay(change: CloudChange): void {
+    if (!isRemade(change.ExtId)) {
+      const wasMissing = findRecord(change.ExtId) === undefined;
+      this.apply(change);
+      if (wasMissing && findRecord(change.ExtId)) noteRemade(change.ExtId);
+    } else if (!isDeletion(change)) {
+      restoreChange(change);
+      this.touched.add(change.ExtId);
+    } else if (this.isLastDeletion(change) && unsentChanges(change).length === 0) this.apply(change);
   }
 
   private apply(change: CloudChange): void {
@@ -123,7 +128,7 @@ export class Merge {
 
   /** To be called after the last change: what own ones have come to use again is put back. */
   finish(): void {
-    for (const id of forgetClaimed())
+    for (const id of takeRemade())
       for (const change of waitingChanges(requireHandle('dataSource'), id)) restoreChange(changeOf(change));
     for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;

@@ -8,8 +8,9 @@ import { localTime } from '../../common/local_time';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { madeOnce } from '../database/made_once';
 import type { Transaction } from '../database/open';
+import { insertRow } from '../database/rows';
 import { listsOf, type Places } from '../ordered_tree/places';
-import { forgetLeft } from './history';
+import { forgetLeft, SyncHistory } from './history';
 
 /** Earlier releases have noted records of another account without saying of which. */
 const UNNAMED = 'unnamed';
@@ -63,43 +64,46 @@ export function takeRecord(tx: Transaction, id: string): void {
   take.run({ id });
 }
 
-const isClaimed = eq(CloudSyncNote.kind, 'claimed');
+const isOfRemade = eq(CloudSyncNote.kind, 'remade');
 
-/** The account of now has sent them itself. Until `forgetClaimed` they may still be as the other one has changed them. */
+/** The account of now has sent them itself. They may still be as the other one has changed them, and are made anew. */
 export function claimRecords(ids: string[]): void {
   const owners = requireHandle('dataSource')
     .update(CloudSyncNote)
-    .set({ kind: 'claimed' })
+    .set({ kind: 'remade' })
     .where(and(isForeign, inArray(CloudSyncNote.extId, ids)))
     .returning({ account: CloudSyncNote.account })
     .all();
   if (owners.length > 0) forgetLeft(owners.map(({ account }) => account));
 }
 
-/** Whether two accounts have the record, and the other one had it here last. */
-export function wasElsewhere(id: string): boolean {
+/** Of a record that has been missing here. */
+export function noteRemade(id: string): void {
+  insertRow(requireHandle('dataSource'), CloudSyncNote, {
+    ...{ id: newId(), kind: 'remade', extId: id, account: new SyncHistory(requireHandle('store')).owner },
+    ...{ tableName: '', action: '', value: '' },
+  });
+}
+
+/** Whether a history that comes once more has all to say about the record. */
+export function isRemade(id: string): boolean {
   const database = requireHandle('dataSource');
-  const find = madeOnce(database, 'record of two accounts', () =>
-    database
+  const find = madeOnce(database, 'record that is made anew', () => {
+    const isIt = eq(CloudSyncNote.extId, sql.placeholder('id'));
+    // Of those without a name nobody knows whether another account has changed them.
+    const isNamed = ne(CloudSyncNote.account, '');
+    return database
       .select({ id: CloudSyncNote.id })
       .from(CloudSyncNote)
-      // Of those without a name nobody knows whether another account has changed them.
-      .where(
-        and(
-          or(isForeign, isClaimed),
-          ne(CloudSyncNote.account, ''),
-          eq(CloudSyncNote.extId, sql.placeholder('id')),
-        ),
-      )
-      .prepare(),
-  );
+      .where(and(isIt, or(isForeign, isOfRemade), isNamed))
+      .prepare();
+  });
   return find.get({ id }) !== undefined;
 }
 
-export function forgetClaimed(): string[] {
-  const notes = requireHandle('dataSource').delete(CloudSyncNote).where(isClaimed);
-  return notes
-    .returning({ id: CloudSyncNote.extId })
-    .all()
-    .map(({ id }) => id);
+/** At the end of the history: those that it has made anew. */
+export function takeRemade(): string[] {
+  const notes = requireHandle('dataSource').delete(CloudSyncNote).where(isOfRemade);
+  const taken = notes.returning({ id: CloudSyncNote.extId }).all();
+  return taken.map(({ id }) => id);
 }
