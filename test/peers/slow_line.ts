@@ -12,6 +12,8 @@ export interface SlowLine {
    * woken elsewhere.
    */
   fallSilent(): void;
+  /** Takes no new connections, and carries those that stand. */
+  refuse(): void;
   /** Carries nothing for a while, and then what was sent meanwhile. */
   rest(isResting: boolean): void;
   close(): void;
@@ -82,6 +84,9 @@ export async function startSlowLine(
     },
     fallSilent() {
       for (const { leave } of ways.splice(0)) leave();
+    },
+    refuse() {
+      server.close();
     },
     rest(isResting) {
       rests = isResting;

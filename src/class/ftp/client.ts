@@ -217,7 +217,8 @@ export class FtpClient {
     this.control.isServerThere = () => other().isThere();
   }
 
-  private async isThere(): Promise<boolean> {
+  /** Asks the server. */
+  async isThere(): Promise<boolean> {
     // Any answer is one.
     await this.inTurn((commands) => commands.send('NOOP')).catch(() => {});
     return !this.isSilent;

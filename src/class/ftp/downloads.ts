@@ -18,7 +18,7 @@ import { putHere } from '../storage/put_here';
 import { removeBesideHere } from '../storage/remove_beside_here';
 import { AlikeNames, withoutCase } from './alike_names';
 import { FtpRefusal } from './client';
-import { childPath } from './commands';
+import { childPath, type FtpCommands } from './commands';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { timeOf } from './listing';
@@ -206,30 +206,50 @@ async function fetchFile(
   const mode = own | OWNER_FILLS;
   const copy = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeBesideHere });
   await copy.hold(join(dirname(file), newBesideName()), async (beside, done) => {
-    options.progress?.skip(done);
-    const how = done > 0 ? { flags: 'r+', start: done } : { flags: 'wx', mode };
-    const stream = createWriteStream(systemPath(beside), { ...how, highWaterMark: PIECE_BYTES });
-    await once(stream, 'open');
-    const noting = part && setInterval(() => noteArrived(stream, done, part), NOTE_EVERY_MS).unref();
+    const { progress } = options;
+    const before = progress?.bytesOverall ?? 0;
+    let start = done;
+    let stream = await openBeside(beside, done > 0 ? { flags: 'r+', start } : { flags: 'wx', mode });
+    const noting = part && setInterval(() => noteArrived(stream, start, part), NOTE_EVERY_MS).unref();
+    let isAgain = false;
+    const receive = async (commands: FtpCommands) => {
+      if (isAgain) {
+        // What a lost connection has brought may still be on its way to the disk.
+        stream.destroy();
+        if (!stream.closed) await new Promise<void>((done) => stream.once('close', () => done()));
+        start = modified ? start + stream.bytesWritten : 0;
+        stream = await openBeside(beside, start > 0 ? { flags: 'r+', start } : { flags: 'w' });
+      }
+      isAgain = true;
+      progress?.skip(before + start - progress.bytesOverall);
+      // Behind the end many servers find no place to begin at.
+      if (start === 0 || start < size) await commands.download(path, stream, { ...options, offset: start });
+      await commands.requireWhole(path, start + stream.bytesWritten, size);
+      // One that only got longer, such as a log, has arrived as it was.
+      const isSame = !modified || (await commands.modifiedAt(path)) === modified;
+      if (!isSame && (await commands.size(path)) <= size)
+        throw new Refusal(say('FTP_CHANGED_DURING_DOWNLOAD', { path }));
+    };
     try {
-      await session.inTurn(async (commands) => {
-        // Behind the end many servers find no place to begin at.
-        if (done === 0 || done < size) await commands.download(path, stream, { ...options, offset: done });
-        await commands.requireWhole(path, done + stream.bytesWritten, size);
-        // One that only got longer, such as a log, has arrived as it was.
-        const isSame = !modified || (await commands.modifiedAt(path)) === modified;
-        if (!isSame && (await commands.size(path)) <= size)
-          throw new Refusal(say('FTP_CHANGED_DURING_DOWNLOAD', { path }));
-      });
+      await session.inTurn(receive);
     } finally {
       clearInterval(noting);
-      part?.confirm(done + stream.bytesWritten);
+      part?.confirm(start + stream.bytesWritten);
       stream.destroy();
     }
     if (own !== mode) await chmod(systemPath(beside), own);
     const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
     if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);
   });
+}
+
+async function openBeside(
+  path: string,
+  how: { flags: string; start?: number; mode?: number },
+): Promise<WriteStream> {
+  const stream = createWriteStream(systemPath(path), { ...how, highWaterMark: PIECE_BYTES });
+  await once(stream, 'open');
+  return stream;
 }
 
 /** After a power cut only what was on the disk is there. */

@@ -61,8 +61,9 @@ export async function storeFolder(
   options.signal?.throwIfAborted();
   const { path, rights, folders } = folder;
   if (await options.sentPaths.meets(line, target)) return options.leftOut.add('FTP_NAMES_ALIKE', path);
+  let isMade = false;
   const make = line.inTurn(async (commands) => {
-    const isMade = await commands.makeDirectory(target, false);
+    isMade ||= await commands.makeDirectory(target, false);
     if (isMade && rights !== undefined) await limitFolder(commands, target, rights);
     return isMade;
   });

@@ -4,8 +4,10 @@ import type { FileInfo } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { FtpRefusal } from './client';
+import type { FtpCommands } from './commands';
+import { whileSending } from './on_their_way';
 import type { FtpLine } from './sessions';
-import { type Content, type StoreOptions, storeFile } from './store_file';
+import { type Content, PartRemains, type StoreOptions, storeFile } from './store_file';
 
 /** What a server says that lets nobody write there. */
 const NOT_TAKEN = [550, 553];
@@ -25,14 +27,31 @@ export async function storeLocal(
   standing: Standing,
   { mayReplace = true, ...options }: LocalOptions,
 ): Promise<void> {
-  if (options.progress) options.progress.fileName = target;
-  const storing = line.inTurn(async (commands) => {
-    const existing =
-      standing && (standing.get(posix.basename(target)) ?? (await commands.findUnlisted(target)));
-    if (existing && !mayReplace) throw nameTaken(target);
-    await storeFile(commands, target, content, existing, options);
-  });
-  await storing.catch((error) => requireFolderOf(line, target, error));
+  const { progress } = options;
+  if (progress) progress.fileName = target;
+  const before = progress?.bytesOverall ?? 0;
+  let isAgain = false;
+  let remains: PartRemains | undefined;
+  const store = async (commands: FtpCommands) => {
+    // Of what a lost connection has carried nobody knows how much has arrived.
+    progress?.skip(before - progress.bytesOverall);
+    const find = async () => standing?.get(posix.basename(target)) ?? commands.findUnlisted(target);
+    const existing = standing || isAgain ? await find() : undefined;
+    if (existing && !mayReplace && !remains) throw nameTaken(target);
+    isAgain = true;
+    await storeFile(commands, target, content, existing, options).catch((error) => {
+      if (error instanceof PartRemains) remains = error;
+      throw error;
+    });
+  };
+  try {
+    await whileSending(target, () => line.inTurn(store));
+  } catch (error) {
+    // Another connection may have removed what the lost one had left.
+    const isThere = () => line.inTurn((commands) => commands.exists(target)).catch(() => true);
+    if (remains && (remains === error || (await isThere()))) throw remains;
+    await requireFolderOf(line, target, error);
+  }
 }
 
 export const nameTaken = (path: string) => new Refusal(say('NAME_TAKEN', { name: posix.basename(path) }));

@@ -3,11 +3,16 @@ import { say } from '../../common/say';
 import { type FtpClient, FtpRefusal, SilentLine } from './client';
 import type { FtpCommands } from './commands';
 import type { FtpLine } from './sessions';
+import { tidyServer } from './tidy_server';
 
 /** More hardly gain anything, and many servers allow a client only some five to ten connections. */
 export const FILES_AT_ONCE = 4;
 /** What waits so long for its turn waits for a far server, where a login takes no longer than two or three files. */
 const WORTH_A_LOGIN_MS = 1000;
+/** Some servers lose every connection at the same place. */
+const MOST_LOSSES = 3;
+/** Whatever was asked, a server may answer so just before it ends the connection. */
+const LAST_WORDS = [421, 500];
 
 interface Way {
   /** Of the session, which shows folders. */
@@ -37,11 +42,14 @@ export class TransferLines {
   constructor(private readonly way: Way) {}
 
   /** Gives a connection to `use` that nothing else goes over meanwhile. `check` fails where nobody needs it any more. */
-  async withLine<T>(check: () => void, use: (line: FtpLine, client: FtpClient) => Promise<T>): Promise<T> {
+  async withLine<T>(
+    check: () => Promise<void>,
+    use: (line: FtpLine, client: FtpClient) => Promise<T>,
+  ): Promise<T> {
     const line = await this.take(check);
     if (!line) {
-      return this.oneByOne(() => {
-        check();
+      return this.oneByOne(async () => {
+        await check();
         return use(this.way.overOwn, this.way.own());
       });
     }
@@ -51,6 +59,19 @@ export class TransferLines {
       this.busy.delete(line);
       this.callNext();
     }
+  }
+
+  /**
+   * False where the session has ended, too. Otherwise what was lost with one connection can go on over another, and what
+   * that has left on the server is tidied up.
+   */
+  async outliveLoss(): Promise<boolean> {
+    const { own, overOwn } = this.way;
+    // Any answer is one.
+    await overOwn.inTurn((commands) => commands.send('NOOP')).catch(() => {});
+    if (own().hasEnded) return false;
+    await tidyServer(overOwn);
+    return true;
   }
 
   /** The session has logged in anew: the server may allow more by now. */
@@ -65,10 +86,14 @@ export class TransferLines {
   }
 
   /** Undefined where there is only that of the session. */
-  private async take(check: () => void): Promise<FtpClient | undefined> {
+  private async take(check: () => Promise<void>): Promise<FtpClient | undefined> {
     for (;;) {
       this.first ??= this.openFirst();
-      if (!(await this.first)) return undefined;
+      if (!(await this.first)) {
+        // Nobody else would: no connection becomes free any more.
+        this.callNext();
+        return undefined;
+      }
       const free = [...this.lines].find((line) => !this.busy.has(line));
       if (free) {
         this.busy.add(free);
@@ -77,7 +102,7 @@ export class TransferLines {
       if (this.lines.size === 0) continue;
       await this.untilCalled();
       try {
-        check();
+        await check();
       } catch (error) {
         this.callNext();
         throw error;
@@ -147,23 +172,40 @@ export class TransferLines {
 export class TransferLine implements FtpLine {
   /** Over these something is being moved, or was when they ended. */
   private readonly moving = new Set<FtpClient>();
+  private isGivenUp = false;
 
   constructor(
     readonly place: string,
     private readonly lines: TransferLines,
   ) {}
 
+  /** What is lost with its connection is done once more over another one, from its beginning. */
   async inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
-    // What has waited beside something that was lost belongs to the same transfer, which has failed.
-    const requireNoLoss = () => {
-      if (this.isLost) throw new FtpRefusal(say('FTP_CLOSED'));
-    };
-    try {
-      return await this.lines.withLine(requireNoLoss, (line, client) => this.move(client, line, work));
-    } catch (error) {
-      if (!(error instanceof SilentLine)) throw error;
+    for (let losses = 0; ; ) {
+      let used: FtpClient | undefined;
+      const move = (line: FtpLine, client: FtpClient) => {
+        used = client;
+        return this.move(client, line, work);
+      };
+      try {
+        return await this.lines.withLine(() => this.requireHope(), move);
+      } catch (error) {
+        if (error instanceof SilentLine) continue;
+        if (!used?.hasEnded) throw error;
+        losses += 1;
+        // After a silent one all begins anew, once there is a way to the server.
+        const goesOn = !used.isSilent && losses <= MOST_LOSSES && (await this.lines.outliveLoss());
+        this.isGivenUp ||= !goesOn;
+        if (!goesOn) throw error;
+        this.moving.delete(used);
+      }
     }
-    return this.inTurn(work);
+  }
+
+  /** What has waited beside something that is lost for good belongs to the same transfer, which has failed. */
+  private async requireHope(): Promise<void> {
+    const isOver = this.isLost && !(await this.lines.outliveLoss());
+    if (isOver || this.isGivenUp) throw new FtpRefusal(say('FTP_CLOSED'));
   }
 
   get isLost(): boolean {
@@ -186,6 +228,8 @@ export class TransferLine implements FtpLine {
       this.moving.delete(client);
       return result;
     } catch (error) {
+      const mayBeLast = error instanceof FtpRefusal && LAST_WORDS.includes(error.code ?? 0);
+      if (mayBeLast) await client.isThere();
       if (!client.hasEnded || error instanceof SilentLine) this.moving.delete(client);
       throw error;
     }

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { kill } from 'node:process';
 import { describe, expect, test, vi } from 'vitest';
 import { useFtp } from '../../../test/peers/ftp_calls';
 import { agreeing } from '../../../test/peers/person';
@@ -59,6 +60,13 @@ async function retryAll(asks = false): Promise<void> {
 
 const commandsIn = (log: string, verb: string) =>
   [...log.matchAll(new RegExp(`"${verb} (.*)"`, 'g'))].map(([, path = '']) => path);
+
+/** Of the server, for each connection over which a file is on its way. */
+function movingProcesses(log: string): number[] {
+  const last = new Map<number, string>();
+  for (const [, process, line = ''] of log.matchAll(/\[pid (\d+)\] (.*)/g)) last.set(Number(process), line);
+  return [...last].flatMap(([process, line]) => (line.includes('"150 ') ? [process] : []));
+}
 
 describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
   test.each(['upload', 'download'] as const)('of a large %s is where it goes on', async (direction) => {
@@ -133,6 +141,45 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       }
     },
   );
+
+  test.each([
+    ['upload', 'one of several connections was', false],
+    ['download', 'one of several connections was', false],
+    ['upload', 'all that it goes over were, and there are no others,', true],
+    ['download', 'all that it goes over were, and there are no others,', true],
+  ] as const)('is moved in the same %s where %s lost', async (direction, _, isLast) => {
+    const { server, line, ftpId, local } = await connect(2_000_000);
+    mkdirSync(join(local, 'site'));
+    const sizes = [9_000_000, 200_000, 3_000_000, 3_000_000, 200_000, 6_000_000];
+    const files = sizes.map((size, at) => ({ name: `site/${at}`, content: randomBytes(size) }));
+    const isUpload = direction === 'upload';
+    for (const { name, content } of files) {
+      if (isUpload) writeFileSync(join(local, name), content);
+      else server.write(name, content);
+    }
+    const [from, to] = isUpload ? [local, server.home] : [server.home, local];
+    const source = join(from, 'site');
+    const moved = told(
+      isUpload
+        ? FtpOperator.upload(ftpId, to, [source], 1)
+        : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
+    );
+    const task = () => tasks().find(({ sourcePath }) => sourcePath === source);
+    const moving = await until(() => {
+      expect(task()?.completedBytes).toBeGreaterThan(2_000_000);
+      const found = movingProcesses(server.log());
+      expect(found.length).toBeGreaterThan(1);
+      return found;
+    });
+    if (isLast) line.refuse();
+    for (const process of isLast ? moving : moving.slice(0, 1)) kill(process, 'SIGKILL');
+    expect(await moved).toBe(null);
+    expect(readdirSync(join(to, 'site')).toSorted()).toEqual(['0', '1', '2', '3', '4', '5']);
+    for (const { name, content } of files) expect(readFileSync(join(to, name)).equals(content)).toBe(true);
+    expect(task()).toMatchObject({ state: 'completed', attempt: 1 });
+    expect(handles().events('ftp')).toEqual([]);
+    await given(FtpOperator.disconnect(ftpId));
+  });
 
   test('a line that carries nothing any more, as after waking in another network, gives way to the next one', async () => {
     const server = await startFtpServer(['local_max_rate=4000000']);
