@@ -302,25 +302,26 @@ test('after a change of accounts the new one gets its updates, and learns nothin
 
 test('a record that two accounts have is with each as that one has it, also what is still to be sent', async () => {
   const [office, laptop] = await twoSignedIn();
-  for (const id of ['a', 'b']) office.save(id, 'first');
+  for (const id of ['a', 'b', 'c']) office.save(id, 'first');
   await office.push();
   await laptop.signIn('bob');
   await office.signIn('bob');
   await office.do(takeForeignRecords);
   await office.push();
-  office.save('b', 'unsent');
+  for (const id of ['b', 'c']) office.save(id, 'unsent');
 
   await office.signIn('ada');
   await office.pull();
-  expect(office.commands()).toEqual(['a=first', 'b=first']);
+  expect(office.commands()).toEqual(['a=first', 'b=first', 'c=first']);
   for (const id of ['a', 'b']) office.save(id, 'of ada');
+  office.do(() => deleteCommand('c'));
   await office.push();
 
   await office.signIn('bob');
   for (const one of [office, laptop]) {
     await one.pull();
     await one.push();
-    expect(one.commands()).toEqual(['a=first', 'b=unsent']);
+    expect(one.commands()).toEqual(['a=first', 'b=unsent', 'c=unsent']);
   }
   await office.signIn('ada');
   await office.pull();

@@ -105,14 +105,18 @@ export class Merge {
    * also when that is broken off and begins once more. At the end what is still to be sent follows.
    */
   private replay(change: CloudChange): void {
-    if (!isRemade(change.ExtId)) {
-      const wasMissing = findRecord(change.ExtId) === undefined;
-      this.apply(change);
-      if (wasMissing && findRecord(change.ExtId)) noteRemade(change.ExtId);
-    } else if (!isDeletion(change)) {
+    const { ExtId: id, Action } = change;
+    const unsent = unsentChanges(change);
+    // What is to be sent of it may have been changed here before another account deleted it.
+    const isMissing = findRecord(id) === undefined && !unsent.some(isDeletion);
+    if (Action === 'insert' && isMissing && !isRemade(id)) noteRemade(id);
+    if (!isRemade(id)) this.apply(change);
+    else if (!isDeletion(change)) {
       restoreChange(change);
-      this.touched.add(change.ExtId);
-    } else if (this.isLastDeletion(change) && unsentChanges(change).length === 0) this.apply(change);
+      forgetFailed(change);
+      this.touched.add(id);
+      if (Action === 'insert') this.arrived.add(id);
+    } else if (this.isLastDeletion(change) && unsent.length === 0) this.apply(change);
   }
 
   private apply(change: CloudChange): void {
