@@ -9,6 +9,8 @@ import { tidyServer } from './tidy_server';
 export const FILES_AT_ONCE = 4;
 /** What waits so long for its turn waits for a far server, where a login takes no longer than two or three files. */
 const WORTH_A_LOGIN_MS = 1000;
+/** Where so many have waited one after the other, many more follow, which go faster side by side to a near server, too. */
+const MANY_IN_TURN = 50;
 /** Some servers lose every connection at the same place. */
 const MOST_LOSSES = 3;
 /** Whatever was asked, a server may answer so just before it ends the connection. */
@@ -32,6 +34,8 @@ export class TransferLines {
   private readonly lines = new Set<FtpClient>();
   private readonly busy = new Set<FtpClient>();
   private readonly waiting: (() => void)[] = [];
+  /** So many have waited since nobody did. */
+  private waited = 0;
   /** Tells whether the server allows another connection at all. */
   private first: Promise<boolean> | undefined;
   private isOpening = false;
@@ -111,6 +115,8 @@ export class TransferLines {
   }
 
   private async untilCalled(): Promise<void> {
+    this.waited = this.waiting.length === 0 ? 1 : this.waited + 1;
+    if (this.waited % MANY_IN_TURN === 0) void this.openMore();
     const limit = setTimeout(() => void this.openMore(), WORTH_A_LOGIN_MS);
     await new Promise<void>((go) => this.waiting.push(go));
     clearTimeout(limit);
