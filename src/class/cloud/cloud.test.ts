@@ -14,7 +14,7 @@ import { commandTree } from '../commands/command_tree';
 import { addCommand, deleteCommand } from '../commands/commands';
 import { addCredential, deleteCredential } from '../hosts/credentials';
 import { addGroup } from '../hosts/groups';
-import { addHost, deleteHost, getHost, updateHost } from '../hosts/hosts';
+import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { listHostRows } from '../hosts/list';
 import { sharedCipher } from '../secrets/cipher';
 import { writeSetting } from '../settings/app_settings';
@@ -326,6 +326,52 @@ test('a record that two accounts have is with each as that one has it, also what
   await office.signIn('ada');
   await office.pull();
   expect(office.commands()).toEqual(['a=of ada', 'b=of ada']);
+});
+
+test('what is dragged into a group of another account stays there, and goes to the top elsewhere until that is handed over', async () => {
+  const devices = [newInstallation(), newInstallation(), newInstallation()] as const;
+  const [office, laptop, home] = devices;
+  const pullAs = async (one: Installation, account: string) => {
+    await one.signIn(account);
+    await one.pull();
+  };
+  const AT_TOP = [undefined, undefined];
+  const places = () =>
+    devices.map((one) =>
+      one.do(() => [getHost('h').group?.id, commandTree.listRecords()[0]?.groupId || undefined]),
+    );
+  await office.signIn('bob');
+  office.do(() => {
+    addGroup(null, 'servers', 'g');
+    commandTree.addGroup('', 'commands', 'f');
+  });
+  await office.push();
+  await office.signIn('ada');
+  office.do(() => addHost(SERVER, 'h'));
+  office.save('x', '1');
+  await office.push();
+  // One has the groups before what is dragged into them, and the other one after it.
+  await pullAs(laptop, 'bob');
+  await pullAs(laptop, 'ada');
+  await pullAs(home, 'ada');
+
+  home.do(() => updateHost('h', { ...SERVER, name: 'edited' }));
+  await home.push();
+  office.do(() => {
+    moveHost('h', 'g', 0);
+    commandTree.move('x', 'command', 'f', 1);
+  });
+  await office.push();
+  await laptop.pull();
+  await home.pull();
+  await pullAs(home, 'bob');
+  expect(places()).toEqual([['g', 'f'], AT_TOP, AT_TOP]);
+
+  await office.do(takeForeignRecords);
+  await office.push();
+  await laptop.pull();
+  await pullAs(home, 'ada');
+  expect(places()).toEqual(devices.map(() => ['g', 'f']));
 });
 
 test('a database from a copy gets all that is newer, though another account has been signed in since', async () => {

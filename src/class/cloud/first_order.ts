@@ -1,7 +1,7 @@
 /** How other devices learn the order of records that they get for the first time. */
 import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
-import { listsOf, type Place } from '../ordered_tree/places';
+import { listName, listsOf, type Place } from '../ordered_tree/places';
 import { LAST_POSITION } from '../ordered_tree/tree';
 import { changeOf } from './changes';
 import { SyncHistory } from './history';
@@ -11,17 +11,21 @@ import { findRecord, type SyncedTable } from './synced_records';
 
 /**
  * Records that have been queued whole come last in the lists of others, in the order in which they refer to each other.
- * Whatever that puts ahead of its place, and all that follows it here, goes last once more.
+ * Whatever that puts ahead of its place, and all that follows it here, goes last once more. So does what stands in a group
+ * that the account hasn't known until now.
  */
 export function findMisplaced(tx: Transaction): Place[] {
   const order = readOrder(new SyncHistory(requireHandle('store')));
   for (const change of queuedPlaces()) order.take(changeOf(change));
   const ranks = rankRecords(order);
-  const lists = allPlaces().flatMap((places) => listsOf(tx, places));
-  return lists.flatMap((list) => {
+  const lists = allPlaces().flatMap((places) => listsOf(tx, places).map((list) => ({ places, list })));
+  return lists.flatMap(({ places, list }) => {
     const known = list.filter(({ record }) => ranks.has(record));
     const rankAt = (at: number) => ranks.get(known[at]?.record ?? '') ?? -1;
-    const start = known.findIndex((_, at) => rankAt(at) < rankAt(at - 1));
+    const start = known.findIndex(
+      ({ record, holder }, at) =>
+        rankAt(at) < rankAt(at - 1) || !order.isIn(listName(places, holder), record),
+    );
     return start < 0 ? [] : known.slice(start);
   });
 }

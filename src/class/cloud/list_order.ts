@@ -3,6 +3,9 @@ import type { Change, CloudChange } from './changes';
 import { namedId } from './synced_kind';
 import { syncedKind, syncedKinds } from './synced_records';
 
+/** What changes call the group that a record stands in. */
+const GROUP_FIELDS = ['groupId', 'parentId', 'targetGroupId', 'newParentId'];
+
 /**
  * The lists that people put in order, as the changes of the cloud alone have made them. A move counts its place in the
  * list of the device that it was made on, and no other one may have had that list. So every device makes all changes
@@ -37,6 +40,10 @@ export class ListOrder {
     return [...this.lists];
   }
 
+  isIn(list: string, id: string): boolean {
+    return this.listOf.get(id) === list;
+  }
+
   /**
    * Puts a record behind the first one of these that its list has, or at the beginning. Gives its new place, counted from
    * 0, and undefined when it stands there already.
@@ -55,6 +62,18 @@ export class ListOrder {
   private findIn(list: string, ids: Iterable<string>): string | undefined {
     for (const id of ids) if (this.listOf.get(id) === list) return id;
     return undefined;
+  }
+
+  /**
+   * Another account's group is the top, even where both are kept: whether it was there first must not decide where the
+   * record stands.
+   */
+  withKnownGroup(change: Change): Change {
+    const value = JSON.parse(change.Value);
+    const strange = GROUP_FIELDS.filter((name) => value[name] && !this.listOf.has(value[name]));
+    if (strange.length === 0) return change;
+    const top = Object.fromEntries(strange.map((name) => [name, '']));
+    return { ...change, Value: JSON.stringify({ ...value, ...top }) };
   }
 
   take({ TableName, ExtId, Action, Value }: Change): void {

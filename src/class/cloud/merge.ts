@@ -112,7 +112,7 @@ export class Merge {
     if (Action === 'insert' && isMissing && !isRemade(id)) noteRemade(id);
     if (!isRemade(id)) this.apply(change);
     else if (!isDeletion(change)) {
-      restoreChange(change);
+      restoreChange(this.order.withKnownGroup(change));
       forgetFailed(change);
       this.touched.add(id);
       if (Action === 'insert') this.arrived.add(id);
@@ -126,7 +126,9 @@ export class Merge {
     const isOwn = this.own.has(change);
     const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
     if (record && change.ServerSeq < this.lastOwn) noteDoubtful(change, record.value);
-    this.restore(left, isOwn, isDeletion(left) ? this.laterOwn(change) : []);
+    // What has been dragged into another account's group here stays there.
+    const placed = isOwn ? left : this.order.withKnownGroup(left);
+    this.restore(placed, isOwn, isDeletion(left) ? this.laterOwn(change) : []);
     if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
   }
 
