@@ -122,6 +122,9 @@ test("a browser that starts ahead of the program opens nothing by itself, and is
   const quit = async (program: Program) => {
     program.process.kill('SIGTERM');
     expect(await program.ended).toBe(0);
+    // No browser starts ahead while the last one is still ending.
+    const readProfile = () => readdirSync(join(program.dataDir, 'browser'));
+    await expect.poll(readProfile).not.toContain('SingletonLock');
   };
   await quit(await startProgram({ home: deep, display }));
   // Somebody else may hold the page's port by now.
