@@ -237,11 +237,13 @@ describe('a program that runs', () => {
   });
 
   test('comes back to the front at a second start, which ends at once', async () => {
-    const isMinimized = () => display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
-    await program.page.evaluate(() => window.app.minimize());
-    await expect.poll(() => isMinimized().catch(() => 'minimized')).toBe('minimized');
+    const findWindow = () =>
+      display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term').catch(() => 'minimized');
+    // A window manager that is busy overlooks it.
+    const minimize = () => program.page.evaluate(() => window.app.minimize());
+    await expect.poll(() => minimize().then(findWindow), { interval: 1000 }).toBe('minimized');
     expect(await start(program.dataDir)).toMatchObject({ status: 0 });
-    await expect.poll(() => isMinimized().catch(() => 'minimized')).toMatch(/^\d+$/);
+    await expect.poll(findWindow).toMatch(/^\d+$/);
   });
 
   test('is said to hang by a second start while it does', async () => {
