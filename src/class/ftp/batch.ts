@@ -2,7 +2,6 @@
 import { basename, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { Refusal } from '../../common/errors';
-import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import { FTP_CANCELED, FtpFileType, type FtpRemoteItem, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
@@ -19,7 +18,7 @@ import { fromRoot } from './files';
 import { namesIn } from './listing';
 import type { MovedItem } from './moved_item';
 import { SentPaths } from './sent_paths';
-import { type FtpSession, ftpSessions } from './sessions';
+import { type FtpLine, type FtpSession, ftpSessions } from './sessions';
 import type { TransferLine } from './transfer_lines';
 import { requirePaths, uploadItem } from './uploads';
 
@@ -42,8 +41,13 @@ export async function upload(
     throw new Refusal(say('UPLOAD_KIND_INVALID'));
   requirePaths(paths);
   const directory = fromRoot(remoteDir);
-  // One list for all of them, once the first one's turn has come.
-  const taken = lazy(() => namesIn(session.newTransferLine(), directory));
+  let list: ReturnType<typeof namesIn> | undefined;
+  // One list for all of them, once the first one's turn has come. Where its line was lost, the next one asks anew.
+  const taken = (line: FtpLine) => {
+    const ask = () => namesIn(line, directory);
+    list = list?.catch(ask) ?? ask();
+    return list;
+  };
   const batch = { taken, sentPaths: new SentPaths(), mayReplace: true };
   const asked = paths.map((path): Asked => {
     const filename = basename(path);

@@ -61,7 +61,7 @@ export async function checkUpload(
 /** What all that was asked for at once shares. */
 interface UploadBatch {
   /** What the directory held before. */
-  taken: () => Promise<Map<string, FileInfo>>;
+  taken: (line: FtpLine) => Promise<Map<string, FileInfo>>;
   sentPaths: SentPaths;
   /** Somebody has agreed to replace what has the name. */
   mayReplace: boolean;
@@ -79,7 +79,7 @@ export function uploadItem(
       const found = await stat(systemPath(path)).catch(() => undefined);
       if (!found) return say('LOCAL_PATH_GONE');
       if (found.isFile()) {
-        const standing = await taken();
+        const standing = await taken(line);
         const move = async (options: MoveOptions) => {
           if (await sentPaths.meets(line, target)) return leftOut.add('FTP_NAMES_ALIKE', path);
           const { keepPart } = options.attempt;

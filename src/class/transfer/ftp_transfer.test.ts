@@ -209,6 +209,13 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     // Under a question that has just been asked.
     line.fallSilent();
     expect(await told(FtpOperator.list(ftpId, server.home))).toMatchObject([{ name: 'large' }]);
+
+    // Under the question which names are taken, which is asked once for several files.
+    const several = ['a', 'b', 'c'].map((name) => join(handles().userData, name));
+    for (const path of several) writeFileSync(path, path);
+    line.fallSilent();
+    expect(await told(FtpOperator.upload(ftpId, server.home, several, 0))).toContain('正在自动继续');
+    await until(() => expect(tasks().map(({ state }) => state)).toEqual(Array(4).fill('completed')));
     expect(handles().events('ftp')).toEqual([]);
   });
 });
