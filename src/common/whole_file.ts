@@ -17,8 +17,9 @@ import { systemPath, textOfPath } from './byte_names';
  * the old text or the new one, never a part. A link stays one, and what it leads to gets the text.
  */
 export function writeWholeFile(path: string, text: string): void {
-  const file = followLink(path);
-  const draft = join(dirname(file), draftNameOf(basename(file)));
+  const target = followLink(path);
+  const file = systemPath(target);
+  const draft = systemPath(join(dirname(target), draftNameOf(basename(target))));
   try {
     rmSync(draft, { force: true });
     const handle = openSync(draft, 'wx', 0o600);
@@ -36,7 +37,7 @@ export function writeWholeFile(path: string, text: string): void {
 }
 
 /** The file that a path leads to, which may not exist yet. */
-export function followLink(path: string): string {
+function followLink(path: string): string {
   try {
     return textOfPath(realpathSync(systemPath(path), 'buffer'));
   } catch {

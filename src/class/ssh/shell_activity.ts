@@ -40,7 +40,7 @@ export async function findShellActivity(client: Client): Promise<ShellActivity |
   }
 }
 
-export function readShellActivity(answer: string): ShellActivity | null {
+function readShellActivity(answer: string): ShellActivity | null {
   const [listing = '', modes = ''] = answer.split('\nmodes ');
   // Start files may print something first.
   const parent = /^parent (\d+)$/m.exec(answer)?.[1];

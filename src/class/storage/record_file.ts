@@ -1,5 +1,6 @@
 /** Files in which people carry saved records from one installation to another. */
 import { readFile } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
 import { requireHandle, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { localTime } from '../../common/local_time';
@@ -68,7 +69,7 @@ export async function chooseImport(title: string, filter: FileFilter, startFolde
   const [file] = await requireHandle('shell').chooseFiles({ title, filters: [filter], startFolder });
   if (file === undefined) throw nothingChosen();
   // Also takes the mark away that some editors put in front.
-  return new TextDecoder().decode(await readFile(file));
+  return new TextDecoder().decode(await readFile(systemPath(file)));
 }
 
 /** Asks for a file of records and gives its lists. */

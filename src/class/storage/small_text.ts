@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises';
+import { systemPath } from '../../common/byte_names';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 
@@ -6,7 +7,8 @@ import { say } from '../../common/say';
 const MAX_BYTES = 2 * 1024 * 1024;
 
 export async function readSmallText(path: string): Promise<string> {
-  const { size } = await stat(path);
+  const file = systemPath(path);
+  const { size } = await stat(file);
   if (size > MAX_BYTES) throw new Refusal(say('TEXT_FILE_TOO_LARGE'));
-  return readFile(path, 'utf8');
+  return readFile(file, 'utf8');
 }

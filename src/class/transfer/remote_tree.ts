@@ -89,10 +89,7 @@ export async function walkRemoteTree(
 }
 
 /** The newest come first, so that those that wait stay few. After a failure nothing begins any more. */
-export async function inParallel<T>(
-  waiting: T[],
-  visit: (one: T, waiting: T[]) => Promise<void>,
-): Promise<void> {
+async function inParallel<T>(waiting: T[], visit: (one: T, waiting: T[]) => Promise<void>): Promise<void> {
   const visiting = new Set<Promise<void>>();
   const failures: unknown[] = [];
   while (visiting.size > 0 || (waiting.length > 0 && failures.length === 0)) {

@@ -210,7 +210,7 @@ export class TransferSources {
 }
 
 /** The session belongs to another server, or is gone; another one may fit. */
-export function isNoMatch(error: unknown): boolean {
+function isNoMatch(error: unknown): boolean {
   return ['SFTP_TRANSFER_SOURCE_MISMATCH', 'SFTP_TRANSFER_DISCONNECTED'].includes(transferErrorCode(error));
 }
 

@@ -53,7 +53,7 @@ export function assertLocalAgentGrantScope(
   if (!allowed.includes(scope)) throw new LocalAgentContextError('LOCAL_AGENT_PERMISSION_DENIED');
 }
 
-export function isExecutionClass(value: unknown): value is LocalExecutionClass {
+function isExecutionClass(value: unknown): value is LocalExecutionClass {
   return LOCAL_EXECUTION_CLASSES.includes(value as LocalExecutionClass);
 }
 
