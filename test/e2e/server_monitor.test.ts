@@ -3,9 +3,10 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir, totalmem } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { formatByteSize } from '../../src/web/widgets/format_byte_size';
 import { commandsWith, longSleep } from '../peers/processes';
+import { startSlowLine } from '../peers/slow_line';
 import { type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
@@ -96,6 +97,37 @@ test('a disk that hangs and tools of a small system cost nothing but their own f
   await openAnew('df', '[ "$1" = -kP ] || exit 1; /bin/df "$@"');
   await until(async () => expect(await disks().textContent()).toContain(rootUsage()));
   for (const tool of ['timeout', 'df']) rmSync(join(tools, tool));
+});
+
+test('whoever brings the monitor back after a lost line gets the terminals and files of all tabs, too', async () => {
+  const line = await startSlowLine(server.port, 1_000_000);
+  onTestFinished(() => line.close());
+  const { host, user, privateKey } = server;
+  await page.evaluate(
+    (login) => window.terminal.add({ ...login, osType: 0, proxyType: 0, auType: 1, name: '远方' }),
+    { host, port: line.port, user, privateKey },
+  );
+  const far = page.getByRole('treeitem', { name: '远方' });
+  await far.dblclick();
+  await page.getByRole('button', { name: label('trust.unknown.trust') }).click();
+  const tabs = page.locator('.sftp-explorer');
+  const files = page.locator('.sftp-explorer:visible').getByText('.bashrc');
+  await files.waitFor();
+  const before = await tabs.count();
+  await far.dblclick();
+  await expect.poll(() => tabs.count()).toBe(before + 1);
+  await files.waitFor();
+  await toggle().click();
+  await panel().getByText('CPU').waitFor();
+
+  line.cut();
+  const lost = page
+    .locator('.sftp-explorer')
+    .getByRole('button', { name: label('word.retry'), includeHidden: true });
+  await expect.poll(() => lost.count()).toBe(2);
+  await retry();
+  await panel().getByText('CPU').waitFor();
+  await expect.poll(() => lost.count()).toBe(0);
 });
 
 test('a server that can not be watched says why, and is once it can', async () => {

@@ -1,3 +1,4 @@
+import { until } from '@vueuse/core';
 import { computed, onMounted, onUnmounted, ref } from 'vue';
 import {
   SSH_AUTH_FAILED_LEVEL,
@@ -124,6 +125,8 @@ export function useFileSession(serverKey: string, tabId: string) {
   /** Asks about transfers that the old session would take with it. */
   async function reconnect(): Promise<void> {
     const scope = { resourceKey: serverKey, tabIds: [tabId] };
+    // Only one closes at a time, and the files of other tabs may be coming back, too.
+    while (isServerClosing(serverKey)) await until(() => isServerClosing(serverKey)).toBe(false);
     if (isGone || !(await closeOnServer(scope, 'reconnect'))) return;
     bringBackOthers(member);
     await connect();
