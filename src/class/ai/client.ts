@@ -229,8 +229,6 @@ const NETWORK_CODES: Record<string, string> = {
   UND_ERR_SOCKET: 'ECONNRESET',
   EPIPE: 'ECONNRESET',
 };
-/** The way through a SOCKS proxy tells the system's code in its words only. */
-const SYSTEM_CODE = /\bE[A-Z]{4,}\b/;
 
 /** A request or an answer that the network has lost; a stop stays what it is. */
 function lost({ url, secret, signal }: AiRequest, error: unknown, isBroken = false): unknown {
@@ -239,6 +237,6 @@ function lost({ url, secret, signal }: AiRequest, error: unknown, isBroken = fal
   const message = messageOf(error);
   const given = error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : '';
   const known = isLate ? 'ETIMEDOUT' : NETWORK_CODES[given];
-  const code = known ?? (isBroken ? 'ECONNRESET' : given || (SYSTEM_CODE.exec(message)?.[0] ?? ''));
+  const code = known ?? (isBroken ? 'ECONNRESET' : given);
   return new AiRequestError(withoutSecret(message, secret), { code, url: withoutSecret(url, secret) }, error);
 }

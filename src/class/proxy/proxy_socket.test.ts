@@ -54,12 +54,20 @@ test('a SOCKS5 proxy resolves the name, and the first bytes of the target are th
   expect(proxy.targets).toEqual([`behind.proxy:${port}`]);
 });
 
-test('a refused login names no password, also not inside the error', async () => {
+test('what a SOCKS5 proxy refuses is told in words for the person, and names no password', async () => {
   proxy = await startSocksProxy({ login });
   const refused = createProxySocket(server('socks5', { password: 'secret' }), '127.0.0.1', port);
   const error = await refused.catch((reason: unknown) => reason);
-  expect(error).toBeInstanceOf(Error);
+  expect(error).toMatchObject({ message: expect.stringContaining('代理拒绝登录') });
   expect(JSON.stringify(error, Object.getOwnPropertyNames(error))).not.toContain('secret');
+  target.close();
+  await expect(createProxySocket(server('socks5'), '127.0.0.1', port)).rejects.toThrow(
+    `代理无法连接 127.0.0.1:${port}`,
+  );
+  const greeting = createServer((socket) => socket.end('SSH-2.0-nothing\r\n')).listen(port, '127.0.0.1');
+  const other = createProxySocket(server('socks5', { port }), '127.0.0.1', port);
+  await expect(other).rejects.toThrow('代理的回应无效');
+  greeting.close();
 });
 
 test('HTTP and HTTPS proxies carry the stream behind their login', async () => {

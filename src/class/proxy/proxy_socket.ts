@@ -3,6 +3,7 @@ import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
 import tls from 'node:tls';
 import { SocksClient } from 'socks';
 import { messageOf, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
 import { LONGEST_LOGIN_MS, SilenceLimit } from '../../common/silence_limit';
 import { proofOf } from '../../common/tls_host';
 
@@ -73,17 +74,25 @@ async function openSocksTunnel(
     return await holdStill(socket as Socket);
   } catch (error) {
     stream.destroy();
-    // The library's error carries the whole configuration, password included.
-    throw new Refusal(messageOf(error));
+    // The library's own error carries the whole configuration, password included.
+    throw stream.errored ?? new Refusal(refusalOf(error, addressOf(host, port)));
   } finally {
     limit.stop();
   }
 }
 
+/** The library tells by words alone what the proxy has answered. */
+function refusalOf(error: unknown, target: string): string {
+  const message = messageOf(error);
+  if (/authentication/i.test(message)) return say('PROXY_REFUSES_LOGIN');
+  if (/rejected connection/.test(message)) return say('PROXY_CANT_REACH', { target });
+  return say('PROXY_ANSWER_INVALID');
+}
+
 function limitOf(socket: Socket, limitMs: number, end: (error: Error) => void): SilenceLimit {
   // Being reached is an answer, too.
   const answers = () => socket.bytesRead + (socket.connecting ? 0 : 1);
-  return new SilenceLimit(limitMs, answers, () => end(new Refusal('Proxy connection timed out')));
+  return new SilenceLimit(limitMs, answers, () => end(new Refusal(say('PROXY_SILENT'))));
 }
 
 /** The library lets the stream flow one turn later, whether or not anybody listens by then. */

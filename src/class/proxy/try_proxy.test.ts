@@ -59,9 +59,7 @@ test('what the page answers counts', async () => {
   answer = 204;
   await expect(tryProxy(through(ProxyProtocol.http))).rejects.toThrow('代理返回状态 204');
   answer = 404;
-  await expect(tryProxy(through(ProxyProtocol.http))).rejects.toThrow(
-    '操作失败：Request failed with status code 404',
-  );
+  await expect(tryProxy(through(ProxyProtocol.http))).rejects.toThrow('操作失败：代理返回状态 404');
   await expect(tryProxy(through(5))).rejects.toThrow('代理协议错误');
 });
 
@@ -70,7 +68,9 @@ test('a proxy that never answers is given up', async () => {
   await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening));
   const { port } = silent.address() as AddressInfo;
   const trials = Object.values(ProxyProtocol).map((protocol) =>
-    expect(tryProxy(through(protocol, { host: '127.0.0.1', port }))).rejects.toThrow('操作失败：'),
+    expect(tryProxy(through(protocol, { host: '127.0.0.1', port }))).rejects.toThrow(
+      '操作失败：代理没有响应',
+    ),
   );
   await Promise.all(trials);
   // Only when nothing is left of the connections.

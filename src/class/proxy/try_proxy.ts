@@ -36,8 +36,8 @@ async function fetchStatus(proxy: ProxyServer): Promise<number> {
       const { statusCode: status = 0 } = response;
       response.destroy();
       if (status >= 200 && status < 300) resolve(status);
-      else reject(new Refusal(`Request failed with status code ${status}`));
+      else reject(new Refusal(say('PROXY_STATUS', { status })));
     });
-    request.on('error', reject);
+    request.on('error', (error) => reject(signal.aborted ? new Refusal(say('PROXY_SILENT')) : error));
   });
 }

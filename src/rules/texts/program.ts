@@ -39,6 +39,22 @@ export const PROGRAM_TEXTS = {
     '已有地址和連接埠都相同的代理',
   ],
   FAILED_BECAUSE: ['操作失败：{reason}', 'That didn’t work: {reason}', '操作失敗：{reason}'],
+  PROXY_SILENT: [
+    '代理没有响应，请检查地址和网络',
+    'The proxy doesn’t answer. Check its address and your network',
+    '代理沒有回應，請檢查地址和網絡',
+  ],
+  PROXY_REFUSES_LOGIN: [
+    '代理拒绝登录，请检查用户名和密码',
+    'The proxy refuses the login. Check its user name and password',
+    '代理拒絕登入，請檢查用戶名和密碼',
+  ],
+  PROXY_CANT_REACH: ['代理无法连接 {target}', 'The proxy can’t connect to {target}', '代理無法連線 {target}'],
+  PROXY_ANSWER_INVALID: [
+    '代理的回应无效，请检查端口和协议',
+    'This is no answer of a proxy. Check its port and protocol',
+    '代理的回應無效，請檢查連接埠和協議',
+  ],
   PROXY_STATUS: ['代理返回状态 {status}', 'The proxy answered with status {status}', '代理返回狀態 {status}'],
   SETTING_HAS_OWN_CALL: [
     'Agent权限模式必须使用专用设置接口',

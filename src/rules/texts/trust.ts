@@ -25,6 +25,11 @@ export const TRUST_TEXTS = {
     'The server’s certificate isn’t trusted, so nothing was connected',
     '伺服器的證書不受信任，已停止連線',
   ],
+  CERTIFICATE_EXPIRED: [
+    '服务器的证书已过期，已停止连接',
+    'The server’s certificate has expired, so nothing was connected',
+    '伺服器的證書已過期，已停止連線',
+  ],
   CERTIFICATE_CHANGED: [
     '服务器的证书已改变，连接已拒绝。当前指纹：{fingerprint}',
     'The server’s certificate has changed, so nothing was connected. Fingerprint now: {fingerprint}',
