@@ -8,7 +8,10 @@ export interface MonitorSample {
   os: {
     name: string;
     version: string;
+    /** Whole ones. */
     uptimeDays?: number;
+    /** Whole ones, all days included. */
+    uptimeHours?: number;
   };
   cpu: {
     modelName: string;

@@ -12,14 +12,15 @@ test.each<[string, CommandErrorCode, number]>([
   vi.useFakeTimers({ toFake: ['performance'] });
   let asked = 0;
   const call = async (_method: string, [command]: [string]) => {
-    if (!command.includes('/proc/mounts')) return { stdout: `${MARKER}uptime\n5 5`, stderr: '', exitCode: 0 };
+    if (!command.includes('/proc/mounts'))
+      return { stdout: `${MARKER}uptime\n7300 5`, stderr: '', exitCode: 0 };
     asked += 1;
     throw new CommandError(code);
   };
   const onStuck = vi.fn();
   const session = new SshMonitorSession({ call } as never, onStuck);
   for (const _minute of [1, 2]) {
-    expect(await session.get()).toMatchObject({ os: { uptimeDays: 0 } });
+    expect(await session.get()).toMatchObject({ os: { uptimeDays: 0, uptimeHours: 2 } });
     vi.advanceTimersByTime(61_000);
   }
   expect(asked).toBe(times);

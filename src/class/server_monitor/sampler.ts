@@ -31,7 +31,7 @@ const SECOND_LOOK_MS = 900;
 const DISKS_INTERVAL_MS = 60_000;
 /** What was read so long before the next look was due tells nothing of now. */
 const OLD_AFTER_MS = 10_000;
-const SECONDS_A_DAY = 86_400;
+const SECONDS_AN_HOUR = 3600;
 
 const COMMAND_LIMITS = {
   timeoutMs: 8000,
@@ -99,10 +99,11 @@ export class SshMonitorSession {
     const { cpu, net, diskTraffic } = ratesBetween(before, counters);
     this.hasRates = before !== undefined;
     this.last = { counters, readAt: performance.now() };
-    const uptimeDays = counters.uptime && Math.floor(counters.uptime / SECONDS_A_DAY);
+    const uptimeHours = counters.uptime && Math.floor(counters.uptime / SECONDS_AN_HOUR);
+    const uptimeDays = uptimeHours && Math.floor(uptimeHours / 24);
     return {
       sampledAt: Date.now(),
-      os: { name, version, uptimeDays },
+      os: { name, version, uptimeDays, uptimeHours },
       cpu: { modelName, ...cpu },
       mem: counters.mem,
       net,

@@ -99,7 +99,8 @@ export default {
   listUnread: 'Couldn’t load the list',
   paginationTotal: '{total} items',
   privateKeyNotFound: 'Private key file not found',
-  days: 'Less than a day | {count} day | {count} days',
+  days: '{count} day | {count} days',
+  hours: 'Less than an hour | {count} hour | {count} hours',
   dragSort: 'Drag to reorder',
   panel: {
     runtime: 'Up for {days} days',

@@ -97,7 +97,8 @@ export default {
   listUnread: '无法读取列表',
   paginationTotal: '共 {total} 条',
   privateKeyNotFound: '未找到私钥文件',
-  days: '不到 1 天 | {count} 天 | {count} 天',
+  days: '{count} 天',
+  hours: '不到 1 小时 | {count} 小时 | {count} 小时',
   dragSort: '拖动排序',
   panel: {
     runtime: '运行 {days} 天',

@@ -97,7 +97,8 @@ export default {
   listUnread: '無法讀取列表',
   paginationTotal: '共 {total} 條',
   privateKeyNotFound: '未找到私鑰檔案',
-  days: '不到 1 天 | {count} 天 | {count} 天',
+  days: '{count} 天',
+  hours: '不到 1 小時 | {count} 小時 | {count} 小時',
   dragSort: '拖曳排序',
   panel: {
     runtime: '已運行 {days} 天',
