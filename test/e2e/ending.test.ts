@@ -54,14 +54,14 @@ test('a server that was away comes back with one key, but for the shell that som
     await expect.poll(() => panes.filter({ hasText: 'tester$' }).count()).toBe(count);
   }
   await page.keyboard.type('exit\n');
-  await paneWith('按回车键重试').waitFor();
+  await paneWith('按回车键重新连接').waitFor();
   await page.getByRole('button', { name: label('word.files'), exact: true }).click();
   const file = page.locator('.sftp-explorer:visible [data-row-key]').first();
   await page.locator('.sftp-explorer:visible').waitFor();
   await panes.first().click();
   await page.keyboard.type('touch there\n');
   cutConnections();
-  await expect.poll(() => panes.filter({ hasText: '按回车键重试' }).count()).toBe(3);
+  await expect.poll(() => panes.filter({ hasText: '按回车键重试' }).count()).toBe(2);
   await letTimePass(page);
   await page.keyboard.press('Enter');
   await file.waitFor();

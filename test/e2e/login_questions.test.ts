@@ -117,7 +117,7 @@ test('one answer is enough for the terminal, its files and the monitor, which ou
 
   await page.locator('.pane:visible').click();
   await page.keyboard.type('exit');
-  await page.getByText('按回车键重试').waitFor();
+  await page.getByText('按回车键重新连接').waitFor();
   await files.getByText('outer', { exact: true }).dblclick();
   await files.getByText('inner', { exact: true }).waitFor();
   expect(server.logins.length).toBe(asked + 1);

@@ -112,6 +112,7 @@ export default {
     advancedConfig: 'Advanced settings',
     advancedConfigSummary: 'Proxy, working directory, and notes',
     retry: 'Press Enter to retry',
+    reconnect: 'Press Enter to reconnect',
     authFailed: 'Correct the login and try again.',
     authFailedNotice: '{name} refused the login. Correct it below: saving connects again.',
     connecting: 'Connecting…',

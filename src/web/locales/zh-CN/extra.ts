@@ -110,6 +110,7 @@ export default {
     advancedConfig: '高级配置',
     advancedConfigSummary: '代理、工作目录和备注',
     retry: '按回车键重试 / Press Enter to retry',
+    reconnect: '按回车键重新连接 / Press Enter to reconnect',
     authFailed: '请修改登录信息后重试',
     authFailedNotice: '无法登录 {name}。请在下方修改登录信息，保存后会自动重新连接。',
     connecting: '正在连接…',

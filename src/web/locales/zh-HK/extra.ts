@@ -110,6 +110,7 @@ export default {
     advancedConfig: '進階配置',
     advancedConfigSummary: '代理、工作目錄和備註',
     retry: '按 Enter 鍵重試 / Press Enter to retry',
+    reconnect: '按 Enter 鍵重新連線 / Press Enter to reconnect',
     authFailed: '請修改登入資訊後重試',
     authFailedNotice: '無法登入 {name}。請在下方修改登入資訊，儲存後會自動重新連線。',
     connecting: '正在連線…',

@@ -49,7 +49,7 @@ beforeEach(() => {
       leave: () => (screen = ''),
       open() {},
       replay: () => {},
-      retryLine: () => 'retry\r\n',
+      retryLine: (hasFailed) => (hasFailed ? 'retry\r\n' : 'again\r\n'),
     },
     params,
     'terminal:1',
@@ -60,7 +60,7 @@ beforeEach(() => {
 afterEach(() => link.disconnect());
 
 const data = (termId: string, message: string): SshEvent => ({ termId, type: 'data', message });
-const status = (termId: string, value: 1 | 2 | 4, message: string, level?: string): SshEvent => ({
+const status = (termId: string, value: 1 | 2 | 3 | 4, message: string, level?: string): SshEvent => ({
   termId,
   type: 'status',
   status: value,
@@ -151,20 +151,25 @@ test.each<[string, () => Promise<void> | void, string]>([
   [
     'the line dropped',
     () => emit(status('1', sshStatus.DISCONNECTED, 'Connection closed')),
-    'Connection closed\r\n',
+    'Connection closed\r\nretry\r\n',
+  ],
+  [
+    'somebody left the shell',
+    () => emit(status('1', sshStatus.CHANNEL_DISCONNECTED, 'Over')),
+    'Over\r\nagain\r\n',
   ],
   [
     'the handshake broke off',
     () => emit({ termId: '1', type: 'debug', message: 'Sending DISCONNECT (11)' }),
-    '',
+    'retry\r\n',
   ],
-  ['the person closed it', () => link.disconnect(), ''],
+  ['the person closed it', () => link.disconnect(), 'again\r\n'],
 ])('Enter starts again after %s', async (_name, drop, message) => {
   await connect('1');
   emit({ termId: '1', type: 'debug', message: 'Inbound: CHANNEL_EOF' });
   expect(screen).toBe('');
   await drop();
-  expect(screen).toBe(`${message}retry\r\n`);
+  expect(screen).toBe(message);
   expect([link.isReady(), link.isOpening()]).toEqual([false, false]);
   ssh.connection.mockResolvedValueOnce({ ok: true, data: '2' });
   await link.reconnect();

@@ -21,7 +21,7 @@ interface LinkScreen {
   /** The session takes a size and keys. */
   open(): void;
   /** Follows the last words of a session: how to start another one. */
-  retryLine(): string;
+  retryLine(hasFailed: boolean): string;
 }
 
 /** Events of one session that come before the answer that names it; more than a start ever brings. */
@@ -170,7 +170,7 @@ export class SshLink implements TerminalTransport {
 
   async disconnect(): Promise<void> {
     this.leave();
-    this.screen.write(this.screen.retryLine());
+    this.screen.write(this.screen.retryLine(false));
   }
 
   /** Gives up the session, or the attempt for one. */
@@ -248,18 +248,19 @@ export class SshLink implements TerminalTransport {
     }
     const refused = isAuthFailurePayload(event) && !this.authFailed;
     this.authFailed ||= refused;
-    this.end(refused ? `${event.message}${t('extra.terminal.authFailed')}\r\n` : event.message);
+    const hasFailed = event.status !== sshStatus.CHANNEL_DISCONNECTED;
+    this.end(refused ? `${event.message}${t('extra.terminal.authFailed')}\r\n` : event.message, hasFailed);
     if (refused) this.onAuthFailed?.();
-    else if (event.status !== sshStatus.CHANNEL_DISCONNECTED && !this.authFailed) this.onLost?.();
+    else if (hasFailed && !this.authFailed) this.onLost?.();
   }
 
   /** The session has ended by itself, or never began. */
-  private end(reason = ''): void {
+  private end(reason = '', hasFailed = true): void {
     const wasAlive = this.connected || this.connecting;
     this.connected = false;
     this.setConnecting(false);
     this.onStatus(sshStatus.DISCONNECTED);
-    this.screen.say(wasAlive && !this.authFailed ? reason + this.screen.retryLine() : reason);
+    this.screen.say(wasAlive && !this.authFailed ? reason + this.screen.retryLine(hasFailed) : reason);
   }
 
   private setSilent(isSilent: boolean): void {
