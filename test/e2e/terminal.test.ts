@@ -312,7 +312,7 @@ test('a quick command of two lines runs in a shell that knows no bracketed paste
   await run('exit');
 });
 
-test('a quick command joins nothing that stands at the prompt', async () => {
+test('a quick command joins nothing that is typed before or behind it, and answers no question', async () => {
   const { page } = program;
   const half = ['touch bad ', 'touch bad \\\n', 'touch bad \x1b', "touch bad '\n"];
   await page
@@ -324,11 +324,22 @@ test('a quick command joins nothing that stands at the prompt', async () => {
     for (const key of typed)
       await page.keyboard.press(key === '\x1b' ? 'Escape' : key === '\n' ? 'Enter' : key);
     await page.getByRole('button', { name: label('sftp.mode.execute') }).click();
+    // While the line is still being emptied.
+    await page.locator('.xterm-screen:visible').click();
+    await page.keyboard.type('touch bad ');
     const joined = join(server.home, 'joined');
     await until(() => expect(readFileSync(joined, 'utf8')).toBe('done\n'.repeat(at + 1)));
   }
   expect(existsSync(join(server.home, 'bad'))).toBe(false);
+
+  await page.keyboard.press('Control+C');
+  await run('read -p "Delete all? " answer; echo "given=[$answer]"');
+  await shows(/Delete all\?\s*$/m);
+  await page.getByRole('button', { name: label('sftp.mode.execute') }).click();
+  await page.getByText(label('localWorkspace.terminal.noCommandTarget')).waitFor();
   await page.locator('.xterm-screen:visible').click();
+  await run('no');
+  await shows('given=[no]');
 });
 
 test('a large paste without echo ends nothing', async () => {

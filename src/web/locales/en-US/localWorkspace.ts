@@ -350,7 +350,7 @@ export default {
     scopeTab: 'This tab’s terminals',
     scopeDevice: 'Terminals of this computer',
     noCommandTarget: 'No terminal here takes commands now.',
-    commandPartial: 'Sent to {sent} of {total} terminals. The others have closed.',
+    commandPartial: 'Sent to {sent} of {total} terminals. The others take no commands now.',
     commandSent: 'Sent to {count} terminal. | Sent to {count} terminals.',
     noSessions: 'Choose a tool to work on this computer.',
     workspaceDetail: '{platform} · {profile}',

@@ -330,7 +330,7 @@ export default {
     scopeTab: '此标签的终端',
     scopeDevice: '本机的所有终端',
     noCommandTarget: '当前范围内没有可执行命令的终端。',
-    commandPartial: '命令已发送到 {sent}/{total} 个终端，其余终端发送失败或已关闭。',
+    commandPartial: '命令已发送到 {sent}/{total} 个终端，其余终端现在不接受命令。',
     commandSent: '命令已发送到 {count} 个终端。',
     noSessions: '选择一个工具，开始使用本机。',
     workspaceDetail: '{platform} · {profile}',

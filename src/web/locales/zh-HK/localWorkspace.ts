@@ -331,7 +331,7 @@ export default {
     scopeTab: '此標籤的終端',
     scopeDevice: '本機的所有終端',
     noCommandTarget: '目前範圍內沒有可執行命令的終端。',
-    commandPartial: '命令已傳送到 {sent}/{total} 個終端，其餘終端傳送失敗或已關閉。',
+    commandPartial: '命令已傳送到 {sent}/{total} 個終端，其餘終端現在不接受命令。',
     commandSent: '命令已傳送到 {count} 個終端。',
     noSessions: '選擇一個工具，開始使用本機。',
     workspaceDetail: '{platform} · {profile}',

@@ -24,7 +24,7 @@ import { takeInsertedText } from './inserted_text';
 import { OutputFeed, writeInPieces } from './output_feed';
 import { keepOwnButtons } from './own_buttons';
 import { hasSeveralLines, mayBeTyped } from './paste_question';
-import { TerminalInput } from './terminal_input';
+import { isQuestion, TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
 import { scrollByLines } from './wheel_lines';
 import { joinWrappedWords } from './wrapped_words';
@@ -160,20 +160,31 @@ export class ShellTerminal {
 
   /** Types a command of any number of lines and runs it; false when no session takes it. */
   async runCommand(command: string): Promise<boolean> {
-    if (!(await this.emptyLine())) return false;
-    this.input.write(commandInput(command, this.emulator.modes.bracketedPasteMode));
-    return true;
+    const isSent = await this.takeLine(async () => {
+      if (!(await this.emptyLine())) return false;
+      this.input.send(commandInput(command, this.emulator.modes.bracketedPasteMode));
+      return true;
+    });
+    return isSent ?? false;
   }
 
-  /** Takes away what stands at the prompt, or it would run with the next command; false when no session takes keys. */
+  /** For `work` that types a command: the person's own keys come behind it. Undefined while they paste. */
+  takeLine<T>(work: () => Promise<T>): Promise<T | undefined> {
+    return this.input.takeLine(work);
+  }
+
+  /**
+   * Takes away what stands at the prompt, or it would run with the next command; false when no session takes keys, or a
+   * program asks something there.
+   */
   async emptyLine(): Promise<boolean> {
     const isReady = () => !this.destroyed && this.transport.isReady();
     if (!isReady()) return false;
     const keys = LINE_KEYS[await this.transport.lineKeys()];
-    if (!isReady()) return false;
+    if (!isReady() || (keys === LINE_KEYS.unknown && isQuestion(this.textBeforeCursor()))) return false;
     // Nobody has typed anything into a shell that doesn't listen yet.
     if (this.input.hasBegun) {
-      this.input.write(keys);
+      this.input.send(keys);
       if (keys === INTERRUPT) await this.nextPrompt();
     }
     return isReady();

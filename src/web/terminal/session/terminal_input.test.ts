@@ -252,3 +252,18 @@ test.each<[string, () => Promise<string>, () => Promise<void>, string]>([
   await wait(3000);
   expect(sent).toBe(expected);
 });
+
+test('what is typed and pasted while a command takes the line comes behind it, in order', async () => {
+  clipboard = late(50, 'pasted');
+  const taken = input.takeLine(async () => {
+    await wait(1000);
+    input.send('command\r');
+  });
+  const next = input.takeLine(async () => input.send('next\r'));
+  input.type('a');
+  void input.paste();
+  input.type('b');
+  await Promise.all([taken, next]);
+  await wait(200);
+  expect(sent).toBe('command\rnext\rapastedb');
+});

@@ -18,6 +18,9 @@ const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
 /** In place of a prompt: a new password is wanted, or a yes. */
 const QUESTION = /[:：?？]$|[[(（](?:y|yes)\/(?:n|no)\b[^\])）]*[\])）]$/i;
 
+/** Whether a program waits there for an answer, and would take a command for one. */
+export const isQuestion = (line: string): boolean => QUESTION.test(line.trimEnd());
+
 /** When a terminal was closed in mid-line: what is typed on comes to the next one, and isn't meant for it. */
 let brokenOffAt = Number.NEGATIVE_INFINITY;
 
@@ -32,6 +35,11 @@ export class TerminalInput {
   private early = '';
   /** Typed since somebody has asked for a paste that is still to come. */
   private behindPaste = '';
+  /** Typed since a command has taken the line. */
+  private behindCommand = '';
+  private commands = 0;
+  /** The last command has gone. */
+  private lineIsFree: Promise<unknown> = Promise.resolve();
   /** A shell listens. */
   hasBegun = false;
   /** The last key was an Escape by itself. */
@@ -55,7 +63,11 @@ export class TerminalInput {
     readPaste: (given?: string) => Promise<string>,
   ) {
     this.gate = new PasteGate({
-      read: () => readPaste(this.given),
+      read: async () => {
+        const text = await readPaste(this.given);
+        await this.lineIsFree;
+        return text;
+      },
       insert: (text) => this.send(text),
       settled: (failed) => this.closePaste(failed),
     });
@@ -91,9 +103,23 @@ export class TerminalInput {
     else if (!this.followsGap(text, pause)) this.write(text);
   }
 
-  write(text: string): void {
-    if (this.gate.isPending()) this.behindPaste += text;
-    else this.send(text);
+  /**
+   * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it.
+   * Undefined when a paste is still on its way.
+   */
+  async takeLine<T>(work: () => Promise<T>): Promise<T | undefined> {
+    if (this.gate.isPending()) return undefined;
+    this.commands += 1;
+    const done = this.lineIsFree.then(work).finally(() => this.giveLineBack());
+    this.lineIsFree = done.catch(() => {});
+    return done;
+  }
+
+  send(text: string): void {
+    if (text === '') return;
+    const { transport } = this;
+    if (this.hasBegun) this.post(text);
+    else if (transport.isReady() || transport.isStarting()) this.early += text;
   }
 
   /** True when the given text, or else the clipboard's, went to the session. */
@@ -118,7 +144,7 @@ export class TerminalInput {
     const line = readLine().trimEnd();
     // After a whole line the prompt is still to come, or a question.
     if (line === '') return;
-    if (QUESTION.test(line)) this.meetQuestion();
+    if (isQuestion(line)) this.meetQuestion();
     this.begin();
   }
 
@@ -155,10 +181,25 @@ export class TerminalInput {
     this.sendTimer = undefined;
     this.outgoing = '';
     this.early = '';
+    this.behindCommand = '';
     this.hasBegun = false;
     const now = performance.now();
     this.gapSince = now - this.typedAt < GLANCE ? now : undefined;
     this.dropPaste();
+  }
+
+  private write(text: string): void {
+    if (this.gate.isPending()) this.behindPaste += text;
+    else if (this.commands > 0) this.behindCommand += text;
+    else this.send(text);
+  }
+
+  private giveLineBack(): void {
+    this.commands -= 1;
+    if (this.commands > 0) return;
+    const text = this.behindCommand;
+    this.behindCommand = '';
+    this.send(text);
   }
 
   private dropPaste(): void {
@@ -169,7 +210,8 @@ export class TerminalInput {
   private interrupt(): void {
     this.dropPaste();
     this.gapSince = undefined;
-    if (this.hasBegun) this.send(INTERRUPT);
+    if (this.commands > 0) this.behindCommand = INTERRUPT;
+    else if (this.hasBegun) this.send(INTERRUPT);
     else this.early = '';
   }
 
@@ -177,7 +219,7 @@ export class TerminalInput {
     const text = this.behindPaste;
     this.behindPaste = '';
     this.gapSince = failed ? performance.now() : undefined;
-    if (!failed) this.send(text);
+    if (!failed) this.write(text);
   }
 
   private begin(): void {
@@ -202,13 +244,6 @@ export class TerminalInput {
     if (Math.min(pause, sinceNews) < (text === ENTER ? LOOK : GLANCE)) return true;
     this.gapSince = undefined;
     return false;
-  }
-
-  private send(text: string): void {
-    if (text === '') return;
-    const { transport } = this;
-    if (this.hasBegun) this.post(text);
-    else if (transport.isReady() || transport.isStarting()) this.early += text;
   }
 
   private post(text: string): void {
