@@ -225,6 +225,7 @@ export abstract class Connection<C extends { end(): void }> {
       if (!this.acceptedKey?.equals(key) && !isKnownHostKey(this.options, key)) await this.askToTrust(key);
       this.acceptedKey = key;
       await this.comeToTurn();
+      if (this.ended.aborted) return;
       if (await this.joinSharedLogin()) return;
       if (this.hungUp) await this.connectAgain();
       else {

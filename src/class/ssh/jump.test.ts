@@ -1,5 +1,6 @@
+import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { type AddressInfo, createServer } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser } from '../../../test/peers/own_users';
@@ -145,5 +146,36 @@ test.runIf(canHaveOwnUser)(
     expect(logins()).toBe(2);
     line.close();
     await Promise.all([jump.stop(), target.stop()]);
+  },
+);
+
+test.runIf(canHaveOwnUser)(
+  'whoever gives up while another one logs in at the jump host goes nowhere',
+  async () => {
+    const jump = await startSshServer({ passwordBy: 'keyboard-interactive' });
+    let reached = 0;
+    const target = createServer((socket) => {
+      reached += 1;
+      socket.end('hello');
+    });
+    await new Promise<void>((listening) => target.listen(0, '127.0.0.1', listening));
+    const { port } = target.address() as AddressInfo;
+    const options: SshConnectOptions = { ...accessTo(jump), privateKey: undefined, asksFor: 'terminal' };
+    const open = (changes = {}, signal?: AbortSignal) =>
+      createJumpStream({ ...options, ...changes }, '127.0.0.1', port, signal);
+
+    const first = open();
+    await until(() => expect(openNotices()).toHaveLength(1));
+    const cancel = new AbortController();
+    await expect(open({ waiting: () => setImmediate(() => cancel.abort()) }, cancel.signal)).rejects.toThrow(
+      '已取消',
+    );
+    answerQuestions(openNotices()[0]?.id ?? '', [jump.password ?? '']);
+    const ways = [await first, await open()];
+    await Promise.all(ways.map((way) => once(way.resume(), 'end')));
+    expect(reached).toBe(2);
+    for (const way of ways) way.destroy();
+    target.close();
+    await jump.stop();
   },
 );
