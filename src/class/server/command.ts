@@ -83,6 +83,8 @@ export interface CommandResult {
 /** What a command has printed since it was asked last, and whether it still runs. */
 export interface CommandNews extends CommandResult {
   isRunning: boolean;
+  /** Of one that runs: what is left should the connection be lost. */
+  left?: LeftCommand;
 }
 
 /**

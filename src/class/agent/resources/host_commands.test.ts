@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
 import { trustedOptions } from '../../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
@@ -106,6 +106,37 @@ test('a lost line fails the command, which is never sent again; the next one log
   expect(connections()).toBe(before);
   expect(await run(call, 'true', ref)).toMatchObject({ exitCode: 0 });
   expect(connections()).toBe(before + 1);
+  await router.endCall(call);
+  line.close();
+});
+
+test('a command that takes long outlives a server that is slow to answer, and a line that is cut between two waits', async () => {
+  const line = await startSlowLine(server.port, 1_000_000);
+  trustedOptions({ ...server, port: line.port });
+  const ref = saveHost(server, { port: line.port });
+  const call = await startAgentCall([ref]);
+  const sleep = longSleep();
+  // By then the server has told of its shell.
+  const asked = { command: `sleep 1; ${sleep}`, mayTakeLong: true, timeoutMs: 2000 };
+  const { running = 0 } = await router.command(call, ref, 'command.exec', asked);
+  const wait = () => router.waitFor(call, ref, 'command.exec', running, 1);
+  expect(await wait()).toMatchObject({ running });
+
+  const later = performance.now() + 70_000;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => later);
+  line.rest(true);
+  const next = run(call, 'true', ref);
+  // The server is asked whether it still answers, for five seconds.
+  await new Promise((resolve) => setTimeout(resolve, 6000));
+  clock.mockRestore();
+  line.rest(false);
+  expect(await next).toMatchObject({ exitCode: 0 });
+  expect(await wait()).toMatchObject({ running });
+
+  line.cut();
+  await until(async () => expect(await run(call, 'true', ref)).toMatchObject({ exitCode: 0 }));
+  await expect(wait()).rejects.toMatchObject({ code: 'COMMAND_UNKNOWN', left: { mayEnd: true } });
+  expect(commandsWith(sleep)).not.toEqual([]);
   await router.endCall(call);
   line.close();
 });

@@ -4,7 +4,14 @@ import { say } from '../../../common/say';
 import { untilAborted } from '../../../common/until_aborted';
 import type { HostAccess } from '../../../types/saved_host';
 import { tellMoved } from '../../place';
-import { type CommandLimits, type CommandNews, type CommandResult, outputOf } from '../../server/command';
+import {
+  CommandError,
+  type CommandLimits,
+  type CommandNews,
+  type CommandResult,
+  type LeftCommand,
+  outputOf,
+} from '../../server/command';
 import type { OnLasting } from '../../server/connection';
 import type { OnServer } from '../../server/open_server';
 import { ServerLogin } from '../../sftp/server_login';
@@ -27,13 +34,19 @@ export type HostCall = Pick<ResourceScope, 'signal' | 'waiting'>;
 
 export type LastingResult = CommandResult & { running?: number };
 
+/** A command whose end the run hasn't heard of. */
+interface CommandAtWork {
+  login: ServerLogin;
+  left?: LeftCommand | undefined;
+}
+
 /**
  * A host with one login for all that is asked of it, or more where the server lets each do little at a time. One that has
  * ended is followed by another when something is asked again.
  */
 export class HostLogin {
   private readonly logins = new Set<Promise<ServerLogin>>();
-  private readonly commands = new Map<number, ServerLogin>();
+  private readonly commands = new Map<number, CommandAtWork>();
   private readonly closing = new AbortController();
   private readonly place: string;
   private readonly access: HostAccess;
@@ -67,23 +80,30 @@ export class HostLogin {
     const { signal } = call;
     return this.withRoom(call, async (login) => {
       const number = newCommandNumber();
-      this.commands.set(number, login);
+      this.commands.set(number, { login });
       return this.hear(number, login.begin(String(number), command, { ...options, signal }));
     });
   }
 
   /** Only the signal kills it. */
   async waitFor({ signal }: HostCall, number: number, limitMs: number): Promise<LastingResult> {
-    const login = this.commands.get(number);
-    if (!login) throw new Refusal(say('AGENT_NO_SUCH_COMMAND', { number }));
-    return this.hear(number, login.waitFor(String(number), limitMs, signal));
+    const command = this.commands.get(number);
+    if (!command) throw new Refusal(say('AGENT_NO_SUCH_COMMAND', { number }));
+    const { login, left } = command;
+    // The line was cut while nobody waited, and the command goes on.
+    const lost = async () => {
+      throw Object.assign(new CommandError('COMMAND_UNKNOWN'), left && { left });
+    };
+    return this.hear(number, login.hasEnded ? lost() : login.waitFor(String(number), limitMs, signal));
   }
 
   private async hear(number: number, news: Promise<CommandNews>): Promise<LastingResult> {
     let goesOn = false;
     try {
-      const { isRunning, ...result } = await news;
+      const { isRunning, left, ...result } = await news;
       goesOn = isRunning;
+      const command = this.commands.get(number);
+      if (command) command.left = left;
       return { ...result, ...(isRunning && { running: number }) };
     } finally {
       if (!goesOn) this.commands.delete(number);
@@ -120,7 +140,7 @@ export class HostLogin {
 
   private async logOut(way: 'close' | 'leave'): Promise<void> {
     clearTimeout(this.idle);
-    const logins = [...this.logins];
+    const logins = [...this.logins, ...[...this.commands.values()].map(({ login }) => login)];
     this.logins.clear();
     await Promise.allSettled(logins.map(async (login) => (await login)[way]()));
   }
@@ -149,8 +169,14 @@ export class HostLogin {
     } finally {
       this.calls -= 1;
       this.usedAt = performance.now();
-      if (this.calls === 0) this.idle = setTimeout(() => void this.leave(), IDLE_LIMIT_MS).unref();
+      if (this.calls === 0) this.leaveLater();
     }
+  }
+
+  /** Not ahead of commands that take long: their outputs and exit codes would be lost. */
+  private leaveLater(): void {
+    const leave = () => (this.commands.size > 0 ? this.leaveLater() : void this.leave());
+    this.idle = setTimeout(leave, IDLE_LIMIT_MS).unref();
   }
 
   private async isLost(login: ServerLogin): Promise<boolean> {
@@ -161,7 +187,9 @@ export class HostLogin {
       return false;
     } catch (error) {
       if (hasNoRoom(error)) return false;
-      void login.close();
+      // A busy server answers late, too: a long command would be killed there.
+      const isAtWork = [...this.commands.values()].some((command) => command.login === login);
+      if (!isAtWork) void login.close();
       return true;
     }
   }

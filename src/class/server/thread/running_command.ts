@@ -83,7 +83,9 @@ export class LongCommand {
     });
     try {
       const result = await Promise.race([this.running.end, limit]);
-      return { ...(result ?? this.running.soFar()), isRunning: result === undefined };
+      if (result) return { ...result, isRunning: false };
+      const { lasting: left } = this.running;
+      return { ...this.running.soFar(), isRunning: true, ...(left && { left }) };
     } finally {
       clearTimeout(timer);
       stop.removeEventListener('abort', kill);
@@ -200,7 +202,7 @@ class RunningCommand {
     this.end.then(tellOver, (error: CommandError) => error.left || tellOver());
   }
 
-  private get lasting(): LeftCommand | undefined {
+  get lasting(): LeftCommand | undefined {
     const { asRoot = false, runsToEnd = false } = this.options;
     const { shell } = this.stdout;
     return /\/\d/.test(shell) ? { shell, asRoot, mayEnd: !runsToEnd } : undefined;

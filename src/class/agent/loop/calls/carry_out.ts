@@ -132,7 +132,8 @@ async function invokeElsewhere(
 ): Promise<AgentToolResult> {
   const { tool, arguments: args } = prepared;
   const isUnasked = row.approval === 'not_required' && run.permissionMode !== 'full_access';
-  const isChange = tool.risk === 'write' || tool.risk === 'destructive';
+  // Whoever waits for a command changes nothing, but the command may.
+  const isChange = ['write', 'destructive'].includes(tool.risk) || args.waitFor !== undefined;
   try {
     const context = { ...toolContextOf(run, prepared, lifetime), isUnasked };
     if (lifetime.end) return endedResult(lifetime.end);

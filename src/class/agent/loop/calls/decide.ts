@@ -109,8 +109,12 @@ async function processCall(run: ActiveRun, call: AgentModelToolCall): Promise<Ad
  */
 function refuseAfterFailure({ id, checkpoint, dependencies }: ActiveRun, call: AgentModelToolCall): void {
   const { tools, store } = dependencies;
-  const isChange = ({ name }: AgentModelToolCall) =>
-    ['write', 'destructive'].includes(tools.get(name)?.risk ?? '');
+  const isChange = (one: AgentModelToolCall) => {
+    const tool = tools.get(one.name);
+    const args = parseJson(one.arguments);
+    const risk = (isPlainRecord(args) && tool?.riskOf?.(args)) || tool?.risk;
+    return risk === 'write' || risk === 'destructive';
+  };
   if (!isChange(call)) return;
   const asked = checkpoint.messages.flatMap(({ toolCalls = [] }) =>
     toolCalls.some((one) => one.id === call.id) ? toolCalls : [],
