@@ -91,6 +91,8 @@ function endOf({ status, result, error }: AgentRunRow): string {
   return [end, error].filter(Boolean).join('：');
 }
 
+type ToldCall = AgentToolCallRow & { outcome: string };
+
 /**
  * Of a task that was completed the answer says what was found out, and only the changes are told beside it, with those
  * that the person refused.
@@ -98,7 +100,11 @@ function endOf({ status, result, error }: AgentRunRow): string {
 function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
   const { id, task, status } = run;
   const isCompleted = status === 'completed';
-  const calls = store.listToolCalls(id).filter((call) => !isCompleted || isChange(call));
+  const decided = new Set(store.listApprovals(id).map(({ toolCallId }) => toolCallId));
+  const calls = store
+    .listToolCalls(id)
+    .map((call) => ({ ...call, outcome: outcomeOf(call, decided) }))
+    .filter((call) => !isCompleted || isChange(call));
   const asked = taskMessage(task);
   const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
   const atWork = leftCommandsOf(id).map(
@@ -112,7 +118,7 @@ function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
 
 function stepsOf(
   { boundTargets, boundMachines, boundNames, terminalId }: AgentRunRow,
-  calls: readonly AgentToolCallRow[],
+  calls: readonly ToldCall[],
 ): EarlierStep[] {
   const places = parseJson(boundMachines);
   const names: string[] = JSON.parse(boundNames);
@@ -135,25 +141,24 @@ function stepsOf(
       ...(target && { machine: machines.get(agentResourceRefKey(target)) }),
       tool: call.toolName,
       arguments: shortJson(JSON.stringify(args), Math.floor(room / 2)),
-      outcome: outcomeOf(call),
+      outcome: call.outcome,
       output: shortJson(withoutNumber(call.output) || call.error, Math.floor(room / 2)),
     };
   });
 }
 
-const isChange = (call: AgentToolCallRow): boolean =>
-  (call.risk === 'write' || call.risk === 'destructive') &&
-  ['completed', 'unknown', 'denied'].includes(outcomeOf(call));
+const isChange = ({ risk, outcome }: ToldCall): boolean =>
+  (risk === 'write' || risk === 'destructive') && ['completed', 'unknown', 'denied'].includes(outcome);
 
 /** What a call says of itself that may go on, or was stopped in its midst. */
 const UNSURE: readonly unknown[] = ['unknown', 'running', 'cancelled', 'timed_out'];
 
-/** Whatever may have been done, if only in part, is unknown. */
-function outcomeOf({ status, approval, output }: AgentToolCallRow): string {
+/** Whatever may have been done, if only in part, is unknown. What nobody was asked about the mode has forbidden. */
+function outcomeOf({ status, callId, output }: AgentToolCallRow, decided: ReadonlySet<string>): string {
   const { data } = recordIn(output);
   const said = isPlainRecord(data) ? data.status : undefined;
   if (status === 'running' || UNSURE.includes(said)) return 'unknown';
-  return approval === 'denied' ? 'denied' : status;
+  return status === 'denied' && !decided.has(callId) ? 'forbidden' : status;
 }
 
 /** By the number of a command only its own run could wait for it. */

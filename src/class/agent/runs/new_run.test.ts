@@ -87,6 +87,16 @@ test('after any end the model is told what was done, where, and what nobody know
   await call('blog', 'completed', { ok: true, data: { status: 'running', running: 3 } });
   await call('shop again', 'cancelled', { ok: false, data: { status: 'cancelled' } });
   await call('wiki', undefined);
+  const ask = (callId: string, approval: 'pending' | 'denied') => {
+    const tool = { toolName: 'file_delete', toolVersion: '1', risk: 'destructive' } as const;
+    store.createToolCall({ runId: run.id, callId, ...tool, arguments: {}, approval });
+  };
+  ask('refused by the mode', 'denied');
+  ask('refused by the person', 'pending');
+  store.transition(run.id, 'waiting_approval');
+  store.decideToolCall(run.id, 'refused by the person', { approved: false });
+  ask('not decided', 'pending');
+  store.cancelUnbegunToolCalls(run.id, 'stopped');
   store.interrupt(run.id, 'killed');
 
   const { history } = start('go on', { conversationId: conversation.id });
@@ -103,6 +113,9 @@ test('after any end the model is told what was done, where, and what nobody know
     { machine, arguments: { command: 'move blog' }, outcome: 'unknown' },
     { machine, arguments: { command: 'move shop again' }, outcome: 'unknown' },
     { machine, arguments: { command: 'move wiki' }, outcome: 'unknown' },
+    { outcome: 'forbidden' },
+    { outcome: 'denied' },
+    { outcome: 'cancelled' },
   ]);
 });
 
