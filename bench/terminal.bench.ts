@@ -12,6 +12,8 @@ const FLOOD = 'seq 1 20000000; echo e""nd';
 const KEYS = 60;
 const PANES = 20;
 const IDLE_SECONDS = 20;
+/** In milliseconds. For so long the page tidies up after panes that have opened, and the last one's cursor blinks. */
+const REST_AFTER = 30_000;
 
 const server = await startSshServer();
 const program = await startMeasuredProgram();
@@ -97,7 +99,7 @@ function processes(): { pid: string; ticks: number }[] {
 /** The part of one processor that the program takes while nothing happens. */
 async function idleLoad(): Promise<number> {
   const ticks = () => processes().reduce((sum, one) => sum + one.ticks, 0);
-  await wait(3000);
+  await wait(REST_AFTER);
   const start = ticks();
   await wait(IDLE_SECONDS * 1000);
   return (ticks() - start) / 100 / IDLE_SECONDS;

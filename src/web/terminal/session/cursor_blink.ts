@@ -14,9 +14,12 @@ export class CursorBlink implements ITerminalAddon {
     const restart = () => {
       clearInterval(this.timer);
       if (document.activeElement !== textarea) return;
-      // A cursor that has just been drawn is a new element, and visible. One that stays steady has no such class.
+      // A cursor that has just been drawn is a new element, and visible.
       this.timer = window.setInterval(() => {
-        element?.querySelector('.xterm-cursor-blink')?.classList.toggle('xterm-cursor');
+        const cursor = element?.querySelector('.xterm-cursor-blink');
+        if (cursor) cursor.classList.toggle('xterm-cursor');
+        // One that stays steady has no such class, and is drawn anew before it blinks again.
+        else clearInterval(this.timer);
       }, PHASE_MS);
     };
     this.rendering = onRender(restart);
