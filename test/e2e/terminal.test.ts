@@ -73,7 +73,8 @@ test('a pasted megabyte arrives byte for byte, except that line ends become Ente
 
 test('no way to paste runs a line by itself', async () => {
   const { page, display } = program;
-  const pasted = 'echo pas""ted-$((6*7))\necho sec""ond\n';
+  // Copied from a page, it can hold an unseen Ctrl+C.
+  const pasted = 'echo \x03pas""ted-$((6*7))\necho sec""ond\n';
   const question = page.getByRole('dialog', { name: '粘贴 2 行文字？' });
   const byMenu = async () => {
     await page.locator('.xterm-screen:visible').click({ button: 'right' });

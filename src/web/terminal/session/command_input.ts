@@ -12,25 +12,24 @@ export const LINE_KEYS = {
   windows: '\x1b',
 } as const;
 
+/** To a shell they are keys, and its terminal obeys some also within a paste: behind a Ctrl+C the rest would run. */
+const CONTROLS = /[^\P{Cc}\t\r\n]/gu;
+
 /**
  * What types a command of any number of lines and runs it. A shell that knows pasting takes all lines as one;
  * any other one would take the marks for a part of the command.
  */
 export function commandInput(command: string, knowsPasting: boolean): string {
-  return `${knowsPasting ? markPaste(command) : command}\r`;
+  const lines = command.replaceAll(CONTROLS, '');
+  return `${knowsPasting ? markPaste(lines) : lines}\r`;
 }
 
 /** What the browser's own paste sends: a shell that knows pasting runs nothing of it before the next Enter. */
 export function pasteInput(text: string, knowsPasting: boolean, followsEscape = false): string {
-  const lines = text.replaceAll(/\r?\n/g, '\r');
+  const lines = text.replaceAll(/\r?\n/g, '\r').replaceAll(CONTROLS, '');
   if (!knowsPasting) return lines;
   // The shell still waits for the rest of that key, and would take the mark for it.
   return (followsEscape ? '\0' : '') + markPaste(lines);
 }
 
-function markPaste(text: string): string {
-  let marked = text;
-  // An end within the text would let the rest of it run by itself. Taking one out can leave another.
-  while (marked.includes(PASTE_END)) marked = marked.replaceAll(PASTE_END, '');
-  return `${PASTE_START}${marked}${PASTE_END}`;
-}
+const markPaste = (lines: string) => `${PASTE_START}${lines}${PASTE_END}`;
