@@ -18,6 +18,8 @@ const NOWHERE = 'https://nowhere.invalid/';
 /** Each names a frame: it begins to be led elsewhere, or is there, stays after all, or has gone. */
 const LEAVING = ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'];
 const SETTLED = ['Page.frameClearedScheduledNavigation', 'Page.frameStoppedLoading', 'Page.frameDetached'];
+/** A frame has another document, or another page writes one into it. */
+const ARRIVED = ['Page.frameNavigated', 'Page.documentOpened'];
 
 interface AttachedFrame {
   sessionId: string;
@@ -130,8 +132,13 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
 
   /** For whoever listens only now, when the first page may have come. */
   async tellAddress(): Promise<void> {
+    let hasMoved = false;
+    this.once('moved', () => {
+      hasMoved = true;
+    });
     const found = await this.page.attempt<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree');
-    if (found) this.noteAddress(found.frameTree.frame);
+    // An event that the browser sends right after its answer is heard before it, and is the newer one.
+    if (found && !hasMoved) this.noteAddress(found.frameTree.frame);
   }
 
   show(): void {
@@ -234,7 +241,7 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     else if (method === 'Page.downloadWillBegin')
       this.downloads.set(String(params.guid), String(params.suggestedFilename));
     else if (method === 'Page.downloadProgress') this.noteDownload(params as unknown as DownloadProgress);
-    else if (method === 'Page.frameNavigated') this.noteAddress(params.frame as FrameInfo);
+    else if (ARRIVED.includes(method)) this.noteAddress(params.frame as FrameInfo);
     else if (method === 'Page.navigatedWithinDocument') {
       if (params.frameId === this.page.targetId) this.emit('moved', String(params.url));
     } else if (method === 'Runtime.bindingCalled' && params.name === SITE_BINDING) {
