@@ -2,13 +2,11 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, chownSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll } from 'vitest';
 import { DatabaseAgentArtifactStore } from '../../src/class/agent/records/artifacts';
 import type { AgentTool } from '../../src/class/agent/tools/tool';
 import type { AgentResourceRef } from '../../src/types/agent_resource';
 import { saveHost } from './agent_call';
 import { callTool, lookFirst, saveServer } from './agent_tools';
-import { openHandles } from './handles';
 import { canHaveOwnUser, ownUser } from './own_users';
 import { type SshServer, type SshServerOptions, startSshServer } from './sshd';
 
@@ -117,19 +115,4 @@ export class ServerFiles {
     if (canHaveOwnUser) chownSync(path, ownUser.id, ownUser.id);
     chmodSync(path, mode);
   }
-}
-
-/** One server for all tests of a file, with the program's handles open around it. */
-export function shareServer(take: (server: ServerFiles) => void): void {
-  let close = async () => {};
-  beforeAll(async () => {
-    const handles = openHandles();
-    const server = await ServerFiles.start();
-    close = async () => {
-      await server.stop();
-      handles.close();
-    };
-    take(server);
-  });
-  afterAll(() => close());
 }

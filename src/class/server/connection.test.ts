@@ -1,11 +1,12 @@
 import { execFileSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { canMount, diskOfNoSize, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import type { Handles } from '../../../test/peers/handles';
 import { startSocksProxy } from '../../../test/peers/proxies';
+import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { createProxySocket } from '../proxy/proxy_socket';
@@ -16,13 +17,9 @@ import { fileThread } from './file_thread';
 
 let handles: Handles;
 let server: SshServer;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
-});
-afterAll(async () => {
-  await server?.stop();
-  handles.close();
+shareServer(startSshServer, (started, opened) => {
+  server = started;
+  handles = opened;
 });
 
 test('a way that was opened before carries the files, and its end is theirs', async () => {

@@ -1,8 +1,8 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import { shareServer } from '../../../test/peers/shared_server';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { NO_ANSWER } from '../../types/service_result';
@@ -10,15 +10,9 @@ import { SftpSession } from '../sftp/session';
 import type { FileClient } from './connection';
 import type { RemoteFiles } from './remote_files';
 
-let handles: Handles;
 let server: SshServer;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
-});
-afterAll(async () => {
-  await server?.stop();
-  handles.close();
+shareServer(startSshServer, (started) => {
+  server = started;
 });
 
 const logins = () => server.log().split('Accepted publickey').length - 1;

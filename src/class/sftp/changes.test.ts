@@ -13,11 +13,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import type { Handles } from '../../../test/peers/handles';
 import { canHaveOwnUser } from '../../../test/peers/own_users';
+import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { messageOf } from '../../common/errors';
 import type { OnServer } from '../server/open_server';
@@ -30,16 +31,15 @@ import { transactionAdapter } from './transaction_adapter';
 let handles: Handles;
 let server: SshServer;
 let session: SftpSession;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer({ config: ['ForceCommand internal-sftp'] });
-  session = await openFileSession(server);
-});
-afterAll(async () => {
-  session.disconnect();
-  await server.stop();
-  handles.close();
-});
+shareServer(
+  () => startSshServer({ config: ['ForceCommand internal-sftp'] }),
+  async (started, opened) => {
+    server = started;
+    handles = opened;
+    session = await openFileSession(server);
+  },
+);
+afterAll(() => session.disconnect());
 
 const through =
   (session: SftpSession): OnServer =>

@@ -1,9 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import type { Handles } from '../../../test/peers/handles';
 import { canHaveOwnUser } from '../../../test/peers/own_users';
+import { shareServer } from '../../../test/peers/shared_server';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
@@ -13,13 +14,9 @@ import { answerQuestions, openNotices } from '../trust/notices';
 
 let handles: Handles;
 let server: SshServer;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+shareServer(startSshServer, (started, opened) => {
+  server = started;
+  handles = opened;
 });
 
 test('what a lost connection has left at work has ended before the next one writes, but for what may not stop', async () => {

@@ -19,29 +19,23 @@ import {
   writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser } from '../../../test/peers/own_users';
+import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import type { RemoteFiles } from '../server/remote_files';
 import type { TransactionItem } from './clipboard_transaction';
 import { placeEntry } from './place_entry';
 import type { SftpSession } from './session';
 
-let handles: Handles;
 let server: SshServer;
 let session: SftpSession;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
+shareServer(startSshServer, async (started) => {
+  server = started;
   session = await openFileSession(server);
 });
-afterAll(async () => {
-  session.disconnect();
-  await server.stop();
-  handles.close();
-});
+afterAll(() => session.disconnect());
 
 function make(root: string, files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {

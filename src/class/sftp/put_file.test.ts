@@ -18,8 +18,8 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
 import { addToAccessList, attributesOf } from '../../../test/peers/extended_attributes';
 import { openFileSession } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser, ownUser } from '../../../test/peers/own_users';
+import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import type { RemoteFiles } from '../server/remote_files';
@@ -30,17 +30,11 @@ import type { SftpSession } from './session';
 const SMALL = 100_000;
 const LARGE = 5_000_000;
 
-let handles: Handles;
 let server: SshServer;
 let folder: string;
 let tests = 0;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
-});
-afterAll(async () => {
-  await server?.stop();
-  handles.close();
+shareServer(startSshServer, (started) => {
+  server = started;
 });
 beforeEach(() => {
   tests += 1;

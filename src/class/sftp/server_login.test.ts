@@ -1,22 +1,16 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { trustedOptions } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { readText, writeText } from './content';
 import { ServerLogin } from './server_login';
 
-let handles: Handles;
 let server: SshServer;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
+shareServer(startSshServer, (started) => {
+  server = started;
 });
 
 test('files and commands are there without a page, over one connection', async () => {

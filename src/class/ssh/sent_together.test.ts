@@ -1,19 +1,13 @@
 import { generateKeyPairSync } from 'node:crypto';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { trustedOptions } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { logIn } from './connection';
 
-let handles: Handles;
 let server: SshServer;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
-});
-afterAll(async () => {
-  await server?.stop();
-  handles.close();
+shareServer(startSshServer, (started) => {
+  server = started;
 });
 
 test('a login and its files wait for four answers, and not for eight', async () => {

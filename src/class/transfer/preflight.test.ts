@@ -1,9 +1,9 @@
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import type { SftpSession } from '../sftp/session';
 import { SftpTransferError } from './errors';
@@ -13,21 +13,15 @@ import { sftpConnection } from './sftp_connection';
 import { nodesThere } from './tree_nodes';
 import type { TransferDirection } from './types';
 
-let handles: Handles;
 let server: SshServer;
 let session: SftpSession;
 let local: string;
 let remote: string;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
+shareServer(startSshServer, async (started) => {
+  server = started;
   session = await openFileSession(server);
 });
-afterAll(async () => {
-  session?.disconnect();
-  await server?.stop();
-  handles.close();
-});
+afterAll(() => session?.disconnect());
 beforeEach(async () => {
   local = mkdtempSync(join(tmpdir(), 'kv-preflight-'));
   remote = join(server.home, basename(local));

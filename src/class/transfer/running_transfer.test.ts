@@ -26,10 +26,10 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { canHaveMemoryStick, canMount, memoryStick, smallDisk } from '../../../test/peers/bad_disks';
 import { openFileSession } from '../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import { shareServer } from '../../../test/peers/shared_server';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
@@ -44,21 +44,15 @@ import { inspectSftpTransferTarget } from './preflight';
 import { sftpConnection } from './sftp_connection';
 import type { LeftOutRecord, TransferDirection, TransferTask } from './types';
 
-let handles: Handles;
 let server: SshServer;
 let session: SftpSession;
 let local: string;
 let remote: string;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
+shareServer(startSshServer, async (started) => {
+  server = started;
   session = await openFileSession(server);
 });
-afterAll(async () => {
-  session?.disconnect();
-  await server?.stop();
-  handles.close();
-});
+afterAll(() => session?.disconnect());
 beforeEach(async () => {
   local = mkdtempSync(join(tmpdir(), 'kv-transfer-'));
   remote = join(server.home, basename(local));

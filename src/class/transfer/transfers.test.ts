@@ -14,10 +14,11 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { asInPage } from '../../../test/peers/as_in_page';
 import { canMount, smallDisk } from '../../../test/peers/bad_disks';
-import { type Handles, openHandles } from '../../../test/peers/handles';
+import type { Handles } from '../../../test/peers/handles';
+import { shareServer } from '../../../test/peers/shared_server';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
@@ -41,18 +42,14 @@ let session: SftpSession;
 let local: string;
 let remote: string;
 
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
+shareServer(startSshServer, async (started, opened) => {
+  server = started;
+  handles = opened;
   const host = { ...accessByKey(server), id: HOST_ID, name: `Long\tname ${'x'.repeat(300)}` };
   insertRow(requireHandle('dataSource'), Terminal, host);
   session = await open(`terminal:${HOST_ID}`);
 });
-afterAll(async () => {
-  await sftpSessions().quit();
-  await server.stop();
-  handles.close();
-});
+afterAll(() => sftpSessions().quit());
 beforeEach(async () => {
   local = mkdtempSync(join(tmpdir(), 'kv-transfer-'));
   remote = join(server.home, basename(local));

@@ -1,8 +1,9 @@
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../test/peers/agent_files';
 import { callTool } from '../../../../test/peers/agent_tools';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { until } from '../../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
@@ -17,7 +18,7 @@ import { deleteLeftRows } from '../upkeep/run_deletion';
 import { takeBackChange } from './taken_back';
 
 let files: ServerFiles;
-shareServer((server) => {
+shareServer(ServerFiles.start, (server) => {
   files = server;
 });
 

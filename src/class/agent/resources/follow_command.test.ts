@@ -1,10 +1,10 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
 import { trustedOptions } from '../../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { commandsWith, longSleep } from '../../../../test/peers/processes';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { startSlowLine } from '../../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
@@ -15,19 +15,13 @@ import { endLeftCommands, followCommand, followLeftCommands } from './follow_com
 import { createCurrentAgentExecutionRouter } from './router';
 
 const router = createCurrentAgentExecutionRouter();
-let handles: Handles;
 let server: SshServer;
 let hostId: string;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
+shareServer(startSshServer, (started) => {
+  server = started;
   trustedOptions(server);
   const host = saveHost(server);
   hostId = host.kind === 'local' ? '' : host.connectionId;
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
 });
 
 const leftBy = (command: Promise<unknown>): Promise<LeftCommand> =>

@@ -1,9 +1,9 @@
 import { eq } from 'drizzle-orm';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
 import { trustedOptions } from '../../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { commandsWith, longSleep } from '../../../../test/peers/processes';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { startSlowLine } from '../../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
@@ -19,18 +19,12 @@ import { createCurrentAgentExecutionRouter } from './router';
 import { logOutRun } from './run_logins';
 
 const router = createCurrentAgentExecutionRouter();
-let handles: Handles;
 let server: SshServer;
 let host: AgentResourceRef;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
+shareServer(startSshServer, (started) => {
+  server = started;
   trustedOptions(server);
   host = saveHost(server);
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
 });
 
 const run = (call: ResourceScope, command: string, ref = host) =>

@@ -13,9 +13,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
 import { trustedOptions } from '../../../../test/peers/file_session';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
 import { canHaveOwnUser, ownUser } from '../../../../test/peers/own_users';
 import { PASSWORD, startScriptedServer } from '../../../../test/peers/scripted_ssh';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
 import { AGENT_CAPABILITIES } from '../../../rules/agent_capabilities';
@@ -30,18 +30,12 @@ const router = new AgentExecutionRouter([
   { ...remoteLinuxSftp, id: 'remote-linux-ssh', capabilities: AGENT_CAPABILITIES },
 ]);
 
-let handles: Handles;
 let server: SshServer;
 let folder: string;
 let tests = 0;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await startSshServer();
+shareServer(startSshServer, (started) => {
+  server = started;
   trustedOptions(server);
-});
-afterAll(async () => {
-  await server.stop();
-  handles.close();
 });
 beforeEach(() => {
   tests += 1;

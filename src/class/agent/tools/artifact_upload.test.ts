@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { ServerFiles } from '../../../../test/peers/agent_files';
 import { callTool, lookFirst } from '../../../../test/peers/agent_tools';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
 import { addFtpConnection } from '../../ftp/connections';
@@ -15,17 +15,11 @@ import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload
 const TEXT = `${'a'.repeat(15_999)}😀\r\n`;
 const sha256 = createHash('sha256').update(TEXT).digest('hex');
 
-let handles: Handles;
 let files: ServerFiles;
 let artifactId: string;
-beforeAll(async () => {
-  handles = openHandles();
-  files = await ServerFiles.start();
+shareServer(ServerFiles.start, async (started) => {
+  files = started;
   artifactId = (await new DatabaseAgentArtifactStore().storeText('run', 'call', TEXT)).id;
-});
-afterAll(async () => {
-  await files.stop();
-  handles.close();
 });
 
 test('a text of the run becomes a file of the server, and replaces one only when asked to', async () => {

@@ -1,13 +1,14 @@
 import { afterAll, expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../test/peers/agent_files';
 import { callTool } from '../../../../test/peers/agent_tools';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { messageOf } from '../../../common/errors';
 import { speak } from '../../../common/say';
 import { heldBack, wasHeldBack } from '../policy/programs';
 import { createBuiltinAgentTools } from './catalogue';
 
 let files: ServerFiles;
-shareServer((server) => {
+shareServer(ServerFiles.start, (server) => {
   files = server;
 });
 afterAll(() => speak('zh-CN'));

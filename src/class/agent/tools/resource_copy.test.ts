@@ -1,11 +1,11 @@
 import { existsSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { saveHost } from '../../../../test/peers/agent_call';
 import { ServerFiles } from '../../../../test/peers/agent_files';
 import { callTool, lookFirst } from '../../../../test/peers/agent_tools';
 import { addToAccessList, attributesOf } from '../../../../test/peers/extended_attributes';
-import { type Handles, openHandles } from '../../../../test/peers/handles';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
 import type { AgentResourceRef } from '../../../types/agent_resource';
@@ -18,17 +18,11 @@ import { webSourceReadTool } from './web';
 // With a byte order mark, and characters across the ends of pages.
 const TEXT = `\ufeffpassword=a\r\n${'字😀'.repeat(6000)}\n`;
 
-let handles: Handles;
 let files: ServerFiles;
 let other: AgentResourceRef;
-beforeAll(async () => {
-  handles = openHandles();
-  files = await ServerFiles.start();
+shareServer(ServerFiles.start, (started) => {
+  files = started;
   other = saveHost(files.server);
-});
-afterAll(async () => {
-  await files.stop();
-  handles.close();
 });
 
 const copy = (

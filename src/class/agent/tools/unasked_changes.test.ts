@@ -1,13 +1,14 @@
 import { chmodSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../test/peers/agent_files';
+import { shareServer } from '../../../../test/peers/shared_server';
 import { sha256 } from '../../digest';
 import { fileRollbackTool } from './server/file_rollback';
 import { fileWriteAtomicTool } from './server/file_write';
 import { terminalExecTool } from './server/terminal';
 
 let files: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   files = started;
 });
 

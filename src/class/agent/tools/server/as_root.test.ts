@@ -1,13 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import { fileListTool } from '../remote_files';
 import { fileReadTool } from './file_read';
 import { journalQueryTool } from './services';
 import { terminalExecTool } from './terminal';
 
 let server: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   server = started;
 });
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import {
   buildDockerActionCommand,
   buildDockerInspectCommand,
@@ -18,7 +19,7 @@ import {
 } from './docker';
 
 let server: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   server = started;
 });
 

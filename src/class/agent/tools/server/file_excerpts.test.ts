@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import { buildFileHeadCommand, buildFileSearchCommand, fileSearchTool, fileTailTool } from './file_excerpts';
 
 let files: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   files = started;
 });
 

@@ -1,10 +1,11 @@
 import { symlinkSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import { fileFindTool, type parseDirectorySearchOutput } from './file_find';
 
 let files: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   files = started;
 });
 

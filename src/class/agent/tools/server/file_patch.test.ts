@@ -1,7 +1,8 @@
 import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { posix } from 'node:path';
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import { sha256 } from '../../../digest';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { applyTextPatch, normalizePatchOperations } from '../../resources/text_patch';
@@ -13,7 +14,7 @@ import { fileRollbackTool } from './file_rollback';
 import { fileWriteAtomicTool } from './file_write';
 
 let files: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   files = started;
 });
 

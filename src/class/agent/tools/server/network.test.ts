@@ -2,13 +2,12 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { freePort } from '../../../../../test/peers/free_port';
-import { type Handles, openHandles } from '../../../../../test/peers/handles';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import { buildNetworkProbeCommand, networkProbeTool, networkStatusTool, portListTool } from './network';
 
-let handles: Handles;
 let server: ServerFiles;
 const requests: (string | undefined)[] = [];
 const web = createServer((request, response) => {
@@ -16,17 +15,12 @@ const web = createServer((request, response) => {
   response.writeHead(500, { location: '/elsewhere' }).end('secret');
 });
 let port: number;
-beforeAll(async () => {
-  handles = openHandles();
-  server = await ServerFiles.start();
+shareServer(ServerFiles.start, async (started) => {
+  server = started;
   await new Promise<void>((listening) => web.listen(0, '127.0.0.1', listening));
   ({ port } = web.address() as AddressInfo);
 });
-afterAll(async () => {
-  web.close();
-  await server.stop();
-  handles.close();
-});
+afterAll(() => web.close());
 
 test('open ports and the connections of a server are listed', async () => {
   const listening = expect.stringContaining(`127.0.0.1:${port}`);

@@ -1,10 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import { buildServiceActionCommand, parseServiceActionOutput, serviceActionTool } from './service_action';
 
 let server: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   server = started;
   // What is watched for a while is as it is at once.
   server.replaceCommand('sleep', ':');

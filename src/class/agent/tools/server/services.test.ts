@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import {
   buildJournalQueryCommand,
   buildServiceListCommand,
@@ -10,7 +11,7 @@ import {
 } from './services';
 
 let server: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   server = started;
 });
 

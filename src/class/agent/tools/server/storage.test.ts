@@ -1,11 +1,12 @@
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { type ServerFiles, shareServer } from '../../../../../test/peers/agent_files';
+import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { shareServer } from '../../../../../test/peers/shared_server';
 import { buildDirectoryUsageCommand, directoryUsageTool, diskUsageTool } from './storage';
 
 let server: ServerFiles;
-shareServer((started) => {
+shareServer(ServerFiles.start, (started) => {
   server = started;
 });
 
