@@ -24,6 +24,13 @@ vi.mock('node:crypto', async (original) => {
 const logout = vi.hoisted(() => vi.fn());
 vi.mock('../cloud/account', () => ({ cloudAccount: () => ({ logout }) }));
 
+/** What is kept outside of the database follows each new key, and needs the program's handles until it has. */
+const following: Promise<void>[] = [];
+vi.mock('../secrets/places', async (original) => {
+  const places = await original<typeof import('../secrets/places')>();
+  return { ...places, renewOtherPlaces: () => following.push(places.renewOtherPlaces()) };
+});
+
 const newDocument = () => ({ webContentsId: 1, rendererGenerationId: randomUUID() });
 
 let data: Handles;
@@ -34,8 +41,9 @@ beforeEach(() => {
   database = requireHandle('dataSource');
   page = newDocument();
 });
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers();
+  await Promise.all(following.splice(0));
   logout.mockClear();
   useKeys({ former: [] });
   data.close();
