@@ -3,13 +3,13 @@ import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { formatByteSize } from '../../widgets/format_byte_size';
 import type { TransferActionKey } from './transfer_client';
-import { type AffectedItem, type RetainedFile, TaskRow, type TransferTaskRow } from './transfer_rows';
+import { type AffectedItem, type RetainedFile, TransferTaskRow } from './transfer_rows';
 
 const errorText = (code: string | null | undefined) =>
   code ? codeText('localWorkspace.transfer.errors', code) : null;
 
 /** A copy or a move on this machine. */
-export class LocalRow extends TaskRow<LocalTransferTaskView, TransferActionKey> implements TransferTaskRow {
+export class LocalRow extends TransferTaskRow<LocalTransferTaskView, TransferActionKey> {
   get status() {
     return countMissing(this.task) > 0 ? 'partial' : this.task.state;
   }

@@ -3,10 +3,10 @@ import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { formatByteSize } from '../../widgets/format_byte_size';
 import type { RemoteTransferAction } from './remote_transfers';
-import { type AffectedItem, TaskRow, type TransferTaskRow } from './transfer_rows';
+import { type AffectedItem, TransferTaskRow } from './transfer_rows';
 
 /** An upload or a download. */
-export class RemoteRow extends TaskRow<TransferTaskDto, RemoteTransferAction> implements TransferTaskRow {
+export class RemoteRow extends TransferTaskRow<TransferTaskDto, RemoteTransferAction> {
   get status() {
     const { state, leftOut } = this.task;
     return state === 'completed' && leftOut ? 'partial' : state;

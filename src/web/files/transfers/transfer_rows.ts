@@ -43,38 +43,6 @@ export interface RetainedFile {
   previous: boolean;
 }
 
-/** A transfer as the shared list draws it. */
-export interface TransferTaskRow {
-  taskId: string;
-  attempt: number;
-  /** Milliseconds since 1970; the newest stands first. */
-  createdAt: number;
-  group: TransferGroup;
-  status: TransferStatus;
-  statusText: string;
-  operationLabel: string;
-  sourceSummary: string;
-  targetSummary: string;
-  isDirectory: boolean;
-  sizeText: string;
-  /** Percent; null for no bar. */
-  progress: number | null;
-  metricText: string | null;
-  speedText: string | null;
-  note: string | null;
-  error: string | null;
-  actionError: string | null;
-  /** Nothing can be done with it now. */
-  busy: boolean;
-  /** Its record can be deleted, at least later. */
-  isClearable: boolean;
-  /** As buttons, and in the menu behind "more". */
-  primaryActions: TransferRowAction[];
-  menuActions: TransferRowAction[];
-  affectedItems: AffectedItem[];
-  retainedFiles: RetainedFile[];
-}
-
 /** What a row shows that its task doesn't say. */
 export interface RowSurroundings {
   pending: TransferActionKey | undefined;
@@ -84,15 +52,38 @@ export interface RowSurroundings {
   isLocked: boolean;
 }
 
+type ListedTask = LiveTask & {
+  /** Milliseconds since 1970; the newest stands first. */
+  createdAt: number;
+};
+
 /**
- * What all kinds of transfers have in common. Each panel makes these of its own tasks, thousands of them for the few that
+ * A transfer as the shared list draws it. Each panel makes these of its own tasks, thousands of them for the few that
  * a page shows: all is found out when it is read.
  */
-export abstract class TaskRow<
-  Task extends LiveTask & { createdAt: number },
-  Action extends TransferActionKey,
+export abstract class TransferTaskRow<
+  Task extends ListedTask = ListedTask,
+  Action extends TransferActionKey = 'clear',
 > {
-  protected abstract readonly status: TransferStatus;
+  abstract readonly status: TransferStatus;
+  abstract readonly statusText: string;
+  abstract readonly operationLabel: string;
+  abstract readonly sourceSummary: string;
+  abstract readonly targetSummary: string;
+  abstract readonly isDirectory: boolean;
+  abstract readonly sizeText: string;
+  /** Percent; null for no bar. */
+  abstract readonly progress: number | null;
+  abstract readonly metricText: string | null;
+  abstract readonly speedText: string | null;
+  abstract readonly note: string | null;
+  abstract readonly error: string | null;
+  abstract readonly actionError: string | null;
+  /** As buttons, and in the menu behind "more". */
+  abstract readonly primaryActions: TransferRowAction[];
+  abstract readonly menuActions: TransferRowAction[];
+  abstract readonly affectedItems: AffectedItem[];
+  abstract readonly retainedFiles: RetainedFile[];
 
   constructor(
     protected readonly task: Task,
@@ -118,10 +109,12 @@ export abstract class TaskRow<
     return status === 'failed' || status === 'partial' || status === 'unknown' ? 'attention' : status;
   }
 
+  /** Nothing can be done with it now. */
   get busy() {
     return this.surroundings.isLocked || this.surroundings.pending !== undefined;
   }
 
+  /** Its record can be deleted, at least later. */
   get isClearable() {
     return this.offers('clear');
   }
