@@ -154,7 +154,6 @@ export default {
     execute: 'Run (Ctrl+Enter)',
     quickCommand: 'Quick commands',
     commonCommand: 'Saved commands',
-    loadFailed: 'Couldn’t load the saved commands',
     scope: {
       currentWindow: 'This terminal',
       currentSessions: 'This server’s terminals',

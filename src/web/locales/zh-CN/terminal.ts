@@ -154,7 +154,6 @@ export default {
     execute: '执行（Ctrl+Enter）',
     quickCommand: '快捷命令',
     commonCommand: '常用命令',
-    loadFailed: '常用命令加载失败',
     scope: {
       currentWindow: '当前终端',
       currentSessions: '此服务器的终端',

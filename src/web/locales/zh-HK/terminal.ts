@@ -154,7 +154,6 @@ export default {
     execute: '執行（Ctrl+Enter）',
     quickCommand: '快捷命令',
     commonCommand: '常用命令',
-    loadFailed: '常用命令載入失敗',
     scope: {
       currentWindow: '目前終端',
       currentSessions: '此伺服器的終端',
