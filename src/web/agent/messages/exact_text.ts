@@ -1,13 +1,25 @@
 /** Of a text, either a part that reads as it is, or so many of what nobody would see, in a row. */
 type ExactPart = string | { sign: string; count: number } | { blankLines: number };
 
+const FOREIGN = String.raw`[\p{sc=Cyrl}\p{sc=Grek}\p{sc=Armn}]`;
+/** Of a whole word. Whatever is longer would be gone through anew for each of its letters. */
+const WORD = `${FOREIGN}{0,30}`;
+
 /**
  * What has no ink of its own, or turns the text around it: blanks that aren't the usual one, all that controls or
  * joins, letters that stay empty. Only the space, the tab and the end of a line mean what they look like, as long as
- * they don't push what follows out of sight: nobody parts two thoughts by four blank lines.
+ * they don't push what follows out of sight: nobody parts two thoughts by four blank lines. Of letters that look like
+ * Latin ones, those count that stand among them: they make another address or file of a known name.
  */
-const UNSEEN =
-  /(?<=^|\n)(?:[\t ]*\n){4,}|(?![\n\t ])([\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800])\1*/gu;
+const UNSEEN = new RegExp(
+  [
+    String.raw`(?<=^|\n)(?:[\t ]*\n){4,}`,
+    String.raw`((?![\n\t ])[\p{C}\p{Z}\p{Default_Ignorable_Code_Point}\u2800]`,
+    String.raw`(?<=\p{sc=Latn}${WORD})${FOREIGN}`,
+    String.raw`${FOREIGN}(?=${WORD}\p{sc=Latn}))\1*`,
+  ].join('|'),
+  'gu',
+);
 
 /** For whoever has to know what a text does, and not what it looks like. */
 export function exactParts(text: string): ExactPart[] {
