@@ -98,7 +98,7 @@ test.each<[string, Partial<AiAdapterErrorData>[], seconds: number[], succeeds: b
   else await expect(asked).rejects.toThrow('no');
   vi.useRealTimers();
   expect(waits).toEqual(seconds);
-  expect(told).toEqual([...seconds.map(() => 'outage'), ...(succeeds ? ['over'] : [])]);
+  expect(told).toEqual(seconds.flatMap(() => ['outage', 'over']));
 });
 
 test('a service that says nothing for long is told of, until it speaks', async () => {

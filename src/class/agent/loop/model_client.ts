@@ -53,7 +53,6 @@ export class AdapterLLMClient {
     for (let attempt = 0; ; attempt += 1) {
       try {
         const { content, reasoning, toolCalls, usage, raw, providerState } = await this.ask(asked, signal);
-        if (failingSince !== undefined) this.onWaiting();
         this.hasAnswered = true;
         return {
           ...{ content, reasoning, usage, raw },
@@ -75,8 +74,11 @@ export class AdapterLLMClient {
             ...{ delayMs, status, code, type },
           });
         }
-        if (delayMs >= TOLD_DELAY_MS) this.onWaiting({ reason: 'outage', until: isoIn(delayMs) });
+        const isTold = delayMs >= TOLD_DELAY_MS;
+        if (isTold) this.onWaiting({ reason: 'outage', until: isoIn(delayMs) });
         await this.retryWait(delayMs, signal);
+        // The next answer may take long by itself.
+        if (isTold) this.onWaiting();
       }
     }
   }
@@ -107,6 +109,7 @@ export class AdapterLLMClient {
       return await this.adapter.streamChat(asked, hear, signal);
     } finally {
       clearTimeout(silence);
+      if (isSilent) this.onWaiting();
     }
   }
 
