@@ -6,6 +6,7 @@ import { TLSSocket } from 'node:tls';
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
 import { TransferWatchdog } from 'basic-ftp/dist/TransferWatchdog.js';
+import { dropLine } from '../../common/drop_line';
 import { openDataConnection } from './connect';
 import type { ControlConnection } from './control_connection';
 
@@ -70,7 +71,7 @@ export async function transfer(
 ): Promise<FTPResponse> {
   signal?.throwIfAborted();
   await openDataConnection(ftp, meanwhile);
-  const stop = () => ftp.dataSocket?.destroy();
+  const stop = () => ftp.dataSocket && dropLine(ftp.dataSocket);
   signal?.addEventListener('abort', stop);
   try {
     signal?.throwIfAborted();

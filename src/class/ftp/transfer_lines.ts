@@ -1,5 +1,5 @@
-import pLimit from 'p-limit';
 import { say } from '../../common/say';
+import { untilAborted } from '../../common/until_aborted';
 import { type FtpClient, FtpRefusal, SilentLine } from './client';
 import type { FtpCommands } from './commands';
 import type { FtpLine } from './sessions';
@@ -26,6 +26,14 @@ interface Way {
   onRefused(): void;
 }
 
+/** Whoever wants a connection. */
+interface Caller {
+  /** Aborted when nobody waits for it any more. */
+  gone: AbortSignal;
+  /** Called after a wait. Fails where there is no use in it any more. */
+  check(): Promise<void>;
+}
+
 /**
  * The connections that files are moved over: one beside that which shows folders, and as long as several files wait for a
  * far server as many as it allows.
@@ -40,27 +48,19 @@ export class TransferLines {
   private first: Promise<boolean> | undefined;
   private isOpening = false;
   private isFull = false;
-  /** So that a folder which is opened meanwhile waits for one file only. */
-  private readonly oneByOne = pLimit(1);
 
   constructor(private readonly way: Way) {}
 
-  /** Gives a connection to `use` that nothing else goes over meanwhile. `check` fails where nobody needs it any more. */
-  async withLine<T>(
-    check: () => Promise<void>,
-    use: (line: FtpLine, client: FtpClient) => Promise<T>,
-  ): Promise<T> {
-    const line = await this.take(check);
-    if (!line) {
-      return this.oneByOne(async () => {
-        await check();
-        return use(this.way.overOwn, this.way.own());
-      });
-    }
+  /**
+   * Gives a connection to `use` that nothing else is moved over meanwhile. Where there is only that of the session, a folder
+   * which is opened waits for one file.
+   */
+  async withLine<T>(caller: Caller, use: (line: FtpLine, client: FtpClient) => Promise<T>): Promise<T> {
+    const client = await this.take(caller);
     try {
-      return await use(line, line);
+      return await use(client === this.way.own() ? this.way.overOwn : client, client);
     } finally {
-      this.busy.delete(line);
+      this.busy.delete(client);
       this.callNext();
     }
   }
@@ -89,23 +89,18 @@ export class TransferLines {
     for (const line of [...this.lines].slice(1)) line.close();
   }
 
-  /** Undefined where there is only that of the session. */
-  private async take(check: () => Promise<void>): Promise<FtpClient | undefined> {
+  private async take({ gone, check }: Caller): Promise<FtpClient> {
     for (;;) {
       this.first ??= this.openFirst();
-      if (!(await this.first)) {
-        // Nobody else would: no connection becomes free any more.
-        this.callNext();
-        return undefined;
-      }
-      const free = [...this.lines].find((line) => !this.busy.has(line));
+      const all = (await this.first) ? [...this.lines] : [this.way.own()];
+      const free = all.find((line) => !this.busy.has(line));
       if (free) {
         this.busy.add(free);
         return free;
       }
-      if (this.lines.size === 0) continue;
-      await this.untilCalled();
+      if (all.length === 0) continue;
       try {
+        await this.untilCalled(gone);
         await check();
       } catch (error) {
         this.callNext();
@@ -114,12 +109,22 @@ export class TransferLines {
     }
   }
 
-  private async untilCalled(): Promise<void> {
+  private async untilCalled(gone: AbortSignal): Promise<void> {
     this.waited = this.waiting.length === 0 ? 1 : this.waited + 1;
     if (this.waited % MANY_IN_TURN === 0) void this.openMore();
     const limit = setTimeout(() => void this.openMore(), WORTH_A_LOGIN_MS);
-    await new Promise<void>((go) => this.waiting.push(go));
-    clearTimeout(limit);
+    let call = () => {};
+    const called = new Promise<void>((go) => {
+      call = go;
+    });
+    this.waiting.push(call);
+    try {
+      await untilAborted(gone, called);
+    } finally {
+      clearTimeout(limit);
+      const at = this.waiting.indexOf(call);
+      if (at >= 0) this.waiting.splice(at, 1);
+    }
   }
 
   private callNext(): void {
@@ -131,6 +136,7 @@ export class TransferLines {
       await this.open();
       return true;
     } catch {
+      this.isFull = true;
       this.way.onRefused();
       return false;
     }
@@ -178,7 +184,7 @@ export class TransferLines {
 export class TransferLine implements FtpLine {
   /** Over these something is being moved, or was when they ended. */
   private readonly moving = new Set<FtpClient>();
-  private isGivenUp = false;
+  private readonly over = new AbortController();
 
   constructor(
     readonly place: string,
@@ -194,24 +200,30 @@ export class TransferLine implements FtpLine {
         return this.move(client, line, work);
       };
       try {
-        return await this.lines.withLine(() => this.requireHope(), move);
+        return await this.lines.withLine({ gone: this.over.signal, check: () => this.requireHope() }, move);
       } catch (error) {
         if (error instanceof SilentLine) continue;
         if (!used?.hasEnded) throw error;
         losses += 1;
         // After a silent one all begins anew, once there is a way to the server.
         const goesOn = !used.isSilent && losses <= MOST_LOSSES && (await this.lines.outliveLoss());
-        this.isGivenUp ||= !goesOn;
-        if (!goesOn) throw error;
+        if (!goesOn) {
+          this.giveUp(new FtpRefusal(say('FTP_CLOSED')));
+          throw error;
+        }
         this.moving.delete(used);
       }
     }
   }
 
-  /** What has waited beside something that is lost for good belongs to the same transfer, which has failed. */
+  /** The transfer has failed or was stopped: what is being moved comes to its end, and nothing else of it waits. */
+  giveUp(reason: Error): void {
+    this.over.abort(reason);
+  }
+
+  /** What has waited beside something that is lost for good belongs to the same transfer. */
   private async requireHope(): Promise<void> {
-    const isOver = this.isLost && !(await this.lines.outliveLoss());
-    if (isOver || this.isGivenUp) throw new FtpRefusal(say('FTP_CLOSED'));
+    if (this.isLost && !(await this.lines.outliveLoss())) throw new FtpRefusal(say('FTP_CLOSED'));
   }
 
   get isLost(): boolean {

@@ -219,3 +219,24 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     expect(handles().events('ftp')).toEqual([]);
   });
 });
+
+test.runIf(canRunFtpServer)(
+  'what waits for another file, as the server allows few connections, can be stopped',
+  async () => {
+    const server = await startFtpServer(['local_max_rate=500000', 'max_per_ip=2']);
+    ends.push(() => server.stop());
+    const ftpId = await given(agreeing(FtpOperator.connect(accessToFtp(server))));
+    const sources = ['first', 'second'].map((name) => join(handles().userData, name));
+    for (const source of sources) writeFileSync(source, Buffer.alloc(20_000_000));
+    const sent = told(FtpOperator.upload(ftpId, server.home, sources, 0));
+    await until(() => {
+      expect(tasks()[0]?.completedBytes).toBeGreaterThan(0);
+      expect(tasks()[1]).toMatchObject({ phase: 'transferring', completedBytes: 0 });
+    });
+    const { taskId = '' } = tasks()[1] ?? {};
+    expect(await given(Sftp.cancelUpload(ftpId, taskId))).toMatchObject({ state: 'canceled' });
+    expect(tasks()[0]).toMatchObject({ state: 'running' });
+    await given(FtpOperator.disconnect(ftpId));
+    expect(await sent).toBe('连接已关闭');
+  },
+);

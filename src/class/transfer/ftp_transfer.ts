@@ -2,6 +2,7 @@ import { relative, sep } from 'node:path';
 import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { untilAborted } from '../../common/until_aborted';
 import { FTP_CANCELED, type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
 import { FtpRefusal } from '../ftp/client';
 import type { TransferProgress } from '../ftp/data_transfer';
@@ -77,15 +78,20 @@ export class FtpTransfer extends RunningTransfer {
   }
 
   protected async transfer(): Promise<void> {
-    const { session, item, signal } = this;
+    const { session, line, item, signal } = this;
     const cut = new AbortController();
-    const stop = () => cut.abort(new Refusal(session.isOpen ? FTP_CANCELED : say('FTP_CLOSED')));
+    const stop = () => {
+      const reason = new Refusal(session.isOpen ? FTP_CANCELED : say('FTP_CLOSED'));
+      cut.abort(reason);
+      line.giveUp(reason);
+    };
     signal.addEventListener('abort', stop);
     try {
       if (this.order.allowOverwrite) await this.checkTarget();
       this.tell({ status: FtpTransferStatus.pending });
       const leftOut = new LeftOut();
-      const prepared = await item.prepare(cut.signal, leftOut, this.attempt);
+      // Until then it may wait for others, and changes nothing.
+      const prepared = await untilAborted(cut.signal, item.prepare(cut.signal, leftOut, this.attempt));
       if (typeof prepared === 'string') {
         this.tell({ status: FtpTransferStatus.failed, error: prepared });
         return this.refuse(leftOut);
