@@ -4,17 +4,22 @@ import type { ServiceResult } from '../types/service_result';
 import { answer } from './base';
 
 /** The result of one request about file transfers, whose failures have one of their codes and no other text. */
-export function answerTransfer<T>(work: () => Promise<T>): Promise<ServiceResult<T extends void ? null : T>> {
-  return answer(async () => {
+export async function answerTransfer<T>(
+  work: () => Promise<T>,
+): Promise<ServiceResult<T extends void ? null : T>> {
+  let file: string | undefined;
+  const result = await answer(async () => {
     try {
       return await work();
     } catch (error) {
+      if (error instanceof SftpTransferError) file = error.file;
       if (error instanceof CodedError || isForPerson(error)) throw error;
       const code = transferErrorCode(error);
       if (code === 'SFTP_TRANSFER_FAILED') console.error(error);
       throw new SftpTransferError(code, { cause: error });
     }
   });
+  return result.ok || file === undefined ? result : { ...result, file };
 }
 
 /** Such as that a choice was called off. What a server says is another kind of refusal, and may name paths. */

@@ -12,6 +12,8 @@ export interface ServiceFailure {
   error: string;
   /** A stable identifier; absent where the failing operation names none. */
   code?: string | number;
+  /** Of several, the one that was the reason. */
+  file?: string;
 }
 
 /** The code of a call that got no answer. It may have been carried out all the same. */

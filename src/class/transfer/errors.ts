@@ -6,7 +6,7 @@ export class SftpTransferError extends CodedError<TransferErrorCode> {
   constructor(
     code: TransferErrorCode,
     options?: ErrorOptions,
-    /** The one in a folder that was the reason, from that folder on. */
+    /** The one that was the reason: of several, or in a folder and from that on. */
     readonly file?: string,
   ) {
     super(code, code, options);

@@ -14,6 +14,8 @@ const OF_ONE_FILE: readonly TransferErrorCode[] = [
   'SFTP_TRANSFER_NAME_REFUSED',
   'SFTP_TRANSFER_REFUSED',
   'SFTP_TRANSFER_DISK_FAILED',
+  'SFTP_TRANSFER_NO_FILE',
+  'SFTP_TRANSFER_LINK_ALONE',
 ];
 
 export const isOfOneFile = (code: TransferErrorCode): boolean => OF_ONE_FILE.includes(code);

@@ -74,7 +74,7 @@ test.each<TransferDirection>(['upload', 'download'])(
       intoNothing: await refusal('file', 'missing/new'),
     }).toEqual({
       missing: 'SFTP_TRANSFER_PATH_MISSING',
-      link: 'SFTP_TRANSFER_TYPE_MISMATCH',
+      link: 'SFTP_TRANSFER_LINK_ALONE',
       fileOverFolder: 'SFTP_TRANSFER_TYPE_MISMATCH',
       folderOverFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
       intoFile: 'SFTP_TRANSFER_TYPE_MISMATCH',
@@ -83,6 +83,14 @@ test.each<TransferDirection>(['upload', 'download'])(
         direction === 'upload' ? 'SFTP_TRANSFER_TYPE_MISMATCH' : expect.objectContaining({ conflict: true }),
       intoNothing: 'SFTP_TRANSFER_PATH_MISSING',
     });
+    // Of many that were chosen, the one that is in the way has to be found.
+    const several = prepareSftpTransferBatch(
+      direction,
+      to,
+      [join(from, 'file'), join(from, 'link')],
+      sftpConnection(session),
+    );
+    await expect(several).rejects.toMatchObject({ file: 'link' });
   },
 );
 

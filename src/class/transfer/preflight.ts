@@ -5,9 +5,9 @@ import pLimit from 'p-limit';
 import { isLocalFilePathWithin } from '../local/path';
 import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
 import type { TransferConnection } from './connection';
-import { SftpTransferError, withTransferCode } from './errors';
+import { SftpTransferError, transferErrorCode, withTransferCode } from './errors';
 import type { AssertCurrent, PreparedTransferBatch, TransferInspection, TransferItem } from './execution';
-import { choiceOf } from './left_out';
+import { choiceOf, isOfOneFile } from './left_out';
 import { transferText } from './requests';
 import { LocalSide, type RemoteSide, type Side } from './side';
 import {
@@ -86,7 +86,10 @@ export function prepareSftpTransferBatch(
     const inspect = (items: TransferItem[]) =>
       severalAtOnce(items, async (item) => ({
         ...item,
-        ...(await inspectSftpTransferTarget(direction, item, connection, assertCurrent)),
+        ...(await inspectSftpTransferTarget(direction, item, connection, assertCurrent).catch((error) => {
+          const code = transferErrorCode(error);
+          throw isOfOneFile(code) ? new SftpTransferError(code, { cause: error }, item.filename) : error;
+        })),
       }));
     // Most folders have no other name, and a far server is asked for all of it at once.
     const inspected = inspect(validateSftpTransferPaths(direction, directory, paths));
@@ -127,7 +130,8 @@ export function inspectSftpTransferTarget(
     for (const look of [parentFound, realParent, targetFound]) look.catch(() => {});
 
     const source = (await sourceFound) ?? refuse('SFTP_TRANSFER_PATH_MISSING');
-    if (source.kind === 'other') refuse('SFTP_TRANSFER_TYPE_MISMATCH');
+    if (source.isLink) refuse('SFTP_TRANSFER_LINK_ALONE');
+    if (source.kind === 'other') refuse('SFTP_TRANSFER_NO_FILE');
     const isDirectory = source.kind === 'directory';
     if (isDirectory) await requireArchiveOutside(from, sourcePath);
 

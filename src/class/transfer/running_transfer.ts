@@ -170,6 +170,12 @@ export abstract class RunningTransfer implements TransferExecution {
     this.update({ phase: 'transferring', completedBytes, totalBytes });
   }
 
+  /** Of a file in a folder, what an earlier attempt has left there. It says nothing about the speed. */
+  protected countEarlier(bytes: number): void {
+    this.completedBytes += bytes;
+    this.lastReport.bytes += bytes;
+  }
+
   protected async count(piece: Promise<void>, length: number): Promise<void> {
     this.moving += 1;
     try {

@@ -254,6 +254,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     { part, isAll = true, onArrived = (bytes) => part?.confirm(bytes), worth = size }: MovedFile,
   ): Promise<void> {
     if (isAll && end === size) this.startMoving(size, part?.done);
+    else if (part?.done === start) this.countEarlier(start);
     await this.moveBytes(start, end, move, onArrived, worth / size);
   }
 

@@ -41,7 +41,7 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_NOT_STORED',
   /** The server could not pack or unpack a folder. */
   'SFTP_TRANSFER_ARCHIVE_FAILED',
-  /** A socket, a pipe or a device in a folder. */
+  /** A socket, a pipe or a device. */
   'SFTP_TRANSFER_NO_FILE',
   /** The target's disk reads its name like that of something else that goes there. */
   'SFTP_TRANSFER_NAMES_ALIKE',
@@ -49,6 +49,8 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_LINK_REFUSED',
   /** The target's disk holds no file of this size. */
   'SFTP_TRANSFER_FILE_TOO_LARGE',
+  /** Links go along with the folder that they are in. */
+  'SFTP_TRANSFER_LINK_ALONE',
 ] as const;
 
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];

@@ -23,6 +23,7 @@ export default {
     'The server has no room for both the old file and the new one. If the connection breaks while “{path}” is overwritten directly, the file on the server will be incomplete. Continue?',
   closeConnectionError: 'The connection couldn’t be closed. Try again.',
   remoteLocationUnavailable: 'Open the files of that server first.',
+  reasonOf: '{name}: {reason}',
   errors: {
     SFTP_TRANSFER_INVALID: 'The transfer request is invalid. Refresh and try again.',
     SFTP_TRANSFER_SOURCE_MISMATCH: 'This transfer belongs to another server or login.',
@@ -62,5 +63,7 @@ export default {
       'The server didn’t store the whole file, and the destination is unchanged. Check its space and quota.',
     SFTP_TRANSFER_ARCHIVE_FAILED: 'The server couldn’t pack or unpack the folder.',
     SFTP_TRANSFER_NO_FILE: 'This is a socket, a pipe or a device, and no file that could be sent.',
+    SFTP_TRANSFER_LINK_ALONE:
+      'A link can’t be transferred by itself. Choose what it leads to, or the folder that it is in.',
   },
 };

@@ -20,6 +20,7 @@ export default {
     '服务器空间不足以同时保存新旧两份文件。直接覆盖“{path}”时如果连接中断，服务器上的文件将不完整，是否继续？',
   closeConnectionError: '连接关闭失败，请重试。',
   remoteLocationUnavailable: '对应服务器文件区尚未连接，请先打开该服务器的文件区。',
+  reasonOf: '{name}：{reason}',
   errors: {
     SFTP_TRANSFER_INVALID: '传输请求无效，请刷新后重试。',
     SFTP_TRANSFER_SOURCE_MISMATCH: '这个传输属于另一台服务器或另一个账号。',
@@ -48,5 +49,6 @@ export default {
     SFTP_TRANSFER_NOT_STORED: '服务器未能完整保存文件，目标未更改，请检查其空间和配额。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '服务器打包或解压目录时出错。',
     SFTP_TRANSFER_NO_FILE: '这是套接字、管道或设备，不是可传输的文件。',
+    SFTP_TRANSFER_LINK_ALONE: '链接不能单独传输，请选择它指向的内容，或它所在的文件夹。',
   },
 } as const;

@@ -20,6 +20,7 @@ export default {
     '伺服器空間不足以同時儲存新舊兩份檔案。直接覆蓋「{path}」時如果連線中斷，伺服器上的檔案將不完整，是否繼續？',
   closeConnectionError: '連線關閉失敗，請重試。',
   remoteLocationUnavailable: '對應伺服器檔案區尚未連線，請先開啟該伺服器的檔案區。',
+  reasonOf: '{name}：{reason}',
   errors: {
     SFTP_TRANSFER_INVALID: '傳輸請求無效，請重新整理後重試。',
     SFTP_TRANSFER_SOURCE_MISMATCH: '這個傳輸屬於另一台伺服器或另一個帳號。',
@@ -48,5 +49,6 @@ export default {
     SFTP_TRANSFER_NOT_STORED: '伺服器未能完整儲存檔案，目標未更改，請檢查其空間和配額。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '伺服器打包或解壓目錄時出錯。',
     SFTP_TRANSFER_NO_FILE: '這是通訊端、管線或裝置，不是可傳輸的檔案。',
+    SFTP_TRANSFER_LINK_ALONE: '連結不能單獨傳輸，請選擇它指向的內容，或它所在的資料夾。',
   },
 };

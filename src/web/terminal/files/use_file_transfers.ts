@@ -2,6 +2,7 @@ import { computed, onUnmounted, shallowRef } from 'vue';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { showFailure } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
+import { lastSteps } from '../../files/last_steps';
 import { type FilePair, noteCopy, pasteAcross } from '../../files/pair/file_pair';
 import type { RemoteWork } from '../../files/remote/use_remote_work';
 import {
@@ -249,13 +250,15 @@ const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
 function refuseOddNames(paths: string[]): boolean {
   const odd = paths.find((path) => CONTROL_CHARACTER.test(path));
   if (odd === undefined) return false;
-  showErrorToast(t('extra.files.oddName', { name: odd.split(/[\\/]/).at(-1) ?? odd }));
+  showErrorToast(t('extra.files.oddName', { name: lastSteps(odd) }));
   return true;
 }
 
 function showTransferError(failure: ServiceFailure): void {
-  const text = findCodeText('sftpTransfer.errors', String(failure.code ?? failure.error));
-  showFailure(failure, text ?? (failure.error || t('sftpFiles.transferFailed')));
+  const { code, error, file: name } = failure;
+  const known = findCodeText('sftpTransfer.errors', String(code ?? error));
+  const reason = known ?? (error || t('sftpFiles.transferFailed'));
+  showFailure(failure, name === undefined ? reason : t('sftpTransfer.reasonOf', { name, reason }));
 }
 
 const CLIPBOARD_TEXTS: Partial<Record<string, string>> = {
