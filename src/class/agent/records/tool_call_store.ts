@@ -1,4 +1,4 @@
-import { and, asc, eq, inArray, sql } from 'drizzle-orm';
+import { and, asc, eq, inArray, ne, or, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
@@ -94,13 +94,13 @@ export class AgentToolCallStore extends AgentEventLog {
 
   /** In the order in which they came. */
   listToolCalls(runId: string): AgentToolCallRow[] {
-    return agentDatabase()
-      .select(storedTexts(AgentToolCall))
-      .from(AgentToolCall)
-      .where(eq(AgentToolCall.runId, runId))
-      .orderBy(asc(AgentToolCall.createdTime), asc(sql`${AgentToolCall}.rowid`))
-      .all()
-      .map(readLater(AgentToolCall));
+    return listCalls(runId);
+  }
+
+  /** Without those that only read and that nobody was asked about: they are most, and hold the longest texts. */
+  listWeightyCalls(runId: string): AgentToolCallRow[] {
+    const { risk, approval } = AgentToolCall;
+    return listCalls(runId, or(ne(risk, 'read'), ne(approval, 'not_required')));
   }
 
   /**
@@ -185,3 +185,13 @@ const RETIRED_CODES = {
   cancelled: 'LOCAL_OPERATION_CANCELED',
   failed: 'LOCAL_REQUEST_INVALID',
 };
+
+function listCalls(runId: string, which?: SQL): AgentToolCallRow[] {
+  return agentDatabase()
+    .select(storedTexts(AgentToolCall))
+    .from(AgentToolCall)
+    .where(and(eq(AgentToolCall.runId, runId), which))
+    .orderBy(asc(AgentToolCall.createdTime), asc(sql`${AgentToolCall}.rowid`))
+    .all()
+    .map(readLater(AgentToolCall));
+}

@@ -80,7 +80,7 @@ function unaskedChanges(run: ActiveRun, { targetRef, tool }: PreparedCall): Unas
     run.checkpoint.messages.flatMap(({ toolCalls = [] }) => toolCalls.map((call) => [call.id, call])),
   );
   const runIds = store.listRunIds(run.request.run.conversationId, MAX_TASKS).reverse();
-  const rows = runIds.flatMap((runId) => store.listToolCalls(runId));
+  const rows = runIds.flatMap((runId) => store.listWeightyCalls(runId));
   const seen = rows.flatMap((row) =>
     row.approval === 'approved' && runsCommands(tools.get(row.toolName)) ? shownWith(row) : [],
   );
