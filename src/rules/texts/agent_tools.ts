@@ -1018,6 +1018,11 @@ export const AGENT_TOOLS_TEXTS = {
     'This login may not do that. If it must be, it may work as root, by asRoot: true',
     '權限不足；如確有需要，可加上 asRoot: true 以 root 重試',
   ],
+  AGENT_PLACES_MISSING: [
+    '有些位置无法读取，结果中不含其内容；若因权限不足，可加上 asRoot: true 重试',
+    'Some places couldn’t be read, so what they hold is missing here. Where this login may not look, asRoot: true may',
+    '有些位置無法讀取，結果中不含其內容；若因權限不足，可加上 asRoot: true 重試',
+  ],
   AGENT_SUDO_HINT: [
     '此登录不能免密使用 sudo，asRoot 在这里不可用：请让用户自己执行需要 root 的命令，或换用有权限的登录',
     'This login can’t use sudo without a password, so asRoot doesn’t work here: have the user run what needs root, or use a login that may do it',

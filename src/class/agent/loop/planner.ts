@@ -11,7 +11,7 @@ const PROMPT = [
   '先收集事实并做低风险诊断；写入和服务变更只能安排在取得证据之后。',
   '工具描述只说明能力，不代表用户已经授权；计划不授予任何权限。',
   '只返回一个 JSON 对象，不要 Markdown，不要解释。',
-  'JSON 包含 objective（文本）和 steps（列表），每个步骤包含 id（如 "step-1"）、title（简短）、description（可验证的步骤）、dependsOn（id 列表）和 agent（"operator"）。',
+  'JSON 包含 objective（文本）和 steps（列表），每个步骤包含 id（如 "step-1"）、title（简短，使用用户写任务时的语言）、description（可验证的步骤）、dependsOn（id 列表）和 agent（"operator"）。',
   `步骤数为 1 到 ${MAX_PLAN_STEPS}；dependsOn 只能引用更早的步骤；agent 只能取自 availableAgents。`,
 ].join('\n');
 

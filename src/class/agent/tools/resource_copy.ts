@@ -39,7 +39,7 @@ export const resourceCopyTool: AgentTool = {
   definition: {
     name: 'resource_copy',
     description:
-      '把一个文本文件复制到另一处，可跨服务器和 FTP；新文件沿用源文件的权限，用 file_delete 撤销；覆盖服务器上的文件时，用返回的 changeId 和 file_rollback 撤销。配置检查失败会自动回滚。',
+      '把一个文本文件复制到另一处，可跨服务器和 FTP，复制到服务器时最大 1 MiB；二进制或更大的文件请用户在文件面板中传输。新文件沿用源文件的权限，用 file_delete 撤销；覆盖服务器上的文件时，用返回的 changeId 和 file_rollback 撤销。配置检查失败会自动回滚。',
     parameters: schemaOf(
       {
         sourceRef: FILE_REF,

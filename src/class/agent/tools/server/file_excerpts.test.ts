@@ -41,6 +41,13 @@ test('in a folder all texts below are searched, but for those that may hold secr
   const lines = String(data.content).split('\n').filter(Boolean).sort();
   expect([ok, lines]).toEqual([true, [`${folder}/a.php:2:$key = 1;`, `${folder}/inc/b c.php:1:$key = 2;`]]);
   expect(data.omitted).toContain('1 行');
+  expect(data.incomplete).toBeUndefined();
+  files.makeFolder('site/closed', 0);
+  const part = await files.call(fileSearchTool, { path: folder, query: '$key = 2' });
+  expect(part).toMatchObject({
+    ok: true,
+    data: { content: `${folder}/inc/b c.php:1:$key = 2;\n`, incomplete: expect.stringContaining('asRoot') },
+  });
 });
 
 test('words are found in pages of any encoding, each shown in its own', async () => {

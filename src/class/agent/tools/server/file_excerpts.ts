@@ -43,14 +43,16 @@ export const fileSearchTool = serverTool({
   async execute(context, { path, query, maxMatches }) {
     const { command, ...asked } = buildFileSearchCommand(path, query, maxMatches);
     const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
-    return answerOf(execution, (stdout) => {
-      if (!stdout.startsWith(FOLDER_MARK))
+    const isFolder = execution.stdout.startsWith(FOLDER_MARK);
+    const read = (stdout: string) => {
+      if (!isFolder)
         return { ...asked, ...parseBase64Payload(stdout, 'matches_base64', { query: asked.query }) };
       const matches = stdout.slice(FOLDER_MARK.length);
       const payload = { query: asked.query, hasPaths: true };
       const { content, truncated } = parseBase64Payload(matches, 'matches_base64', payload);
       return { ...asked, ...withoutClosed(content), truncated };
-    });
+    };
+    return answerOf(execution, read, { partWillDo: isFolder });
   },
 });
 
@@ -83,11 +85,12 @@ function wanted(query: string): string {
 
 const FOLDER_MARK = 'folder ';
 
-/** Larger files are hardly settings or programs. What can't be read is passed over, as in every search. */
+/** Larger files are hardly settings or programs. Ends with 1 where something couldn't be read. */
 const searchBelow = (query: string) => `text=
 grep -qI x </dev/null 2>/dev/null; [ $? = 2 ] || text=-I
-find "$path" -xdev -type f -size -2048k -exec grep $text -H -n -F ${wanted(query)} {} + 2>/dev/null
-true`;
+{ closed=$({ find "$path" -xdev -type f -size -2048k -exec grep $text -H -n -F ${wanted(query)} {} + >&3
+} 2>&1 | grep -c 'ermission denied'); } 3>&1
+[ "$closed" = 0 ]`;
 
 /** Of files that hold secrets, or are this program's own, each is asked about by its own path. */
 function withoutClosed(matches: string) {

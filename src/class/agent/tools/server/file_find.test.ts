@@ -21,7 +21,11 @@ test('names are found by a part of them, as far as the server lets anybody look'
     return { ok, data, names: entries?.map(({ relativePath }) => relativePath).sort() };
   };
   const all = ['Ab$(id)', 'a\\b', 'locked', 'two\nlines', '名'];
-  expect(await find({})).toMatchObject({ ok: true, names: all, data: { hasMore: false } });
+  expect(await find({})).toMatchObject({
+    ok: true,
+    names: all,
+    data: { hasMore: false, incomplete: expect.stringContaining('asRoot') },
+  });
   expect((await find({ path: files.path('link') })).names).toEqual(all);
   expect((await find({ query: 'a\\B' })).names).toEqual(['a\\b']);
   expect((await find({ query: 'b$(' })).names).toEqual(['Ab$(id)']);

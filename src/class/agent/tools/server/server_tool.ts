@@ -111,8 +111,12 @@ export function commandResult(
   fields: object,
   judgement: Parameters<typeof failureOf>[1] = {},
 ): AgentToolResult {
-  return outputResult(execution, { ...fields, execution }, judgement);
+  return outputResult(execution, { ...fields, ...toldPart(execution, judgement), execution }, judgement);
 }
+
+/** What the login can't enter may be the very thing that is looked for. */
+const toldPart = ({ exitCode }: AgentCommandResult, { partWillDo }: Parameters<typeof failureOf>[1] = {}) =>
+  partWillDo && exitCode === 1 && { incomplete: say('AGENT_PLACES_MISSING') };
 
 /** All of it stands in the result already. Of what has failed the last lines tell most. */
 const MAX_ERROR_CHARS = 1000;
@@ -137,7 +141,8 @@ export function answerOf(
   if (error) return { ok: false, data: execution, error };
   if (execution.truncated) throw new Refusal(say('AGENT_ANSWER_TRUNCATED'));
   const { durationMs } = execution;
-  return { ok: true, data: { ...read(execution.stdout), execution: { durationMs } } };
+  const found = { ...read(execution.stdout), ...toldPart(execution, judgement) };
+  return { ok: true, data: { ...found, execution: { durationMs } } };
 }
 
 /** A tool that asks each server the same, and gives all that it prints. */

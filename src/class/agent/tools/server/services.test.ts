@@ -24,7 +24,7 @@ const SYSTEMCTL = `case "$*" in
 'is-enabled -- web.service') echo enabled ;;
 'is-enabled -- old.service') echo disabled; exit 1 ;;
 'is-enabled -- none') echo 'Failed to get unit file state for none.service: No such file or directory' >&2; exit 1 ;;
-*--state=failed) echo 'old.service loaded failed failed Old' ;;
+*--state=failed,auto-restart) echo 'old.service loaded failed failed Old' ;;
 list-units*) yes 'web.service loaded active running Web' | head -n 400 ;;
 *) echo "Unknown command verb $1." >&2; exit 1 ;;
 esac`;

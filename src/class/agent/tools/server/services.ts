@@ -96,8 +96,10 @@ export function buildServiceListCommand(asked?: unknown, maxServices?: unknown) 
   const state = SERVICE_STATES.find((one) => one === asked) ?? 'all';
   const limit = integerWithin(maxServices, 100, 1, MAX_SERVICES, 'limit');
   const list = 'systemctl list-units --type=service --all --no-pager --no-legend --plain';
+  // One that fails again and again, and is started each time, is never called failed.
+  const states = state === 'failed' ? 'failed,auto-restart' : state;
   const command = `${requireSystemd}
-${filtered(state === 'all' ? list : `${list} --state=${state}`, `head -n ${limit}`)}`;
+${filtered(state === 'all' ? list : `${list} --state=${states}`, `head -n ${limit}`)}`;
   return { state, limit, command };
 }
 

@@ -43,15 +43,20 @@ test('the largest folders come first, as far as the login may look', async () =>
   const folders = async (limit?: number) => {
     const { ok, data } = await server.call(directoryUsageTool, { path, limit });
     const { stdout } = data.execution as { stdout: string };
-    return [ok, ...[...stdout.matchAll(/\t(.*)\n/g)].map(([, folder]) => folder)];
+    return [
+      ok,
+      data.incomplete !== undefined,
+      ...[...stdout.matchAll(/\t(.*)\n/g)].map(([, folder]) => folder),
+    ];
   };
   expect(await folders()).toEqual([
     true,
+    false,
     path,
     ...['large', 'middle', 'small'].map((name) => join(path, name)),
   ]);
   server.makeFolder("it's full/locked", 0);
-  expect(await folders(2)).toEqual([true, path, join(path, 'large')]);
+  expect(await folders(2)).toEqual([true, true, path, join(path, 'large')]);
 });
 
 test('a folder is measured only under the path that was approved', async () => {
