@@ -72,7 +72,7 @@ test('an answer is text, and what is copied of its code is what is seen of it', 
 
 test('steps say what has happened, once each, and on which machine', async () => {
   const toolCalls = [
-    { id: 'a', name: 'file_read', arguments: JSON.stringify({ targetRef: web }) },
+    { id: 'a', name: 'file_read', arguments: JSON.stringify({ targetRef: web, path: '/etc/hosts' }) },
     { id: 'b', name: 'file_read', arguments: JSON.stringify({ targetRef: mail }) },
     { id: 'c', name: 'file_read', arguments: 'not JSON' },
   ];
@@ -92,7 +92,7 @@ test('steps say what has happened, once each, and on which machine', async () =>
   const before = [
     '计划 1：look',
     '第 2 轮：模型分析完成',
-    '工具执行完成：读取文件 · web-01 生产',
+    '工具执行完成：读取文件 · web-01 生产 · /etc/hosts',
     '工具执行完成：查看文件信息 × 2',
     '工具结果待确认：读取文件 · mail-02',
     '工具执行失败：读取文件',

@@ -4,7 +4,7 @@ import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import type { TextPath } from '../../locales/paths';
 import { briefMachineLabel } from '../resource_label';
-import { isFinished, recordOf, type StepTone, textOf, toolLabel } from './run_steps';
+import { isFinished, recordOf, type StepTone, subjectOf, textOf, toolLabel } from './run_steps';
 
 /** What one call of a tool was, and what came of it: from the stored calls, which stay as long as their run. */
 interface DoneStep {
@@ -106,31 +106,6 @@ function stateOf(run: AgentRunDTO, { status, output, targetRef }: AgentToolCallD
   // The agent has stopped waiting for the command, which went on.
   if (result === 'running') return targetRef?.kind === 'local' ? 'leftHere' : 'left';
   return status !== 'denied' && RESULT_STATES.has(result) ? result : status;
-}
-
-/** What people know a call by, in the order in which they would say it. */
-const SUBJECTS = [
-  ...['command', 'action', 'service', 'container', 'packages', 'name', 'path'],
-  ...['leftPath', 'rightPath', 'query', 'url', 'signal', 'pid', 'host', 'port'],
-];
-
-function subjectOf(run: AgentRunDTO, { arguments: args, output }: AgentToolCallDTO): string {
-  const { oldPath, newPath, sourcePath, destinationPath } = args;
-  if (newPath !== undefined) return `${textOf(oldPath)} → ${textOf(newPath)}`;
-  if (destinationPath !== undefined)
-    return `${sourceOf(run, args)}${textOf(sourcePath)} → ${textOf(destinationPath)}`;
-  const { path, cwd } = recordOf(recordOf(output).data);
-  const named = SUBJECTS.flatMap((name) => args[name]).filter(
-    (value) => typeof value === 'number' || textOf(value) !== '',
-  );
-  return named.join(' ') || [path, args.cwd, cwd].map(textOf).find(Boolean) || '';
-}
-
-/** Where a copy comes from: the step itself names only where it goes. */
-function sourceOf({ id, boundTargets }: AgentRunDTO, { sourceRef }: AgentToolCallDTO['arguments']): string {
-  const { connectionId } = recordOf(sourceRef);
-  const source = boundTargets.find((ref) => ref.kind !== 'local' && ref.connectionId === connectionId);
-  return source && boundTargets.length > 1 ? `${briefMachineLabel(source, id)}: ` : '';
 }
 
 /** What has become of the file. Where its old text wasn't put back, that says why. */

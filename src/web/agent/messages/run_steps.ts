@@ -83,7 +83,7 @@ export function currentStep(records: RunRecords): string {
   const latest = (type: AgentEventDTO['type']) => events.findLast((event) => event.type === type);
   if (run.state === 'tool_running') {
     const call = latest('tool_call_started');
-    if (call) return t('aiAgentPanel.progress.toolRunning', { tool: nameTool(call, findTargets(records)) });
+    if (call) return t('aiAgentPanel.progress.toolRunning', { tool: nameTool(call, findCalls(records)) });
   }
   if (run.state === 'model_call') {
     const call = latest('model_call_started');
@@ -103,7 +103,7 @@ function waitingStep(latest: AgentEventDTO | undefined): string | undefined {
 
 /** All that has happened, and while the run goes on what it does now. */
 export function listSteps(records: RunRecords): RunStep[] {
-  const targets = findTargets(records);
+  const calls = findCalls(records);
   const seen = new Set<string>();
   const steps: RunStep[] = [];
   const add = (tone: StepTone, text: string) => {
@@ -115,7 +115,7 @@ export function listSteps(records: RunRecords): RunStep[] {
     if (seen.has(event.id)) continue;
     seen.add(event.id);
     if (event.type === 'plan_generated') for (const text of planSteps(event)) add('done', text);
-    const text = stepText(event, targets);
+    const text = stepText(event, calls);
     if (text) add(stepTone(event), text);
   }
   if (!isFinished(records.run)) add('active', currentStep(records));
@@ -156,11 +156,11 @@ const TOOL_RESULTS = {
 } as const;
 
 /** Undefined for what people needn't hear of. */
-function stepText(event: AgentEventDTO, targets: Targets): string | undefined {
+function stepText(event: AgentEventDTO, calls: Calls): string | undefined {
   const payload = recordOf(event.payload);
   const plain = PLAIN_STEPS[event.type];
   if (plain) return t(plain);
-  const tool = () => ({ tool: nameTool(event, targets) });
+  const tool = () => ({ tool: nameTool(event, calls) });
   switch (event.type) {
     case 'memory_retrieved': {
       const count = numberOf(payload.count);
@@ -206,28 +206,70 @@ export function contentWithCall(events: readonly AgentEventDTO[]): string {
   return textOf(recordOf(answer?.payload).content);
 }
 
-/** By the ids of the calls; empty for a run that can act on one resource only. */
-type Targets = ReadonlyMap<string, unknown>;
-
-function findTargets({ run, events, toolCalls }: RunRecords): Targets {
-  if (run.boundTargets.length < 2) return new Map();
-  const asked = events.flatMap(({ type, payload }) => {
-    const calls = type === 'model_call_completed' ? recordOf(payload).toolCalls : undefined;
-    return (Array.isArray(calls) ? calls : []).map((call): [string, unknown] => {
-      const { id, arguments: written } = recordOf(call);
-      return [textOf(id), targetIn(textOf(written))];
-    });
-  });
-  return new Map([...asked, ...toolCalls.map(({ callId, targetRef }) => [callId, targetRef] as const)]);
+/** Where a call works and what it is about. */
+interface KnownCall {
+  target: unknown;
+  subject: string;
 }
 
-function targetIn(written: string): unknown {
+/** By their ids. */
+type Calls = ReadonlyMap<string, KnownCall>;
+
+function findCalls({ run, events, toolCalls }: RunRecords): Calls {
+  const know = (args: Record<string, unknown>, target: unknown, output?: unknown): KnownCall => ({
+    target: run.boundTargets.length > 1 ? target : undefined,
+    subject: subjectOf(run, { arguments: args, output }),
+  });
+  const asked = events.flatMap(({ type, payload }) => {
+    const calls = type === 'model_call_completed' ? recordOf(payload).toolCalls : undefined;
+    return (Array.isArray(calls) ? calls : []).map((call): [string, KnownCall] => {
+      const { id, arguments: written } = recordOf(call);
+      const args = argumentsIn(textOf(written));
+      return [textOf(id), know(args, args.targetRef)];
+    });
+  });
+  const stored = toolCalls.map(({ callId, targetRef, arguments: args, output }): [string, KnownCall] => [
+    callId,
+    know(args, targetRef, output),
+  ]);
+  return new Map([...asked, ...stored]);
+}
+
+function argumentsIn(written: string): Record<string, unknown> {
   try {
-    return recordOf(JSON.parse(written)).targetRef;
+    return recordOf(JSON.parse(written));
   } catch {
     // A model can write anything; the tool then says so itself.
-    return undefined;
+    return {};
   }
+}
+
+/** What people know a call by, in the order in which they would say it. */
+const SUBJECTS = [
+  ...['command', 'action', 'service', 'container', 'packages', 'name', 'path'],
+  ...['leftPath', 'rightPath', 'query', 'url', 'signal', 'pid', 'host', 'port'],
+];
+
+export function subjectOf(
+  run: AgentRunDTO,
+  { arguments: args, output }: Pick<AgentToolCallDTO, 'arguments' | 'output'>,
+): string {
+  const { oldPath, newPath, sourcePath, destinationPath } = args;
+  if (newPath !== undefined) return `${textOf(oldPath)} → ${textOf(newPath)}`;
+  if (destinationPath !== undefined)
+    return `${sourceOf(run, args)}${textOf(sourcePath)} → ${textOf(destinationPath)}`;
+  const { path, cwd } = recordOf(recordOf(output).data);
+  const named = SUBJECTS.flatMap((name) => args[name]).filter(
+    (value) => typeof value === 'number' || textOf(value) !== '',
+  );
+  return named.join(' ') || [path, args.cwd, cwd].map(textOf).find(Boolean) || '';
+}
+
+/** Where a copy comes from: the step itself names only where it goes. */
+function sourceOf({ id, boundTargets }: AgentRunDTO, { sourceRef }: AgentToolCallDTO['arguments']): string {
+  const { connectionId } = recordOf(sourceRef);
+  const source = boundTargets.find((ref) => ref.kind !== 'local' && ref.connectionId === connectionId);
+  return source && boundTargets.length > 1 ? `${briefMachineLabel(source, id)}: ` : '';
 }
 
 /** What a tool does, in the person's words. One that this program doesn't know stands as it is. */
@@ -236,12 +278,22 @@ export function toolLabel(name: string): string {
   return hasText(path) ? t(path) : name;
 }
 
+/** Of a long command its beginning will do until it has ended. */
+const SUBJECT_CHARS = 80;
+
 /** With its machine where there are several. */
-function nameTool({ payload, runId }: AgentEventDTO, targets: Targets): string {
+function nameTool({ payload, runId }: AgentEventDTO, calls: Calls): string {
   const { toolName, callId } = recordOf(payload);
   const name = toolLabel(textOf(toolName)) || t('aiAgentPanel.progress.operation');
-  const target = targets.get(textOf(callId));
-  return isRef(target) ? `${name} · ${briefMachineLabel(target, runId)}` : name;
+  const { target, subject = '' } = calls.get(textOf(callId)) ?? {};
+  const line = subject.trim().replace(/\s+/g, ' ');
+  return [
+    name,
+    isRef(target) && briefMachineLabel(target, runId),
+    line.length > SUBJECT_CHARS ? `${line.slice(0, SUBJECT_CHARS)}…` : line,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 export function isRef(value: unknown): value is AgentResourceRef {

@@ -115,6 +115,7 @@ export default {
     toolRunning: '正在执行工具：{tool}',
     toolCompleted: '工具执行完成：{tool}',
     toolRejected: '操作未执行：{tool}',
+    stopping: '正在停止',
     observing: '正在检查操作结果',
     reviewing: '正在复核最终结果',
     reviewCompleted: '结果复核完成',

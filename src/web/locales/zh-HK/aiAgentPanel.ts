@@ -116,6 +116,7 @@ export default {
     toolRunning: '正在執行工具：{tool}',
     toolCompleted: '工具執行完成：{tool}',
     toolRejected: '操作未執行：{tool}',
+    stopping: '正在停止',
     observing: '正在檢查操作結果',
     reviewing: '正在複核最終結果',
     reviewCompleted: '結果複核完成',

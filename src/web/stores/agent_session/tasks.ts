@@ -1,4 +1,4 @@
-import { promiseTimeout } from '@vueuse/core';
+import { promiseTimeout, until } from '@vueuse/core';
 import dayjs from 'dayjs';
 import { computed, type Ref } from 'vue';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
@@ -16,11 +16,14 @@ import { t } from '../../locales';
 import type { ActiveConversation } from './active_conversation';
 import { type AgentCalls, dataOf, isLost, read } from './calls';
 import { useLocalStarts } from './local_starts';
+import { isBlocking } from './run_phase';
 import type { AgentRuns } from './runs';
 import type { AgentState } from './state';
 
 /** No start takes longer to be stored, once the broken connection that it was lost on is open again. */
 const STORED_WITHIN_MS = 2000;
+/** Whatever runs for a task may clean up after itself first. */
+const STOPPED_WITHIN_MS = 20_000;
 
 interface Parts {
   calls: AgentCalls;
@@ -129,7 +132,11 @@ export function useAgentTasks(
   async function stopActiveRun(): Promise<void> {
     const run = active.activeBlockingRun.value ?? active.activeRun.value;
     if (!run || !active.isActive.value) return;
-    const stop = () => settle(run.id, agent.stop(run.id));
+    const stop = async () => {
+      await settle(run.id, agent.stop(run.id));
+      const isOver = (one?: AgentRunDTO) => !one || !isBlocking(one);
+      await until(() => state.runsById.get(run.id)).toMatch(isOver, { timeout: STOPPED_WITHIN_MS });
+    };
     await calls.attemptOnce('stoppingRunId', run.id, stop, { isLocal: run.boundTargets.some(isLocal) });
   }
 
