@@ -44,6 +44,9 @@ const ASKING = new Set(['session.paste', 'session.reconnect']);
 /** The one key of the program's menu. */
 const isQuit = ({ code, ctrlKey, metaKey }: KeyboardEvent) => code === 'KeyQ' && (ctrlKey || metaKey);
 
+/** Of the kit, with its picture that covers the window. */
+const DIALOGS = '.el-dialog, .el-image-viewer__wrapper';
+
 const ANSWERS = '[role=dialog], [role=menu], button[aria-expanded=true], [data-autofocus]';
 
 /** When letters were last typed into a dialog whose buttons had the keys. */
@@ -194,8 +197,9 @@ export function focusDialog(dialog: HTMLElement): void {
 
 /** The dialog above all else, if it has opened without taking the keys. */
 export function findUnentered(): HTMLElement | undefined {
-  const layer = (dialog: Element) => Number(dialog.closest<HTMLElement>('.el-overlay')?.style.zIndex);
-  const dialogs = [...document.querySelectorAll<HTMLElement>('.el-dialog')].filter(isShown);
+  const layer = (dialog: HTMLElement) =>
+    Number((dialog.closest<HTMLElement>('.el-overlay') ?? dialog).style.zIndex);
+  const dialogs = [...document.querySelectorAll<HTMLElement>(DIALOGS)].filter(isShown);
   const top = dialogs.sort((one, other) => layer(one) - layer(other)).at(-1);
   return top?.contains(document.activeElement) ? undefined : top;
 }
@@ -304,7 +308,7 @@ function isText(target: EventTarget | null): boolean {
 }
 
 function keepFromDialog(event: Event): void {
-  if (!(event.target instanceof Element) || !event.target.matches('.el-dialog')) return;
+  if (!(event.target instanceof Element) || !event.target.matches(DIALOGS)) return;
   if (event.target.contains(document.activeElement)) return;
   if (isAwaited() && !event.target.matches('[data-uninvited]')) return;
   event.preventDefault();
@@ -314,7 +318,7 @@ function keepFromDialog(event: Event): void {
 
 /** The person has left the dialog before it closed, or still writes in it and doesn't mean what lies below. */
 function keepWhereItIs(event: Event): void {
-  if (!(event.target instanceof Element) || !event.target.matches('.el-dialog')) return;
+  if (!(event.target instanceof Element) || !event.target.matches(DIALOGS)) return;
   const { activeElement, body } = document;
   const isLeft = activeElement !== body && !event.target.contains(activeElement);
   if (isLeft || !isAwaited()) event.preventDefault();

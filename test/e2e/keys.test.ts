@@ -16,6 +16,11 @@ let server: SshServer;
 let changing: ScriptedServer;
 /** What has come to the shells of the scripted server. */
 let received = '';
+/** A picture. */
+const DOT = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
 const script: Script & { greeting?: string } = {
   shell(channel) {
     channel.write(script.greeting ?? 'ready> ');
@@ -386,8 +391,8 @@ test('the terminal that opens with the program takes the keys, but not from wher
 test('what closes late on a slow server leaves the keys where the person has gone meanwhile', async () => {
   const line = await startSlowLine(server.port, 1_000_000);
   onTestFinished(() => line.close());
-  for (const name of ['one.txt', 'two.txt']) {
-    writeFileSync(join(server.home, name), '');
+  for (const name of ['one.txt', 'two.txt', 'dot.png']) {
+    writeFileSync(join(server.home, name), name === 'dot.png' ? DOT : '');
     chownSync(join(server.home, name), statSync(server.home).uid, statSync(server.home).gid);
   }
   const host = { ...accessByKey(server), port: line.port, name: '远方', osType: 0, homeDir: server.home };
@@ -440,6 +445,17 @@ test('what closes late on a slow server leaves the keys where the person has gon
   await page.keyboard.press('Enter');
   await question.getByRole('button', { name: label('extra.ending.confirm') }).click();
   await expect.poll(() => paneWith('tester$').count()).toBe(1);
+
+  line.rest(true);
+  await files.locator('[data-row-key]', { hasText: 'dot.png' }).dblclick();
+  await paneWith('tester$').click();
+  line.rest(false);
+  const picture = page.locator('.el-image-viewer__wrapper');
+  await picture.waitFor();
+  await run('echo below-$((6*7))', 'below-42');
+  await page.keyboard.press('Control+F6');
+  await page.keyboard.press('Escape');
+  await picture.waitFor({ state: 'detached' });
 });
 
 test('a form that opens late leaves the keys in the terminal that was chosen meanwhile', async () => {

@@ -8,6 +8,7 @@ export default {
     moved: 'Moved {count} item | Moved {count} items',
     removed: 'Deleted {count} item | Deleted {count} items',
     pasted: 'Pasted {count} item | Pasted {count} items',
+    opening: 'Opening {name}',
     moving: 'Moving {count} item | Moving {count} items',
     removing: 'Deleting {count} item | Deleting {count} items',
     pasting: 'Pasting {count} item | Pasting {count} items',

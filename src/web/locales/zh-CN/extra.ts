@@ -8,6 +8,7 @@ export default {
     moved: '已移动 {count} 项',
     removed: '已删除 {count} 项',
     pasted: '已粘贴 {count} 项',
+    opening: '正在打开 {name}',
     moving: '正在移动 {count} 项',
     removing: '正在删除 {count} 项',
     pasting: '正在粘贴 {count} 项',

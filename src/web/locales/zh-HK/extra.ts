@@ -8,6 +8,7 @@ export default {
     moved: '已移動 {count} 項',
     removed: '已刪除 {count} 項',
     pasted: '已貼上 {count} 項',
+    opening: '正在開啟 {name}',
     moving: '正在移動 {count} 項',
     removing: '正在刪除 {count} 項',
     pasting: '正在貼上 {count} 項',
