@@ -274,6 +274,17 @@ test('a program that takes the mouse hears nothing of the buttons that paste and
   await shows(/^pasted *$/m);
 });
 
+test('what a killed program has left, the mouse and a screen of its own, goes with the first click, which joins no command', async () => {
+  await run('echo be""fore; printf "\\e[?1049h\\e[?1000h\\e[?1006h\\e[Hkil""led\\n"');
+  await shows('killed');
+  await program.page.keyboard.type('echo fi""ne ');
+  await shows('fi""ne');
+  await program.page.locator('.xterm-screen:visible').click();
+  await shows(/^before *\nkilled *\ntester/m);
+  await program.page.keyboard.press('Enter');
+  await shows(/^fine *$/m);
+});
+
 test('a program that has the screen for itself keeps it, and gets the keys that it knows', async () => {
   const { page } = program;
   await run('printf "\\e[?1049hrea""dy\\n\\n"; read -rsd. keys; printf "\\e[?1049l%q\\n" "$keys"');

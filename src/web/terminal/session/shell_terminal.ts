@@ -19,7 +19,8 @@ import { CursorBlink } from './cursor_blink';
 import { drawOnlyInSight } from './draw_in_sight';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
-import { freshStart } from './fresh_start';
+import { ForgottenMouse } from './forgotten_mouse';
+import { backToLine, freshStart } from './fresh_start';
 import { takeInsertedText } from './inserted_text';
 import { OutputFeed, writeInPieces } from './output_feed';
 import { keepOwnButtons } from './own_buttons';
@@ -49,6 +50,7 @@ export class ShellTerminal {
   private readonly fit = new FitAddon();
   private readonly output: OutputFeed;
   private readonly input: TerminalInput;
+  private readonly mouse = new ForgottenMouse();
   private fitTimer: number | undefined;
   private destroyed = false;
   /** Whether the session may end is being found out. */
@@ -73,7 +75,10 @@ export class ShellTerminal {
     keepCompositionInSight(this.emulator, element);
     this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
-    this.emulator.onData((text) => this.input.type(text));
+    this.emulator.onData((text) => {
+      this.mouse.noteSent(text);
+      this.input.type(text);
+    });
     // The old form of the mouse's reports. Right of column 95 it holds bytes that would not arrive as such.
     this.emulator.onBinary((bytes) => {
       if (/^\p{ASCII}*$/u.test(bytes)) this.input.type(bytes);
@@ -100,6 +105,7 @@ export class ShellTerminal {
       this.wroteAt = performance.now();
       done?.();
       this.input.see(() => this.textBeforeCursor());
+      this.takeMouseBack();
     });
   }
 
@@ -329,6 +335,13 @@ export class ShellTerminal {
       await promiseTimeout(PROMPT_REST / 4);
       now = performance.now();
     }
+  }
+
+  private takeMouseBack(): void {
+    const keys = this.mouse.correct(() => this.textBeforeCursor());
+    if (!keys) return;
+    this.emulator.write(backToLine(this.emulator));
+    this.input.send(keys);
   }
 
   private textBeforeCursor(): string {
