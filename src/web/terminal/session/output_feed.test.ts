@@ -34,6 +34,16 @@ test.each([
   expect(contents(fed)).toEqual(contents(plain));
 });
 
+test('what is said below a flood knows where that ends', async () => {
+  const fed = new Terminal(SIZE);
+  const feed = new OutputFeed(fed);
+  const end = () => `${fed.buffer.active.cursorX}\r\n`;
+  for (const block of [count(0, 3000), count(3000, 6000), 'half']) feed.write(block);
+  feed.writeBelow(end);
+  feed.writeBelow(end);
+  await expect.poll(() => contents(fed).lines.slice(-4)).toEqual(['line 5999', 'half4', '0', '']);
+});
+
 test('a reset leaves nothing of what came before it', async () => {
   const [fed, fresh] = [new Terminal(SIZE), new Terminal(SIZE)];
   const feed = new OutputFeed(fed);

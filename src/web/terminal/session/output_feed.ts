@@ -23,6 +23,8 @@ export class OutputFeed {
   private waiting = '';
   /** Of those whose text waits. */
   private readonly callbacks: (() => void)[] = [];
+  /** Texts that follow the last output, and depend on where it ends. */
+  private readonly endings: (() => string)[] = [];
   private busy = false;
   private skimAbove = SKIM_ABOVE;
 
@@ -36,11 +38,24 @@ export class OutputFeed {
     else if (this.waiting.length > this.skimAbove) this.skim();
   }
 
+  /** Writes once all output is drawn, whose end is known then. */
+  writeBelow(compose: () => string): void {
+    this.endings.push(compose);
+    if (!this.busy) this.rest();
+  }
+
   /** Writes at once, in place of what the emulator has yet to draw. */
   interrupt(text: string): void {
     this.waiting = '';
+    this.endings.length = 0;
     release(this.callbacks.splice(0));
     this.emulator.write(text);
+  }
+
+  private rest(): void {
+    this.busy = false;
+    const compose = this.endings.shift();
+    if (compose) this.write(compose());
   }
 
   private feed(): void {
@@ -52,7 +67,7 @@ export class OutputFeed {
     this.waiting = '';
     writeInPieces(this.emulator, waiting, () => {
       release(callbacks);
-      if (this.waiting === '' && this.callbacks.length === 0) this.busy = false;
+      if (this.waiting === '' && this.callbacks.length === 0) this.rest();
       else setTimeout(() => this.feed(), isFlood ? FLOOD_GATHER_MS : GATHER_MS);
     });
   }

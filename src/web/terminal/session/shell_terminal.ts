@@ -114,11 +114,14 @@ export class ShellTerminal {
    * program, of which everything else stays to be read and, now that the mouse selects again, copied.
    */
   say(lines: string): void {
-    const { rows, buffer } = this.emulator;
-    const top = rows - lines.split('\n').length + 1;
-    const newLine = buffer.normal.cursorX > 0 ? '\r\n' : '';
-    const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : newLine;
-    this.writeTerminal(`\x1b[!p\x1b[?1000l${place}${lines}`);
+    if (this.destroyed) return;
+    this.output.writeBelow(() => {
+      const { rows, buffer } = this.emulator;
+      const top = rows - lines.split('\n').length + 1;
+      const newLine = buffer.normal.cursorX > 0 ? '\r\n' : '';
+      const place = buffer.active.type === 'alternate' ? `\x1b[${top}H\x1b[J` : newLine;
+      return `\x1b[!p\x1b[?1000l${place}${lines}`;
+    });
   }
 
   /** What the emulator answers to it was answered long ago, and would be typed into the shell. */
