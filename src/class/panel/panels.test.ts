@@ -60,7 +60,7 @@ test('only a panel that can be bound is saved, and each address once', async () 
 
   const broken = panel.key.replace(/.{20}/g, '$&\n');
   expect(await Panel.parseSecretKey(broken)).toMatchObject({ data: panel.url });
-  expect(await Panel.add(fields(), 'one')).toMatchObject({ ok: true });
+  expect(await Panel.add(fields({ secretKey: broken }), 'one')).toMatchObject({ ok: true });
   const before = binds();
   expect(await Panel.add(fields())).toMatchObject({ error: '面板已存在' });
   expect(binds()).toBe(before);

@@ -160,7 +160,9 @@ function readCredentials({ secretKey, url, proxyId }: PanelFields): PanelCredent
   const key = readConnectionKey(secretKey);
   if (!key.url) throw new Refusal(say('PANEL_KEY_NO_ADDRESS'));
   if (!key.token) throw new Refusal(say('PANEL_KEY_NO_TOKEN'));
-  return { url: url || key.url, secretKey, token: key.token, proxyId: proxyId || '' };
+  // The panel compares it letter by letter, and whoever copies it from a mail gets line breaks, too.
+  const plainKey = secretKey.replace(/\s/g, '');
+  return { url: url || key.url, secretKey: plainKey, token: key.token, proxyId: proxyId || '' };
 }
 
 function requireNewAddress(tx: Transaction, credentials: PanelCredentials): void {
