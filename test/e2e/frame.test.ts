@@ -322,7 +322,7 @@ describe('tabs', () => {
     expect(await button('c').count()).toBe(0);
   });
 
-  test('a web console makes room for a menu, and its picture stands there meanwhile', async () => {
+  test('a web console makes room for a menu or a question, and is there again afterwards', async () => {
     await start({ route: '/panel', answers: { 'panelWindow.picture': { ok: true, data: PICTURE } } });
     await page.evaluate(() => {
       window.stores.panel.panelDataConnect.push({ id: 'a', key: 'a', title: 'a' });
@@ -334,12 +334,14 @@ describe('tabs', () => {
       calls.push(...(await callsOf('panelWindow')));
       return calls.join();
     };
-    await button(englishLabel('setting.account.user')).click();
-    await expect.poll(called).toMatch(/show a,panelWindow.focus a,panelWindow.picture a,panelWindow.hide a$/);
-    await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'attached' });
-    await page.keyboard.press('Escape');
-    await expect.poll(called).toMatch(/hide a,panelWindow.show a$/);
-    await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'detached' });
+    for (const ask of [() => button(englishLabel('setting.account.user')).click(), () => askToClose(0)]) {
+      await ask();
+      await expect.poll(called).toMatch(/panelWindow.picture a,panelWindow.hide a$/);
+      await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'attached' });
+      await page.keyboard.press('Escape');
+      await expect.poll(called).toMatch(/hide a,panelWindow.show a$/);
+      await page.locator(`img[src="${PICTURE}"]`).waitFor({ state: 'detached' });
+    }
   });
 
   test('cards that do not fit stand in a list', async () => {
