@@ -51,16 +51,19 @@ export class CloudAccount {
     const found = this.lookedUp.get(code);
     if (!found) return;
     // They know this account, and can't be loaded before it.
-    const { leaveRecordsTo } = await import('./other_accounts');
+    const { leaveRecordsTo, takeUnsentRecords } = await import('./other_accounts');
     this.lookedUp.delete(code);
     if (this.hasTokens()) this.logout();
     this.session += 1;
     const history = new SyncHistory(this.store);
-    if (history.owner && history.owner !== found.name) {
-      leaveQueueTo(history.owner);
-      leaveRecordsTo(history.owner, found.name);
+    const before = history.owner;
+    const isOther = before && before !== found.name;
+    if (isOther) {
+      leaveQueueTo(before);
+      leaveRecordsTo(before, found.name);
     }
     history.owner = found.name;
+    if (isOther) takeUnsentRecords();
     // From now on, what is saved here is known to this one, and to no later one.
     history.account ??= found.name;
     this.keep(found.tokens);

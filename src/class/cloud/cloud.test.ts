@@ -328,6 +328,41 @@ test('a record that two accounts have is with each as that one has it, also what
   expect(office.commands()).toEqual(['a=of ada', 'b=of ada']);
 });
 
+test('what one account deletes comes back whole with the other one that has it, sent or not', async () => {
+  const [office, laptop] = await twoSignedIn();
+  const holder = () => office.do(() => commandTree.listRecords().find(({ id }) => id === 'inside')?.groupId);
+  office.do(() => commandTree.addGroup('', 'shared', 'f'));
+  await office.push();
+  await laptop.pull();
+  await office.signIn('bob');
+  await office.do(takeForeignRecords);
+  office.do(() => addCommand({ name: 'inside', value: '1', groupId: 'f' }, 'inside'));
+  await office.push();
+  laptop.do(() => commandTree.deleteGroup('f'));
+  await laptop.push();
+  await office.signIn('ada');
+  await office.pull();
+  expect(holder()).toBeFalsy();
+  await office.signIn('bob');
+  await office.pull();
+  expect(holder()).toBe('f');
+
+  office.save('unsent', '1');
+  await office.signIn('ada');
+  await office.do(takeForeignRecords);
+  await office.push();
+  await laptop.pull();
+  laptop.do(() => deleteCommand('unsent'));
+  await laptop.push();
+  await office.pull();
+  expect(office.commands()).toEqual(['inside=1']);
+  await office.signIn('bob');
+  await office.push();
+  await laptop.signIn('bob');
+  await laptop.pull();
+  for (const one of [office, laptop]) expect(one.commands()).toEqual(['inside=1', 'unsent=1']);
+});
+
 test('what is dragged into a group of another account stays there, and goes to the top elsewhere until that is handed over', async () => {
   const devices = [newInstallation(), newInstallation(), newInstallation()] as const;
   const [office, laptop, home] = devices;

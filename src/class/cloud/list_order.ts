@@ -40,6 +40,10 @@ export class ListOrder {
     return [...this.lists];
   }
 
+  recordsIn(list: string): string[] {
+    return this.lists.get(list) ?? [];
+  }
+
   isIn(list: string, id: string): boolean {
     return this.listOf.get(id) === list;
   }

@@ -4,11 +4,14 @@ import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { inTransactions } from '../database/in_transactions';
 import type { Transaction } from '../database/open';
+import { changeOf } from './changes';
 import { findMisplaced, queueLast } from './first_order';
 import { forgetLeft, SyncHistory } from './history';
-import { isForeign, noteOwners, takeRecord } from './record_owners';
+import { queuedInsertions, waitingChanges } from './queue';
+import { claimRecords, isForeign, noteOwners, takeRecord } from './record_owners';
+import { restoreChange } from './restore';
 import { queueWhole } from './snapshot';
-import { type SyncedTable, syncedKinds } from './synced_records';
+import { findRecord, type SyncedTable, syncedKinds } from './synced_records';
 
 /** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
 export function leaveRecordsTo(before: string, next: string): void {
@@ -21,6 +24,19 @@ export function leaveRecordsTo(before: string, next: string): void {
     tx.delete(CloudSyncNote)
       .where(and(isForeign, eq(CloudSyncNote.account, next)))
       .run();
+  });
+}
+
+/**
+ * The account of now has just been signed in, and its cloud doesn't know these yet. Another one that has them too may have
+ * changed or deleted them here.
+ */
+export function takeUnsentRecords(): void {
+  requireHandle('dataSource').transaction((tx) => {
+    const foreign = foreignIds(tx);
+    const unsent = queuedInsertions().filter((id) => foreign.has(id) || !findRecord(id));
+    claimRecords(unsent);
+    for (const id of unsent) for (const change of waitingChanges(tx, id)) restoreChange(changeOf(change));
   });
 }
 

@@ -340,6 +340,17 @@ export function queuedDeletions(): QueuedChange[] {
     .filter(isLegible);
 }
 
+/** The records that still wait as new ones, the first one first. */
+export function queuedInsertions(): string[] {
+  const { extId, action, seq } = CloudSync;
+  const insertions = requireHandle('dataSource')
+    .select({ extId })
+    .from(CloudSync)
+    .where(and(isWaiting(), eq(action, 'insert')))
+    .orderBy(asc(seq));
+  return insertions.all().map((row) => row.extId);
+}
+
 /** All of them, with no more of their values than lists are made of: thousands of records take long to decipher. */
 export function queuedPlaces(): QueuedChange[] {
   const { outline, value } = CloudSync;
