@@ -78,7 +78,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
       return isPlainRecord(asked) && asked.asRoot === true;
     };
     return !this.approvals
-      .listToolCalls(runId)
+      .listWeightyCalls(runId)
       .some((row) => row.approval === 'approved' && row.targetRef === target && isRoot(row.arguments));
   }
 
@@ -89,7 +89,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const target = JSON.stringify(targetRef);
     const isOfFile = (stored: string) => changedPath(parseJson(stored)) === path;
     return this.approvals
-      .listToolCalls(runId)
+      .listWeightyCalls(runId)
       .some((row) => wasHeldBack(row.error) && row.targetRef === target && isOfFile(row.arguments));
   }
 
