@@ -150,6 +150,28 @@ test.runIf(canHaveOwnUser)(
 );
 
 test.runIf(canHaveOwnUser)(
+  'a target that is gone ends no way to another one through the same login',
+  async () => {
+    const [jump, target] = await Promise.all([
+      startSshServer({ passwordBy: 'keyboard-interactive' }),
+      startSshServer(),
+    ]);
+    const options: SshConnectOptions = { ...accessTo(jump), privateKey: undefined, asksFor: 'terminal' };
+    const gone = expect(createJumpStream({ ...options, goesFirst: true }, '127.0.0.1', 1)).rejects.toThrow(
+      'refused',
+    );
+    const there = createJumpStream(options, target.host, target.port);
+    await until(() => expect(openNotices()).toHaveLength(1));
+    answerQuestions(openNotices()[0]?.id ?? '', [jump.password ?? '']);
+    await gone;
+    const connection = await logIn({ ...accessTo(target), transport: await there });
+    connection.destroy();
+    await until(() => expect(connectionsOn(jump)).toBe(0));
+    await Promise.all([jump.stop(), target.stop()]);
+  },
+);
+
+test.runIf(canHaveOwnUser)(
   'whoever gives up while another one logs in at the jump host goes nowhere',
   async () => {
     const jump = await startSshServer({ passwordBy: 'keyboard-interactive' });

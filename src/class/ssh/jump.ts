@@ -39,12 +39,14 @@ export function createJumpStream(
       login?.hear();
     };
     let login: JumpLogin | undefined;
-    const openWay = (through: JumpLogin) =>
-      through.openWay(targetHost, targetPort, (error, way) => {
+    let giveUp = () => jump.destroy();
+    const openWay = (through: JumpLogin) => {
+      giveUp = through.openWay(targetHost, targetPort, (error, way) => {
         if (settled) way?.destroy();
         else if (!(error instanceof DeadLine)) settle(error && failure(error), way);
         else settle(undefined, createJumpStream(jumpHost, targetHost, targetPort, signal));
       });
+    };
     const jump = connectTo(
       { ...jumpHost, heard, isSilent: () => login?.isDropped ?? false },
       {
@@ -74,7 +76,7 @@ export function createJumpStream(
       limit?.stop();
       signal?.removeEventListener('abort', cancel);
       if (way) return resolve(way);
-      jump.destroy();
+      giveUp();
       reject(error);
     };
     if (signal?.aborted) cancel();
@@ -165,7 +167,8 @@ class JumpLogin {
     this.heartbeat.hear();
   }
 
-  openWay(host: string, port: number, onAnswer: (error?: Error, way?: Duplex) => void): void {
+  /** Gives the way to give up, which leaves the login to those who still go through it. */
+  openWay(host: string, port: number, onAnswer: (error?: Error, way?: Duplex) => void): () => void {
     const { jump, asked } = this;
     this.users += 1;
     let isNeeded = true;
@@ -192,6 +195,10 @@ class JumpLogin {
     } catch (error) {
       fail(error as Error);
     }
+    return () => {
+      asked.delete(fail);
+      leave();
+    };
   }
 
   private endingWith(way: ClientChannel, leave: () => void): Duplex {
