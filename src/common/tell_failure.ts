@@ -64,8 +64,8 @@ export function tellFailure(error: unknown): string {
   return isSystemError(error) ? reasonOf(error) : say('PROGRAM_ERROR');
 }
 
-/** Node's own complaints about a call have codes too. */
-function isSystemError(error: unknown): error is Error {
+/** Of a file or a connection. Node's own complaints about a call have codes too. */
+export function isSystemError(error: unknown): error is Error {
   return (
     error instanceof Error &&
     'code' in error &&

@@ -3,6 +3,7 @@ import { CodedError, MissingRecord, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
+import { isSystemError } from '../../common/tell_failure';
 import type { HostAccess } from '../../types/saved_host';
 import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
@@ -138,7 +139,9 @@ async function idOf(opening: Promise<MonitorConnection>): Promise<string> {
     if (error instanceof LockedKeyError) throw error;
     if (error instanceof CodedError)
       throw new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCONNECTED');
-    if (error instanceof Refusal && !(error instanceof MissingRecord)) {
+    // A proxy that can't be reached gives the system's own error.
+    const isWayClosed = error instanceof Refusal ? !(error instanceof MissingRecord) : isSystemError(error);
+    if (isWayClosed) {
       throw new SshMonitorError(say('MONITOR_NOT_CONNECTED'), 'MONITOR_CONNECTION_FAILED');
     }
     throw error;
