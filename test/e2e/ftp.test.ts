@@ -259,6 +259,12 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type(server.home);
     await press('Enter');
     await row('site').waitFor();
+    const ownConnection = Number(
+      server
+        .log()
+        .match(/(?<=\[pid )\d+(?=\].*LIST )/g)
+        ?.at(-1),
+    );
     await upload(local, '文件夹');
     await dialog(label('word.upload'))
       .getByRole('button', { name: label('word.ok') })
@@ -295,6 +301,14 @@ describe.runIf(canRunFtpServer)('FTP', () => {
       .getByRole('button', { name: label('word.cancel') })
       .click();
     await dialog(label('extra.ending.title')).waitFor({ state: 'hidden' });
+    // Where the pane has lost its own connection, the next one shows what still runs, and ends it.
+    process.kill(ownConnection, 'SIGKILL');
+    await pane()
+      .getByRole('button', { name: label('word.reconnect') })
+      .click();
+    await tab('已连接 FTP').waitFor();
+    const shown = await progress.innerText();
+    await expect.poll(() => progress.innerText()).not.toBe(shown);
     await progress.getByRole('button', { name: label('dialog.break') }).click();
     await dialog(label('dialog.warning'))
       .getByRole('button', { name: label('dialog.break') })

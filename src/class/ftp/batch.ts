@@ -76,9 +76,9 @@ export async function download(ftpId: string, localDir: string, remotes: FtpRemo
   await runBatch(session, 'download', asked);
 }
 
-/** Ends all that a session moves that way. */
+/** Ends all that a session moves that way. What goes over other lines outlives the session's own one. */
 export function cancelTransfers(ftpId: string, direction: TransferDirection): void {
-  transfers().queue.cancel(ftpSessions().get(ftpId).id, direction);
+  if (!transfers().queue.cancel(ftpId, direction)) ftpSessions().get(ftpId);
 }
 
 /** Two names may be one for the disk that they go to, which the second finds out once the first is there. */

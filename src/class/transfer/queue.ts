@@ -124,13 +124,14 @@ export class TransferQueue {
     for (const { execution } of this.entries.values()) execution.cancel(code).catch(() => {});
   }
 
-  /** Ends all that a connection moves in one direction. */
-  cancel(connectionId: string, direction: TransferDirection): void {
-    for (const entry of this.entries.values()) {
-      const isMeant = entry.connection.id === connectionId && entry.execution.task.direction === direction;
-      // Its end tells how that went.
-      if (isMeant) this.stop(entry, 'SFTP_TRANSFER_CANCELED').catch(() => {});
-    }
+  /** Ends all that a connection moves in one direction. False where that is nothing. */
+  cancel(connectionId: string, direction: TransferDirection): boolean {
+    const meant = [...this.entries.values()].filter(
+      ({ connection, execution }) => connection.id === connectionId && execution.task.direction === direction,
+    );
+    // Their ends tell how that went.
+    for (const entry of meant) this.stop(entry, 'SFTP_TRANSFER_CANCELED').catch(() => {});
+    return meant.length > 0;
   }
 
   /** Those that wait for their turn end one after the other: thousands at once would hold up all else. */

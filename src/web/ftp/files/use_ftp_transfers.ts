@@ -65,6 +65,8 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   const remoteFacts = factsFrom({ list: (path) => ftpCalls(sessionId.value).list(path) });
   /** Of several that run side by side one is followed to its end. */
   let followed: string | undefined;
+  /** The session that it runs in. The pane may have another one by now. */
+  let runsIn = '';
   /** Where the files come from and go to. */
   let way = { from: '', to: '' };
 
@@ -81,7 +83,8 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   };
 
   function receive(event: FtpTransferEvent): void {
-    if (event.ftpId !== sessionId.value || event.status === FtpTransferStatus.pending) return;
+    if (event.status === FtpTransferStatus.pending) return;
+    if (event.ftpId !== sessionId.value && event.ftpId !== runsIn) return;
     const { name, status } = event;
     if (status === FtpTransferStatus.failed) addError(`${name}: ${event.error}`);
     if (status === FtpTransferStatus.success) {
@@ -112,6 +115,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   async function run(direction: Direction, work: () => Promise<ServiceResult<unknown>>): Promise<void> {
     Object.assign(transfer, newTransfer(direction));
     followed = undefined;
+    runsIn = sessionId.value;
     isShown.value = true;
     const answer = await work();
     transfer.isRunning = false;
@@ -200,7 +204,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       if (!transfer.isRunning) return;
       const { ftpOperator } = window;
       const cancel = transfer.direction === 'upload' ? ftpOperator.cancelUpload : ftpOperator.cancelDownload;
-      void cancel(sessionId.value);
+      void cancel(runsIn);
     },
   };
 }
