@@ -94,7 +94,11 @@ test('no way to paste runs a line by itself', async () => {
   const ways = [...byKeys, byMenu, byMouse];
   await page.evaluate((copied) => navigator.clipboard.writeText(copied), pasted);
   for (const [at, way] of ways.entries()) {
+    await run('seq 99');
+    await shows(/^99 *\ntester/m);
     await letTimePass(page);
+    // Wherever one is reading, what comes into the line is seen.
+    await page.keyboard.press('Control+Shift+Home');
     await way();
     await shows(/echo sec""ond/);
     await page.keyboard.press('Control+C');

@@ -38,7 +38,8 @@ test('what is said below a flood knows where that ends', async () => {
   const fed = new Terminal(SIZE);
   const feed = new OutputFeed(fed);
   const end = () => `${fed.buffer.active.cursorX}\r\n`;
-  for (const block of [count(0, 3000), count(3000, 6000), 'half']) feed.write(block);
+  feed.writeWhole(count(0, 3000), () => {});
+  for (const block of [count(3000, 6000), 'half']) feed.write(block);
   feed.writeBelow(end);
   feed.writeBelow(end);
   await expect.poll(() => contents(fed).lines.slice(-4)).toEqual(['line 5999', 'half4', '0', '']);

@@ -38,6 +38,15 @@ export class OutputFeed {
     else if (this.waiting.length > this.skimAbove) this.skim();
   }
 
+  /** Leaves nothing out: `taken` is called once the emulator has answered all that the text asks. */
+  writeWhole(text: string, taken: () => void): void {
+    this.busy = true;
+    writeInPieces(this.emulator, text, () => {
+      taken();
+      this.goOn(GATHER_MS);
+    });
+  }
+
   /** Writes once all output is drawn, whose end is known then. */
   writeBelow(compose: () => string): void {
     this.endings.push(compose);
@@ -67,9 +76,13 @@ export class OutputFeed {
     this.waiting = '';
     writeInPieces(this.emulator, waiting, () => {
       release(callbacks);
-      if (this.waiting === '' && this.callbacks.length === 0) this.rest();
-      else setTimeout(() => this.feed(), isFlood ? FLOOD_GATHER_MS : GATHER_MS);
+      this.goOn(isFlood ? FLOOD_GATHER_MS : GATHER_MS);
     });
+  }
+
+  private goOn(pause: number): void {
+    if (this.waiting === '' && this.callbacks.length === 0) this.rest();
+    else setTimeout(() => this.feed(), pause);
   }
 
   /** True when there were lines to leave out. */
@@ -84,7 +97,7 @@ export class OutputFeed {
   }
 }
 
-export function writeInPieces(emulator: Pick<Terminal, 'write'>, text: string, taken: () => void): void {
+function writeInPieces(emulator: Pick<Terminal, 'write'>, text: string, taken: () => void): void {
   let at = 0;
   for (; at + PIECE < text.length; at += PIECE) emulator.write(text.slice(at, at + PIECE));
   emulator.write(text.slice(at), taken);

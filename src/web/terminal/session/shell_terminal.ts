@@ -22,7 +22,7 @@ import { createTerminalEmulator } from './emulator';
 import { ForgottenMouse } from './forgotten_mouse';
 import { backToLine, freshStart } from './fresh_start';
 import { takeInsertedText } from './inserted_text';
-import { OutputFeed, writeInPieces } from './output_feed';
+import { OutputFeed } from './output_feed';
 import { keepOwnButtons } from './own_buttons';
 import { hasSeveralLines, mayBeTyped } from './paste_question';
 import { isQuestion, TerminalInput } from './terminal_input';
@@ -130,7 +130,7 @@ export class ShellTerminal {
     this.input.missKeys();
     this.input.ignoresAnswers = true;
     this.emulator.resize(cols, rows);
-    writeInPieces(this.emulator, data, () => {
+    this.output.writeWhole(data, () => {
       this.input.ignoresAnswers = false;
       this.input.see(() => this.textBeforeCursor());
       // A program with a screen of its own draws it anew when that changes its size.
@@ -172,6 +172,7 @@ export class ShellTerminal {
     const isSent = await this.takeLine(async () => {
       if (!(await this.emptyLine())) return false;
       this.input.send(commandInput(command, this.emulator.modes.bracketedPasteMode));
+      this.emulator.scrollToBottom();
       return true;
     });
     return isSent ?? false;
@@ -393,6 +394,8 @@ export class ShellTerminal {
     const knowsPasting = () => this.emulator.modes.bracketedPasteMode;
     const isSafe = knowsPasting() || (hasSeveralLines(text) && (await this.takesLinesAsText()));
     if (text === '' || !(isSafe || (await mayBeTyped(text)))) return '';
+    // As with a key: whoever doesn't see what they have pasted pastes once more.
+    this.emulator.scrollToBottom();
     return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());
   }
 
