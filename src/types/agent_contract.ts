@@ -44,7 +44,9 @@ export interface AgentLeftCommand {
 export interface AgentStepCounts {
   /** Calls of tools, whatever came of them. */
   all: number;
+  /** Without what commands have done, of which nobody knows. */
   changes: number;
+  commands: number;
   failed: number;
   /** Nobody can say how they ended. */
   unknown: number;

@@ -210,7 +210,7 @@ test('with the permission go the command that runs and the write behind it, and 
 test('the person has a file back as it was, without the agent, but never in place of what came since', async () => {
   const takeBack = button(label('aiAgentPanel.steps.takeBack'));
   const cooked = program.page.getByRole('article').filter({ hasText: 'cook: done' });
-  await cooked.getByRole('button', { name: /4 步，2 处更改/ }).click();
+  await cooked.getByRole('button', { name: /4 步，1 处更改，1 条命令/ }).click();
   writeFileSync(at('notes'), 'mine');
   await takeBack.click();
   await shows('文件在此之后又被改动，已保持现状');

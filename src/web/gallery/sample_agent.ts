@@ -262,7 +262,8 @@ export const samples: Record<string, Sample[]> = {
 
 function countSteps(calls: Partial<AgentToolCallDTO>[]): AgentStepCounts {
   const withStatus = (status: string) => calls.filter((call) => call.status === status).length;
-  return { all: calls.length, changes: 0, failed: withStatus('failed'), unknown: withStatus('unknown') };
+  const ends = { failed: withStatus('failed'), unknown: withStatus('unknown') };
+  return { all: calls.length, changes: 0, commands: 0, ...ends };
 }
 
 function snapshotOf(conversationId: string, sample: Sample, at: number): AgentRunSnapshot {

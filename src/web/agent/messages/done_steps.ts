@@ -25,15 +25,16 @@ interface DoneStep {
   change: AgentFileChangeDTO | undefined;
 }
 
-/** "web-01, 14:05: 7 steps, 2 changes, 1 failed" */
+/** "web-01, 14:05: 7 steps, 2 changes, 3 commands, 1 failed" */
 export function tellSteps(run: AgentRunDTO): string {
-  const { all = 0, changes = 0, failed = 0, unknown = 0 } = run.steps ?? {};
+  const { all = 0, changes = 0, commands = 0, failed = 0, unknown = 0 } = run.steps ?? {};
   const comma = t('aiAgentPanel.steps.comma');
   const machines = run.boundTargets.map((ref) => briefMachineLabel(ref, run.id));
   const time = dayjs(run.createdAt);
   const counts = [
     t('aiAgentPanel.steps.all', { count: all }),
     changes > 0 && t('aiAgentPanel.steps.changes', { count: changes }),
+    commands > 0 && t('aiAgentPanel.steps.commands', { count: commands }),
     failed > 0 && t('aiAgentPanel.steps.failed', { count: failed }),
     unknown > 0 && t('aiAgentPanel.steps.unknown', { count: unknown }),
   ];
@@ -123,6 +124,7 @@ function detailsOf({ output, error, arguments: args, approval, durationMs }: Age
   const isToldByExit = code === 'LOCAL_AGENT_INTERNAL_ERROR' && Number.isInteger(exitCode);
   const details = [
     args.command !== undefined && textOf(args.cwd),
+    args.asRoot === true && t('agentParameters.asRoot'),
     recoveryPath && t('aiAgentPanel.audit.recoveryPath', { path: recoveryPath }),
     approval !== 'not_required' && stateText('decisions', approval),
     typeof code === 'string' && CODE.test(code) ? !isToldByExit && codeDetail(code) : error,

@@ -246,6 +246,7 @@ export default {
     comma: ', ',
     all: '{count} step | {count} steps',
     changes: '{count} change | {count} changes',
+    commands: '{count} command | {count} commands',
     failed: '{count} failed',
     unknown: '{count} unconfirmed',
     output: 'Output',

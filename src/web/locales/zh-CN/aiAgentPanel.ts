@@ -234,6 +234,7 @@ export default {
     comma: '，',
     all: '{count} 步',
     changes: '{count} 处更改',
+    commands: '{count} 条命令',
     failed: '{count} 步失败',
     unknown: '{count} 步结果待确认',
     output: '输出',

@@ -235,6 +235,7 @@ export default {
     comma: '，',
     all: '{count} 步',
     changes: '{count} 處更改',
+    commands: '{count} 條命令',
     failed: '{count} 步失敗',
     unknown: '{count} 步結果待確認',
     output: '輸出',
