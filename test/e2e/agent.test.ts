@@ -586,7 +586,7 @@ test('in "auto" one yes can be to all that a task changes as root on a server', 
   await page.keyboard.press('Enter');
   const card = page.locator('section[aria-busy]');
   await card.locator('.el-select').click();
-  const forTask = label('aiAgentPanel.approval.thisRun');
+  const forTask = label('aiAgentPanel.approval.rootChanges');
   await page.getByRole('option', { name: forTask }).click();
   await card.getByText(label('aiAgentPanel.approval.rootForTask')).waitFor();
   await card.getByRole('button', { name: forTask }).click();

@@ -337,6 +337,7 @@ export default {
     once: 'This time only',
     sameArguments: 'The very same, in this task',
     thisRun: 'This tool, in this task',
+    rootChanges: 'All root changes in this task',
     rootForTask: 'Nothing that this task changes as root on this server is asked about any more',
     destructiveOnce: 'This can only be allowed one call at a time',
     deny: 'Deny',

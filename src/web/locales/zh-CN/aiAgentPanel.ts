@@ -325,6 +325,7 @@ export default {
     once: '仅允许本次',
     sameArguments: '本任务内相同参数',
     thisRun: '本任务内允许',
+    rootChanges: '本任务内所有 root 修改',
     rootForTask: '本任务在这台服务器上以 root 进行的修改都不再询问',
     destructiveOnce: '该操作仅可授权本次执行',
     deny: '拒绝',

@@ -326,6 +326,7 @@ export default {
     once: '僅允許本次',
     sameArguments: '本任務內相同參數',
     thisRun: '本任務內允許',
+    rootChanges: '本任務內所有 root 修改',
     rootForTask: '本任務在這台伺服器上以 root 進行的修改都不再詢問',
     destructiveOnce: '該操作僅可授權本次執行',
     deny: '拒絕',
