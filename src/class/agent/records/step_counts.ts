@@ -28,8 +28,7 @@ export function countSteps(id: string): AgentStepCounts {
       .where(eq(runId, sql.placeholder('id')))
       .prepare(),
   ).get({ id });
-  const { all = 0, ...others } = counted ?? {};
-  const { changes, commands, failed, unknown } = others;
+  const { all = 0, changes, commands, failed, unknown } = counted ?? {};
   return {
     all,
     changes: Number(changes),

@@ -5,6 +5,7 @@ export default {
   collapseToPanel: 'Collapse to side panel',
   conversationActions: 'Conversation actions',
   newConversation: 'New conversation',
+  sendLater: 'You can send this once the task has ended.',
   newConversationBlocked: 'A task is still running. Stop it before you begin a new conversation.',
   notConfigured: 'Not configured',
   renameConversation: 'Rename conversation',

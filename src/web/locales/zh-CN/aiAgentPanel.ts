@@ -5,6 +5,7 @@ export default {
   collapseToPanel: '收起到侧边面板',
   conversationActions: '会话操作',
   newConversation: '新会话',
+  sendLater: '当前任务结束后即可发送。',
   newConversationBlocked: '当前任务仍在进行，请先停止后再开始新会话。',
   notConfigured: '尚未配置',
   renameConversation: '重命名会话',

@@ -5,6 +5,7 @@ export default {
   collapseToPanel: '收起到側邊面板',
   conversationActions: '會話操作',
   newConversation: '新會話',
+  sendLater: '目前任務結束後即可傳送。',
   newConversationBlocked: '目前任務仍在進行，請先停止後再開始新會話。',
   notConfigured: '尚未配置',
   renameConversation: '重新命名會話',

@@ -64,10 +64,8 @@ export async function prepareCall(
   const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
   if (missing) throw new Refusal(say('AGENT_CAPABILITY_OFF', { capability: missing }));
-  if (!tool.localExecutionClass) {
-    requireArguments(tool.definition, args);
-    refuseUnknownArguments(tool.definition, args);
-  }
+  requireArguments(tool.definition, args);
+  if (!tool.localExecutionClass) refuseUnknownArguments(tool.definition, args);
 
   const shared = { runId: run.id, permissionMode: run.permissionMode, exposedTo, call, tool };
   const hasTarget = tool.targetKinds !== undefined && tool.targetKinds.length > 0;
