@@ -583,6 +583,19 @@ test('on a slow line the last of several folders is shown, with the way back; ty
     .getByRole('button', { name: label('localWorkspace.files.back') })
     .click();
   await row('inner').waitFor();
+  // Asked for the folder's own rights, and then for a file's, which the list knows at once.
+  await pane().getByRole('grid').click({ button: 'right' });
+  server.freeze();
+  await page.getByRole('menuitem', { name: label('word.permissions') }).click();
+  await row('inner').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: label('word.permissions') }).click();
+  const rights = page.getByRole('dialog', { name: label('sftp.mode.tit') });
+  await rights.getByText('inner', { exact: true }).waitFor();
+  server.thaw();
+  // All that the server knows of the file has come.
+  await rights.getByText(/\(\d+\)$/).waitFor();
+  expect(await rights.getByText('inner', { exact: true }).count()).toBe(1);
+  await press('Escape');
   const sent = join(program.home, 'sent.txt');
   writeFileSync(sent, '');
   await send(sent);
