@@ -4,6 +4,7 @@ import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import { tellFailure } from '../../common/tell_failure';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
+import { inTransactions } from '../database/in_transactions';
 import type { AppDatabase } from '../database/open';
 import { findRow } from '../database/rows';
 import { unreadableFields } from '../secrets/unreadable';
@@ -19,13 +20,6 @@ import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './re
 import { readOrder, saveOrder } from './shown_lists';
 import { queueEverything } from './snapshot';
 import { syncedKind, syncedKinds } from './synced_records';
-
-/**
- * So many changes share one write to the disk, or fewer when they take longer, since every terminal's keys wait for them.
- * A slow disk gets what was made within the time of the last write: a new device has tens of thousands.
- */
-const CHANGES_AT_ONCE = 20;
-const TURN_MS = 3;
 
 type Report = (status: number, done: number, total: number, message: string) => void;
 
@@ -236,33 +230,27 @@ export class RecordSync {
     const own = await findOwn(changes);
     const order = readOrder(this.history);
     const merge = new Merge(changes, own, this.history.known, this.history.taken, order);
-    let writeMs = 0;
-    for (let taken = 0; taken < changes.length; ) {
+    let taken = 0;
+    let written = 0;
+    const takeNext = () => {
       this.requireSameAccount();
-      const batch: CloudChange[] = [];
-      const end = performance.now() + Math.max(TURN_MS, writeMs);
-      let made = 0;
-      this.database.transaction(() => {
-        for (const change of changes.slice(taken, taken + CHANGES_AT_ONCE)) {
-          onStep(merge.take(change));
-          batch.push(change);
-          if (performance.now() > end) break;
-        }
-        claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
-        taken += batch.length;
-        const position = batch.at(-1)?.ServerSeq ?? 0;
-        this.history.taken = position;
-        made = performance.now();
-        // What is broken off before comes once more, since the end of a merge needs the whole list.
-        if (taken < changes.length) return;
-        merge.finish();
-        saveOrder(this.history, order);
-        forgetSent();
-        this.history.reach(position);
-      });
-      writeMs = performance.now() - made;
-      await new Promise((turn) => setImmediate(turn));
-    }
+      onStep(merge.take(changes[taken] as CloudChange));
+      taken += 1;
+      return taken < changes.length;
+    };
+    await inTransactions(this.database, takeNext, () => {
+      const batch = changes.slice(written, taken);
+      written = taken;
+      claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
+      const position = batch.at(-1)?.ServerSeq ?? 0;
+      this.history.taken = position;
+      // What is broken off before comes once more, since the end of a merge needs the whole list.
+      if (taken < changes.length) return;
+      merge.finish();
+      saveOrder(this.history, order);
+      forgetSent();
+      this.history.reach(position);
+    });
     for (const [, kind] of syncedKinds) kind.settle?.();
   }
 }
