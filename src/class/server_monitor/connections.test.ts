@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSlowLine } from '../../../test/peers/slow_line';
@@ -25,6 +25,33 @@ test('figures go on over another login once the line has fallen silent', async (
   line.fallSilent();
   await until(async () => expect((await sampleMonitor(id)).sampledAt).toBeGreaterThan(sampledAt));
   expect(statuses()).not.toContain(sshStatus.ERROR);
+  closeMonitor(id);
+  line.close();
+  await server.stop();
+});
+
+test('a line that only rested brings figures as soon as it is back, where no other login could be had', async () => {
+  const server = await startSshServer();
+  const line = await startSlowLine(server.port, 10_000_000);
+  const { port } = line;
+  trustedOptions({ ...server, port });
+  const id = await openMonitor({ ...accessByKey(server), port });
+  const last = () => handles.events('monitoring').findLast(({ termId }) => termId === id)?.status;
+  await until(() => expect(last()).toBe(sshStatus.CONNECTED));
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await sampleMonitor(id);
+  line.refuse();
+  line.rest(true);
+  vi.advanceTimersByTime(1000);
+  const waiting = expect(sampleMonitor(id)).rejects.toThrow();
+  await until(() => expect(last()).toBe(sshStatus.SILENT));
+  // So long nobody waits for a line.
+  vi.advanceTimersByTime(30_000);
+  await waiting;
+  line.rest(false);
+  await until(() => expect(last()).toBe(sshStatus.CONNECTED));
+  expect(await sampleMonitor(id)).toMatchObject({ mem: {} });
   closeMonitor(id);
   line.close();
   await server.stop();

@@ -69,6 +69,12 @@ class MonitorConnection extends LastingSession {
     await runCommand(client, ':', { signal: this.ended });
   }
 
+  /** Also once a silent line answers again, for which nobody has waited long enough. */
+  protected override opened(): void {
+    if (this.client && this.sampler?.isOver) this.goOver(this.client);
+    super.opened();
+  }
+
   protected override goOver(client: FileClient): void {
     const { sampler } = this;
     this.sampler = new SshMonitorSession(client, () => client.isLost || this.disconnect());

@@ -75,6 +75,10 @@ export class SshMonitorSession {
     private readonly onStuck: () => void,
   ) {}
 
+  get isOver(): boolean {
+    return this.over.signal.aborted;
+  }
+
   /** Waits for no disk: what is known of them by now is told. */
   async get(): Promise<MonitorSample> {
     const { signal } = this.over;

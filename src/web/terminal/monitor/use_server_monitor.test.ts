@@ -76,3 +76,22 @@ test('a connection that the server has closed is known as lost at once', async (
   expect(monitor?.failure.value.message).toBe('gone');
   expect(noteLost).toHaveBeenCalledOnce();
 });
+
+test('a server that falls silent is told as such, and watched on once it answers', async () => {
+  const monitor = scope.run(() => useServerMonitor('server', ref(true)));
+  await vi.advanceTimersByTimeAsync(0);
+  const status = { termId: 'one', type: 'status', message: '' } as const;
+  tell({ ...status, status: sshStatus.CONNECTED });
+  await vi.advanceTimersByTimeAsync(0);
+  let giveUp = (_: object) => {};
+  get.mockImplementationOnce(() => new Promise((answer) => (giveUp = answer)));
+  await vi.advanceTimersByTimeAsync(1000);
+  tell({ ...status, status: sshStatus.SILENT });
+  expect(monitor?.state.value).toBe('failed');
+  giveUp({ ok: false, error: 'late' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  tell({ ...status, status: sshStatus.CONNECTED });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(monitor?.state.value).toBe('watching');
+  expect(connection).toHaveBeenCalledOnce();
+});

@@ -8,6 +8,7 @@ import {
   sshStatus,
 } from '../../../types/ssh_event';
 import { isAwaited } from '../../focus';
+import { t } from '../../locales';
 import {
   bringBackOthers,
   leaveReconnectGroup,
@@ -55,6 +56,8 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
   /** It connects as soon as somebody looks. */
   let isDue = true;
   const isConnected = ref(false);
+  /** Whatever is asked then fails, but the connection goes on. */
+  let isSilent = false;
   let nextLook: number | undefined;
 
   async function connect(): Promise<void> {
@@ -75,12 +78,19 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
   function receive({ termId, status, level = '', message }: SshStatusEvent): void {
     if (termId !== id) return;
     if (status === sshStatus.CONNECTED) {
+      if (isSilent) leaveReconnectGroup(member);
+      isSilent = false;
       isConnected.value = true;
       // Also when nobody looks any more: a connection that is never asked closes.
       if (!isSeen.value) void poll();
+    } else if (status === sshStatus.SILENT) {
+      isSilent = true;
+      isConnected.value = false;
+      lose({ kind: 'unknown', message: t('extra.files.silent') });
     } else if (status === sshStatus.ERROR) {
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
     } else if (status === sshStatus.DISCONNECTED) {
+      isSilent = false;
       // Finds out at once that it is lost, so that it comes back with the server's other connections.
       void poll();
     }
@@ -89,7 +99,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
   async function poll(): Promise<void> {
     const asked = id;
     const answer = await window.monitoring.get(asked);
-    if (asked !== id) return;
+    if (asked !== id || (isSilent && !answer.ok)) return;
     if (!answer.ok) return fail({ kind: 'unknown', message: answer.error, code: answer.code });
     sample.value = answer.data;
     state.value = 'watching';
@@ -97,6 +107,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
 
   async function look(restMs: number): Promise<void> {
     const asked = id;
+    if (Date.now() - (sample.value?.sampledAt ?? 0) > OLD_AFTER_MS) sample.value = undefined;
     await poll();
     clearTimeout(nextLook);
     if (isWatching.value && asked === id) nextLook = window.setTimeout(look, restMs, LOOK_MS);
@@ -104,6 +115,10 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
 
   function fail(reason: MonitorFailure): void {
     leave();
+    lose(reason);
+  }
+
+  function lose(reason: MonitorFailure): void {
     failure.value = reason;
     state.value = 'failed';
     if (isGone) return;
@@ -113,6 +128,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
 
   function leave(): void {
     isConnected.value = false;
+    isSilent = false;
     if (id) void window.monitoring.disconnect(id);
     id = '';
   }
@@ -129,9 +145,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
   const isWatching = computed(() => isConnected.value && isSeen.value);
   watch(isWatching, (isOn) => {
     clearTimeout(nextLook);
-    if (!isOn) return;
-    if (Date.now() - (sample.value?.sampledAt ?? 0) > OLD_AFTER_MS) sample.value = undefined;
-    void look(SECOND_LOOK_MS);
+    if (isOn) void look(SECOND_LOOK_MS);
   });
   const stopListening = window.monitoring_callbacks.on(receive);
   watch(isSeen, () => isDue && void connect(), { immediate: true });
