@@ -66,7 +66,7 @@ export default {
       dnsTitle: 'Host not found',
       dnsDesc: 'No address is known for this name. Check its spelling and your DNS.',
       unknownDesc: 'The server’s figures can’t be read.',
-      needs: 'Monitoring needs Linux on the server, and that this login may read /proc.',
+      needs: 'Monitoring needs Linux on the server, and that this login may run commands and read /proc.',
     },
   },
   model: {

@@ -66,7 +66,7 @@ export default {
       dnsTitle: '无法解析主机',
       dnsDesc: '主机名解析失败，请检查地址拼写与 DNS 设置',
       unknownDesc: '无法获取监控数据',
-      needs: '监控需要服务器是 Linux，并且此登录用户能读取 /proc。',
+      needs: '监控需要服务器是 Linux，并且此登录用户能执行命令并读取 /proc。',
     },
   },
   model: {

@@ -66,7 +66,7 @@ export default {
       dnsTitle: '無法解析主機',
       dnsDesc: '主機名解析失敗，請檢查地址拼寫與 DNS 設定',
       unknownDesc: '無法獲取監控資料',
-      needs: '監控需要伺服器是 Linux，並且此登入使用者能讀取 /proc。',
+      needs: '監控需要伺服器是 Linux，並且此登入使用者能執行命令並讀取 /proc。',
     },
   },
   model: {
