@@ -268,11 +268,13 @@ test('while a text is put together, no shortcut runs and the shell gets nothing 
   await expect.poll(() => readFileSync(join(server.home, 'city'), 'utf8')).toBe('北京市\n');
 });
 
-test('punctuation of an input method reaches the shell once, in place of its key or long after it', async () => {
+test('punctuation of an input method reaches the shell once, in place of its key or long after it, and so do dictated words', async () => {
   const devtools = await page.context().newCDPSession(page);
   const taken = { windowsVirtualKeyCode: 229, key: 'Process' };
   const comma = { windowsVirtualKeyCode: 188, key: ',' };
   await page.keyboard.type('echo ');
+  // Dictated: no key tells of it.
+  await page.keyboard.insertText('听写');
   await devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', ...comma, text: '，' });
   await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...comma });
   for (const text of '你。') {
@@ -282,7 +284,7 @@ test('punctuation of an input method reaches the shell once, in place of its key
     await devtools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...taken });
   }
   await page.keyboard.type(' > signs\n');
-  await expect.poll(() => readFileSync(join(server.home, 'signs'), 'utf8')).toBe('，你。\n');
+  await expect.poll(() => readFileSync(join(server.home, 'signs'), 'utf8')).toBe('听写，你。\n');
 });
 
 /** Whoever has copied hangs before it is asked for the text. */

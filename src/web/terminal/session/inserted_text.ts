@@ -9,7 +9,7 @@ import { INPUT_METHOD_KEY } from '../../widgets/key_events';
 export function takeInsertedText(emulator: Terminal, element: HTMLElement): void {
   const { textarea } = emulator;
   if (!textarea) return;
-  /** The emulator sends what a key gives by itself. */
+  /** What comes into the field next is a key's, which the emulator sends by itself. */
   let isSent = false;
   /** A composed text that has yet to be sent. It is dropped when the field loses the keys. */
   let composed = '';
@@ -32,9 +32,11 @@ export function takeInsertedText(emulator: Terminal, element: HTMLElement): void
     if (keyCode === INPUT_METHOD_KEY && !isComposing) textarea.value = '';
   });
   // After a composition it can come without the key's first event.
-  listen('keypress', () => {
+  listen('keypress', (event) => {
     send();
-    isSent = true;
+    // Only a screen reader needs it in the field. To put it there keeps the browser longer than all else about a key.
+    isSent = emulator.options.screenReaderMode === true;
+    if (!isSent) event.preventDefault();
   });
   listen('blur', () => {
     composed = '';

@@ -44,7 +44,6 @@ export class TerminalInput {
   hasBegun = false;
   /** The last key was an Escape by itself. */
   followsEscape = false;
-  private sendTimer: number | undefined;
   private startTimer: number | undefined;
   private typedAt = Number.NEGATIVE_INFINITY;
   /** Something that was typed stands at the prompt, as far as can be known here. */
@@ -176,9 +175,7 @@ export class TerminalInput {
 
   /** The session is left, or its place is taken by another one, which gets nothing that is typed on for the last. */
   drop(): void {
-    clearTimeout(this.sendTimer);
     clearTimeout(this.startTimer);
-    this.sendTimer = undefined;
     this.outgoing = '';
     this.early = '';
     this.behindCommand = '';
@@ -248,14 +245,14 @@ export class TerminalInput {
 
   private post(text: string): void {
     if (!this.transport.isReady()) return;
+    // Not by a timer: behind a key, the browser lets timers wait until it has drawn the next picture.
+    if (this.outgoing === '') queueMicrotask(() => this.flush());
     this.outgoing += text;
-    this.sendTimer ??= window.setTimeout(() => this.flush());
   }
 
   private flush(): void {
-    this.sendTimer = undefined;
     const text = this.outgoing;
     this.outgoing = '';
-    void this.transport.input(text);
+    if (text) void this.transport.input(text);
   }
 }
