@@ -38,6 +38,12 @@ test.each<[string, Partial<AiAdapterErrorData>[], number[], boolean]>([
   ['a minute at most', [{ status: 429, retryAfterMs: 90_000 }], [60_000], true],
   ['a rate limit within an answer', [{ code: 'RATE_LIMIT_EXCEEDED' }], [1000], true],
   ['a service that is overloaded', [{ status: 529 }, { status: 503 }], [250, 750], true],
+  [
+    'one that fails within its answer',
+    [{ type: 'overloaded_error' }, { code: 'server_error', type: 'error' }],
+    [250, 750],
+    true,
+  ],
   ['an answer that was cut, twice', [cut, cut, cut], [250, 750], false],
   [
     'a gateway that fails, then a limit: they count together',

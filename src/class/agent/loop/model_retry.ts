@@ -10,6 +10,8 @@ const RATE_LIMIT_CODES = ['rate_limited', 'rate_limit_exceeded', 'too_many_reque
 /** 529 is what some services say when they are overloaded. */
 const TRANSIENT_STATUSES = [408, 500, 502, 503, 504, 529];
 const TRANSIENT_CODES = ['econnaborted', 'econnreset', 'etimedout', 'epipe', 'incomplete_stream'];
+/** What has gone wrong within an answer has no status, only the name that the service has for it. */
+const TRANSIENT_NAMES = /overload|unavailable|timeout|^(api|server|internal|internal_?server)_?error$/;
 
 interface ModelRetry {
   delayMs: number;
@@ -33,7 +35,10 @@ export function getAgentModelRetryDecision(error: unknown, attempt: number): Mod
     };
   }
   const isTransient =
-    type === 'network_error' || TRANSIENT_STATUSES.includes(status) || TRANSIENT_CODES.includes(code);
+    type === 'network_error' ||
+    TRANSIENT_STATUSES.includes(status) ||
+    TRANSIENT_CODES.includes(code) ||
+    (status === 0 && [code, type].some((name) => TRANSIENT_NAMES.test(name)));
   const delayMs = isTransient ? AGENT_MODEL_STREAM_RETRY_DELAYS_MS[attempt] : undefined;
   if (delayMs === undefined) return undefined;
   return { delayMs, maxRetries: AGENT_MODEL_STREAM_RETRY_DELAYS_MS.length, reason: 'transient' };
