@@ -105,12 +105,15 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
     state.value = 'watching';
   }
 
-  async function look(restMs: number): Promise<void> {
+  async function look(): Promise<void> {
     const asked = id;
-    if (Date.now() - (sample.value?.sampledAt ?? 0) > OLD_AFTER_MS) sample.value = undefined;
+    // As after a laptop has slept.
+    const isOld = Date.now() - (sample.value?.sampledAt ?? 0) > OLD_AFTER_MS;
+    if (isOld) sample.value = undefined;
     await poll();
     clearTimeout(nextLook);
-    if (isWatching.value && asked === id) nextLook = window.setTimeout(look, restMs, LOOK_MS);
+    if (isWatching.value && asked === id)
+      nextLook = window.setTimeout(look, isOld ? SECOND_LOOK_MS : LOOK_MS);
   }
 
   function fail(reason: MonitorFailure): void {
@@ -145,7 +148,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
   const isWatching = computed(() => isConnected.value && isSeen.value);
   watch(isWatching, (isOn) => {
     clearTimeout(nextLook);
-    if (isOn) void look(SECOND_LOOK_MS);
+    if (isOn) void look();
   });
   const stopListening = window.monitoring_callbacks.on(receive);
   watch(isSeen, () => isDue && void connect(), { immediate: true });
