@@ -84,6 +84,6 @@ export class FtpSide extends Side implements RemoteSide {
   }
 
   private ask<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
-    return this.step(() => this.session.inTurn(work));
+    return this.step(() => this.session.forReading.inTurn(work));
   }
 }
