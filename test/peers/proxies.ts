@@ -147,7 +147,8 @@ function tunnel(client: Duplex, host: string, port: number, { names, targets, op
     refused();
     client.end();
   });
-  client.on('close', () => target.destroy());
+  // What it has sent by then still arrives.
+  client.on('close', () => target.destroySoon());
 }
 
 /** Takes an exact number of bytes at a time and leaves what follows in the stream. */

@@ -38,7 +38,8 @@ export async function startSlowLine(
   let rests = false;
   const carry = (from: Socket, to: Socket) => {
     sockets.add(from);
-    from.on('error', () => to.destroy()).on('close', () => to.destroy());
+    // Whatever one side has sent before it closes reaches the other one, however slowly that reads.
+    from.on('error', () => to.destroy()).on('close', () => to.destroySoon());
     let allowed = 0;
     let untilLoss = lossEvery;
     let restsUntil = 0;
