@@ -46,12 +46,14 @@ const currentOne = () =>
     .allInnerTexts();
 const toast = (text: string) => page.locator('.el-message', { hasText: text }).waitFor();
 
+const models = () =>
+  page.getByRole('combobox', { name: label('setting.aiAgent.sections.models'), exact: true });
+
 /** Opens the models that a gateway offers and takes one. */
 async function chooseModels(model: string): Promise<void> {
-  const field = page.getByRole('combobox', { name: label('setting.aiAgent.sections.models'), exact: true });
-  await field.press('ArrowDown');
+  await models().press('ArrowDown');
   await page.getByRole('option', { name: model }).click();
-  await field.press('Tab');
+  await models().press('Tab');
 }
 
 /** As it is saved. */
@@ -104,9 +106,17 @@ test('the first provider that is added is current, the next one waits for its sw
   await toast('图标处理失败');
   await file.setInputFiles(await picture('image/png', 64, 32));
   gateway.models = ['deepseek-flash', 'own-model'];
-  await page.getByLabel(label('setting.aiAgent.fields.baseUrl')).fill(gatewayUrl);
   await key.fill('sk-one-two-three');
+  // Nobody waits for the models of an address that was corrected meanwhile.
+  const silent = new ModelService();
+  silent.answer = () => {};
+  const address = page.getByLabel(label('setting.aiAgent.fields.baseUrl'));
+  await address.fill(`http://127.0.0.1:${await silent.listen()}`);
+  await models().press('ArrowDown');
+  await models().press('Tab');
+  await address.fill(gatewayUrl);
   await chooseModels('own-model');
+  silent.close();
   await key.fill('wrong key');
   await key.press('Enter');
   await page.getByRole('alert').filter({ hasText: '服务商拒绝了该 API Key' }).waitFor();
