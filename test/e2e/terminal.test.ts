@@ -278,16 +278,22 @@ test('a program that takes the mouse hears nothing of the buttons that paste and
   await shows(/^pasted *$/m);
 });
 
-test('what a killed program has left, the mouse and a screen of its own, goes with the first click, which joins no command', async () => {
-  await run('echo be""fore; printf "\\e[?1049h\\e[?1000h\\e[?1006h\\e[Hkil""led\\n"');
-  await shows('killed');
-  await program.page.keyboard.type('echo fi""ne ');
-  await shows('fi""ne');
-  await program.page.locator('.xterm-screen:visible').click();
-  await shows(/^before *\nkilled *\ntester/m);
-  await program.page.keyboard.press('Enter');
-  await shows(/^fine *$/m);
-});
+test.each([
+  ['click', '\\e[?1000h\\e[?1006h', () => program.page.locator('.xterm-screen:visible').click()],
+  ['turn of the wheel', '', () => program.page.mouse.wheel(0, -100)],
+])(
+  'what a killed program has left goes with the first %s, which puts nothing into the line',
+  async (_name, mouse, act) => {
+    await run(`echo be""fore; printf "\\e[?1049h${mouse}\\e[Hkil""led\\n"`);
+    await shows('killed');
+    await program.page.keyboard.type('echo fi""ne ');
+    await shows('fi""ne');
+    await act();
+    await shows(/^before *\nkilled *\ntester/m);
+    await program.page.keyboard.press('Enter');
+    await shows(/^fine *$/m);
+  },
+);
 
 test('a program that has the screen for itself keeps it, and gets the keys that it knows', async () => {
   const { page } = program;

@@ -16,12 +16,13 @@ import { showErrorToast } from '../../widgets/toasts';
 import { commandInput, INTERRUPT, LINE_KEYS, pasteInput } from './command_input';
 import { keepCompositionInSight } from './composition_place';
 import { CursorBlink } from './cursor_blink';
+import { textBeforeCursor } from './cursor_line';
 import { drawOnlyInSight } from './draw_in_sight';
 import { drawEmojiSequencesInPlace } from './emoji_sequences';
 import { createTerminalEmulator } from './emulator';
-import { ForgottenMouse } from './forgotten_mouse';
-import { backToLine, freshStart } from './fresh_start';
+import { freshStart } from './fresh_start';
 import { takeInsertedText } from './inserted_text';
+import { KilledProgram } from './killed_program';
 import { OutputFeed } from './output_feed';
 import { keepOwnButtons } from './own_buttons';
 import { hasSeveralLines, mayBeTyped } from './paste_question';
@@ -50,7 +51,7 @@ export class ShellTerminal {
   private readonly fit = new FitAddon();
   private readonly output: OutputFeed;
   private readonly input: TerminalInput;
-  private readonly mouse = new ForgottenMouse();
+  private readonly killed: KilledProgram;
   private fitTimer: number | undefined;
   private destroyed = false;
   /** Whether the session may end is being found out. */
@@ -69,14 +70,15 @@ export class ShellTerminal {
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
-    scrollByLines(this.emulator);
+    this.killed = new KilledProgram(this.emulator, this.transport);
+    scrollByLines(this.emulator, () => this.killed.takeScreenBack());
     keepOwnButtons(this.emulator, element);
     takeInsertedText(this.emulator, element);
     keepCompositionInSight(this.emulator, element);
     this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => {
-      this.mouse.noteSent(text);
+      this.killed.noteSent(text);
       this.input.type(text);
     });
     // The old form of the mouse's reports. Right of column 95 it holds bytes that would not arrive as such.
@@ -104,8 +106,8 @@ export class ShellTerminal {
     this.output.write(text, () => {
       this.wroteAt = performance.now();
       done?.();
-      this.input.see(() => this.textBeforeCursor());
-      this.takeMouseBack();
+      this.input.see(() => textBeforeCursor(this.emulator));
+      this.input.send(this.killed.removeClicks());
     });
   }
 
@@ -132,7 +134,7 @@ export class ShellTerminal {
     this.emulator.resize(cols, rows);
     this.output.writeWhole(data, () => {
       this.input.ignoresAnswers = false;
-      this.input.see(() => this.textBeforeCursor());
+      this.input.see(() => textBeforeCursor(this.emulator));
       // A program with a screen of its own draws it anew when that changes its size.
       if (this.emulator.buffer.active.type === 'alternate')
         void this.transport.resize({ rows: rows - 1, cols, width: 0, height: 0 });
@@ -191,7 +193,8 @@ export class ShellTerminal {
     const isReady = () => !this.destroyed && this.transport.isReady();
     if (!isReady()) return false;
     const keys = LINE_KEYS[await this.transport.lineKeys()];
-    if (!isReady() || (keys === LINE_KEYS.unknown && isQuestion(this.textBeforeCursor()))) return false;
+    if (!isReady() || (keys === LINE_KEYS.unknown && isQuestion(textBeforeCursor(this.emulator))))
+      return false;
     // Nobody has typed anything into a shell that doesn't listen yet.
     if (this.input.hasBegun) {
       this.input.send(keys);
@@ -339,18 +342,6 @@ export class ShellTerminal {
       await promiseTimeout(PROMPT_REST / 4);
       now = performance.now();
     }
-  }
-
-  private takeMouseBack(): void {
-    const keys = this.mouse.correct(() => this.textBeforeCursor());
-    if (!keys) return;
-    this.emulator.write(backToLine(this.emulator));
-    this.input.send(keys);
-  }
-
-  private textBeforeCursor(): string {
-    const { active } = this.emulator.buffer;
-    return active.getLine(active.baseY + active.cursorY)?.translateToString(false, 0, active.cursorX) ?? '';
   }
 
   /** False keeps a key from the emulator. */

@@ -7,16 +7,23 @@ const NOTCH = 50;
 /** In these a program is told of the wheel itself. */
 const TAKES_WHEEL = ['vt200', 'drag', 'any'];
 
-/** Has a notch of the wheel move several lines also in a program that has the screen for itself and takes no mouse. */
-export function scrollByLines(emulator: Terminal): void {
+/**
+ * Has a notch of the wheel move several lines also in a program that has the screen for itself and takes no mouse.
+ * `takeScreenBack` is true when that program has gone, and there is output to scroll through again.
+ */
+export function scrollByLines(emulator: Terminal, takeScreenBack: () => Promise<boolean>): void {
   emulator.attachCustomWheelEventHandler((event) => {
     const isNotch = event.deltaMode !== WheelEvent.DOM_DELTA_PIXEL || Math.abs(event.deltaY) >= NOTCH;
     const { buffer, modes } = emulator;
     const isTaken = buffer.active.type !== 'alternate' || TAKES_WHEEL.includes(modes.mouseTrackingMode);
     if (isTaken || !isNotch || !event.deltaY || event.shiftKey) return true;
     event.preventDefault();
+    const isUp = event.deltaY < 0;
     const start = modes.applicationCursorKeysMode ? '\x1bO' : '\x1b[';
-    emulator.input(`${start}${event.deltaY < 0 ? 'A' : 'B'}`.repeat(LINES));
+    void takeScreenBack().then((isBack) => {
+      if (isBack) emulator.scrollLines(isUp ? -LINES : LINES);
+      else emulator.input(`${start}${isUp ? 'A' : 'B'}`.repeat(LINES));
+    });
     return false;
   });
 }
