@@ -1,6 +1,7 @@
 /** How the conversation of a new run begins. */
 
 import { languageInForce } from '../../../common/say';
+import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { Locale } from '../../../rules/settings';
 import type { AgentMessage } from '../../../types/agent_message';
 import type { BoundAgentResourceSnapshot } from '../../../types/agent_resource';
@@ -14,17 +15,27 @@ export function openingMessages(parts: {
   memories: string;
   history: readonly AgentMessage[];
   task: string;
+  permissionMode: AgentPermissionMode;
 }): AgentMessage[] {
-  const { additionalPrompt, boundResources, memories, history, task } = parts;
+  const { additionalPrompt, boundResources, memories, history, task, permissionMode } = parts;
+  const circumstances = [
+    formatAgentBoundTargetContext(boundResources),
+    tellCircumstances(),
+    ...(permissionMode === 'read_only' ? [READ_ONLY] : []),
+  ];
   return [
     { role: 'system', content: formatAgentSystemPrompt(additionalPrompt) },
-    { role: 'system', content: `${formatAgentBoundTargetContext(boundResources)}\n${tellCircumstances()}` },
+    { role: 'system', content: circumstances.join('\n') },
     // Whatever somebody once wrote into a log must not speak with the program's voice.
     ...(memories ? [{ role: 'user' as const, content: memories }] : []),
     ...history,
     taskMessage(task),
   ];
 }
+
+/** The tools that are missing then would seem not to exist, and the person would never hear what to change. */
+const READ_ONLY =
+  '用户为本次任务选择了“只读”权限：只能查看状态，不能读取文件和日志，也不能更改。任务需要这些时，请告诉用户换用其他权限。';
 
 const LANGUAGES: Readonly<Record<Locale, string>> = {
   'zh-CN': '简体中文',

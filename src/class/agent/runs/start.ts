@@ -85,7 +85,8 @@ async function launchTask(
       return created;
     });
     const additionalPrompt = model.systemPrompt;
-    const messages = openingMessages({ additionalPrompt, boundResources, memories, history, task });
+    const parts = { additionalPrompt, boundResources, memories, history, task, permissionMode };
+    const messages = openingMessages(parts);
     return { ...stored, opening: { messages, boundResources, enableReview } };
   });
   return startResult(run);
