@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { get } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -290,6 +290,35 @@ test('a console out of sight asks where to save a file only once it is seen agai
   await expect.poll(() => search()).not.toBe('');
   for (const { key } of [other, hidden]) await call('destroy', key);
   await expect.poll(() => search()).toBe('');
+});
+
+test('a further window that a link to a file has opened goes once the file is there', async () => {
+  const console = await openConsole('plain');
+  const opened = program.page.evaluate(
+    () =>
+      new Promise<string>((tell) => {
+        const stop = window.panel_console_callbacks.on((event) => {
+          if (event.type !== 'opened') return;
+          stop();
+          tell(event.key);
+        });
+      }),
+  );
+  const count = async () => (await pages()).filter(({ type }) => type === 'page').length;
+  const before = await count();
+  await console.evaluate("Object.assign(document.querySelector('a'), { target: '_blank' }).click()");
+  const further = await opened;
+  expect(await count()).toBe(before + 1);
+  for (const name of ['show', 'focus'] as const) await call(name, further);
+  await expect.poll(() => search('--onlyvisible')).not.toBe('');
+  await program.display.run('wmctrl', '-a', 'Save File');
+  const isSaved = async () => {
+    await program.display.run('xdotool', 'key', 'alt+s');
+    return existsSync(join(program.home, 'Downloads/file.txt'));
+  };
+  await expect.poll(isSaved).toBe(true);
+  await expect.poll(count).toBe(before);
+  await call('destroy', console.key);
 });
 
 test('a console comes back to its place from all over the screen, and is closed when it never stays there', async () => {

@@ -14,6 +14,8 @@ const GUARD = 'guard';
 const HUNG_AFTER_MS = 2000;
 /** Has no content, which leaves the page before it in its place. */
 const NOWHERE = 'https://nowhere.invalid/';
+/** No page has come, and nobody has written one. */
+const IS_EMPTY = "location.href === 'about:blank' && !document.body?.hasChildNodes()";
 
 /** Each names a frame: it begins to be led elsewhere, or is there, stays after all, or has gone. */
 const LEAVING = ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'];
@@ -223,6 +225,14 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
       .then(() => this.emit('close-held'));
   }
 
+  /** A link that opens a further window may lead to a file, and then there is nothing to see in it. */
+  private async closeIfEmpty(): Promise<void> {
+    const told = await this.page.attempt<{ result: { value?: unknown } }>('Runtime.evaluate', {
+      expression: IS_EMPTY,
+    });
+    if (told?.result.value === true) await this.page.closeUnasked();
+  }
+
   private noteDownload({ guid, receivedBytes, totalBytes, state }: DownloadProgress): void {
     const name = this.downloads.get(guid);
     if (name === undefined) return;
@@ -230,6 +240,7 @@ export class BrowserView extends EventEmitter<ViewEvents> implements ShellView {
     if (!isRunning) this.downloads.delete(guid);
     const told = isRunning ? 'running' : state === 'completed' ? 'saved' : 'ended';
     this.emit('download', { id: guid, name, state: told, received: receivedBytes, total: totalBytes });
+    if (this.downloads.size === 0) void this.closeIfEmpty();
   }
 
   private receive({ method, params }: DevToolsEvent): void {

@@ -32,8 +32,8 @@ export const usePanelStore = defineStore('PANEL', () => {
   /** Leaves its place to its neighbour. */
   function removeConsole(key: string): void {
     addresses.value.delete(key);
-    for (const { id, key: from } of [...downloads.value.values()])
-      if (from === key) downloads.value.delete(id);
+    for (const { id, key: from, state } of [...downloads.value.values()])
+      if (from === key && state === 'running') downloads.value.delete(id);
     const at = panelDataConnect.value.findIndex((console) => console.key === key);
     if (at < 0) return;
     panelDataConnect.value.splice(at, 1);
