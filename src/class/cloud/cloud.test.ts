@@ -363,51 +363,60 @@ test('what one account deletes comes back whole with the other one that has it, 
   for (const one of [office, laptop]) expect(one.commands()).toEqual(['inside=1', 'unsent=1']);
 });
 
-test('what is dragged into a group of another account stays there, and goes to the top elsewhere until that is handed over', async () => {
-  const devices = [newInstallation(), newInstallation(), newInstallation()] as const;
-  const [office, laptop, home] = devices;
-  const pullAs = async (one: Installation, account: string) => {
-    await one.signIn(account);
-    await one.pull();
-  };
-  const AT_TOP = [undefined, undefined];
-  const places = () =>
-    devices.map((one) =>
-      one.do(() => [getHost('h').group?.id, commandTree.listRecords()[0]?.groupId || undefined]),
-    );
-  await office.signIn('bob');
-  office.do(() => {
-    addGroup(null, 'servers', 'g');
-    commandTree.addGroup('', 'commands', 'f');
-  });
-  await office.push();
-  await office.signIn('ada');
-  office.do(() => addHost(SERVER, 'h'));
-  office.save('x', '1');
-  await office.push();
-  // One has the groups before what is dragged into them, and the other one after it.
-  await pullAs(laptop, 'bob');
-  await pullAs(laptop, 'ada');
-  await pullAs(home, 'ada');
+test.each([
+  ['that device', 0],
+  ['another one', 2],
+] as const)(
+  'what is dragged into a group of another account goes to the top elsewhere, until %s hands the group over',
+  async (_, by) => {
+    const devices = [newInstallation(), newInstallation(), newInstallation()] as const;
+    const [office, laptop, home] = devices;
+    const pullAs = async (one: Installation, account: string) => {
+      await one.signIn(account);
+      await one.pull();
+    };
+    const AT_TOP = [undefined, undefined];
+    const places = () =>
+      devices.map((one) =>
+        one.do(() => [getHost('h').group?.id, commandTree.listRecords()[0]?.groupId || undefined]),
+      );
+    await office.signIn('bob');
+    office.do(() => {
+      addGroup(null, 'servers', 'g');
+      commandTree.addGroup('', 'commands', 'f');
+    });
+    await office.push();
+    await office.signIn('ada');
+    office.do(() => addHost(SERVER, 'h'));
+    office.save('x', '1');
+    await office.push();
+    // One has the groups before what is dragged into them, and the other one after it.
+    await pullAs(laptop, 'bob');
+    await pullAs(laptop, 'ada');
+    await pullAs(home, 'ada');
 
-  home.do(() => updateHost('h', { ...SERVER, name: 'edited' }));
-  await home.push();
-  office.do(() => {
-    moveHost('h', 'g', 0);
-    commandTree.move('x', 'command', 'f', 1);
-  });
-  await office.push();
-  await laptop.pull();
-  await home.pull();
-  await pullAs(home, 'bob');
-  expect(places()).toEqual([['g', 'f'], AT_TOP, AT_TOP]);
+    home.do(() => updateHost('h', { ...SERVER, name: 'edited' }));
+    await home.push();
+    office.do(() => {
+      moveHost('h', 'g', 0);
+      commandTree.move('x', 'command', 'f', 1);
+    });
+    await office.push();
+    await laptop.pull();
+    await home.pull();
+    await pullAs(home, 'bob');
+    expect(places()).toEqual([['g', 'f'], AT_TOP, AT_TOP]);
 
-  await office.do(takeForeignRecords);
-  await office.push();
-  await laptop.pull();
-  await pullAs(home, 'ada');
-  expect(places()).toEqual(devices.map(() => ['g', 'f']));
-});
+    await devices[by].signIn('ada');
+    await devices[by].do(takeForeignRecords);
+    await devices[by].push();
+    await pullAs(office, 'ada');
+    await office.push();
+    await laptop.pull();
+    await pullAs(home, 'ada');
+    expect(places()).toEqual(devices.map(() => ['g', 'f']));
+  },
+);
 
 test('a database from a copy gets all that is newer, though another account has been signed in since', async () => {
   const [office, laptop] = await twoSignedIn();

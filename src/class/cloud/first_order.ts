@@ -24,7 +24,7 @@ export function findMisplaced(tx: Transaction): Place[] {
     const rankAt = (at: number) => ranks.get(known[at]?.record ?? '') ?? -1;
     const start = known.findIndex(
       ({ record, holder }, at) =>
-        rankAt(at) < rankAt(at - 1) || !order.isIn(listName(places, holder), record),
+        rankAt(at) < rankAt(at - 1) || order.listWith(record) !== listName(places, holder),
     );
     return start < 0 ? [] : known.slice(start);
   });
@@ -46,23 +46,27 @@ export function queueLast(tx: Transaction, place: Place, seq?: number): void {
 }
 
 /**
- * Another account may have deleted these groups here, and what they held has gone to the top. With the account that still
- * has them it goes back.
+ * Groups that the account has, and that were another one's here until now. That one may have deleted them, which has put to
+ * the top what goes back into them now; and what was dragged into them here stands there on all devices from now on.
  */
-export function refillGroups(order: ListOrder, groups: string[]): void {
-  const database = requireHandle('dataSource');
+export function takeGroupsOver(tx: Transaction, order: ListOrder, groups: string[]): void {
   const lists = withQueued(order.copy());
   for (const places of allPlaces()) {
-    const top = listsOf(database, places).find(([first]) => !first?.holder) ?? [];
-    const atTop = new Map(top.map((place) => [place.record, place]));
-    for (const holder of groups) {
-      for (const record of lists.recordsIn(listName(places, holder))) {
-        const place = atTop.get(record);
-        const move = place && moveLast({ ...place, holder });
-        if (move) syncedKind(move.table)?.restore.move?.(record, move.value as never);
-      }
+    const taken = new Map(groups.map((group) => [listName(places, group), group]));
+    for (const place of listsOf(tx, places).flat()) {
+      const due = lists.listWith(place.record);
+      const shown = listName(places, place.holder);
+      if (!due || due === shown) continue;
+      const holder = taken.get(due);
+      if (taken.has(shown)) queueLast(tx, place);
+      else if (holder && !place.holder) putLast({ ...place, holder });
     }
   }
+}
+
+function putLast(place: Place): void {
+  const move = moveLast(place);
+  if (move) syncedKind(move.table)?.restore.move?.(place.record, move.value as never);
 }
 
 function withQueued(order: ListOrder): ListOrder {

@@ -40,12 +40,9 @@ export class ListOrder {
     return [...this.lists];
   }
 
-  recordsIn(list: string): string[] {
-    return this.lists.get(list) ?? [];
-  }
-
-  isIn(list: string, id: string): boolean {
-    return this.listOf.get(id) === list;
+  /** Its name; undefined for what the account doesn't know. */
+  listWith(id: string): string | undefined {
+    return this.listOf.get(id);
   }
 
   /**

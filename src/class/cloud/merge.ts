@@ -17,7 +17,7 @@ import {
 } from './changes';
 import { joinDoubles } from './doubles';
 import { forgetDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
-import { refillGroups } from './first_order';
+import { takeGroupsOver } from './first_order';
 import type { ListOrder } from './list_order';
 import { addQueue, markTaken, queuedDeletions, waitingChanges } from './queue';
 import { isRemade, noteRemade, takeRemade } from './record_owners';
@@ -138,7 +138,7 @@ export class Merge {
     const remade = takeRemade();
     for (const id of remade)
       for (const change of waitingChanges(requireHandle('dataSource'), id)) restoreChange(changeOf(change));
-    if (remade.length > 0) refillGroups(this.order, remade);
+    if (remade.length > 0) takeGroupsOver(requireHandle('dataSource'), this.order, remade);
     for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;
       this.putBack(deletion, record);
