@@ -151,14 +151,22 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     const attempt = new AbortController();
     this.attempt = attempt;
     const { signal } = attempt;
+    let limit: NodeJS.Timeout | undefined;
     try {
       const line = await logInBy(FileConnection, await prepareAgain(options, signal), signal);
+      // It can fall silent, too. So does a server that only takes its time.
+      line.client.onSilence = (isSilent) => {
+        clearTimeout(limit);
+        if (isSilent) limit = setTimeout(() => attempt.abort(), LONGEST_SEARCH_MS).unref();
+      };
       await untilAborted(line.ended, this.enter(line.client));
       this.attempt = undefined;
       this.follow(line);
     } catch (error) {
       attempt.abort();
       throw error;
+    } finally {
+      clearTimeout(limit);
     }
   }
 
