@@ -38,7 +38,7 @@ export class Ssh extends ServiceBase {
   static activity(termId: string): Promise<ServiceResult<ShellActivity | null>> {
     return answer(async () => {
       const session = sshSessions().get(termId);
-      return session ? session.findActivity() : { isIdle: false, programs: [] };
+      return session ? session.findActivity() : { isIdle: false, programs: [], takesLinesAsText: false };
     });
   }
 

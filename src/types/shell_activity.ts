@@ -4,4 +4,6 @@ export interface ShellActivity {
   isIdle: boolean;
   /** The names of the programs that would end with it. */
   programs: string[];
+  /** Whoever has the terminal takes several lines as text, where a shell would run each at once. */
+  takesLinesAsText: boolean;
 }

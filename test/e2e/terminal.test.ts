@@ -131,6 +131,7 @@ test('no way to paste runs a line by itself', async () => {
   for (const [name, asks] of [
     ['editor', false],
     ['screen', true],
+    ['ssh', true],
   ] as const) {
     await run(`cp "$(command -v dash)" ${name}; printf '\\e[?1049h'; ./${name}`);
     await shows(/^\$/m);
@@ -360,7 +361,10 @@ test('a quick command joins nothing that is typed before or behind it, and answe
   await page.getByRole('button', { name: label('sftp.mode.execute') }).click();
   await page.getByText(label('localWorkspace.terminal.noCommandTarget')).waitFor();
   await page.locator('.xterm-screen:visible').click();
-  await run('no');
+  // Copied with its line's end, an answer still waits for Enter.
+  await paste('no\n');
+  await shows(/all\? no\s*$/m);
+  await page.keyboard.press('Enter');
   await shows('given=[no]');
 });
 

@@ -156,9 +156,9 @@ export class LocalTerminalSession {
     return !(await Promise.race([idle, this.pause(READ_LIMIT_MS).then(() => false)]));
   }
 
-  /** A program in it takes several lines as text. A shell would run each at once, also one that tmux shows. */
+  /** A program in it takes several lines as text. */
   async takesLinesAsText(): Promise<boolean> {
-    return (await this.isBusy()) && !(await this.pty?.showsOtherShells?.());
+    return (await this.pty?.takesLinesAsText?.()) ?? false;
   }
 
   input(data: string): void {

@@ -7,3 +7,11 @@ export const isShellName = (name: string): boolean => SHELLS.test(name);
 
 /** A program that only shows other shells. They go on without its terminal, and that is what it is for. */
 export const showsOtherShells = (name: string): boolean => /^(tmux|tmux: client|screen)$/.test(name);
+
+/** They leave the keys to another program, which may be a shell. */
+const PASSES_KEYS_ON =
+  /^(?:ssh|mosh-client|telnet|su|sudo|doas|docker|podman|nerdctl|kubectl|lxc|machinectl|script|zellij)$/;
+
+/** Whether a program that has a terminal takes several lines as text. A shell, here or behind it, would run each at once. */
+export const takesLinesAsText = (name: string): boolean =>
+  name !== '' && !isShellName(name) && !showsOtherShells(name) && !PASSES_KEYS_ON.test(name);

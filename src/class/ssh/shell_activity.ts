@@ -1,6 +1,6 @@
 import type { Client } from 'ssh2';
 import type { ShellActivity } from '../../types/shell_activity';
-import { isShellName, showsOtherShells } from '../process/shell_names';
+import { isShellName, showsOtherShells, takesLinesAsText } from '../process/shell_names';
 import { isAtPrompt } from '../process/shell_prompt';
 import { askServer } from './ask_server';
 
@@ -65,5 +65,10 @@ function readShellActivity(answer: string): ShellActivity | null {
     ({ id, group, session, outlasts }) =>
       session === shell.id && id === group && !(id === shell.id && isWaiting) && !outlasts,
   );
-  return { isIdle: isWaiting && isForeground, programs: programs.map(({ name }) => name) };
+  const holder = processes.find(({ id }) => id === shell.foreground);
+  return {
+    isIdle: isWaiting && isForeground,
+    programs: programs.map(({ name }) => name),
+    takesLinesAsText: takesLinesAsText(holder?.name ?? ''),
+  };
 }

@@ -98,7 +98,7 @@ export class TerminalSession extends ServerSession<Client> {
 
   /** Null when nobody can say. */
   async findActivity(): Promise<ShellActivity | null> {
-    if (!this.shell) return { isIdle: false, programs: [] };
+    if (!this.shell) return { isIdle: false, programs: [], takesLinesAsText: false };
     const { client } = this;
     if (!client || !this.request?.takesCommands || this.heartbeat?.isSilent) return null;
     return findShellActivity(client);

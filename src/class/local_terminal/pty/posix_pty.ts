@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { readProcessStat, readWaiting } from '../../process/proc_stat';
-import { showsOtherShells } from '../../process/shell_names';
+import { takesLinesAsText } from '../../process/shell_names';
 import { isAtPrompt } from '../../process/shell_prompt';
 import { createLocalProcessCwdReader } from './cwd';
 import { createMacLocalProcessCwdReader } from './cwd_mac';
@@ -55,8 +55,8 @@ export class PosixPty extends GuardedPty {
     return isAtPrompt({ name, state, modes, ...readWaiting(pid) });
   }
 
-  async showsOtherShells(): Promise<boolean> {
-    return showsOtherShells(await foregroundName(this.terminal.pid, this.launch.platform));
+  async takesLinesAsText(): Promise<boolean> {
+    return takesLinesAsText(await foregroundName(this.terminal.pid, this.launch.platform));
   }
 
   kill(force: boolean): void {

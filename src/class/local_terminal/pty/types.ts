@@ -31,8 +31,8 @@ export interface LocalTerminalPty {
   readCwd?(): Promise<string | null>;
   /** Whether the shell waits for a command. Costs a process, so it is for somebody who waits for the answer. */
   isIdle?(): Promise<boolean>;
-  /** Its program only passes on what is typed, as tmux does. */
-  showsOtherShells?(): Promise<boolean>;
+  /** Whoever has it takes several lines as text, where a shell would run each at once. */
+  takesLinesAsText?(): Promise<boolean>;
   onData(listener: (text: string) => void): Disposable;
   /** Comes once, when the terminal is known to have ended: on Linux and macOS its shell, on Windows its console. */
   onExit(listener: (exit: LocalTerminalExit) => void): Disposable;

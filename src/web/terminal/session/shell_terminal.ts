@@ -381,8 +381,11 @@ export class ShellTerminal {
   }
 
   private async readPaste(given?: string): Promise<string> {
-    const text = given ?? (await readClipboard());
+    const copied = given ?? (await readClipboard());
     const knowsPasting = () => this.emulator.modes.bracketedPasteMode;
+    // A password that was copied with its line's end needs no question, which would show it.
+    const isAnswer = !knowsPasting() && isQuestion(textBeforeCursor(this.emulator));
+    const text = isAnswer ? copied.replace(/^(.*)\r?\n$/, '$1') : copied;
     const isSafe = knowsPasting() || (hasSeveralLines(text) && (await this.takesLinesAsText()));
     if (text === '' || !(isSafe || (await mayBeTyped(text)))) return '';
     // As with a key: whoever doesn't see what they have pasted pastes once more.

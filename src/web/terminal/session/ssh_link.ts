@@ -79,9 +79,9 @@ export class SshLink implements TerminalTransport {
     return answer.ok && answer.data?.isIdle ? 'idle' : 'unknown';
   }
 
-  /** What only shows other shells is no work that would end. */
   async takesLinesAsText(): Promise<boolean> {
-    return (await this.findWork()).length > 0;
+    const answer = await window.ssh.activity(this.id);
+    return answer.ok && answer.data?.takesLinesAsText === true;
   }
 
   async findWork(): Promise<string[]> {
