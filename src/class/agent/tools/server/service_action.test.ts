@@ -74,13 +74,21 @@ esac`,
   expect(await start('oneshot', 'failed', 'exit-code', '0')).toMatchObject({ ok: false });
 });
 
-test('a service is stopped when it is no longer active, and enabled whether it is or not', async () => {
-  const act = (action: string, after: string) => {
-    server.replaceCommand('systemctl', `[ "$1" != is-active ] || echo ${after}`);
+test('a service is stopped when it is no longer active, and enabled when it starts at boot', async () => {
+  const act = (action: string, after: string, atBoot = '') => {
+    server.replaceCommand(
+      'systemctl',
+      `case $1 in is-active) echo ${after} ;; is-enabled) echo ${atBoot} ;; esac`,
+    );
     return server.call(serviceActionTool, { service: 'web', action });
   };
   expect([(await act('stop', 'inactive')).ok, (await act('stop', 'active')).ok]).toEqual([true, false]);
-  expect([(await act('enable', 'inactive')).ok, (await act('disable', 'active')).ok]).toEqual([true, true]);
+  expect(await act('enable', 'inactive', 'enabled')).toMatchObject({ ok: true, data: { atBoot: 'enabled' } });
+  expect((await act('disable', 'active', 'disabled')).ok).toBe(true);
+  expect(await act('enable', 'active', 'static')).toMatchObject({
+    ok: false,
+    error: 'systemd enable 后服务状态：static',
+  });
 });
 
 test('a service is restarted only as the person has read of it', async () => {

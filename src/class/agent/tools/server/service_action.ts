@@ -15,6 +15,10 @@ const STARTING = ['reload', 'restart', 'start'];
 /** What it does to a service at the next start of the machine. */
 const LASTING = ['enable', 'disable'];
 
+/** What `systemctl` says of it then. To enable a service that nothing can start at boot succeeds, too. */
+const AT_BOOT = /^enabled/;
+const NOT_AT_BOOT = /^(static|disabled|masked|transient)/;
+
 /** Without them nobody could log in any more, to start them again. */
 const WAY_IN = /^(sshd?|dropbear|networking|network|NetworkManager|systemd-networkd)(\.\w+)?$/;
 
@@ -76,10 +80,7 @@ printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 
     const result = parseServiceActionOutput(execution.stdout);
     const data = { ...asked, ...result, execution };
     const isDone = execution.exitCode === 0 && result.actionCode === 0;
-    const isActive = result.statusAfter === 'active';
-    const isUp = hasDoneItsWork(result) || (isActive && result.restarts === 0);
-    const isAsMeant = LASTING.includes(asked.action) || (STARTING.includes(asked.action) ? isUp : !isActive);
-    if (isDone && isAsMeant) return { ok: true, data };
+    if (isDone && isAsMeant(asked.action, result)) return { ok: true, data };
     // After an action that was carried out there are only warnings, which don't tell why the service is down.
     return { ok: false, data, error: (!isDone && execution.stderr) || tellState(asked.action, result) };
   },
@@ -91,9 +92,17 @@ type ServiceState = ReturnType<typeof parseServiceActionOutput>;
 const hasDoneItsWork = ({ type, statusAfter, result }: ServiceState) =>
   type === 'oneshot' && result === 'success' && ['active', 'inactive'].includes(statusAfter);
 
-function tellState(action: string, { statusAfter, restarts, result }: ServiceState): string {
+function isAsMeant(action: string, state: ServiceState): boolean {
+  const { statusAfter, atBoot = '', restarts } = state;
+  if (action === 'enable') return !NOT_AT_BOOT.test(atBoot);
+  if (action === 'disable') return !AT_BOOT.test(atBoot);
+  const isActive = statusAfter === 'active';
+  return STARTING.includes(action) ? hasDoneItsWork(state) || (isActive && restarts === 0) : !isActive;
+}
+
+function tellState(action: string, { statusAfter, atBoot, restarts, result }: ServiceState): string {
   const facts = [
-    say('AGENT_SERVICE_STATE', { action, state: statusAfter }),
+    say('AGENT_SERVICE_STATE', { action, state: atBoot ?? statusAfter }),
     ...(restarts > 0 ? [say('AGENT_SERVICE_RESTARTS', { seconds: WATCH_SECONDS, count: restarts })] : []),
     ...(result && result !== 'success' ? [say('AGENT_SERVICE_RESULT', { result })] : []),
   ];
@@ -155,7 +164,7 @@ ${found ? requireAsFound(found, service, action) : ''}${STARTING.includes(action
 systemctl ${action} -- "$unit"
 action_code=$?
 ${STARTING.includes(action) ? WATCH : ''}after=$(systemctl is-active -- "$unit" 2>&1)
-printf '\\nstatus_before=%s\\nstatus_after=%s\\naction_code=%s\\n' "$before" "$after" "$action_code"
+${LASTING.includes(action) ? `printf '\\nat_boot=%s\\n' "$(systemctl is-enabled -- "$unit" 2>/dev/null)"\n` : ''}printf '\\nstatus_before=%s\\nstatus_after=%s\\naction_code=%s\\n' "$before" "$after" "$action_code"
 exit "$action_code"`;
   return { service, action, command };
 }
@@ -163,8 +172,10 @@ exit "$action_code"`;
 export function parseServiceActionOutput(stdout: string) {
   const fields = fieldsOf(stdout);
   const { status_before, status_after, action_code = '', result = '', type = '', restarts = 0 } = fields;
+  const { at_boot: atBoot } = fields;
   const actionCode = Number(action_code);
   if (!/^\d+$/.test(action_code) || actionCode > 255) throw new Refusal(say('AGENT_SERVICE_UNREADABLE'));
   const [statusBefore, statusAfter] = [status_before ?? 'unknown', status_after ?? 'unknown'];
-  return { statusBefore, statusAfter, actionCode, result, type, restarts: Number(restarts) };
+  const states = { statusBefore, statusAfter, ...(atBoot !== undefined && { atBoot }) };
+  return { ...states, actionCode, result, type, restarts: Number(restarts) };
 }
