@@ -13,7 +13,7 @@ import { ACCOUNT_ID, keepLockCopy, readAccount } from './lock_copy';
 
 type LockState = Partial<Pick<typeof Account.$inferInsert, 'status' | 'password' | 'forgotten'>>;
 
-type Ahead = ReadonlyMap<string, string>;
+type Ahead = Map<string, string>;
 
 /**
  * For `changeKeys`, and to be awaited before anybody asks which keys there are: another change may come in between. Nobody

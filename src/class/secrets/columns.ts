@@ -2,7 +2,15 @@ import type { Database } from 'better-sqlite3';
 import { getTableConfig, type SQLiteTable } from 'drizzle-orm/sqlite-core';
 import { inSlices } from '../../common/slices';
 import { isEncryptedText } from '../../entity/encrypted';
-import { decryptSecret, isOutdated, isTextLocked, keyCipher, renewSecret, sharedCipher } from './cipher';
+import {
+  decryptSecret,
+  isEncrypted,
+  isOutdated,
+  isTextLocked,
+  keyCipher,
+  renewSecret,
+  sharedCipher,
+} from './cipher';
 
 /** Every column of these tables that is encrypted, by the names in the file. */
 export const encryptedColumns = (entities: SQLiteTable[]) =>
@@ -38,7 +46,8 @@ export async function encryptAhead(
       const rows = read.all(last);
       for (const { at, stored } of rows) {
         last = at;
-        const text = decryptSecret(stored);
+        // Some stand as they are, such as a remark while there is no lock.
+        const text = isEncrypted(stored) ? decryptSecret(stored) : stored;
         if (text !== null)
           ahead.set(stored, next ? keyCipher.encrypt(next, text) : sharedCipher.encrypt(text));
       }
@@ -49,13 +58,14 @@ export async function encryptAhead(
 }
 
 /** Writes everything anew that has another key, or was saved before its column was encrypted. Belongs in a transaction. */
-export function renewColumns(
-  client: Database,
-  entities: SQLiteTable[],
-  ahead?: ReadonlyMap<string, string>,
-): void {
+export function renewColumns(client: Database, entities: SQLiteTable[], ahead?: Map<string, string>): void {
   client.function('is_outdated', (stored) => Number(isOutdated(stored)));
-  client.function('renewed', (stored) => ahead?.get(String(stored)) ?? renewSecret(String(stored)));
+  client.function('renewed', (stored) => {
+    const renewed = ahead?.get(String(stored));
+    // For one place only: nobody is to see which remarks are the same.
+    ahead?.delete(String(stored));
+    return renewed ?? renewSecret(String(stored));
+  });
   client.function('is_locked', (stored) => Number(isTextLocked(stored)));
   client.function('opened', (stored) => decryptSecret(stored) ?? stored);
   for (const { table, column, isOpen } of encryptedColumns(entities)) {
