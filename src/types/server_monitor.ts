@@ -38,6 +38,7 @@ export interface MemoryFigures {
   memTotal: number;
   /** What programs could still get. */
   memAvailable: number;
+  /** As `free` counts it, buffers included. */
   cached: number;
   /** All the rest. */
   memUsed: number;

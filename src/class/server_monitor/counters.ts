@@ -83,10 +83,10 @@ function parseMemory(text: string): MemoryFigures {
   }
   const size = (name: string) => sizes.get(name) ?? 0;
   const memTotal = size('MemTotal');
-  const cached = size('Cached');
+  const cached = size('Buffers') + size('Cached') + size('SReclaimable');
   if (memTotal === 0) throw invalidData();
   // Kernels before 3.14 don't say themselves what programs could still get.
-  const guess = size('MemFree') + size('Buffers') + cached + size('SReclaimable') - size('Shmem');
+  const guess = size('MemFree') + cached - size('Shmem');
   const memAvailable = Math.min(memTotal, Math.max(0, sizes.get('MemAvailable') ?? guess));
   const memUsed = memTotal - memAvailable;
   return { memTotal, memAvailable, cached, memUsed, memUsagePercent: percentOf(memUsed, memTotal) };

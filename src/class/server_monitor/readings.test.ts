@@ -58,7 +58,13 @@ test('use and rates are what has happened between two looks, by the clock of the
 });
 
 test('memory that programs could still get is not used, on old kernels too', () => {
-  expect(read().mem).toMatchObject({ memTotal: 1_024_000, memAvailable: 614_400, memUsagePercent: 40 });
+  expect(read().mem).toMatchObject({
+    memTotal: 1_024_000,
+    memAvailable: 614_400,
+    memUsagePercent: 40,
+    // Buffers count as they do for `free`.
+    cached: 460_800,
+  });
   const old = 'MemTotal: 1000 kB\nMemFree: 100 kB\nCached: 300 kB\nSReclaimable: 80 kB\nShmem: 30 kB';
   expect(read({ mem: old }).mem).toMatchObject({ memUsagePercent: 55 });
 });
