@@ -5,10 +5,11 @@ import { MARKER } from './sections';
 
 afterEach(() => vi.useRealTimers());
 
-test.each<[string, CommandErrorCode, number]>([
+test.each<[string, CommandErrorCode, number, isLost?: boolean]>([
   ['a server that was too busy is asked for its disks again', 'COMMAND_TIMEOUT', 2],
   ['a server whose disk holds even a killed command is not', 'COMMAND_UNKNOWN', 1],
-])('%s, and goes on telling all else', async (_, code, times) => {
+  ['a server whose line was silent is', 'COMMAND_UNKNOWN', 2, true],
+])('%s, and goes on telling all else', async (_, code, times, isLost = false) => {
   vi.useFakeTimers({ toFake: ['performance'] });
   let asked = 0;
   const call = async (_method: string, [command]: [string]) => {
@@ -18,7 +19,7 @@ test.each<[string, CommandErrorCode, number]>([
     throw new CommandError(code);
   };
   const onStuck = vi.fn();
-  const session = new SshMonitorSession({ call } as never, onStuck);
+  const session = new SshMonitorSession({ call, isLost } as never, onStuck);
   for (const _minute of [1, 2]) {
     expect(await session.get()).toMatchObject({ os: { uptimeDays: 0, uptimeHours: 2 } });
     vi.advanceTimersByTime(61_000);

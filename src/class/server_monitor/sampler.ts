@@ -120,7 +120,9 @@ export class SshMonitorSession {
   private async readDisks(): Promise<void> {
     if (this.disksHang) return;
     this.disks = await this.askForDisks().catch((error) => {
-      this.disksHang = error instanceof CommandError && error.code === 'COMMAND_UNKNOWN';
+      // On a silent line nobody could have heard of the kill.
+      const isUnknown = error instanceof CommandError && error.code === 'COMMAND_UNKNOWN';
+      this.disksHang = isUnknown && !this.client.isLost;
       return undefined;
     });
   }
