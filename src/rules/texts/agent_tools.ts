@@ -899,6 +899,8 @@ export const AGENT_TOOLS_TEXTS = {
     'The host to probe is invalid',
     '網路探測主機名或 IP 不合法',
   ],
+  AGENT_PROBE_NO_ADDRESS: ['域名解析不到地址', 'No address was found for this name', '網域名稱解析不到位址'],
+  AGENT_PROBE_SILENT: ['在限定时间内没有响应', 'There was no answer in time', '在限定時間內沒有回應'],
   AGENT_PROBE_PATH: ['HTTP 探测路径不合法', 'The path to probe is invalid', 'HTTP 探測路徑不合法'],
   AGENT_CONTAINER_INVALID: [
     '容器 ID 或名称不合法',

@@ -72,13 +72,13 @@ test('what can not be reached is a failure with its reason', async () => {
   for (const [probe, ok, said] of [
     [{ mode: 'tcp', host, port }, true, undefined],
     [{ mode: 'tcp', host, port: closed }, false, 'Connection refused'],
-    [{ mode: 'http', host, port: closed }, false, 'curl: (7)'],
+    [{ mode: 'http', host, port: closed }, false, /curl: \(7\)/],
     [{ mode: 'dns', host: 'localhost', port: -1, path: 'x' }, true, undefined],
     // Whose name server is busy gives up.
-    [{ mode: 'dns', host: 'no-such-host.invalid' }, false, '命令退出码：'],
+    [{ mode: 'dns', host: 'no-such-host.invalid' }, false, /域名解析不到地址|没有响应/],
   ] as const) {
     const result = await server.call(networkProbeTool, probe);
-    expect([probe, result.ok, result.error]).toEqual([probe, ok, said && expect.stringContaining(said)]);
+    expect([probe, result.ok, result.error]).toEqual([probe, ok, said && expect.stringMatching(said)]);
   }
 });
 

@@ -6,7 +6,7 @@ import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
-import { listening } from './server_script';
+import { giveUp, listening } from './server_script';
 import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
 
 /** What the second one complains about is kept: it says what the server lacks. */
@@ -86,12 +86,23 @@ export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const host = requireHost(input.host);
   const timeoutSeconds = integerWithin(input.timeoutSeconds, 5, 1, MAX_TIMEOUT_SECONDS, 'timeoutSeconds');
   const start = `export LC_ALL=C; host=${shellWord(host)}; timeout ${timeoutSeconds}`;
-  if (mode === 'dns') return { mode, host, timeoutSeconds, command: `${start} getent ahosts "$host"` };
+  // Both are silent about why they have ended.
+  const silent = `[ $code != 124 ] || ${giveUp(124, 'AGENT_PROBE_SILENT')}
+exit $code`;
+  if (mode === 'dns') {
+    const command = `${start} getent ahosts "$host"
+code=$?
+[ $code != 2 ] || ${giveUp(2, 'AGENT_PROBE_NO_ADDRESS')}
+${silent}`;
+    return { mode, host, timeoutSeconds, command };
+  }
 
   const usualPort = input.scheme === 'http' ? 80 : 443;
   const port = integerWithin(input.port, mode === 'http' ? usualPort : Number.NaN, 1, MAX_PORT, 'port');
   if (mode === 'tcp') {
-    const command = `${start} bash -c 'exec 3<>/dev/tcp/$1/$2' bash "$host" ${port}`;
+    const command = `${start} bash -c 'exec 3<>/dev/tcp/$1/$2' bash "$host" ${port}
+code=$?
+${silent}`;
     return { mode, host, port, timeoutSeconds, command };
   }
 
