@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { canHaveOwnUser } from '../../../test/peers/own_users';
@@ -167,6 +168,35 @@ test.runIf(canHaveOwnUser)(
     const connection = await logIn({ ...accessTo(target), transport: await there });
     connection.destroy();
     await until(() => expect(connectionsOn(jump)).toBe(0));
+    await Promise.all([jump.stop(), target.stop()]);
+  },
+);
+
+test.runIf(canHaveOwnUser)(
+  'a terminal outlasts a silent line also over a login that was opened for files',
+  async () => {
+    const [jump, target] = await Promise.all([
+      startSshServer({ passwordBy: 'keyboard-interactive' }),
+      startSshServer(),
+    ]);
+    const line = await startSlowLine(jump.port, 10_000_000);
+    const options: SshConnectOptions = { ...accessTo(jump), privateKey: undefined, port: line.port };
+    const [hostKey = ''] = jump.hostKeys;
+    knownHosts().add(options, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+    const open = (changes: Partial<SshConnectOptions>) =>
+      createJumpStream({ ...options, ...changes }, target.host, target.port);
+    const files = open({ asksFor: 'files', keepaliveIntervalMs: 100, keepaliveCountMax: 3 });
+    await until(() => expect(openNotices()).toHaveLength(1));
+    answerQuestions(openNotices()[0]?.id ?? '', [jump.password ?? '']);
+    await files;
+    const transport = await open({ asksFor: 'terminal', keepaliveCountMax: Number.POSITIVE_INFINITY });
+    line.rest(true);
+    await wait(1000);
+    line.rest(false);
+    const connection = await logIn({ ...accessTo(target), transport });
+    connection.destroy();
+    (await files).destroy();
+    line.close();
     await Promise.all([jump.stop(), target.stop()]);
   },
 );

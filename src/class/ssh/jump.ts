@@ -48,7 +48,13 @@ export function createJumpStream(
       });
     };
     const jump = connectTo(
-      { ...jumpHost, heard, isSilent: () => login?.isDropped ?? false },
+      // Each that goes through it looks after the line, in its own way.
+      {
+        ...jumpHost,
+        keepaliveCountMax: Number.POSITIVE_INFINITY,
+        heard,
+        isSilent: () => login?.isDropped ?? false,
+      },
       {
         ready: () => {
           login = new JumpLogin(jump, placeOf(jumpHost));
