@@ -282,6 +282,7 @@ test('a program that takes the mouse hears nothing of the buttons that paste and
 test.each([
   ['click', '\\e[?1000h\\e[?1006h', () => program.page.locator('.xterm-screen:visible').click()],
   ['turn of the wheel', '', () => program.page.mouse.wheel(0, -100)],
+  ['wish for a clear screen', '', () => program.page.keyboard.press('Control+Shift+L')],
 ])(
   'what a killed program has left goes with the first %s, which puts nothing into the line',
   async (_name, mouse, act) => {

@@ -272,9 +272,10 @@ export class ShellTerminal {
     if (refit) this.resizeTerminal(0);
   }
 
-  /** A program that has the screen for itself would draw on around what is gone. */
+  /** A program that has the screen for itself would draw on around what is gone; one that was killed leaves it. */
   clear(): void {
-    if (!this.isFullScreen()) this.emulator.clear();
+    if (this.isFullScreen()) void this.killed.takeScreenBack();
+    else this.emulator.clear();
   }
 
   /** Makes the terminal ready for another session, below what the last one has left to read. */
