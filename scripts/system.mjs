@@ -4,15 +4,10 @@ import { accessSync, constants, existsSync, mkdirSync, readFileSync, statSync, w
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-/** The same as in `src/shell/browser/find_browser.ts`, which can't be read before anything is installed. */
-const BROWSERS = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-  'brave-browser',
-];
+/** By which the program looks for one. */
+const BROWSERS = JSON.parse(
+  readFileSync(new URL('../src/shell/browser/linux_browsers.json', import.meta.url), 'utf8'),
+);
 
 /** Without the optional ones the program runs, and only what they are for is missing. */
 const NEEDS = {

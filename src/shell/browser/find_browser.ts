@@ -1,16 +1,8 @@
 import { accessSync, constants, readFileSync, statSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
 import { say } from '../../common/say';
+import LINUX from './linux_browsers.json';
 
-/** Also in `scripts/system.mjs`, which asks for one before the first build. */
-const LINUX = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-  'brave-browser',
-];
 const SNAPS = '/snap/';
 /** A browser that is no script is larger. */
 const SCRIPT_BYTES = 64 * 1024;
