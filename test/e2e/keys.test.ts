@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { startSlowLine } from '../peers/slow_line';
-import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { accessByKey, accessTo, type SshServer, startSshServer } from '../peers/sshd';
 import { label } from './label';
 import { beginAnew, compose, letTimePass, type Program, startProgram, stopTime } from './program';
 
@@ -42,9 +42,9 @@ beforeAll(async () => {
   await page.evaluate(
     async ([work, other, homeDir]) => {
       await window.terminal.add({ ...work, name: '工作机', osType: 0, homeDir });
-      await window.terminal.add({ ...other, name: '换密码', osType: 0, auType: 0, proxyType: 0 });
+      await window.terminal.add({ ...other, name: '换密码', osType: 0 });
     },
-    [accessByKey(server), { host, port, user: 'me', pass: PASSWORD }, server.home] as const,
+    [accessByKey(server), accessTo({ host, port, user: 'me', password: PASSWORD }), server.home] as const,
   );
 });
 afterAll(async () => {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type SshServer, startSshServer } from '../peers/sshd';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { label } from './label';
 import { makePlainShellDefault } from './plain_shell';
 import { letTimePass, nextPage, type Program, startProgram } from './program';
@@ -14,14 +14,10 @@ beforeAll(async () => {
   page = program.page;
   server.trustIn(program.dataDir);
   await makePlainShellDefault(page);
-  const { host, port, user, privateKey } = server;
-  await page.evaluate(
-    async (key) => {
-      await window.settings.setExplorerPosition('hidden');
-      await window.terminal.add({ osType: 0, proxyType: 0, ...key, name: '工作机', auType: 1 });
-    },
-    { host, port, user, privateKey },
-  );
+  await page.evaluate(async (key) => {
+    await window.settings.setExplorerPosition('hidden');
+    await window.terminal.add({ ...key, name: '工作机', osType: 0 });
+  }, accessByKey(server));
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
   await paneWith('tester$').waitFor();
   await run('A=here; echo $A-$((6*7))', 'here-42');

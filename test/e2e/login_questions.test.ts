@@ -61,7 +61,7 @@ beforeAll(async () => {
     }),
   ]);
   const { host, port } = server;
-  const login = { host, port, user: 'me', pass: PASSWORD, auType: 0, proxyType: 0 };
+  const login = accessTo({ host, port, user: 'me', password: PASSWORD });
   await program.page.evaluate((saved) => window.terminal.add({ ...saved, name: '验证码', osType: 0 }), login);
 });
 afterAll(async () => {

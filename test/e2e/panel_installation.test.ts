@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startPanel, type TestPanel } from '../peers/panel';
-import { type SshServer, startSshServer } from '../peers/sshd';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { findBarriers } from './accessibility';
 import { label } from './label';
 import { type Program, startProgram } from './program';
@@ -74,8 +74,7 @@ async function install(): Promise<void> {
 }
 
 test('the panel is installed on a server, saved, and told with its login', async () => {
-  const { host, port, user, privateKey } = server;
-  const login = { name: '上海 1', osType: 0, host, port, auType: 1, user, privateKey, proxyType: 0 };
+  const login = { ...accessByKey(server), name: '上海 1', osType: 0 };
   const saved = await page.evaluate((fields) => window.terminal.add(fields, 'saved'), login);
   expect(saved).toMatchObject({ ok: true });
   await page
@@ -141,5 +140,5 @@ test('the panel is installed on a server, saved, and told with its login', async
   panel = await startPanel({ port: Number(new URL(panel.url).port), token: panel.token });
   await card.getByText(label('panel.body.load')).waitFor();
   const hosts = await page.evaluate(() => window.terminal.flatList());
-  expect(hosts).toMatchObject({ data: [{ name: '北京', host, port }] });
+  expect(hosts).toMatchObject({ data: [{ name: '北京', host: server.host, port: server.port }] });
 });

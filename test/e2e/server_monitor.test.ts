@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { formatByteSize } from '../../src/web/widgets/format_byte_size';
 import { commandsWith, longSleep } from '../peers/processes';
 import { startSlowLine } from '../peers/slow_line';
-import { type SshServer, startSshServer } from '../peers/sshd';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { label } from './label';
@@ -29,10 +29,9 @@ beforeAll(async () => {
   server.trustIn(program.dataDir);
   // Also for commands, ahead of their output.
   writeFileSync(join(server.home, '.bashrc'), 'echo Welcome\n');
-  const { host, port, user, privateKey } = server;
   await page.evaluate(
-    (login) => window.terminal.add({ ...login, osType: 0, proxyType: 0, auType: 1, name: '工作机' }),
-    { host, port, user, privateKey },
+    (login) => window.terminal.add({ ...login, name: '工作机', osType: 0 }),
+    accessByKey(server),
   );
   await page.getByRole('treeitem', { name: '工作机' }).dblclick();
 });
@@ -102,11 +101,10 @@ test('a disk that hangs and tools of a small system cost nothing but their own f
 test('whoever brings the monitor back after a lost line gets the terminals and files of all tabs, too', async () => {
   const line = await startSlowLine(server.port, 1_000_000);
   onTestFinished(() => line.close());
-  const { host, user, privateKey } = server;
-  await page.evaluate(
-    (login) => window.terminal.add({ ...login, osType: 0, proxyType: 0, auType: 1, name: '远方' }),
-    { host, port: line.port, user, privateKey },
-  );
+  await page.evaluate((login) => window.terminal.add({ ...login, name: '远方', osType: 0 }), {
+    ...accessByKey(server),
+    port: line.port,
+  });
   const far = page.getByRole('treeitem', { name: '远方' });
   await far.dblclick();
   await page.getByRole('button', { name: label('trust.unknown.trust') }).click();

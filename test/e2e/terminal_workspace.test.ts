@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
-import { type SshServer, startSshServer } from '../peers/sshd';
+import { accessByKey, accessTo, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { label } from './label';
@@ -22,20 +22,16 @@ beforeAll(async () => {
   ]);
   page = program.page;
   server.trustIn(program.dataDir);
-  const { host, port, user, privateKey } = server;
+  const { host, port } = changing;
   await page.evaluate(
     async ([key, password]) => {
       // Files beside the terminals have sessions too, which would be counted here.
       await window.settings.setExplorerPosition('hidden');
-      const common = { osType: 0, proxyType: 0 };
-      await window.terminal.add({ ...common, ...key, name: '工作机', auType: 1 });
-      await window.terminal.add({ ...common, ...password, name: '换密码', auType: 0 });
+      await window.terminal.add({ ...key, name: '工作机', osType: 0 });
+      await window.terminal.add({ ...password, name: '换密码', osType: 0 });
       await window.command.add('谁', 'A=$A$((6*7))\necho "[$A]"');
     },
-    [
-      { host, port, user, privateKey },
-      { host: changing.host, port: changing.port, user: 'me', pass: PASSWORD },
-    ] as const,
+    [accessByKey(server), accessTo({ host, port, user: 'me', password: PASSWORD })] as const,
   );
 });
 afterAll(async () => {

@@ -6,10 +6,10 @@ import type { SshServer } from './sshd';
 
 /** For a login by key with a server that is known from now on. */
 export function trustedOptions(
-  { host, port, user: username, privateKey, hostKeys: [hostKey = ''] }: SshServer,
+  { host, port, user: username, privateKey, hostKey }: SshServer,
   changes: Partial<SshConnectOptions> = {},
 ): SshConnectOptions {
-  knownHosts().add({ host, port }, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  knownHosts().add({ host, port }, hostKey);
   return { ...baseOptions(host, port), username, privateKey, ...changes };
 }
 

@@ -41,6 +41,8 @@ export interface SshServer {
   home: string;
   /** Public host keys in the order of `hostKeys`, as they stand in a `known_hosts` file. */
   hostKeys: string[];
+  /** The first of them, as a connection shows it. */
+  hostKey: Buffer;
   /** Makes the server known to a program with this data folder. */
   trustIn(dataFolder: string): void;
   /** What the server has written about its logins so far. */
@@ -148,6 +150,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     },
     home,
     hostKeys: publicHostKeys,
+    hostKey: Buffer.from(publicHostKeys[0]?.split(' ')[1] ?? '', 'base64'),
     trustIn: (dataFolder) =>
       appendFileSync(
         join(dataFolder, 'known_hosts'),

@@ -21,7 +21,7 @@ test('what was cut on a server is not pasted on the one that its host leads to t
     port: proxy.port,
     protocol: 2,
   });
-  knownHosts().add(server, Buffer.from(server.hostKeys[0]?.split(' ')[1] ?? '', 'base64'));
+  knownHosts().add(server, server.hostKey);
   const open = async (way: Partial<HostAccess> = {}) => {
     const session = await sftpSessions().open({ ...accessByKey(server), ...way }, 'terminal:1');
     await until(() => expect(session.files).toBeDefined());

@@ -23,8 +23,7 @@ afterAll(async () => {
 });
 
 async function open(server: SshServer, port = server.port): Promise<string> {
-  const [hostKey = ''] = server.hostKeys;
-  knownHosts().add({ host: server.host, port }, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  knownHosts().add({ host: server.host, port }, server.hostKey);
   const { id } = await sftpSessions().open({ ...accessByKey(server), port });
   await until(() => expect(sftpSessions().get(id)).toBeDefined());
   return id;

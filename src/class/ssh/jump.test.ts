@@ -93,7 +93,6 @@ test('a jump host that never answers is given up after ten seconds, or at once w
 test('a jump host that takes its time, over the login or right behind it, is waited for', async () => {
   const [jump, target] = await Promise.all([startSshServer(), startSshServer()]);
   const options = accessTo(jump);
-  const [hostKey = ''] = jump.hostKeys;
   const open = async (slowStep: string) => {
     const line = await startSlowLine(jump.port, 10_000_000);
     const trace = (step: string) => {
@@ -102,7 +101,7 @@ test('a jump host that takes its time, over the login or right behind it, is wai
       setTimeout(() => line.rest(false), 11_000);
     };
     const slow = { ...options, port: line.port, trace };
-    knownHosts().add(slow, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+    knownHosts().add(slow, jump.hostKey);
     (await createJumpStream(slow, target.host, target.port)).destroy();
     line.close();
   };
@@ -121,8 +120,7 @@ test.runIf(canHaveOwnUser)(
     const options: SshConnectOptions = { ...accessTo(jump), privateKey: undefined, asksFor: 'terminal' };
     const line = await startSlowLine(jump.port, 10_000_000);
     options.port = line.port;
-    const [hostKey = ''] = jump.hostKeys;
-    knownHosts().add(options, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+    knownHosts().add(options, jump.hostKey);
     const open = (changes = {}) => createJumpStream({ ...options, ...changes }, target.host, target.port);
     const answer = async () => {
       await until(() => expect(openNotices()).toHaveLength(1));

@@ -20,8 +20,8 @@ afterAll(() => handles.close());
 /** Gives what the handshake has said. */
 async function logInTo(options: SshServerOptions, login: Partial<SshConnectOptions> = {}): Promise<string> {
   server = await startSshServer(options);
-  const { host, port, user: username, privateKey, hostKeys } = server;
-  knownHosts().add({ host, port }, Buffer.from(hostKeys[0]?.split(' ')[1] ?? '', 'base64'));
+  const { host, port, user: username, privateKey, hostKey } = server;
+  knownHosts().add({ host, port }, hostKey);
   let said = '';
   const trace = (line: string) => {
     said += `${line}\n`;

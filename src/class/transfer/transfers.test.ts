@@ -58,8 +58,7 @@ beforeEach(async () => {
 });
 
 async function open(connectionKey?: string, to = server): Promise<SftpSession> {
-  const [hostKey = ''] = to.hostKeys;
-  knownHosts().add(to, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+  knownHosts().add(to, to.hostKey);
   const opened = await sftpSessions().open(accessByKey(to), connectionKey);
   await until(() => expect(opened.files).toBeDefined());
   return opened;
