@@ -70,8 +70,25 @@ const titles = () =>
   page.getByRole('article').evaluateAll((cards) => cards.map(({ ariaLabel }) => ariaLabel));
 const toast = (text: string) => page.locator('.el-message', { hasText: text }).last().waitFor();
 const openTabs = () => page.locator('#kv-header').getByRole('listitem');
+const opener = (title: string) => card(title).getByRole('button', { name: label('panel.body.open') });
+const closeTab = (tab = openTabs()) => tab.getByRole('button', { name: label('word.close') }).click();
 
-const focusedTitle = () => program.display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
+const titleOn = ({ display }: Program) =>
+  display.run('xdotool', 'getwindowfocus', 'getwindowname').catch(() => '');
+const focusedTitle = () => titleOn(program);
+
+/** A console's page that has this title from its first key on. */
+const titled = (title: string, body: string) =>
+  `${body}<script>addEventListener('keydown', () => { document.title = '${title}' }, { once: true })</script>`;
+
+/** The browser keeps all keys from a page that it has not drawn yet. */
+const hearsKeys = (title: string, where = program) =>
+  expect
+    .poll(async () => {
+      await where.display.run('xdotool', 'key', 'shift');
+      return titleOn(where);
+    })
+    .toBe(title);
 
 /** As a person does. After a click that is only played to the page, its window may take the keys back from a console. */
 async function clickOnScreen({ display }: Program, target: Locator): Promise<void> {
@@ -85,6 +102,12 @@ async function clickOnScreen({ display }: Program, target: Locator): Promise<voi
 async function windows(): Promise<string[]> {
   const found = await program.display.run('xdotool', 'search', '--onlyvisible', '--class', 'kv-term');
   return found.split('\n');
+}
+
+/** The only one. */
+async function closeConsole(): Promise<void> {
+  await closeTab();
+  await expect.poll(windows).toHaveLength(1);
 }
 
 test('a panel is added by its key, shows its loads, and opens in consoles of its own', async () => {
@@ -121,9 +144,7 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   expect(await findBarriers(page)).toEqual([]);
 
   for (const at of [0, 1]) {
-    await card('北京')
-      .getByRole('button', { name: label('panel.body.open') })
-      .click();
+    await opener('北京').click();
     await openTabs().nth(at).waitFor();
     // The program's own window and the console over it.
     await expect.poll(windows).toHaveLength(2);
@@ -132,10 +153,7 @@ test('a panel is added by its key, shows its loads, and opens in consoles of its
   }
   await openTabs().first().click();
   await expect.poll(windows).toHaveLength(2);
-  await openTabs()
-    .last()
-    .getByRole('button', { name: label('word.close') })
-    .click();
+  await closeTab(openTabs().last());
   await expect.poll(() => openTabs().count()).toBe(1);
   // As the desktop's own key for closing a window does.
   await program.display.run('wmctrl', '-c', 'Console');
@@ -159,9 +177,7 @@ test('whoever goes on while a console is on its way stays there, and finds it am
     window.navigation.addEventListener('navigate', ({ destination }) => seen.push(destination.url));
     return seen;
   });
-  await card('慢')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
+  await opener('慢').click();
   const search = page.getByPlaceholder('搜索面板');
   await search.click();
   await page.keyboard.type('慢');
@@ -172,10 +188,7 @@ test('whoever goes on while a console is on its way stays there, and finds it am
   await program.display.run('xdotool', 'type', 'x');
   await expect.poll(() => search.inputValue()).toBe('慢x');
   expect(await places.jsonValue()).toEqual([]);
-  await openTabs()
-    .first()
-    .getByRole('button', { name: label('word.close') })
-    .click();
+  await closeTab(openTabs().first());
   await expect.poll(() => openTabs().count()).toBe(0);
   await search.fill('');
 });
@@ -190,9 +203,7 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
   const server = await start({ page: typing });
   await save('北京', server);
   await button(label('word.refresh')).click();
-  await card('北京')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
+  await opener('北京').click();
   await openTabs().waitFor();
   await screen('面板').click();
   await expect.poll(windows).toHaveLength(1);
@@ -211,18 +222,13 @@ test('a console has the keys once its tab is clicked, and makes way for a menu e
   await expect.poll(windows).toHaveLength(1);
   await page.keyboard.press('Escape');
   await expect.poll(windows).toHaveLength(2);
-  await openTabs()
-    .getByRole('button', { name: label('word.close') })
-    .click();
-  await expect.poll(windows).toHaveLength(1);
+  await closeConsole();
 });
 
 test('whoever comes back from another program goes on in the console', async () => {
   await save('北京', await start({ page: '<title>Editor</title><input autofocus>' }));
   await button(label('word.refresh')).click();
-  await card('北京')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
+  await opener('北京').click();
   await expect.poll(focusedTitle).toBe('Editor');
   // A page under test would never hear that it gets the keys.
   const devtools = await page.context().newCDPSession(page);
@@ -234,10 +240,7 @@ test('whoever comes back from another program goes on in the console', async () 
   await expect.poll(focusedTitle).toBe('Editor');
   other.kill();
   await devtools.detach();
-  await openTabs()
-    .getByRole('button', { name: label('word.close') })
-    .click();
-  await expect.poll(windows).toHaveLength(1);
+  await closeConsole();
 });
 
 test('whoever tires of waiting for a panel calls it off, and may ask again', async () => {
@@ -245,7 +248,7 @@ test('whoever tires of waiting for a panel calls it off, and may ask again', asy
   await save('慢', server);
   await button(label('word.refresh')).click();
   server.answers.tmpUrl = () => new Promise(() => {});
-  const open = card('慢').getByRole('button', { name: label('panel.body.open') });
+  const open = opener('慢');
   await open.click();
   await card('慢')
     .getByRole('button', { name: label('word.cancel') })
@@ -256,10 +259,7 @@ test('whoever tires of waiting for a panel calls it off, and may ask again', asy
   await openTabs().waitFor();
   // Nobody needs to hear of what they have done themselves.
   expect(await page.getByText('已取消打开面板').count()).toBe(0);
-  await openTabs()
-    .getByRole('button', { name: label('word.close') })
-    .click();
-  await expect.poll(windows).toHaveLength(1);
+  await closeConsole();
 });
 
 test('a panel that tells no figures, or none that can be read, opens all the same', async () => {
@@ -274,13 +274,8 @@ test('a panel that tells no figures, or none that can be read, opens all the sam
   await card('慢').getByText('– / 8 GB').waitFor();
   server.answers.sysloads = () => ({ code: 1001, message: '太忙' });
   await card('慢').getByText('太忙').waitFor();
-  await card('慢')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
-  await openTabs()
-    .getByRole('button', { name: label('word.close') })
-    .click();
-  await expect.poll(windows).toHaveLength(1);
+  await opener('慢').click();
+  await closeConsole();
 });
 
 test('whatever a console opens beside itself stands in a tab of its own, and knows the login', async () => {
@@ -300,9 +295,8 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
         f: () => window.open('').document.write('<script>fetch("/written")<' + '/script>'),
       };
       addEventListener('keydown', ({ key }) => ways[key]?.());
-      document.title = 'Ways';
     </script>`;
-  const server = await start({ page: ways });
+  const server = await start({ page: titled('Ways', ways) });
   const asked: string[] = [];
   for (const path of ['/link', '/later', '/form', '/written'])
     server.answers[path] = async (response) => {
@@ -312,9 +306,7 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
     };
   await save('北京', server);
   await button(label('word.refresh')).click();
-  await card('北京')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
+  await opener('北京').click();
   await openTabs().waitFor();
   for (const [key, request, address] of [
     ['a', 'GET /link  true', '/link'],
@@ -326,7 +318,7 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
     ['f', 'GET /written  true', '/'],
   ] as const) {
     await page.locator('#kv-header').getByText(`${server.url}/`, { exact: true }).waitFor();
-    await expect.poll(focusedTitle).toBe('Ways');
+    await hearsKeys('Ways');
     await program.display.run('xdotool', 'key', key);
     await expect.poll(() => asked.splice(0), { message: key }).toEqual([request]);
     await openTabs().nth(1).waitFor();
@@ -335,10 +327,7 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
       .getByText(server.url + address, { exact: true })
       .waitFor();
     await expect.poll(windows).toHaveLength(2);
-    await openTabs()
-      .nth(1)
-      .getByRole('button', { name: label('word.close') })
-      .click();
+    await closeTab(openTabs().nth(1));
     await expect.poll(() => openTabs().count()).toBe(1);
   }
   // Where tabs leave no room, they give way to host and port.
@@ -346,23 +335,17 @@ test('whatever a console opens beside itself stands in a tab of its own, and kno
   const site = page.locator('#kv-header').getByText(`${server.url}/`, { exact: true });
   expect(await site.evaluate((one) => one.scrollWidth - one.clientWidth)).toBe(0);
   await page.locator('#kv-header .tabs').evaluate((row) => row.removeAttribute('style'));
-  await openTabs()
-    .getByRole('button', { name: label('word.close') })
-    .click();
-  await expect.poll(windows).toHaveLength(1);
+  await closeConsole();
 });
 
 test('a console with unsaved work closes only when the person says so, and Control+F6 leads out of it and back', async () => {
   // A frame that may do little runs apart from its page.
-  const editor = `<title>Editor</title><input autofocus><iframe sandbox srcdoc="<input>"></iframe>
+  const editor = `<input autofocus><iframe sandbox srcdoc="<input>"></iframe>
     <script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`;
-  await save('北京', await start({ page: editor }));
+  await save('北京', await start({ page: titled('Editor', editor) }));
   await button(label('word.refresh')).click();
-  await card('北京')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
-  await openTabs().waitFor();
-  await expect.poll(focusedTitle).toBe('Editor');
+  await opener('北京').click();
+  await hearsKeys('Editor');
   const press = (key: string) => program.display.run('xdotool', 'key', key);
   for (const key of ['a', 'Tab']) {
     await press(key);
@@ -377,10 +360,6 @@ test('a console with unsaved work closes only when the person says so, and Contr
     await button(name).waitFor({ state: 'hidden' });
     await expect.poll(focusedTitle).toBe('Editor');
   }
-  const closeTab = () =>
-    openTabs()
-      .getByRole('button', { name: label('word.close') })
-      .click();
   for (const [close, answer, left] of [
     [() => press('alt+F4'), label('word.cancel'), 1],
     [closeTab, label('word.cancel'), 1],
@@ -396,8 +375,7 @@ test('a console with unsaved work closes only when the person says so, and Contr
 });
 
 test('a download of a console shows how far it is, and is named before its tab or the program ends', async () => {
-  const link = `<a href="/backup" autofocus onfocus="document.title = 'Files'">Backup</a>`;
-  const server = await start({ page: link });
+  const server = await start({ page: titled('Files', '<a href="/backup" autofocus>Backup</a>') });
   let sendRest = () => {};
   server.answers['/backup'] = (response) => {
     const half = Buffer.alloc(50_000);
@@ -411,22 +389,16 @@ test('a download of a console shows how far it is, and is named before its tab o
   };
   await save('北京', server);
   await button(label('word.refresh')).click();
-  await card('北京')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
-  await expect.poll(focusedTitle).toBe('Files');
+  await opener('北京').click();
+  await hearsKeys('Files');
   await program.display.run('xdotool', 'key', 'Return');
   await expect.poll(focusedTitle).toBe('Save File');
   await program.display.run('xdotool', 'key', 'alt+s');
   await page.getByText('50% backup.tar').waitFor();
   await expect.poll(focusedTitle).toBe('Files');
 
-  const close = () =>
-    openTabs()
-      .getByRole('button', { name: label('word.close') })
-      .click();
   const question = page.getByRole('dialog', { name: label('extra.ending.title') });
-  for (const end of [close, () => program.process.kill('SIGINT')]) {
+  for (const end of [closeTab, () => program.process.kill('SIGINT')]) {
     await end();
     await question.getByText('北京：正在下载 backup.tar').waitFor();
     await question.getByRole('button', { name: label('word.cancel') }).click();
@@ -434,12 +406,12 @@ test('a download of a console shows how far it is, and is named before its tab o
   }
   sendRest();
   await page.getByText('backup.tar：已保存').waitFor();
-  await close();
+  await closeTab();
   await expect.poll(windows).toHaveLength(1);
 });
 
 test('the program ends only when the person gives up what consoles have not saved', async () => {
-  const editor = `<title>Editor</title><input autofocus oninput="fetch('/typed/' + value)">
+  const editor = `<input autofocus oninput="fetch('/typed/' + value)">
     <script>
       addEventListener('beforeunload', (event) => {
         if (!document.querySelector('input').value) return;
@@ -448,7 +420,7 @@ test('the program ends only when the person gives up what consoles have not save
       });
     </script>`;
   const own = await startProgram();
-  const server = await start({ page: editor });
+  const server = await start({ page: titled('Editor', editor) });
   const fields = { title: '北京', secretKey: server.key, groupId: '', proxyId: '' };
   await own.page.evaluate((panel) => window.panel.add(panel), fields);
   const named = (name: string) => own.page.getByRole('button', { name, exact: true });
@@ -462,13 +434,13 @@ test('the program ends only when the person gives up what consoles have not save
       .getByRole('button', { name: label('word.panel') })
       .click();
     await named('打开面板').click();
-    await expect.poll(() => own.display.run('xdotool', 'getwindowfocus', 'getwindowname')).toBe('Editor');
+    await hearsKeys('Editor', own);
     if (!text) continue;
     await own.display.run('xdotool', 'type', text);
     await expect.poll(() => server.visited).toContain(`/typed/${text}`);
   }
   const question = own.page.getByRole('dialog').getByText('未保存的内容');
-  const focused = () => own.display.run('xdotool', 'getwindowfocus', 'getwindowname');
+  const focused = () => titleOn(own);
   own.process.kill('SIGTERM');
   await question.waitFor();
   // Only then somebody can answer.
@@ -498,9 +470,7 @@ test('a console leaves the edges to the window, and follows its size, also after
   await save('北京', await start());
   await page.reload();
   await screen('面板').click();
-  await card('北京')
-    .getByRole('button', { name: label('panel.body.open') })
-    .click();
+  await opener('北京').click();
   await expect.poll(windows).toHaveLength(2);
   const places = async () =>
     (await program.display.run('wmctrl', '-lG')).split('\n').map((line) => {
@@ -529,10 +499,7 @@ test('a console leaves the edges to the window, and follows its size, also after
   await xdotool('mouseup', 1, 'mousemove', 1919, 1079);
   const smaller = { right: right - 58, bottom: bottom - 58 };
   await expect.poll(places).toEqual([smaller, { right: smaller.right - 4, bottom: smaller.bottom - 4 }]);
-  await openTabs()
-    .getByRole('button', { name: label('word.close') })
-    .click();
-  await expect.poll(windows).toHaveLength(1);
+  await closeConsole();
 });
 
 test('a panel that has forgotten this machine is bound again, one with another certificate only when asked', async () => {
