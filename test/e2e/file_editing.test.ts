@@ -121,6 +121,21 @@ describe('a text', () => {
     expect(await dialog().count()).toBe(0);
   });
 
+  test('is the one that its tab’s menu closes, also when another tab has gone meanwhile', async () => {
+    for (const path of ['/saved.txt', '/meant.txt', '/last.txt']) await edit(path);
+    await tab('saved.txt').click();
+    await page.locator('.ace_text-input:focus:not([readonly])').waitFor();
+    const goOn = await holdSave();
+    await page.keyboard.type('mine');
+    await press('Control+s', 'Control+w');
+    await tab('meant.txt').click({ button: 'right' });
+    await goOn();
+    await tab('saved.txt').waitFor({ state: 'detached' });
+    await page.getByRole('menuitem', { name: label('word.closeTab') }).click();
+    await expect.poll(() => tab('meant.txt').count()).toBe(0);
+    expect(await tab('last.txt').count()).toBe(1);
+  });
+
   test('shows every underscore', async () => {
     await put('/a.conf', '____\n\n\n');
     await edit('/a.conf');
