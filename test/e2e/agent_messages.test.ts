@@ -159,6 +159,22 @@ test('what was done stays with its task, and what has an uncertain end is never 
   await messages().getByText('结果无法确认，不会自动重复').waitFor();
 });
 
+test('steps that can’t be read are asked for again', async () => {
+  const call = { toolName: 'file_read', status: 'completed', arguments: { path: '/etc/hosts' } } as const;
+  await show({ task: 'look', state: 'completed', result: 'done', toolCalls: [call] });
+  await page.evaluate(() => {
+    const { agent } = window as unknown as Shown;
+    const { snapshot } = agent;
+    agent.snapshot = () => {
+      agent.snapshot = snapshot;
+      return Promise.resolve({ ok: false, error: '' }) as unknown as ReturnType<typeof snapshot>;
+    };
+  });
+  await messages().getByRole('button', { expanded: false }).click();
+  await button(label('word.retry')).click();
+  await messages().getByText('/etc/hosts').waitFor();
+});
+
 const WEB = 'web-01 生产 · deploy@10.0.0.5:22';
 const MAIL = 'mail-02 · root@10.0.0.6:22 · 经由 10.0.0.5:22';
 
