@@ -25,3 +25,8 @@ export const languageInForce = (): Locale => LOCALES[spoken[0] ?? 0] ?? 'zh-CN';
 export function say<Code extends TextCode>(code: Code, ...values: TextValues<Code>): string {
   return textOf(languageInForce(), code, ...values);
 }
+
+/** Several reasons or paths as one text. */
+export const sayAll = (texts: readonly string[]): string => texts.join(say('NEXT_REASON'));
+
+export const sayNames = (names: readonly string[]): string => names.join(say('NEXT_NAME'));

@@ -1,6 +1,6 @@
 /** What a form, or another device, says of a provider, and the row that comes of it. */
 import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayNames } from '../../common/say';
 import {
   AI_ADAPTERS,
   AI_ENDPOINT_MODES,
@@ -130,7 +130,7 @@ export function requireComplete(provider: FilledProvider): void {
   if (missing.join() === 'API Key') {
     throw new Refusal(say('AI_ENABLE_NEEDS_KEY'));
   }
-  throw new Refusal(say('AI_ENABLE_NEEDS_FIELDS', { fields: missing.join('、') }));
+  throw new Refusal(say('AI_ENABLE_NEEDS_FIELDS', { fields: sayNames(missing) }));
 }
 
 /** Nothing of the old vendor may go to the new one, least of all its key. */

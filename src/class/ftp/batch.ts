@@ -2,7 +2,7 @@
 import { basename, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayNames } from '../../common/say';
 import { FTP_CANCELED, FtpFileType, type FtpRemoteItem, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import type { TransferItem } from '../transfer/execution';
@@ -97,7 +97,7 @@ const isOneLine = (path: string) => !/[\0-\x1f\x7f]/.test(path);
 async function runBatch(session: FtpSession, direction: TransferDirection, asked: Asked[]): Promise<void> {
   // Transfers are noted in one line each.
   const odd = asked.filter(({ sourcePath, targetPath }) => !isOneLine(sourcePath) || !isOneLine(targetPath));
-  const paths = odd.map(({ filename }) => filename).join('、');
+  const paths = sayNames(odd.map(({ filename }) => filename));
   if (paths) throw new Refusal(say('FTP_NAMES_WITH_BREAKS', { paths }));
 
   const { sources, queue } = transfers();

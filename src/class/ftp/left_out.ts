@@ -1,4 +1,4 @@
-import { say } from '../../common/say';
+import { say, sayNames } from '../../common/say';
 import type { TransferErrorCode } from '../transfer/types';
 
 export type Reason =
@@ -53,7 +53,7 @@ export class LeftOut {
     const tell = ([reason, paths]: [Reason, string[]]) => {
       const some = paths.slice(0, NAMED_PATHS).map((path) => path.replace(/[\r\n]+/g, ' '));
       const more = paths.length > NAMED_PATHS ? ` … (${paths.length})` : '';
-      return say(reason, { paths: some.join('、') + more });
+      return say(reason, { paths: sayNames(some) + more });
     };
     return [...this.paths].map(tell).join('\n');
   }

@@ -1,7 +1,7 @@
 /** Making, naming, moving and removing remote files and directories. */
 import { posix } from 'node:path';
 import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayAll } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { PathResult } from '../../types/remote_file';
 import type { OnServer } from '../server/open_server';
@@ -87,7 +87,7 @@ async function eachInto(
     }
     const failed = results.filter(({ ok }) => !ok);
     if (failed.length === 0) return { results };
-    const details = failed.map(({ path, error }) => say('REASON_AT', { path, reason: error })).join('；');
+    const details = sayAll(failed.map(({ path, error }) => say('REASON_AT', { path, reason: error })));
     throw new Refusal(
       say('SOME_PATHS_FAILED', { failed: failed.length, total: paths.length, reason: details }),
     );

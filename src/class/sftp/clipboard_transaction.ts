@@ -4,7 +4,7 @@
  */
 
 import { messageOf, Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayAll } from '../../common/say';
 import type { ClipboardOperation } from './clipboard_payload';
 
 export interface TransactionItem {
@@ -237,7 +237,7 @@ class Transaction {
     if (this.targetCommitted) await this.removeBackup();
     else await this.restoreBackup();
     const code = error instanceof SftpClipboardTransactionError ? error.code : 'operation-failed';
-    const told = new SftpClipboardTransactionError([messageOf(error), ...this.warnings].join('；'), code);
+    const told = new SftpClipboardTransactionError(sayAll([messageOf(error), ...this.warnings]), code);
     const { targetCommitted, sourceRemoved, backup: recoveryPath } = this;
     return Object.assign(told, { targetCommitted, sourceRemoved, recoveryPath });
   }
@@ -268,7 +268,7 @@ class Transaction {
     try {
       await work();
     } catch (error) {
-      this.warnings.push(`${warning}：${messageOf(error)}`);
+      this.warnings.push(say('REASON_AT', { path: warning, reason: messageOf(error) }));
     }
   }
 }

@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { anySignal } from '../../common/any_signal';
 import { CodedError, Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayAll } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import { failureAt, type RemoteFiles } from '../server/remote_files';
 import { type PasteContext, sftpClipboard } from './clipboard';
@@ -101,7 +101,7 @@ async function pasteItems(
   const steps = conflicts.map((conflict, at): Step => ({ ...(items[at] as PasteItem), ...conflict }));
   const unexpected = steps.filter(({ conflict, allowOverwrite }) => conflict && !allowOverwrite);
   if (unexpected.length > 0) {
-    const targets = unexpected.map(({ targetPath }) => targetPath).join('；');
+    const targets = sayAll(unexpected.map(({ targetPath }) => targetPath));
     throw targetChanged(say('PASTE_ASK_AGAIN', { targets }));
   }
 
@@ -164,11 +164,9 @@ async function runInTurn(
 }
 
 function failureOf(failures: Failures, tried: number, missing: string[]): CodedError {
-  const details = [...failures]
-    .map(([path, { message }]) => say('REASON_AT', { path, reason: message }))
-    .join('；');
-  const told = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: details });
-  const message = [told, ...missing].join('；');
+  const details = [...failures].map(([path, { message }]) => say('REASON_AT', { path, reason: message }));
+  const told = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: sayAll(details) });
+  const message = sayAll([told, ...missing]);
   const isOnlyChange = [...failures.values()].every(({ code }) => code === 'target-changed');
   if (isOnlyChange && failures.size === tried) return targetChanged(message);
   return new CodedError(message, 'SFTP_CLIPBOARD_PARTIAL_FAILURE');

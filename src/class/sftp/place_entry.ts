@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { say } from '../../common/say';
+import { say, sayAll } from '../../common/say';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
 import { followOnServer } from '../storage/server_drafts';
@@ -42,7 +42,7 @@ export async function placeEntry(
       kept.length > 0 &&
         say(isCut ? 'MOVED_BUT_PROTECTED' : 'PASTED_BUT_PROTECTED', { paths: firstOf(kept) }),
     ];
-    return told.filter(Boolean).join('；');
+    return sayAll(told.filter((one) => one !== false));
   } catch (error) {
     if ((error as SftpClipboardTransactionError).targetCommitted) await follow();
     throw error;
@@ -50,4 +50,4 @@ export async function placeEntry(
 }
 
 const firstOf = (paths: string[]) =>
-  paths.slice(0, NAMED_PATHS).join('；') + (paths.length > NAMED_PATHS ? ' …' : '');
+  sayAll(paths.slice(0, NAMED_PATHS)) + (paths.length > NAMED_PATHS ? ' …' : '');

@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import pLimit from 'p-limit';
 import { isBesideName } from '../../common/beside_name';
 import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayAll } from '../../common/say';
 import { CommandFailure, isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import type { RemoteFiles } from '../server/remote_files';
@@ -102,7 +102,7 @@ cp -r --preserve=timestamps,links -- "$1" "$2" 2>/dev/null || { rm -rf -- "$2"; 
 /** A move that copies is refused before it begins where this login could delete only a part of the source. */
 export async function refuseLasting(server: OpenServer, path: string): Promise<void> {
   const lasting = await server.run(FIND_LASTING.replace('$1', () => escapePath(path)));
-  if (lasting) throw new Refusal(say('SOURCE_NOT_REMOVABLE', { paths: lasting.split('\n').join('；') }));
+  if (lasting) throw new Refusal(say('SOURCE_NOT_REMOVABLE', { paths: sayAll(lasting.split('\n')) }));
 }
 
 /**

@@ -2,7 +2,7 @@ import { connect, Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { ADDRESS_LIMIT_MS } from '../../common/address_limit';
-import { say } from '../../common/say';
+import { say, sayAll } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { ALGORITHMS } from './algorithms';
@@ -127,7 +127,7 @@ function asUnreached(error: ConnectionError & { syscall?: unknown }): Connection
   if (error.syscall === 'getaddrinfo') error.level = 'client-dns';
   // A host with several addresses fails with one error for each, and an empty message for all.
   if (error instanceof AggregateError && !error.message) {
-    error.message = error.errors.map(reasonOf).join('；');
+    error.message = sayAll(error.errors.map(reasonOf));
   } else error.message = error.level === 'client-timeout' ? say('HOST_SILENT') : plainReason(error);
   return error;
 }

@@ -1,6 +1,6 @@
 import type { ServerHostKeyAlgorithm } from 'ssh2';
 import { Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayNames } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { ShownProof } from '../../types/trust';
 import {
@@ -46,7 +46,7 @@ export class ChangedHostKeyError extends HostKeyError {
     key: Buffer,
     readonly known: KnownKey[],
   ) {
-    const before = known.map((one) => fingerprint(one.key)).join('、');
+    const before = sayNames(known.map((one) => fingerprint(one.key)));
     super(say('HOST_KEY_CHANGED', { before, fingerprint: fingerprint(key) }));
   }
 }

@@ -51,5 +51,8 @@ export const REASONS_TEXTS = {
   ],
   SERVER_LACKS_THIS: ['服务器不支持此操作', 'The server doesn’t support this', '伺服器不支援此操作'],
   REASON_AT: ['{path}：{reason}', '{path}: {reason}', '{path}：{reason}'],
+  /** Between several reasons or paths, and between names. */
+  NEXT_REASON: ['；', '; ', '；'],
+  NEXT_NAME: ['、', ', ', '、'],
   REASON_ABOUT: ['{reason}（{subject}）', '{reason} ({subject})', '{reason}（{subject}）'],
 } as const;

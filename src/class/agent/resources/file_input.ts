@@ -1,7 +1,7 @@
 /** What tools for files check of their arguments before they ask a server for anything. */
 
 import { Refusal } from '../../../common/errors';
-import { say } from '../../../common/say';
+import { say, sayNames } from '../../../common/say';
 import type { AgentResourceKind, AgentResourceRef } from '../../../types/agent_resource';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { OLDER_TEXT_ENCODINGS } from '../../storage/older_text';
@@ -42,7 +42,7 @@ export const READ_IN = {
 export function validateEncoding(value: unknown): TextEncoding | undefined {
   if (value === undefined) return undefined;
   const encoding = OLDER_TEXT_ENCODINGS.find((known) => known === value);
-  if (!encoding) throw new Refusal(say('AGENT_ENCODING_WRONG', { names: OLDER_TEXT_ENCODINGS.join('、') }));
+  if (!encoding) throw new Refusal(say('AGENT_ENCODING_WRONG', { names: sayNames(OLDER_TEXT_ENCODINGS) }));
   return encoding;
 }
 

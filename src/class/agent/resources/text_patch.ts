@@ -1,7 +1,7 @@
 /** Changes of a text in a few places, for whoever knows it and doesn't want to write all of it again. */
 
 import { Refusal } from '../../../common/errors';
-import { say } from '../../../common/say';
+import { say, sayNames } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 
 export const PATCH_LIMITS = { operations: 20, fileBytes: 1024 * 1024, textChars: 32_768, count: 1000 };
@@ -44,7 +44,7 @@ function tellMatches(subject: string, find: string, parts: readonly string[], ex
     lines.push(line);
     line += find.split('\n').length - 1;
   }
-  const places = `${[...new Set(lines)].join('、')}${parts.length - 1 > MAX_TOLD_LINES ? ' …' : ''}`;
+  const places = `${sayNames([...new Set(lines)].map(String))}${parts.length - 1 > MAX_TOLD_LINES ? ' …' : ''}`;
   return say('AGENT_TEXT_FOUND_OFTEN', { subject, count: parts.length - 1, places, expected });
 }
 

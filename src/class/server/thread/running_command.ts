@@ -264,11 +264,8 @@ class RunningCommand {
 
 /** With the reason that the server gives. */
 export function notRun(said: string): CommandError {
-  const reason = said.trim();
-  return new CommandError(
-    'COMMAND_NOT_RUN',
-    [say('SSH_COMMAND_NOT_RUN'), ...(reason ? [reason] : [])].join('：'),
-  );
+  const [path, reason] = [say('SSH_COMMAND_NOT_RUN'), said.trim()];
+  return new CommandError('COMMAND_NOT_RUN', reason ? say('REASON_AT', { path, reason }) : path);
 }
 
 /** Of what comes before the mark, the last so many characters say why there is none. */

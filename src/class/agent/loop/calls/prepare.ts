@@ -2,7 +2,7 @@
 
 import { newId } from '../../../../common/common';
 import { Refusal } from '../../../../common/errors';
-import { say } from '../../../../common/say';
+import { say, sayNames } from '../../../../common/say';
 import { hasAgentCapabilities } from '../../../../rules/agent_capabilities';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
@@ -167,7 +167,7 @@ function requireArguments(
     return isText ? typeof args[name] !== 'string' : args[name] === undefined;
   };
   const missing = names.filter(isMissing);
-  if (missing.length > 0) throw new Refusal(say('AGENT_ARGUMENTS_MISSING', { names: missing.join('、') }));
+  if (missing.length > 0) throw new Refusal(say('AGENT_ARGUMENTS_MISSING', { names: sayNames(missing) }));
 }
 
 /**
@@ -177,7 +177,7 @@ function requireArguments(
 function refuseUnknownArguments({ parameters }: AgentToolDefinition, args: Record<string, unknown>): void {
   const { targetRef: _, ...own } = args;
   const unknown = unknownNames(parameters, own);
-  if (unknown.length > 0) throw new Refusal(say('AGENT_ARGUMENTS_UNKNOWN', { names: unknown.join('、') }));
+  if (unknown.length > 0) throw new Refusal(say('AGENT_ARGUMENTS_UNKNOWN', { names: sayNames(unknown) }));
 }
 
 /** With where they stand, such as `operations[0].regex`. */
