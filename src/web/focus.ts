@@ -12,7 +12,7 @@ import { isEditableTarget } from './widgets/key_events';
 /** More than ever disappear together. */
 const MAX_PLACES = 50;
 /** In milliseconds. Whoever pauses so long between two keys has seen what became of the ones before. */
-const GLANCE = 1000;
+export const GLANCE = 1000;
 
 /** By these a person looks for something, and asks for nothing yet. */
 const MOVES = new Set([

@@ -9,7 +9,7 @@ import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
 import { answerFileDialogs } from './desktop_dialog';
 import { label } from './label';
-import { beginAnew, type Program, startProgram } from './program';
+import { beginAnew, letTimePass, type Program, startProgram, stopTime } from './program';
 
 let program: Program;
 let page: Page;
@@ -247,6 +247,28 @@ test('a found server opens by Enter, an open one shows by a click, and one that 
   await row('one').waitFor();
   const active = await page.locator('[role=tree]:focus').getAttribute('aria-activedescendant');
   expect(await page.locator(`[id="${active}"]`).textContent()).toContain('two');
+});
+
+test('a key for a server that another device has just deleted opens no other one', async () => {
+  await page.evaluate(async (login) => {
+    for (const name of ['gone', 'next', 'last'])
+      await window.terminal.add({ ...login, name, host: name, port: 22 }, name);
+  }, LOGIN);
+  await row('gone').click();
+  await stopTime(page);
+  await page.evaluate(() => window.terminal.delete('gone'));
+  await row('gone').waitFor({ state: 'detached' });
+  await press('Enter');
+  // Whoever goes on by an arrow has looked.
+  await press('ArrowDown', 'Enter');
+  const tabs = page.locator('#kv-header');
+  await tabs.getByText('last').waitFor();
+  expect(await tabs.getByText('next').count()).toBe(0);
+  await letTimePass(page);
+  await tabs
+    .getByRole('button', { name: label('word.closeTab') })
+    .last()
+    .click();
 });
 
 test('what a search finds among many servers is in sight, wherever the list was', async () => {

@@ -22,7 +22,7 @@ import { findBarriers } from './accessibility';
 import { dropFromDesktop } from './desktop_drop';
 import { fileRow } from './file_row';
 import { label } from './label';
-import { type Program, startProgram } from './program';
+import { letTimePass, type Program, startProgram, stopTime } from './program';
 
 let program: Program;
 let page: Page;
@@ -401,6 +401,56 @@ test('a view that is chosen elsewhere holds at once for the files that are open'
   await pane().getByRole('listbox').waitFor();
   await page.evaluate(() => window.settings.setViewMode(0));
   await pane().getByRole('grid').waitFor();
+});
+
+test('keys and clicks for a file that goes or moves by itself reach no other one', async () => {
+  const going = join(folder, 'going');
+  mkdirSync(going);
+  for (const name of ['a', 'b', 'c']) writeFileSync(join(going, name), name);
+  execFileSync('chown', ['-R', '--reference', server.home, going]);
+  const goTo = async (directory: string) => {
+    await pane()
+      .getByRole('button', { name: label('word.path') })
+      .press('Enter');
+    await page.keyboard.type(directory);
+    await press('Enter');
+    await expect.poll(path).toBe(directory);
+  };
+  const start = (await path()) ?? '/';
+  await goTo(going);
+  await row('b').click();
+  await stopTime(page);
+  rmSync(join(going, 'b'));
+  await press('F5');
+  await row('b').waitFor({ state: 'detached' });
+  await row('c').and(page.locator(':focus')).waitFor();
+  const opened = () => page.locator('.file-name-field, .el-dialog:visible, .editor-tabs li').count();
+  const before = await opened();
+  await press('F2', 'Delete', 'Enter');
+  expect(await opened()).toBe(before);
+  // Whoever has looked means the file that has the keys now.
+  await letTimePass(page);
+  await press('F2');
+  await page.locator('.file-name-field').waitFor();
+  await press('Escape');
+
+  const pressHere = async () => {
+    await page.mouse.down();
+    await page.mouse.up();
+  };
+  const selected = () => pane().getByRole('row', { selected: true }).count();
+  await row('c').hover();
+  await stopTime(page);
+  writeFileSync(join(going, 'b'), '');
+  await press('F5');
+  await row('b').waitFor();
+  await pressHere();
+  expect(await selected()).toBe(0);
+  await letTimePass(page);
+  await pressHere();
+  await expect.poll(selected).toBe(1);
+  await goTo(start);
+  rmSync(going, { recursive: true });
 });
 
 test('what moves to a folder goes into the one on screen of that name, and stays where there is none', async () => {

@@ -4,6 +4,7 @@ import { isEditableTarget, isImeComposing } from '../key_events';
 import { useItemSelection } from './use_item_selection';
 import { keyOfElement, type ListedItem, useItemsInSight } from './use_items_in_sight';
 import { useMarquee } from './use_marquee';
+import { useSlippedItems } from './use_slipped_items';
 
 interface ItemList<Item extends ListedItem> {
   items: Readonly<Ref<readonly Item[]>>;
@@ -31,8 +32,10 @@ interface ItemList<Item extends ListedItem> {
 /** What a table and a grid of any length share: which items are drawn, and what mouse and keys do to them. */
 export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
   const { items, selectedKeys, scroller, holder, isSelectable } = list;
-  const { activeKey, entryKey, placeOf, toggle, select, selectOnly } = useItemSelection(list);
+  const { activeKey, entryKey, placeOf, lead, stray, isAstray, expectGoing, toggle, select, selectOnly } =
+    useItemSelection(list);
   const sight = useItemsInSight({ ...list, kept: () => [entryKey.value, list.editedKey()] });
+  const hasSlipped = useSlippedItems(items, scroller);
   const { area, marqueeStyle, begin } = useMarquee({
     scroller,
     holder,
@@ -47,7 +50,7 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
 
   /** Gives the keys to an item and shows it. */
   async function focusItem(key: string): Promise<void> {
-    activeKey.value = key;
+    lead(key);
     await nextTick();
     elementOf(key)?.scrollIntoView({ block: 'nearest' });
     elementOf(key)?.focus({ preventScroll: true });
@@ -83,9 +86,11 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     if (next && next !== item && isSelectable(next)) {
       if (shiftKey) select(next, { shiftKey }, item);
       void focusItem(next.key);
-    } else if (item && key === 'Enter') list.open(item);
-    else if (item && key === ' ') toggle(item.key);
-    else return false;
+    } else if (item && (key === 'Enter' || key === ' ')) {
+      if (isAstray()) return true;
+      if (key === 'Enter') list.open(item);
+      else toggle(item.key);
+    } else return false;
     return true;
   }
 
@@ -115,27 +120,37 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     if (!isControl(target) && !isDraggable && (itemAt(target) || isGround(target))) begin(event);
   }
 
+  /** A press that was meant for another item chooses none, and keys that follow at once are meant for that one, too. */
+  function isMissed(event: MouseEvent): boolean {
+    if (!hasSlipped(event.target)) return false;
+    selectOnly([]);
+    stray();
+    return true;
+  }
+
   function onClick(event: MouseEvent): void {
-    if (isControl(event.target)) return;
+    if (isControl(event.target) || isMissed(event)) return;
     const item = itemAt(event.target);
     if (item) select(item, event);
     else if (isGround(event.target) && !event.ctrlKey && !event.metaKey) selectOnly([]);
   }
 
-  function onDoubleClick({ target }: MouseEvent): void {
-    const item = isControl(target) ? undefined : itemAt(target);
+  function onDoubleClick(event: MouseEvent): void {
+    const { target } = event;
+    const item = isControl(target) || isMissed(event) ? undefined : itemAt(target);
     if (item) list.open(item);
   }
 
   function onMenu(event: MouseEvent): void {
     const { target } = event;
     if (isEditableTarget(target) || !(target instanceof Element)) return;
+    if (event.button === 2 && isMissed(event)) return;
     // Asked for by a key, it belongs to the item and not to the pointer.
     const at = event.button === 2 ? event : target;
     const item = itemAt(target);
     if (item && (event.ctrlKey || event.metaKey)) select(item, event);
     else if (item) {
-      activeKey.value = item.key;
+      lead(item.key);
       const { size = 0 } = selectedKeys.value ?? {};
       if (!selectedKeys.value?.has(item.key) && !(size > 1 && list.keepsSelection())) select(item);
       list.menu(item, at);
@@ -173,10 +188,11 @@ export function useItemList<Item extends ListedItem>(list: ItemList<Item>) {
     },
     focus,
     focusItem,
+    expectGoing,
     selectAll: () => selectOnly(items.value),
     /** For keys that act on what is selected: on the item that has them, unless it was several that were chosen. */
     selectFocused(): void {
-      const item = itemAt(document.activeElement);
+      const item = isAstray() ? undefined : itemAt(document.activeElement);
       const { size = 0 } = selectedKeys.value ?? {};
       if (item && size <= 1 && !selectedKeys.value?.has(item.key)) select(item);
     },

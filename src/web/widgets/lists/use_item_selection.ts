@@ -1,4 +1,5 @@
 import { computed, type Ref, ref, watch } from 'vue';
+import { GLANCE } from '../../focus';
 import type { ListedItem } from './use_items_in_sight';
 
 interface ItemSelection<Item extends ListedItem> {
@@ -17,6 +18,9 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
   let anchorKey: string | undefined;
   /** The items among which the active one stood last. */
   let known = items.value;
+  /** When the keys came to an item that nobody has chosen. */
+  let strayedAt = Number.NEGATIVE_INFINITY;
+  let isGoingExpected = false;
 
   function placeOf(key: string | undefined): number {
     return key === undefined ? -1 : items.value.findIndex((item) => item.key === key);
@@ -30,12 +34,23 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
       const at = known.findIndex(({ key }) => key === activeKey.value);
       const near = [...known.slice(at), ...known.slice(0, Math.max(at, 0)).reverse()];
       activeKey.value = near.find(({ key }) => left.has(key))?.key;
+      if (!isGoingExpected) stray();
     }
+    isGoingExpected = false;
     known = items.value;
   });
 
   function keysOf(some: readonly Item[]): string[] {
     return some.filter(isSelectable).map(({ key }) => key);
+  }
+
+  function stray(): void {
+    strayedAt = performance.now();
+  }
+
+  function lead(key: string): void {
+    activeKey.value = key;
+    strayedAt = Number.NEGATIVE_INFINITY;
   }
 
   function toggle(key: string, among: Iterable<string> = selectedKeys.value ?? []): void {
@@ -54,7 +69,7 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
     left?: Item,
   ): void {
     if (left && placeOf(anchorKey) < 0) anchorKey = left.key;
-    activeKey.value = item.key;
+    lead(item.key);
     const others = ctrlKey || metaKey ? (selectedKeys.value ?? []) : [];
     const ends = [placeOf(shiftKey ? anchorKey : undefined), placeOf(item.key)].sort((a, b) => a - b);
     const [first = -1, last = -1] = ends;
@@ -67,6 +82,15 @@ export function useItemSelection<Item extends ListedItem>(list: ItemSelection<It
   return {
     /** The item that has the keys, or had them last. */
     activeKey,
+    /** The person, or the owner for them, goes to an item. */
+    lead,
+    stray,
+    /** What is pressed now is still meant for an item that has just gone, or moved away. */
+    isAstray: () => performance.now() - strayedAt < GLANCE,
+    /** The person has asked for whatever goes with the next change, and knows that the keys go on from there. */
+    expectGoing(): void {
+      isGoingExpected = true;
+    },
     /** The one item that the Tab key reaches. */
     entryKey: computed(() => {
       if (!selectedKeys.value) return undefined;
