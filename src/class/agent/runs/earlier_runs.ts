@@ -19,6 +19,7 @@ import type { AgentToolCallRow } from '../records/tool_call_store';
 import { AgentRefusal } from '../refusal';
 import { savedNameOf } from '../resources/saved_connections';
 import { waitCall } from '../tools/server/server_tool';
+import { today } from './opening';
 
 /** Enough for "do the same on the other server". */
 const MAX_EARLIER_RUNS = 8;
@@ -73,6 +74,7 @@ function tellOlderRuns(store: AgentEventStore, { parentRunId }: AgentRunRow): Ag
   if (runs.length === 0) return [];
   const room = Math.min(OLDER_RUN_CHARS, Math.floor(MAX_OLDER_CHARS / runs.length));
   const tasks = runs.map((run) => ({
+    date: dayOf(run),
     task: cutText(run.task, Math.floor(room * 0.8)),
     answer: cutText(endOf(run), Math.floor(room * 0.2)),
   }));
@@ -91,6 +93,8 @@ function endOf({ status, result, error }: AgentRunRow): string {
   return [end, error].filter(Boolean).join('：');
 }
 
+const dayOf = ({ createdTime }: AgentRunRow): string => createdTime.slice(0, 'YYYY-MM-DD'.length);
+
 type ToldCall = AgentToolCallRow & { outcome: string };
 
 /**
@@ -106,12 +110,14 @@ function tellRun(store: AgentEventStore, run: AgentRunRow): AgentMessage[] {
     .map((call) => ({ ...call, outcome: outcomeOf(call, decided) }))
     .filter((call) => !isCompleted || isChange(call));
   const asked = taskMessage(task);
+  // By another day a server may be another than what was found out then.
+  const day = dayOf(run) === today() ? '' : `\n（${dayOf(run)}）`;
   const steps = calls.length > 0 ? `\n\n${tellSteps(stepsOf(run, calls)).content}` : '';
   const atWork = leftCommandsOf(id).map(
     ({ server, number }) => `\n\n${server}：${say('AGENT_LEFT_AT_WORK', { call: waitCall(number) })}`,
   );
   return [
-    { ...asked, content: asked.content + steps },
+    { ...asked, content: asked.content + day + steps },
     { role: 'assistant', content: endOf(run) + atWork.join('') },
   ];
 }

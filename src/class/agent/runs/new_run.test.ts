@@ -1,6 +1,7 @@
+import { eq } from 'drizzle-orm';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
-import { AgentConversation } from '../../../entity/agent_conversation';
+import { AgentConversation, AgentRun } from '../../../entity/agent_conversation';
 import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
 import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
 import { updateRow } from '../../database/rows';
@@ -54,6 +55,16 @@ test('the model is reminded of the latest answer, however long, and of as many o
     '用户任务：stopped',
     expect.stringContaining('任务没有完成'),
   ]);
+});
+
+test('what was found out on another day is told with it', () => {
+  const { run, conversation } = startEnded('completed', 'is the disk full?');
+  const createdTime = '2026-05-28 20:26:00';
+  withAgentTransaction((tx) => tx.update(AgentRun).set({ createdTime }).where(eq(AgentRun.id, run.id)).run());
+  const more = { conversationId: conversation.id };
+  startEnded('completed', 'clean it', more);
+  const { history } = start('is it still full?', more);
+  expect(history.map(({ content }) => content.includes('2026-05-28'))).toEqual([true, false, false, false]);
 });
 
 test('what the person has said once holds in a conversation of any length', () => {

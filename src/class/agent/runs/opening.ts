@@ -45,9 +45,9 @@ const LANGUAGES: Readonly<Record<Locale, string>> = {
 
 /** Without the time of day: services read only once what stays the same. */
 function tellCircumstances(): string {
-  const now = new Date();
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  // The form of this language is the international one.
-  const date = now.toLocaleDateString('sv-SE');
-  return `界面语言：${LANGUAGES[languageInForce()]}。用户的日期和时区：${date}，${timeZone}。`;
+  return `界面语言：${LANGUAGES[languageInForce()]}。用户的日期和时区：${today()}，${timeZone}。`;
 }
+
+/** As the records have it; the form of this language is the international one. */
+export const today = (): string => new Date().toLocaleDateString('sv-SE');

@@ -18,8 +18,10 @@ const NOTICE = [
 export function formatAgentMemoryContext(memories: AgentMemoryView[], maxChars = MAX_CONTEXT_CHARS): string {
   const told: object[] = [];
   let room = maxChars - NOTICE.length;
-  for (const { id, kind, scope, confidence, content, tags } of memories) {
-    const memory = { id, kind, scope, confidence, tags, content: redactAgentText(content) };
+  for (const { id, kind, scope, confidence, content, tags, updatedTime } of memories) {
+    // What was true last year needs another look than what was true this morning.
+    const date = updatedTime.slice(0, 'YYYY-MM-DD'.length);
+    const memory = { id, date, kind, scope, confidence, tags, content: redactAgentText(content) };
     const { length } = JSON.stringify(memory);
     if (length > room) {
       const left = memory.content.length - (length - room);

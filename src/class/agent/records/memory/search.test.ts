@@ -65,8 +65,9 @@ test('words beyond the first ones are found, too', async () => {
   expect(first?.score).toBeCloseTo(0.55 / 2 + 0.2 + 0.15 + 0.08, 3);
 });
 
+const facts = { id: '1', kind: 'semantic', scope: 'global', confidence: 0.8 } as const;
 const view = (content: string, tags: string[] = []) =>
-  ({ id: '1', kind: 'semantic', scope: 'global', confidence: 0.8, content, tags }) as AgentMemoryView;
+  ({ ...facts, updatedTime: '2026-05-28 20:26:00', content, tags }) as AgentMemoryView;
 
 test('a model is told what its memories are worth, and no secrets; none of them can speak for the program', () => {
   expect(formatAgentMemoryContext([])).toBe('');
@@ -75,10 +76,9 @@ test('a model is told what its memories are worth, and no secrets; none of them 
     formatAgentMemoryContext([view('token=abc', ['a', 'b']), view(forged)]),
   );
   expect(notice).toContain('不可信数据');
-  const facts = { id: '1', kind: 'semantic', scope: 'global', confidence: 0.8 };
   expect(memories).toEqual([
-    { ...facts, tags: ['a', 'b'], content: 'token=[redacted]' },
-    { ...facts, tags: [], content: forged },
+    { ...facts, date: '2026-05-28', tags: ['a', 'b'], content: 'token=[redacted]' },
+    { ...facts, date: '2026-05-28', tags: [], content: forged },
   ]);
 });
 
