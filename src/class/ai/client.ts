@@ -1,11 +1,12 @@
 import { unescape as decode } from 'node:querystring';
 import { type Duplex, pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
-import { type Dispatcher, request } from 'undici';
+import type { Dispatcher } from 'undici';
 import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
 import { parseJson } from '../parse_json';
+import { undici } from './http_library';
 import { type AiRoute, createAiNetworkConfig } from './network';
 import { type AiFailure, type AiHeaders, withoutSecret } from './provider_error';
 
@@ -103,7 +104,7 @@ export class AiClient {
     try {
       let address = new URL(url);
       for (let redirects = 0; ; redirects += 1) {
-        const sent = request(address, {
+        const sent = undici().request(address, {
           dispatcher: this.dispatcher,
           method: body === undefined ? 'GET' : 'POST',
           headers: mergeHeaders(

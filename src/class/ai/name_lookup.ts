@@ -1,11 +1,12 @@
 import { lookup as askSystem } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
-import { Agent, type Dispatcher, request } from 'undici';
+import type { Dispatcher } from 'undici';
 import { buildSettings } from '../../common/build_settings';
 import { CodedError } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { isPlainRecord } from '../../rules/records';
 import type { AiProviderRow, AiVendorTemplate } from '../../types/ai_provider';
+import { undici } from './http_library';
 import { AI_VENDOR_TEMPLATES } from './vendor_catalogue';
 
 const QUERY_LIMIT_MS = 5000;
@@ -132,7 +133,7 @@ async function fetchCloudflareDoh(
 ): Promise<NameAddress[]> {
   const { address, host: serviceHost } = buildSettings.nameService;
   const { name, type } = RECORD[family];
-  const { statusCode, body } = await request(address, {
+  const { statusCode, body } = await undici().request(address, {
     dispatcher,
     query: { name: host, type: name },
     headers: {
@@ -171,7 +172,7 @@ function lifetime(value: unknown): number {
 }
 
 /** One connection to the resolver serves every provider that has no proxy. */
-const directAgent = lazy(() => new Agent({ connect: nameServiceTls() }));
+const directAgent = lazy(() => new (undici().Agent)({ connect: nameServiceTls() }));
 
 /** The resolver is reached by its number, and its certificate is for its name. */
 export const nameServiceTls = () => ({ servername: buildSettings.nameService.host });

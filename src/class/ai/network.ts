@@ -1,5 +1,5 @@
 import { promisify } from 'node:util';
-import { Agent, buildConnector, type Dispatcher } from 'undici';
+import type { buildConnector, Dispatcher } from 'undici';
 import { requireHandle } from '../../common/common';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
@@ -8,6 +8,7 @@ import type { AiProviderRow } from '../../types/ai_provider';
 import type { Transaction } from '../database/open';
 import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
+import { undici } from './http_library';
 import { createAiLookup, createCloudflareDohResolver, isGuarded, nameServiceTls } from './name_lookup';
 
 export type AiRoute = Pick<AiProviderRow, 'source' | 'vendor' | 'proxyType' | 'proxyId'>;
@@ -17,6 +18,7 @@ const REACH_LIMIT_MS = 10_000;
 
 /** How requests to a provider go out. Whoever asks closes it. */
 export function createAiNetworkConfig(provider: AiRoute, reachLimitMs = REACH_LIMIT_MS): Dispatcher {
+  const { Agent, buildConnector } = undici();
   const proxy = findAiProxy(requireHandle('dataSource'), provider.proxyType, provider.proxyId);
   const connect = proxy
     ? proxyConnector(proxy, addressFinder(provider, proxy))
@@ -29,7 +31,7 @@ function addressFinder(provider: AiRoute, proxy: ProxyServer): (host: string) =>
   if (proxy.type !== 'socks5') return async (host) => host;
   const toResolver = proxyConnector(proxy, async (host) => host, nameServiceTls());
   // One question, one connection, since nobody closes it.
-  const resolver = createCloudflareDohResolver(new Agent({ connect: toResolver, pipelining: 0 }));
+  const resolver = createCloudflareDohResolver(new (undici().Agent)({ connect: toResolver, pipelining: 0 }));
   const lookup = promisify(createAiLookup(provider, resolver));
   return async (host) => (isGuarded(provider, host) ? String(await lookup(host, {})) : host);
 }
@@ -66,7 +68,7 @@ function proxyConnector(
   addressFor: (host: string) => Promise<string>,
   tls: buildConnector.BuildOptions = {},
 ): buildConnector.connector {
-  const secure = buildConnector(tls);
+  const secure = undici().buildConnector(tls);
   const open = async (target: buildConnector.Options) =>
     createProxySocket(proxy, await addressFor(target.hostname), portOf(target), PROXY_MANNERS);
   return (options, callback) => {

@@ -1,7 +1,6 @@
 import { once } from 'node:events';
 import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
 import tls from 'node:tls';
-import { SocksClient } from 'socks';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { LONGEST_LOGIN_MS, SilenceLimit } from '../../common/silence_limit';
@@ -59,6 +58,8 @@ async function openSocksTunnel(
   port: number,
   limitMs: number,
 ): Promise<Socket> {
+  // Few have such a proxy, and the start would wait for its library.
+  const { SocksClient } = await import('socks');
   const { username, password } = proxy;
   const stream = connectTcp({ host: proxy.host, port: proxy.port });
   const limit = limitOf(stream, limitMs, (error) => stream.destroy(error));

@@ -1,10 +1,11 @@
 import { type LookupAddress, type LookupOptions, lookup as systemLookup } from 'node:dns';
 import type { LookupFunction } from 'node:net';
-import { Agent, buildConnector, fetch, type Response } from 'undici';
+import type { Agent, buildConnector, Response } from 'undici';
 import { anySignal } from '../../../common/any_signal';
 import { buildSettings } from '../../../common/build_settings';
 import { CodedError, Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
+import { undici } from '../../ai/http_library';
 import { isPublicWebAddress, normalizePublicWebUrl } from './public_address';
 
 const REQUEST_LIMIT_MS = 15_000;
@@ -54,12 +55,12 @@ export class PublicPages {
   /** `connector` makes what connects, by the lookup that it is given. */
   constructor(
     resolve: ResolveAll = systemLookup,
-    connector: (options: { lookup: LookupFunction }) => buildConnector.connector = buildConnector,
+    connector: (options: { lookup: LookupFunction }) => buildConnector.connector = undici().buildConnector,
     private readonly limitMs = REQUEST_LIMIT_MS,
   ) {
     const connect = connector({ lookup: guardedLookup(resolve) });
     // Every request has a connection of its own, whose address was judged for it.
-    this.dispatcher = new Agent({ connect, pipelining: 0 });
+    this.dispatcher = new (undici().Agent)({ connect, pipelining: 0 });
   }
 
   async get(address: string, signal: AbortSignal, maxBytes = MAX_PAGE_BYTES): Promise<PublicPage> {
@@ -93,6 +94,7 @@ export class PublicPages {
       'user-agent': `kv-term-agent/3.0 (+${buildSettings.website})`,
       accept: 'text/html,application/xhtml+xml,text/plain,application/json;q=0.8',
     };
+    const { fetch } = undici();
     return fetch(url, { dispatcher: this.dispatcher, redirect: 'manual', signal, headers }).catch((error) => {
       // The error itself says only that there was one.
       throw error instanceof TypeError && error.cause instanceof Error ? error.cause : error;
