@@ -171,8 +171,8 @@ export class ShellTerminal {
 
   /** Types a command of any number of lines and runs it; false when no session takes it. */
   async runCommand(command: string): Promise<boolean> {
-    const isSent = await this.takeLine(async () => {
-      if (!(await this.emptyLine())) return false;
+    const isSent = await this.takeLine(async (isOff) => {
+      if (isOff.aborted || !(await this.emptyLine()) || isOff.aborted) return false;
       this.input.send(commandInput(command, this.emulator.modes.bracketedPasteMode));
       this.emulator.scrollToBottom();
       return true;
@@ -181,7 +181,7 @@ export class ShellTerminal {
   }
 
   /** For `work` that types a command: the person's own keys come behind it. Undefined while they paste. */
-  takeLine<T>(work: () => Promise<T>): Promise<T | undefined> {
+  takeLine<T>(work: (isOff: AbortSignal) => Promise<T>): Promise<T | undefined> {
     return this.input.takeLine(work);
   }
 

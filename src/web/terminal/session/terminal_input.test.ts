@@ -267,3 +267,19 @@ test('what is typed and pasted while a command takes the line comes behind it, i
   await wait(200);
   expect(sent).toBe('command\rnext\rapastedb');
 });
+
+test('an interrupt goes at once, and calls off the commands that haven’t gone', async () => {
+  const run = async (isOff: AbortSignal) => {
+    await wait(1000);
+    if (!isOff.aborted) input.send('command\r');
+  };
+  const taken = [input.takeLine(run), input.takeLine(run)];
+  input.type('a');
+  input.type('\x03');
+  input.type('b');
+  await Promise.resolve();
+  expect(sent).toBe('\x03');
+  await Promise.all(taken);
+  await wait(10);
+  expect(sent).toBe('\x03b');
+});

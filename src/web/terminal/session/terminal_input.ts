@@ -38,6 +38,8 @@ export class TerminalInput {
   /** Typed since a command has taken the line. */
   private behindCommand = '';
   private commands = 0;
+  /** Calls off those that haven't gone. */
+  private interrupted = new AbortController();
   /** The last command has gone. */
   private lineIsFree: Promise<unknown> = Promise.resolve();
   /** A shell listens. */
@@ -103,13 +105,14 @@ export class TerminalInput {
   }
 
   /**
-   * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it.
-   * Undefined when a paste is still on its way.
+   * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it,
+   * and an interrupt calls it off. Undefined when a paste is still on its way.
    */
-  async takeLine<T>(work: () => Promise<T>): Promise<T | undefined> {
+  async takeLine<T>(work: (isOff: AbortSignal) => Promise<T>): Promise<T | undefined> {
     if (this.gate.isPending()) return undefined;
     this.commands += 1;
-    const done = this.lineIsFree.then(work).finally(() => this.giveLineBack());
+    const { signal } = this.interrupted;
+    const done = this.lineIsFree.then(() => work(signal)).finally(() => this.giveLineBack());
     this.lineIsFree = done.catch(() => {});
     return done;
   }
@@ -207,8 +210,10 @@ export class TerminalInput {
   private interrupt(): void {
     this.dropPaste();
     this.gapSince = undefined;
-    if (this.commands > 0) this.behindCommand = INTERRUPT;
-    else if (this.hasBegun) this.send(INTERRUPT);
+    this.behindCommand = '';
+    this.interrupted.abort();
+    this.interrupted = new AbortController();
+    if (this.hasBegun) this.send(INTERRUPT);
     else this.early = '';
   }
 
