@@ -360,6 +360,13 @@ test('a console with unsaved work closes only when the person says so, and Contr
     await button(name).waitFor({ state: 'hidden' });
     await expect.poll(focusedTitle).toBe('Editor');
   }
+  // Nor does the question of its cross, once the person stays.
+  await clickOnScreen(program, page.locator('.window-controls .quit'));
+  const offer = page.getByRole('dialog', { name: label('exitTips.tit') });
+  await offer.locator(':focus').waitFor();
+  await press('Escape');
+  await offer.waitFor({ state: 'hidden' });
+  await expect.poll(focusedTitle).toBe('Editor');
   for (const [close, answer, left] of [
     [() => press('alt+F4'), label('word.cancel'), 1],
     [closeTab, label('word.cancel'), 1],
