@@ -337,6 +337,34 @@ test('groups are made and named, and notes written, in their dialogs', async () 
   expect(saved).toMatchObject({ data: { name: 'db-2', pass: 'new', remark: 'first\nsecond' } });
 });
 
+test('a server that comes late for its form is not overwritten by another one that is being typed there', async () => {
+  await page.evaluate(async (login) => {
+    await window.terminal.add({ ...login, name: 'old', host: '10.0.0.1', port: 22 }, 'old');
+    const { get } = window.terminal;
+    window.terminal.get = async (id) => {
+      if (id !== 'old') return get(id);
+      window.terminal.get = get;
+      await new Promise((told) => addEventListener('server comes', told, { once: true }));
+      return get(id);
+    };
+  }, LOGIN);
+  await row('old').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: label('global.handel1') }).click();
+  await page
+    .getByRole('button', { name: label('word.server') })
+    .first()
+    .click();
+  const form = page.getByRole('dialog', { name: label('word.addServer') });
+  await form.getByPlaceholder(label('terminal.model.form.ploList.name')).fill('new');
+  await page.evaluate(() => dispatchEvent(new Event('server comes')));
+  await form.getByPlaceholder(label('word.enterHost')).fill('10.0.0.2');
+  await form.getByPlaceholder(label('word.enterUser')).fill('root');
+  await form.getByPlaceholder(label('word.enterPassword')).fill('x');
+  await form.getByRole('button', { name: label('word.save') }).click();
+  await row('new').waitFor();
+  expect((await rows()).toSorted()).toEqual(['new', 'old']);
+});
+
 test('saved servers that are late or can’t be read never look like none', async () => {
   await page.evaluate(
     (login) => window.terminal.add({ ...login, name: 'db-1', host: '10.0.0.1', port: 22 }),

@@ -1,9 +1,9 @@
 import { reactive } from 'vue';
 import type { ServiceResult } from '../../../types/service_result';
-import { answerOf } from '../../calls';
 import { t } from '../../locales';
 import type { TextPath } from '../../locales/paths';
 import type { UnnamedGroup } from './GroupModal.vue';
+import { readForForm } from './read_for_form';
 
 interface NamedGroups<Group> {
   /** Without a parent it stands at the top. */
@@ -34,7 +34,7 @@ export function useGroupDialog<Group extends { name: string }>(
       nameGroup({ tit: t(titles.add), name: '', save: (name) => groups.add(name, parentId) });
     },
     async editGroup(id: string): Promise<void> {
-      const group = await answerOf(groups.get(id));
+      const group = await readForForm(groupDialog, groups.get(id));
       if (!group) return;
       const tit = t('global.named', { what: t(titles.edit), name: group.name });
       nameGroup({ tit, name: group.name, save: (name) => groups.rename(group, name) });
