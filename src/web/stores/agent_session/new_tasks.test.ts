@@ -85,6 +85,26 @@ test('whoever turns away while this machine is made ready starts nothing there',
   expect([started('agent.start'), session.state.error]).toEqual([[], undefined]);
 });
 
+test('what is written for the next conversation stays there when the last one has begun', async () => {
+  const session = await page.open();
+  let answer = () => {};
+  page.wire.detours.set(
+    'agent.start',
+    () =>
+      new Promise((resolve) => {
+        answer = () => resolve({ ok: true, data: page.storeRun('first') });
+      }),
+  );
+  session.draft = 'first';
+  const starting = session.startTask('first');
+  await until(() => expect(started('agent.start')).toHaveLength(1));
+  session.newConversation();
+  session.draft = 'second';
+  answer();
+  expect(await starting).toBe(false);
+  expect([session.state.activeConversationId, session.draft]).toEqual(['', 'second']);
+});
+
 test('what can no longer be reached is no longer chosen, also when it went while no panel was open', async () => {
   const { id } = page.hosts.add({
     ...{ name: 'web', host: 'web', port: 22, auType: 0, user: 'me', pass: '', osType: 0, proxyType: 0 },

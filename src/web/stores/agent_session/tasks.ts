@@ -82,13 +82,13 @@ export function useAgentTasks(
     const started = await calls.attempt(work, { isLocal: targets.length > 0, signal });
     state.submitting = false;
     if (!started) return false;
-    takeDraft(sent, conversationId, started.conversation.id);
+    takeDraft(sent, conversationId, signal.aborted ? conversationId : started.conversation.id);
     showStarted(started, !signal.aborted);
     void runs.loadRun(started.run.id);
     return !signal.aborted;
   }
 
-  /** What has been written since goes on in the conversation that has begun. */
+  /** What has been written since goes on in the conversation that has begun, unless the person has turned away from it. */
   function takeDraft(sent: string | undefined, from: string, to: string): void {
     const draft = state.drafts.get(from);
     state.drafts.delete(from);
