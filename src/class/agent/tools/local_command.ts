@@ -23,7 +23,7 @@ export const nativeCommandExecTool = localTool({
     'missingCapability说明专用工具缺少的能力，cwd为启动目录。',
     '以当前系统账户运行，可访问目录外文件和网络，cwd不是沙箱。',
     '不继承人工终端Profile、别名或激活环境，不支持stdin交互、后台服务或提权；',
-    '超过timeoutMs命令不会被终止（WSL中会），结果给出编号，用local_command_wait继续等待；任务结束时命令随之终止；',
+    '超过timeoutMs命令不会被终止（WSL中会），结果给出编号，用local_command_wait继续等待；不会自行结束的命令请自行限时；任务结束时命令随之终止；',
     '命令结束时，它留在后台的进程（包括nohup和&）会被终止，并在endedInBackground中列出；',
     '需要持续运行的程序请交给系统启动：Linux用systemd-run --user，macOS用launchctl，Windows用计划任务。',
     '停止会清理本次受管进程，但不撤回已发生的副作用。',

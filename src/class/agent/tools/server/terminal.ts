@@ -46,7 +46,7 @@ export const terminalExecTool = serverTool({
   definition: {
     name: 'terminal_exec',
     description:
-      '仅当专用工具无法完成任务时，在 Linux 主机上执行一条非交互命令（command 和 missingCapability 必填）。超过 timeoutMs 命令不会被终止，结果会给出编号；只传 waitFor 和该编号即可继续等待。',
+      '仅当专用工具无法完成任务时，在 Linux 主机上执行一条非交互命令（command 和 missingCapability 必填）。超过 timeoutMs 命令不会被终止，结果会给出编号；只传 waitFor 和该编号即可继续等待。不会自行结束的命令（如 tail -f）请用 timeout 限时。',
     parameters: schemaOf({
       command: {
         type: 'string',
