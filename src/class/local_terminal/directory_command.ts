@@ -1,8 +1,8 @@
 /** Writes the one line that takes a running shell to a folder, as if the person had typed it. */
 
 import { constants } from 'node:fs';
-import { posix, win32 } from 'node:path';
 import { untilAborted } from '../../common/until_aborted';
+import { programOf, takesFolders } from '../../rules/folder_shells';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
 import { LocalError } from '../local/local_error';
@@ -19,9 +19,6 @@ export interface RunningShell {
 const MAX_COMMAND_BYTES = 65_536;
 /** What the command prompt of Windows takes for one line. */
 const MAX_CMD_LENGTH = 8191;
-
-const POSIX_SHELLS = new Set(['sh', 'bash', 'dash', 'zsh', 'ksh', 'ksh93']);
-const POWERSHELLS = new Set(['powershell.exe', 'pwsh.exe', 'pwsh']);
 
 /** The command for the real path of a folder that exists and may be entered. */
 export async function prepareLocalDirectoryCommand(
@@ -75,16 +72,14 @@ export function buildLocalDirectoryCommand(selected: RunningShell, directory: st
   return command;
 }
 
-function commandOf({ platform, shell, executable }: RunningShell, directory: string): string {
-  const program = (platform === 'win32' ? win32 : posix).basename(executable).toLowerCase();
-  if (shell === 'powershell' && POWERSHELLS.has(program)) return powerShellCommand(directory);
-  if (shell === 'posix' && platform !== 'win32' && POSIX_SHELLS.has(program)) {
-    // zsh looks for a program behind "command", never for its own "cd".
-    const prefix = program === 'zsh' ? 'builtin' : 'command';
-    return `${prefix} cd '${directory.replaceAll("'", "'\\''")}'`;
-  }
-  if (shell === 'cmd' && platform === 'win32' && program === 'cmd.exe') return cmdCommand(directory);
-  throw new LocalError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
+function commandOf(selected: RunningShell, directory: string): string {
+  const { shell, executable } = selected;
+  if (!takesFolders(selected)) throw new LocalError('LOCAL_DIRECTORY_CHANGE_UNSUPPORTED');
+  if (shell === 'powershell') return powerShellCommand(directory);
+  if (shell === 'cmd') return cmdCommand(directory);
+  // zsh looks for a program behind "command", never for its own "cd".
+  const prefix = programOf(executable) === 'zsh' ? 'builtin' : 'command';
+  return `${prefix} cd '${directory.replaceAll("'", "'\\''")}'`;
 }
 
 /** Encoded, since PowerShell takes typographic quotes for the ends of a text too. */

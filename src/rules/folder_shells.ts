@@ -1,0 +1,19 @@
+import type { LocalProfile } from '../types/local_profile';
+
+const POSIX_SHELLS = new Set(['sh', 'bash', 'dash', 'zsh', 'ksh', 'ksh93']);
+const POWERSHELLS = new Set(['powershell.exe', 'pwsh.exe', 'pwsh']);
+
+export const programOf = (executable: string): string =>
+  executable.split(/[\\/]/).at(-1)?.toLowerCase() ?? '';
+
+/** Whether it is known how to take a running shell to another folder. */
+export function takesFolders({
+  platform,
+  shell,
+  executable,
+}: Pick<LocalProfile, 'platform' | 'shell' | 'executable'>): boolean {
+  const program = programOf(executable);
+  if (shell === 'posix') return platform !== 'win32' && POSIX_SHELLS.has(program);
+  if (shell === 'cmd') return platform === 'win32' && program === 'cmd.exe';
+  return shell === 'powershell' && POWERSHELLS.has(program);
+}
