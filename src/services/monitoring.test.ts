@@ -2,12 +2,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import type { ServerChannel } from 'ssh2';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../test/peers/handles';
-import {
-  PASSWORD,
-  type ScriptedServer,
-  startScriptedServer,
-  takeCommand,
-} from '../../test/peers/scripted_ssh';
+import { type ScriptedServer, startScriptedServer, takeCommand } from '../../test/peers/scripted_ssh';
 import { accessTo } from '../../test/peers/sshd';
 import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
@@ -63,7 +58,7 @@ beforeEach(async () => {
     },
   });
   knownHosts().add(server, server.hostKey);
-  host = accessTo({ ...server, user: 'me', password: PASSWORD });
+  host = accessTo(server);
 });
 afterEach(async () => {
   vi.useRealTimers();

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../test/peers/handles';
 import { PASSWORD, type ScriptedServer, startScriptedServer } from '../../test/peers/scripted_ssh';
+import { accessTo } from '../../test/peers/sshd';
 import { until } from '../../test/peers/until';
 import { insertRow } from '../class/database/rows';
 import { localIpcAuthority } from '../class/page_document/caller';
@@ -24,19 +25,7 @@ beforeEach(async () => {
     shell: (channel) => channel.on('data', (text: Buffer) => typed.push(String(text))),
   });
   knownHosts().add(server, server.hostKey);
-  host = {
-    host: server.host,
-    port: server.port,
-    auType: 0,
-    user: 'me',
-    pass: PASSWORD,
-    privateKey: '',
-    passphrase: '',
-    credentialId: '',
-    proxyType: 0,
-    proxyId: '',
-    jumpId: '',
-  };
+  host = accessTo(server);
 });
 afterEach(async () => {
   await releaseForQuit();

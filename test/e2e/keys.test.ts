@@ -38,13 +38,12 @@ beforeAll(async () => {
   ]);
   page = program.page;
   server.trustIn(program.dataDir);
-  const { host, port } = changing;
   await page.evaluate(
     async ([work, other, homeDir]) => {
       await window.terminal.add({ ...work, name: '工作机', osType: 0, homeDir });
       await window.terminal.add({ ...other, name: '换密码', osType: 0 });
     },
-    [accessByKey(server), accessTo({ host, port, user: 'me', password: PASSWORD }), server.home] as const,
+    [accessByKey(server), accessTo(changing), server.home] as const,
   );
 });
 afterAll(async () => {

@@ -60,9 +60,10 @@ beforeAll(async () => {
       },
     }),
   ]);
-  const { host, port } = server;
-  const login = accessTo({ host, port, user: 'me', password: PASSWORD });
-  await program.page.evaluate((saved) => window.terminal.add({ ...saved, name: '验证码', osType: 0 }), login);
+  await program.page.evaluate(
+    (login) => window.terminal.add({ ...login, name: '验证码', osType: 0 }),
+    accessTo(server),
+  );
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.close()]);

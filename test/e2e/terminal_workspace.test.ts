@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { PASSWORD, type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
+import { type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { accessByKey, accessTo, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
@@ -22,7 +22,6 @@ beforeAll(async () => {
   ]);
   page = program.page;
   server.trustIn(program.dataDir);
-  const { host, port } = changing;
   await page.evaluate(
     async ([key, password]) => {
       // Files beside the terminals have sessions too, which would be counted here.
@@ -31,7 +30,7 @@ beforeAll(async () => {
       await window.terminal.add({ ...password, name: '换密码', osType: 0 });
       await window.command.add('谁', 'A=$A$((6*7))\necho "[$A]"');
     },
-    [accessByKey(server), accessTo({ host, port, user: 'me', password: PASSWORD })] as const,
+    [accessByKey(server), accessTo(changing)] as const,
   );
 });
 afterAll(async () => {

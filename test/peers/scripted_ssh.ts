@@ -6,6 +6,8 @@ import ssh2, { type Algorithms, type Connection, type Prompt, type ServerChannel
 export interface ScriptedServer {
   host: string;
   port: number;
+  user: string;
+  password: string;
   /** As clients see it. */
   hostKey: Buffer;
   /** Connections that have come so far, and what they asked to log in with. */
@@ -88,6 +90,8 @@ export async function startScriptedServer(script: Script): Promise<ScriptedServe
   return {
     host: '127.0.0.1',
     port: (server.address() as AddressInfo).port,
+    user: 'me',
+    password: script.password ?? PASSWORD,
     hostKey: parsed.getPublicSSH(),
     connections,
     logins,

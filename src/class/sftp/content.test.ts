@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import ssh2, { type Attributes } from 'ssh2';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
-import { PASSWORD, startScriptedServer } from '../../../test/peers/scripted_ssh';
+import { startScriptedServer } from '../../../test/peers/scripted_ssh';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { accessByKey, accessTo, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
@@ -151,7 +151,7 @@ function serveText(text: string, size: number | undefined) {
 test.each([undefined, 2 ** 63, 3])('a file whose size a server gives as %s is read whole', async (size) => {
   const server = await serveText('the text', size);
   knownHosts().add(server, server.hostKey);
-  const { id } = await sftpSessions().open(accessTo({ ...server, user: 'me', password: PASSWORD }));
+  const { id } = await sftpSessions().open(accessTo(server));
   await until(() => expect(sftpSessions().get(id)).toBeDefined());
   expect(await readText(inSession(id), '/file')).toMatchObject({ text: 'the text', readOnly: false });
   await sftpSessions().close(id);

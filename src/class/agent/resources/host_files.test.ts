@@ -14,9 +14,9 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { saveHost, startAgentCall } from '../../../../test/peers/agent_call';
 import { trustedOptions } from '../../../../test/peers/file_session';
 import { canHaveOwnUser, ownUser } from '../../../../test/peers/own_users';
-import { PASSWORD, startScriptedServer } from '../../../../test/peers/scripted_ssh';
+import { startScriptedServer } from '../../../../test/peers/scripted_ssh';
 import { shareServer } from '../../../../test/peers/shared_server';
-import { type SshServer, startSshServer } from '../../../../test/peers/sshd';
+import { accessTo, type SshServer, startSshServer } from '../../../../test/peers/sshd';
 import { until } from '../../../../test/peers/until';
 import { AGENT_CAPABILITIES } from '../../../rules/agent_capabilities';
 import type { AgentResourceRef } from '../../../types/agent_resource';
@@ -205,8 +205,7 @@ test('a server that never opens its files is not waited for', async () => {
   const asked = vi.fn();
   const stalled = await startScriptedServer({ session: (session) => session.on('sftp', asked) });
   knownHosts().add(stalled, stalled.hostKey);
-  const access = { host: stalled.host, port: stalled.port, user: 'me', pass: PASSWORD, auType: 0 };
-  const host = saveHost(server, access);
+  const host = saveHost(server, accessTo(stalled));
   const call = await startAgentCall([host]);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const listing = expect(router.list(call, host, 'file.list', '/')).rejects.toThrow('SFTP 连接超时');
