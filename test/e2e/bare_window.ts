@@ -67,11 +67,7 @@ export async function openBareWindow(
       return (await page.send<{ result: { value: T } }>('Runtime.evaluate', params)).result.value;
     },
     async close() {
-      if (!contents.isDestroyed()) {
-        const closed = once(browser.pipe, 'closed');
-        process.kill(browser.pid, 'SIGKILL');
-        await closed;
-      }
+      await browser.pipe.endBrowser();
       server.close();
       display.close();
       removeHome(profile);

@@ -14,7 +14,7 @@ import { Proxy as Proxies } from '../../services/proxy';
 import { Sftp } from '../../services/sftp';
 import type { TransferTaskDto } from './types';
 
-const { ends, given, told, handles } = useFtp();
+const { ends, given, told, open, handles } = useFtp();
 
 /** Over a line that can be cut, to a connection that is saved. */
 async function connect(bytesPerSecond: number) {
@@ -27,6 +27,7 @@ async function connect(bytesPerSecond: number) {
   const access = accessToFtp(line);
   const { id: savedId } = await given(Ftp.add({ ...access, name: 'site' }));
   const ftpId = await given(agreeing(FtpOperator.connect(access, savedId)));
+  ends.unshift(() => FtpOperator.disconnect(ftpId));
   const local = join(handles().userData, 'local');
   mkdirSync(local);
   return { server, line, ftpId, local };
@@ -192,7 +193,7 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     );
     await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
     const access = accessToFtp(server, { proxyType: 1, proxyId: 'proxy', timeout: 2 });
-    const ftpId = await given(agreeing(FtpOperator.connect(access)));
+    const ftpId = await open(access);
     const source = join(handles().userData, 'large');
     writeFileSync(source, randomBytes(12_000_000));
     const moved = told(FtpOperator.upload(ftpId, server.home, [source], 0));
