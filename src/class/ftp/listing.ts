@@ -123,6 +123,9 @@ async function findOffset(
   }
 }
 
+/** Differs where another file has come into its place, whatever time that one has. */
+export const listedAs = ({ size, rawModifiedAt }: FileInfo): string => `${size} ${rawModifiedAt}`;
+
 /** Of "YYYYMMDDHHmmss" in UTC; NaN for any other text. */
 export function timeOf(exact: string): number {
   const [, year = Number.NaN, month = 1, day, hour, minute, second] =

@@ -29,6 +29,8 @@ export interface MoveOptions extends TransferOptions {
 export interface PreparedItem {
   isDirectory: boolean;
   totalBytes: number;
+  /** The file on the server that it replaces, as its folder lists it. */
+  replaced?: string | undefined;
   move(options: MoveOptions): Promise<void>;
 }
 

@@ -12,7 +12,7 @@ import { requirePath } from '../sftp/remote_path';
 import { fromRoot } from './files';
 import { readTree } from './folder_tree';
 import { startsOf, storeFolder } from './folder_upload';
-import { namesIn } from './listing';
+import { listedAs, namesIn } from './listing';
 import { contentOf, listLocal, reasonHere } from './local_content';
 import { type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import type { SentPaths } from './sent_paths';
@@ -87,7 +87,8 @@ export function uploadItem(
           const how = { ...options, keepPart, mayReplace, onOpenToOthers };
           await storeLocal(line, await contentOf(path), target, standing, how);
         };
-        return { isDirectory: false, totalBytes: found.size, move };
+        const old = standing.get(posix.basename(target));
+        return { isDirectory: false, totalBytes: found.size, replaced: old && listedAs(old), move };
       }
       if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');
       let newest = found.ctimeMs;

@@ -20,6 +20,7 @@ export type TransferReport = Partial<
     | 'errorCode'
     | 'failedFile'
     | 'leftOut'
+    | 'agreement'
   >
 >;
 
@@ -82,6 +83,8 @@ export interface TransferInspection {
   replaces: boolean;
   /** When the newest of that was changed, in milliseconds since 1970; infinity where nobody can tell. */
   newest: number;
+  /** A file that stands there, as its folder lists it; only over FTP. */
+  listed?: string | undefined;
   isDirectory: boolean;
 }
 

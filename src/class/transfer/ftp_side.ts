@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { childPath, type FtpCommands } from '../ftp/commands';
-import { timeOf, timesIn } from '../ftp/listing';
+import { listedAs, timeOf, timesIn } from '../ftp/listing';
 import type { FtpSession } from '../ftp/sessions';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
@@ -65,7 +65,7 @@ export class FtpSide extends Side implements RemoteSide {
       const metadata = { mode: 0, size, modified };
       const changed = modified ?? Number.POSITIVE_INFINITY;
       const kind = isLink || found?.isFile !== false ? 'file' : 'other';
-      return { kind, metadata, changed, identity: [], isLink };
+      return { kind, metadata, changed, identity: [], isLink, listed: found && listedAs(found) };
     });
   }
 

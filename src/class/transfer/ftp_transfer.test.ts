@@ -95,6 +95,29 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     }
   });
 
+  test.each([false, true])(
+    'replaces a file that somebody has changed since only when asked, whatever time that has: %s',
+    async (isChanged) => {
+      const { server, line, ftpId, local } = await connect(1_000_000);
+      const target = server.write('file', 'old');
+      const source = join(local, 'file');
+      writeFileSync(source, Buffer.alloc(6_000_000, 'new'));
+      const moved = told(FtpOperator.upload(ftpId, server.home, [source], 0));
+      await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(1_000_000));
+      line.cut();
+      await moved;
+      expect(readFileSync(target, 'utf8')).toBe('old');
+      if (isChanged) {
+        server.write('file', 'theirs');
+        // As by a clock that is behind.
+        const earlier = new Date(Date.now() - 3_600_000);
+        utimesSync(target, earlier, earlier);
+      }
+      await retryAll(isChanged);
+      expect(readFileSync(target).equals(readFileSync(source))).toBe(true);
+    },
+  );
+
   test.each([
     ['upload', false],
     ['download', false],

@@ -19,6 +19,7 @@ import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferOrder } from './execution';
 import { choiceOf, leftToMove } from './left_out';
 import { RunningTransfer } from './running_transfer';
+import { AGREED_BEFOREHAND, agreedOnListed } from './state';
 import type { TransferErrorCode } from './types';
 
 /** What a server's refusals mean. */
@@ -95,6 +96,10 @@ export class FtpTransfer extends RunningTransfer {
       if (typeof prepared === 'string') {
         this.tell({ status: FtpTransferStatus.failed, error: prepared });
         return this.refuse(leftOut);
+      }
+      const { replaced } = prepared;
+      if (replaced && this.task.agreement === AGREED_BEFOREHAND) {
+        this.update({ agreement: agreedOnListed(replaced) });
       }
       await this.move(prepared, leftOut, cut.signal);
     } catch (error) {

@@ -160,7 +160,11 @@ export function inspectSftpTransferTarget(
     // Whoever sends what was left out has agreed to the folder, and not to what has come there since.
     const replaces = item.leftOut && replaced ? replaced.holdsFiles : conflict;
     const newest = isDirectory ? (replaced?.newest ?? 0) : (target?.changed ?? 0);
-    return { stamp, source: isDirectory ? null : source.metadata, conflict, replaces, newest, isDirectory };
+    const { listed } = target ?? {};
+    return {
+      ...{ stamp, source: isDirectory ? null : source.metadata },
+      ...{ conflict, replaces, newest, listed, isDirectory },
+    };
   });
 }
 

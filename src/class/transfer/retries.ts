@@ -11,7 +11,7 @@ import { PREPARED_MS, Preparations } from './preparations';
 import type { QueuedTransfer, TransferQueue } from './queue';
 import { parseTransferIdentity, transferRecord } from './requests';
 import type { TransferSources } from './sources';
-import { AGREED_BEFOREHAND, agreementOn, MAX_PREVIOUS_ATTEMPTS } from './state';
+import { AGREED_BEFOREHAND, agreedOnListed, agreementOn, MAX_PREVIOUS_ATTEMPTS } from './state';
 import type {
   TransferIdentity,
   TransferRetryCheck,
@@ -260,10 +260,12 @@ const risksOld = ({ errorCode }: Readonly<TransferTask>) => errorCode === 'SFTP_
 
 /** Once is enough, while the target stays as it was. */
 function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspection): boolean {
-  const isAgreed =
-    task.agreement === AGREED_BEFOREHAND
-      ? inspection.newest <= (task.endedAt ?? 0)
-      : stillStands(task, inspection);
+  const { newest, listed } = inspection;
+  const { agreement = '', endedAt } = task;
+  const isAsBefore = agreement === AGREED_BEFOREHAND || agreement === agreedOnListed(listed ?? '');
+  const isAgreed = agreement.startsWith(AGREED_BEFOREHAND)
+    ? isAsBefore && newest <= (endedAt ?? 0)
+    : stillStands(task, inspection);
   return risksOld(task) || (inspection.replaces && !isAgreed);
 }
 

@@ -19,6 +19,8 @@ export interface Node {
   /** By which a directory is known again, whatever happens in it. */
   identity: (number | null)[];
   isLink: boolean;
+  /** As its folder lists it; only over FTP. */
+  listed?: string | undefined;
 }
 
 /** Something below a folder, from that on. */

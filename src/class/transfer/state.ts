@@ -44,10 +44,16 @@ export const isActive = ({ state }: TransferTask): boolean => ACTIVE.includes(st
 /** Of transfers that fill a folder where it stands: what an attempt has left there is nothing to ask about. */
 export const AGREED_BEFOREHAND = 'beforehand';
 
+/** The same for the one file that stood there. A server's clock may be wrong, and a copy keep its time. */
+export const agreedOnListed = (listed: string): string =>
+  `${AGREED_BEFOREHAND} ${digestOf(listed)}`.slice(0, MAX_AGREEMENT_LENGTH);
+
+const digestOf = (text: string) => createHash('sha256').update(text).digest('base64url');
+
 /** Differs as soon as the target does; undefined where there is none. */
 export function agreementOn({ conflict, stamp }: TransferInspection): { agreement?: string } {
   if (!conflict) return {};
-  return { agreement: createHash('sha256').update(stamp).digest('base64url').slice(0, MAX_AGREEMENT_LENGTH) };
+  return { agreement: digestOf(stamp).slice(0, MAX_AGREEMENT_LENGTH) };
 }
 
 /** It has ended, and didn't do what it was meant to. */

@@ -155,7 +155,7 @@ export interface TransferTask extends TransferIdentity {
   leftOut?: LeftOutRecord | undefined;
   /**
    * Something stood at the target, and the person has agreed to replace it as it was then, see `agreementOn`; or
-   * `AGREED_BEFOREHAND`, to replace whatever there was.
+   * `AGREED_BEFOREHAND`, to replace whatever there was, and for one file also `agreedOnListed`.
    */
   agreement?: string;
   /** False once the person has given up an "unknown" task. */
