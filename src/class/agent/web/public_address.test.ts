@@ -1,10 +1,20 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { isPublicWebAddress, normalizePublicWebUrl } from './public_address';
+
+vi.mock('node:os', () => ({
+  networkInterfaces: () => ({
+    lo: [{ address: '::1', family: 'IPv6', internal: true }],
+    eth0: [
+      { address: '8.8.4.4', family: 'IPv4' },
+      { address: '2a00:1450:1:2::5', family: 'IPv6' },
+    ],
+  }),
+}));
 
 const PUBLIC = [
   ...['8.8.8.8', '100.63.255.255', '100.128.0.1', '172.15.255.255', '172.32.0.1', '198.20.0.1'],
   ...['223.255.255.255', '2606:4700::1111', '::ffff:8.8.8.8', '::ffff:808:808', '64:ff9b::8.8.8.8'],
-  '2002:808:808::1',
+  ...['2002:808:808::1', '8.8.4.5', '2a00:1450:1:3::5'],
 ];
 const CLOSED = [
   ...['0.0.0.0', '10.0.0.1', '100.64.0.1', '127.0.0.1', '169.254.169.254', '172.16.0.1', '172.31.255.255'],
@@ -27,6 +37,8 @@ const CLOSED = [
     '64:ff9b:1::808:808',
   ],
   ...['2002:a00:1::', '2002:7f00:1::1', 'example.com', '1.2.3', ''],
+  // This machine, and the router beside it.
+  ...['8.8.4.4', '::ffff:8.8.4.4', '2a00:1450:1:2::5', '2a00:1450:1:2::1'],
 ];
 
 test('only public addresses are public, whatever form they have', () => {

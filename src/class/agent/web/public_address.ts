@@ -1,6 +1,7 @@
 /** What of the web is public. Everything else is somebody's own, and no page may lead the agent there. */
 
 import { BlockList, isIP } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 
@@ -41,14 +42,31 @@ const CARRIERS = [
   { prefix: '2002:', place: 1 },
 ];
 
+/** With IPv6 every printer has a public address. So much of it is the same for all that stand behind one router. */
+const SHARED_BITS = 64;
+
+/** This machine's own addresses, which may be public, and those beside it. They change with the network. */
+function addressesAround(): BlockList {
+  const list = new BlockList();
+  for (const { address, family, internal } of Object.values(networkInterfaces()).flatMap(
+    (all) => all ?? [],
+  )) {
+    const version = family === 'IPv6' ? 'ipv6' : 'ipv4';
+    // All of IPv4 stands beside ::1.
+    if (version === 'ipv6' && !internal) list.addSubnet(address, SHARED_BITS, version);
+    else list.addAddress(address, version);
+  }
+  return list;
+}
+
 export function isPublicWebAddress(address: string): boolean {
-  if (isIP(address) === 4) return !CLOSED.check(address, 'ipv4');
+  if (isIP(address) === 4) return !CLOSED.check(address, 'ipv4') && !addressesAround().check(address, 'ipv4');
   const url = `http://[${address}]`;
   // An address with a zone is one of this machine's own networks, and no URL.
   if (isIP(address) !== 6 || !URL.canParse(url)) return false;
   const groups = groupsOf(new URL(url).hostname.slice(1, -1));
   const carrier = CARRIERS.find(({ prefix }) => groups.join(':').startsWith(prefix));
-  if (!carrier) return !CLOSED.check(address, 'ipv6');
+  if (!carrier) return !CLOSED.check(address, 'ipv6') && !addressesAround().check(address, 'ipv6');
   const bytes = groups.slice(carrier.place, carrier.place + 2).flatMap((group) => {
     const value = Number.parseInt(group, 16);
     return [value >> 8, value & 0xff];
