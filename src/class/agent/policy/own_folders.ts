@@ -1,4 +1,6 @@
-import { realpathSync } from 'node:fs';
+import { type BigIntStats, lstatSync, realpathSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { systemPath } from '../../../common/byte_names';
 import { requireHandle } from '../../../common/common';
 
 /** In one spelling for all systems. Whatever differs only in capitals is taken for the same: that closes too much at most. */
@@ -15,9 +17,7 @@ export const isWithin = (path: string, folder: string): boolean =>
 
 /** This program's data, with what opens everything else, and its own files, by their keys. */
 export function ownFolders(): string[] {
-  const { userData, appPath } = requireHandle('shell').facts;
-  const folders = [userData, appPath].filter(Boolean).flatMap((folder) => [folder, realPathOf(folder)]);
-  const keys = folders.map(pathKey);
+  const keys = ownPaths().map(pathKey);
   // As a distribution within Windows sees them.
   const inGuests = keys.filter((key) => /^[a-z]:\//.test(key)).map((key) => `/mnt/${key[0]}${key.slice(2)}`);
   return [...new Set([...keys, ...inGuests])];
@@ -26,6 +26,36 @@ export function ownFolders(): string[] {
 /** A host can lead back to this machine, so the same paths are closed everywhere. */
 export const isOwnPath = (path: string, folders = ownFolders()): boolean =>
   folders.some((folder) => isWithin(pathKey(path), folder));
+
+function ownPaths(): string[] {
+  const { userData, appPath } = requireHandle('shell').facts;
+  return [userData, appPath].filter(Boolean).flatMap((folder) => [folder, realPathOf(folder)]);
+}
+
+type Folder = Pick<BigIntStats, 'dev' | 'ino'>;
+
+/** Gives the way to know them on this machine whatever they are called: a mount shows one folder in two places. */
+export function knowOwnFolders(): (folder: Folder) => boolean {
+  const keyOf = ({ dev, ino }: Folder) => `${dev}:${ino}`;
+  const own = new Set(
+    ownPaths()
+      .flatMap((path) => find(path) ?? [])
+      .map(keyOf),
+  );
+  return (folder) => own.has(keyOf(folder));
+}
+
+/** For a real path of this machine. */
+export function liesInOwnFolder(path: string): boolean {
+  const isOwn = knowOwnFolders();
+  for (let at = path; ; at = dirname(at)) {
+    const found = find(at);
+    if (found && isOwn(found)) return true;
+    if (at === dirname(at)) return false;
+  }
+}
+
+const find = (path: string) => lstatSync(systemPath(path), { bigint: true, throwIfNoEntry: false });
 
 function realPathOf(folder: string): string {
   try {

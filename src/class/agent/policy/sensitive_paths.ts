@@ -25,7 +25,7 @@ const NAMES = [
 /** Editors and careful people leave such copies. */
 const COPY = '(~|#|[-_. ]((bak|backup|old|orig|save|copy|prev|tmp|sw[nop])[0-9]*|[0-9]+))*';
 const FOLDERS = [
-  String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store|kvagent-backups)|\.config/(gh|gcloud|op|rclone)`,
+  String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store|kvagent-backups)|\.config/(gh|gcloud|op|rclone|kv-term)`,
   'keyrings|keychains|system-connections|run/(secrets|credentials)',
   String.raw`(ssl|tls|pki|ca|ipsec\.d|swanctl)/private`,
   // Elsewhere these are the names of web pages, too.

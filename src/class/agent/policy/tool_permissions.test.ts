@@ -60,6 +60,7 @@ test.each([
     '/proc/7/task/8/environ',
     '/proc/self/mem',
     '/home/me/.config/rclone/rclone.conf',
+    '/backup/me/.config/kv-term/config.json',
     '/etc/rclone.conf',
   ],
   [

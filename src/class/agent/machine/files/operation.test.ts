@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   chmodSync,
@@ -10,10 +11,12 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { join } from 'node:path';
 import { eq } from 'drizzle-orm';
 import { describe, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../../../test/peers/bad_disks';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
+import { requireHandle } from '../../../../common/common';
 import { AgentFileChange } from '../../../../entity/agent_file_change';
 import { sha256 } from '../../../digest';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
@@ -383,6 +386,25 @@ describe('a change', () => {
     // Asked once more, it tells what it has done.
     expect(await prepared.execute(signal)).toMatchObject({ ok: true, data: { status: 'applied' } });
   });
+});
+
+test.runIf(canMount())("this program's own files stay closed where a mount shows them, too", async () => {
+  const { userData } = requireHandle('shell').facts;
+  writeFileSync(join(userData, 'config.json'), '{"mode":"auto"}');
+  mkdirSync(at('again'));
+  execFileSync('mount', ['--bind', userData, at('again')]);
+  try {
+    for (const [tool, request] of [
+      ['native_file_list', { path: 'again' }],
+      ['native_file_read', { path: 'again/config.json' }],
+      ['native_file_create', { path: 'again/db/new' }],
+    ] as const)
+      await expect(carryOut(tool, request), tool).rejects.toThrow('LOCAL_AGENT_SECRET_FILE');
+    const search = { path: '.', query: 'auto', mode: 'content' };
+    expect(await carryOut('native_file_search', search)).toMatchObject({ data: { matches: [], skipped: 1 } });
+  } finally {
+    execFileSync('umount', [at('again')]);
+  }
 });
 
 test.runIf(canMount())('a drive that no longer answers holds up its own call alone', async () => {

@@ -8,7 +8,7 @@ import type {
 import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalError } from '../../../local/local_error';
 import { localFileErrorCode } from '../../../local/path';
-import { isOwnPath, ownFolders } from '../../policy/own_folders';
+import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { decodeWith } from '../../resources/file_text';
 import { inFolder, unlessGone } from './browsing';
@@ -82,6 +82,7 @@ export class FolderSearch {
   private bytesRead = 0;
   /** This program's, which no search looks into. */
   private readonly own = ownFolders();
+  private readonly isOwnFolder = knowOwnFolders();
 
   constructor(
     private readonly request: SearchRequest,
@@ -124,7 +125,8 @@ export class FolderSearch {
   ): Promise<void> {
     const info = await unlessGone(access.lstat(name));
     if (!info) return;
-    const isSecret = isSensitiveNativeFilePath(path, process.platform) || isOwnPath(path, this.own);
+    const isOwn = isOwnPath(path, this.own) || this.isOwnFolder(info);
+    const isSecret = isOwn || isSensitiveNativeFilePath(path, process.platform);
     if (info.isSymbolicLink() || isSecret || SKIPPED_NAMES.includes(name)) {
       this.skipped++;
       return;
