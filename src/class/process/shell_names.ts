@@ -10,7 +10,7 @@ export const showsOtherShells = (name: string): boolean => /^(tmux|tmux: client|
 
 /** They leave the keys to another program, which may be a shell. */
 const PASSES_KEYS_ON =
-  /^(?:ssh|mosh-client|telnet|su|sudo|doas|docker|podman|nerdctl|kubectl|lxc|machinectl|script|zellij)$/;
+  /^(?:ssh|mosh-client|telnet|su|sudo|doas|docker|podman|nerdctl|kubectl|lxc|machinectl|script|zellij|mc|minicom)$/;
 
 /** Whether a program that has a terminal takes several lines as text. A shell, here or behind it, would run each at once. */
 export const takesLinesAsText = (name: string): boolean =>
