@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readAddress } from './typed_address';
+import { readAddress, readCommand } from './typed_address';
 
 test.each([
   ['web.example.com', { host: 'web.example.com' }],
@@ -11,4 +11,14 @@ test.each([
   ['root@[2001:db8::1]:2200', { host: '2001:db8::1', user: 'root', port: 2200 }],
 ])('%s', (typed, parts) => {
   expect(readAddress(typed)).toEqual(parts);
+});
+
+test.each([
+  ['ssh ops@web -p 2222', { host: 'web', user: 'ops', port: 2222 }],
+  ['ssh -vi "my.pem" -p2222 -l ops web uptime -p 1', { host: 'web', user: 'ops', port: 2222 }],
+  ['ssh -tA ssh://ops@web:2200', { host: 'web', user: 'ops', port: 2200 }],
+  ['ssh', undefined],
+  ['sshd.example.com', undefined],
+])('%s', (typed, parts) => {
+  expect(readCommand(typed)).toEqual(parts);
 });

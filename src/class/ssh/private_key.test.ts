@@ -24,7 +24,9 @@ test.each(['ed25519', 'ecdsa', 'rsa'])(
     await unlockKey(login);
     const { privateKey = '', passphrase } = withOpenKey(login);
     expect(passphrase).toBeUndefined();
-    const [, openKey = ''] = readFileSync(`${file}.pub`, 'utf8').split(' ');
+    const publicHalf = readFileSync(`${file}.pub`, 'utf8');
+    expect(() => readPrivateKey(publicHalf)).toThrow('这是公钥');
+    const [, openKey = ''] = publicHalf.split(' ');
     expect(readPrivateKey(privateKey).getPublicSSH().toString('base64')).toBe(openKey);
     const wrong = { ...login, passphrase: 'other' };
     await unlockKey(wrong);

@@ -17,7 +17,7 @@ export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
   // A file may hold several keys; the first one counts.
   const [key] = [parseAnyForm(text, passphrase)].flat();
   if (key instanceof Error) throw keyError(key, text, passphrase);
-  if (!key?.isPrivateKey()) throw new Refusal('privateKey value does not contain a (valid) private key');
+  if (!key?.isPrivateKey()) throw new Refusal(say('KEY_IS_PUBLIC'));
   return key;
 }
 

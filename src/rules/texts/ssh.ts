@@ -177,6 +177,11 @@ export const SSH_TEXTS = {
     'The private key can’t be read: {reason}',
     '無法讀取私密金鑰：{reason}',
   ],
+  KEY_IS_PUBLIC: [
+    '这是公钥。请填写私钥，即没有 .pub 后缀的文件',
+    'This is the public key. Enter the private one, from the file without .pub',
+    '這是公鑰。請填寫私鑰，即沒有 .pub 副檔名的檔案',
+  ],
   KEY_NEEDS_PASSPHRASE: [
     '私钥受密码保护，请填写私钥密码',
     'The private key is locked. Enter its passphrase',
