@@ -17,7 +17,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const goTo = (path: string) => page.evaluate((to) => location.replace(`#${to}`), path);
 const cells = () => page.getByRole('cell').allInnerTexts();
 
-test('a login and a proxy that are added on the way to a server are kept for others', async () => {
+test('a login and a proxy that are added on the way to a server are chosen, and kept for others', async () => {
   await goTo('/');
   await button(label('word.server')).click();
   await page.getByPlaceholder(label('terminal.model.form.ploList.name'), { exact: true }).fill('web');
@@ -47,8 +47,8 @@ test('a login and a proxy that are added on the way to a server are kept for oth
   await proxy.getByRole('radio', { name: 'SOCKS5' }).click();
   await proxy.getByRole('button', { name: label('word.ok') }).click();
   await proxy.waitFor({ state: 'hidden' });
-  await page.locator('.el-select').last().click();
-  await page.getByRole('option', { name: 'office（SOCKS5 · 10.0.0.9:1080）' }).click();
+  // What was added is chosen, and the list that it was added from has the keys again.
+  await page.locator('.el-select:focus-within').getByText('office（SOCKS5 · 10.0.0.9:1080）').waitFor();
   expect(await findBarriers(page)).toEqual([]);
   await button(label('word.save')).click();
   await page.getByRole('treeitem', { name: 'web' }).waitFor();

@@ -26,3 +26,7 @@ export class AddedRecord {
     showSaved(this.kind, id, isStillAwaited);
   }
 }
+
+/** The id of the record that has come to a list since. */
+export const findAdded = (earlier: { id: string }[], now: { id: string }[]): string | undefined =>
+  now.find(({ id }) => earlier.every((record) => record.id !== id))?.id;
