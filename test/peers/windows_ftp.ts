@@ -30,7 +30,12 @@ export async function startWindowsFtp(
       const isRename = line.startsWith('RNTO');
       if (isRename && existsSync(path)) return void client.write('550 The file exists.\r\n');
       real.write(`${path ? line.slice(0, at) + path : line}\r\n`);
-      if (isRename && onRename(path)) client.destroy();
+      // Only its answer is lost.
+      if (isRename && onRename(path))
+        real
+          .unpipe(client)
+          .once('data', () => client.destroy())
+          .resume();
     });
   });
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));

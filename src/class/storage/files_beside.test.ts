@@ -72,3 +72,14 @@ test('an original whose name is taken stays, and is shown until somebody has rea
   await tidyUp(place, names);
   expect([keptFiles(), names.all]).toEqual([[], ['aside', 'taken']]);
 });
+
+test('an original that is set aside only after its line was lost gets its name back', async () => {
+  const { noteBeside, tidyUp } = await startAnew();
+  const place = serverPlace('ssh', '', 'server', 22, 'me');
+  noteBeside(place, { kind: 'original', path: 'aside', name: 'theirs' })[Symbol.dispose]();
+  const names = new Names(['theirs']);
+  await tidyUp(place, names);
+  await names.rename('theirs', 'aside');
+  await tidyUp(place, names);
+  expect(names.all).toEqual(['theirs']);
+});

@@ -51,10 +51,15 @@ export interface NotedFile extends Disposable {
   forget(): void;
 }
 
+/** A rename that was sent over a line that is lost now can still be carried out for so long. */
+const MAY_COME_MS = 60_000;
+
 interface Entry {
   place: string;
   file: FileBeside;
   isHeld: boolean;
+  /** Since when nobody has it in hand, by `performance.now()`; undefined for what an earlier run has left. */
+  leftAt?: number;
 }
 
 class FilesBeside {
@@ -70,12 +75,15 @@ class FilesBeside {
   }
 
   /** Takes in hand whatever somebody has left in a place. */
-  takeLeft(place: string): { id: string; file: FileBeside; noted: NotedFile }[] {
+  takeLeft(place: string): { id: string; file: FileBeside; noted: NotedFile; mayCome: boolean }[] {
     this.read();
     const left = [...this.entries].filter(
       ([, { place: itsOwn, file, isHeld }]) => itsOwn === place && !isHeld && file.kind !== 'part',
     );
-    return left.map(([id, entry]) => ({ id, file: entry.file, noted: this.hold(id, entry) }));
+    return left.map(([id, entry]) => {
+      const { file, leftAt = Number.NEGATIVE_INFINITY } = entry;
+      return { id, file, noted: this.hold(id, entry), mayCome: performance.now() - leftAt < MAY_COME_MS };
+    });
   }
 
   takePart(place: string, task: string): { file: Part; noted: NotedFile } | undefined {
@@ -162,6 +170,7 @@ class FilesBeside {
       },
       [Symbol.dispose]: () => {
         entry.isHeld = false;
+        entry.leftAt ??= performance.now();
       },
     };
   }
@@ -295,9 +304,9 @@ async function tidyLeft(place: string, access: PlaceAccess): Promise<void> {
   // Whatever still writes ends first.
   for (const some of [left.filter(isConnection), left.filter((one) => !isConnection(one))]) {
     await Promise.all(
-      some.map(async ({ id, file, noted }) => {
+      some.map(async ({ id, file, noted, mayCome }) => {
         using _held = noted;
-        const end = await tidy(file, noted, access).catch(() => 'later');
+        const end = await tidy(file, noted, access, mayCome).catch(() => 'later');
         if (end === 'done') noted.forget();
         if (end === 'kept') filesBeside().showKept(id);
       }),
@@ -305,9 +314,15 @@ async function tidyLeft(place: string, access: PlaceAccess): Promise<void> {
   }
 }
 
-async function tidy(file: FileBeside, noted: NotedFile, access: PlaceAccess): Promise<'done' | 'kept'> {
+async function tidy(
+  file: FileBeside,
+  noted: NotedFile,
+  access: PlaceAccess,
+  mayCome: boolean,
+): Promise<'done' | 'kept' | 'later'> {
   const { kind, path } = file;
-  if (!(await access.exists(path))) return 'done';
+  // Forgotten too soon, somebody's original would lie there without anybody knowing.
+  if (!(await access.exists(path))) return kind === 'original' && mayCome ? 'later' : 'done';
   if (kind === 'connection') await access.end?.(file);
   else if (kind === 'copy') await access.remove(path);
   else if (kind === 'content') return (await access.finish?.(file)) ? 'done' : 'kept';
