@@ -494,12 +494,21 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.getByRole('treeitem', { name: '网站' }).getByText('127.0.0.1').waitFor();
     await text().click();
     await page.keyboard.type('!');
+    // A yes is to the server on which the taken name was found.
+    writeFileSync(join(folder, 'notes.txt'), 'sent');
+    const place = await row('notes.txt').boundingBox();
+    await dropFromDesktop(page, [join(folder, 'notes.txt')], (place?.x ?? 0) + 20, (place?.y ?? 0) + 10);
+    await dialog(label('word.upload')).getByText(label('coverModel.allCover')).click();
     line.cut();
+    // As when another tab of the server brings back all of them.
     await pane()
       .getByRole('button', { name: label('word.reconnect') })
-      .click();
-    // The other tab comes back, too.
+      .dispatchEvent('click');
     await page.getByRole('button', { name: '已连接 FTP', exact: true }).waitFor();
+    await dialog(label('word.upload'))
+      .getByRole('button', { name: label('word.ok') })
+      .click();
+    await page.getByText(label('sftp.sessionChanged')).waitFor();
     await text().click();
     await press('Control+s');
     await notice().getByText('此文本来自另一台服务器').waitFor();

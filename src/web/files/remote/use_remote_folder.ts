@@ -120,7 +120,11 @@ export function useRemoteFolder(
     return next.path ? visit({ ...next }) : begin();
   }
 
-  const isRefresh = () => pending.value !== undefined && pending.value.path === listed.value.path;
+  /** What is shown after another connection has begun is still of the one before, and perhaps of another server. */
+  const isRefresh = () =>
+    pending.value !== undefined &&
+    pending.value.path === listed.value.path &&
+    pending.value.reason !== 'start';
 
   return {
     path,

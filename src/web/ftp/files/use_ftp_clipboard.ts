@@ -2,6 +2,7 @@ import { until } from '@vueuse/core';
 import { type Ref, ref } from 'vue';
 import { answerOf } from '../../calls';
 import type { RemoteClipboard, RemoteFolder } from '../../files/remote/browsed_server';
+import { isSameSession } from '../../files/remote/same_session';
 import { t } from '../../locales';
 import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 import { showSuccessToast } from '../../widgets/toasts';
@@ -27,13 +28,14 @@ export function useFtpClipboard(
     async paste() {
       // Whoever pastes while a list loads means the folder that it brings.
       await until(() => !folder.isLoading.value || !sessionId.value).toBe(true);
-      if (!sessionId.value) return;
+      const { value: id } = sessionId;
+      if (!id) return;
       const [directory, paths] = [folder.listed.value.path, cutPaths.value];
-      const server = await answerOf(window.ftpOperator.serverOf(sessionId.value));
+      const server = await answerOf(window.ftpOperator.serverOf(id));
       if (server === undefined) return;
       const question = { txt: t('ftp.content.pasteElsewhere'), txt1: paths.join('\n') };
       if (server !== cutOn && !(await askToConfirm(question))) return;
-      await move(paths, directory);
+      if (isSameSession(id, sessionId.value)) await move(paths, directory);
     },
   };
 }

@@ -13,6 +13,7 @@ import type { ServiceResult } from '../../../types/service_result';
 import { answerOf } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import type { RemoteFile } from '../../files/remote/browsed_server';
+import { isSameSession } from '../../files/remote/same_session';
 import { joinRemotePath, remoteName } from '../../files/remote_path';
 import { useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
@@ -62,7 +63,6 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   const arrivals = ref(0);
   const showArrivals = useThrottleFn(() => (arrivals.value += 1), ARRIVALS_EVERY_MS, true);
   const { question, settle } = useConflictQuestion('ftp');
-  const remoteFacts = factsFrom({ list: (path) => ftpCalls(sessionId.value).list(path) });
   /** Of several that run side by side one is followed to its end. */
   let followed: string | undefined;
   /** The session that it runs in. The pane may have another one by now. */
@@ -138,42 +138,46 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     isPreparing.value = false;
   }
 
+  /** Where the person is when they ask for something. */
+  const look = () => ({ id: sessionId.value, folder: directory() });
+
   const download = (files: RemoteFile[]) =>
     prepare(async () => {
-      const from = directory();
+      const { id, folder: from } = look();
       const items = files.map(({ path, kind }): FtpRemoteItem => ({ path, type: TYPES[kind] }));
-      const check = await answerOf(window.ftpOperator.checkDownloadConflict(sessionId.value, items));
+      const check = await answerOf(window.ftpOperator.checkDownloadConflict(id, items));
       const conflicts = check?.conflicts.map(({ path, conflict }) => {
         const taken = joinLocalPath(check.localDir, remoteName(path));
         return { path, taken, conflict };
       });
-      const readers = { arriving: remoteFacts, standing: readLocalFacts };
+      const readers = { arriving: factsFrom(ftpCalls(id)), standing: readLocalFacts };
       const chosen = conflicts && (await settle(t('word.download'), conflicts, readers));
-      if (!check || !chosen) return;
+      if (!check || !chosen || !isSameSession(id, sessionId.value)) return;
       const remotes = items.filter((item) => chosen.some(({ path }) => path === item.path));
       if (remotes.length === 0) return showErrorToast(t('downloadUpload.errMessage'));
       way = { from, to: check.localDir };
-      await run('download', () => window.ftpOperator.download(sessionId.value, check.localDir, remotes));
+      await run('download', () => window.ftpOperator.download(id, check.localDir, remotes));
     });
 
   const upload = (
     source: number,
     choose: (id: string, to: string) => Promise<ServiceResult<FtpUploadCheck>>,
+    { id, folder } = look(),
   ) =>
     prepare(async () => {
-      const check = await answerOf(choose(sessionId.value, directory()));
+      const check = await answerOf(choose(id, folder));
       const items = check?.conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({
         path,
         taken,
         conflict,
       }));
-      const readers = { arriving: readLocalFacts, standing: remoteFacts };
+      const readers = { arriving: readLocalFacts, standing: factsFrom(ftpCalls(id)) };
       const chosen = items && (await settle(t('word.upload'), items, readers));
-      if (!check || !chosen) return;
+      if (!check || !chosen || !isSameSession(id, sessionId.value)) return;
       if (chosen.length === 0) return showErrorToast(t('downloadUpload.errUploadMessage'));
       const paths = chosen.map(({ path }) => path);
       way = { from: '', to: check.remoteDir };
-      await run('upload', () => window.ftpOperator.upload(sessionId.value, check.remoteDir, paths, source));
+      await run('upload', () => window.ftpOperator.upload(id, check.remoteDir, paths, source));
     });
 
   return {
@@ -191,11 +195,14 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       return upload(source, (id, to) => window.ftpOperator.checkUploadConflict(id, to, source));
     },
     async uploadDropped(finding: Promise<string[]>) {
+      const place = look();
       const paths = await finding;
       if (isPreparing.value) return showErrorToast(t('fileToolbar.dropTooEarly'));
       if (paths.length === 0) return showErrorToast(t('fileToolbar.dropInvalid'));
-      await upload(FtpUploadSource.dropped, (id, to) =>
-        window.ftpOperator.checkUploadConflictForPaths(id, to, paths),
+      await upload(
+        FtpUploadSource.dropped,
+        (id, to) => window.ftpOperator.checkUploadConflictForPaths(id, to, paths),
+        place,
       );
     },
     /** What still runs is ended. */

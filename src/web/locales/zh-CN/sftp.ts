@@ -1,6 +1,6 @@
 export default {
   directoryChanged: '当前目录已变化，请重新操作',
-  sessionChanged: 'SFTP 连接已变化，请重新操作',
+  sessionChanged: '连接已变化，请重新操作',
   clipboard: {
     empty: '剪贴板中没有可粘贴的文件',
     unavailable: '这些文件已无法粘贴，请重新复制',

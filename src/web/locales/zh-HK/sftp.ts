@@ -1,6 +1,6 @@
 export default {
   directoryChanged: '目前目錄已變化，請重新操作',
-  sessionChanged: 'SFTP 連線已變化，請重新操作',
+  sessionChanged: '連線已變化，請重新操作',
   clipboard: {
     empty: '剪貼板中沒有可貼上的檔案',
     unavailable: '這些檔案已無法貼上，請重新複製',

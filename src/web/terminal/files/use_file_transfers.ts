@@ -4,6 +4,7 @@ import { showFailure } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import { lastSteps } from '../../files/last_steps';
 import { type FilePair, noteCopy, pasteAcross } from '../../files/pair/file_pair';
+import { isSameSession } from '../../files/remote/same_session';
 import type { RemoteWork } from '../../files/remote/use_remote_work';
 import {
   type Chosen,
@@ -68,10 +69,9 @@ export function useFileTransfers(pane: FilePane) {
   /** Says so where it can't be done any more. */
   function isStill({ id, isWanted }: Scene): boolean {
     if (isGone || isServerClosing(pane.serverKey)) return false;
-    if (id !== pane.sessionId()) showErrorToast(t('sftp.sessionChanged'));
-    else if (!isWanted()) showErrorToast(t('sftpFiles.transferUnavailable'));
-    else return true;
-    return false;
+    if (!isSameSession(id, pane.sessionId())) return false;
+    if (!isWanted()) showErrorToast(t('sftpFiles.transferUnavailable'));
+    return isWanted();
   }
 
   /** On a slow line the next thing is often asked for before the last one is prepared. */
