@@ -149,8 +149,22 @@ test('open files go where they are wanted, and the terminal makes room for them'
 
 test('a saved command runs in all terminals', async () => {
   await page.getByRole('button', { name: label('terminal.commandPane.quickCommand') }).click();
-  await page.getByRole('button', { name: label('terminal.commandPane.commonCommand') }).hover();
-  await page.getByRole('treeitem', { name: '谁' }).click();
+  const [picker, saved] = [
+    page.getByRole('button', { name: label('terminal.commandPane.commonCommand') }),
+    page.getByRole('treeitem', { name: '谁' }),
+  ];
+  await picker.hover();
+  await saved.waitFor();
+  // What the pointer alone has opened goes first, and what was typed stays.
+  await page.keyboard.press('Escape');
+  await saved.waitFor({ state: 'hidden' });
+  await page
+    .getByLabel(label('terminal.commandPane.commandLine'), { exact: true })
+    .and(page.locator(':focus'))
+    .waitFor();
+  await page.mouse.move(0, 0);
+  await picker.hover();
+  await saved.click();
   await page.getByRole('combobox', { name: label('localWorkspace.terminal.commandScope') }).press('Enter');
   await page.getByRole('option', { name: label('terminal.commandPane.scope.allSessions') }).click();
   expect(await findBarriers(page)).toEqual([]);
