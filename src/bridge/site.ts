@@ -37,6 +37,13 @@ export function replaceSiteHabits(): void {
     if (isBrowserKey(event) && !isSiteKey) event.preventDefault();
   });
   openWithoutBars();
+  keepVideosInPage();
+}
+
+/** In a window of its own one would stay above the program's dialogs, also while the site is out of sight. */
+function keepVideosInPage(): void {
+  Reflect.deleteProperty(HTMLVideoElement.prototype, 'requestPictureInPicture');
+  Reflect.deleteProperty(Document.prototype, 'pictureInPictureEnabled');
 }
 
 const isFind = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>

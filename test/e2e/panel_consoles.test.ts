@@ -182,6 +182,15 @@ test("a console's pages reach their panel, and nothing else of this machine", as
   expect(refusal.statusCode).toBe(407);
 
   await expect.poll(windows).toHaveLength(2);
+  // A video's own window would stay above the program's dialogs, with whatever the site draws in it.
+  const opened = await console.evaluate(`(async () => {
+    const canvas = document.createElement('canvas');
+    canvas.getContext('2d').fillRect(0, 0, 9, 9);
+    const video = Object.assign(document.createElement('video'), { muted: true, srcObject: canvas.captureStream() });
+    await video.play();
+    return video.requestPictureInPicture?.().then(() => 'a window', String) ?? 'nothing';
+  })()`);
+  expect(opened).toBe('nothing');
   for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+w', 'ctrl+u', 'ctrl+o', 'ctrl+s', 'ctrl+p', 'F1'])
     await program.display.run('xdotool', 'key', key);
   expect(await windows()).toHaveLength(2);
