@@ -18,6 +18,8 @@ const CHANGE_WITHIN_MS = 30_000;
 let admitted = '';
 let lastLogin: { document: string; at: number; password: string } | undefined;
 
+let lastChange: Promise<unknown> = Promise.resolve();
+
 /** Asked ahead of every call, so it looks at the lock only until the document is known. */
 export function isUnlockedFor(document: LocalIpcContext | null): boolean {
   if (document?.rendererGenerationId === admitted) return true;
@@ -38,13 +40,25 @@ export async function goOnWithoutPassword({ rendererGenerationId }: LocalIpcCont
 }
 
 export function changeLockStatus(document: LocalIpcContext, status: number): Promise<void> {
-  return setLockStatus(status, requireLogin(document));
+  const password = requireLogin(document);
+  return inTurn(async () => {
+    // Another one may have been set since the login.
+    if (password) await unlock(password);
+    await setLockStatus(status, password);
+  });
 }
 
 /** The first password needs no login: there is nothing yet to log in with. */
 export function changeLockPassword(document: LocalIpcContext, password: string): Promise<LockAccount> {
   requireLogin(document);
-  return setLockPassword(password);
+  return inTurn(() => setLockPassword(password));
+}
+
+/** With many servers a change takes long, and would write its own password over a newer one. */
+function inTurn<T>(change: () => Promise<T>): Promise<T> {
+  const result = lastChange.then(change);
+  lastChange = result.catch(() => {});
+  return result;
 }
 
 /** Each login serves for one change. Gives its password. */

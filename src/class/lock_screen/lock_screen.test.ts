@@ -96,6 +96,17 @@ test('each change to the lock needs a login of its own, just made by the same do
   expect(await Account.get(page)).toMatchObject(state(1, true));
 });
 
+test('a password that is set while the lock is being switched on is the one that opens it', async () => {
+  await Account.get(page);
+  await Account.setPassword(page, 'old');
+  await login('old');
+  const locking = Account.setStatus(page, 1);
+  await login('old');
+  expect(await Account.setPassword(page, 'new')).toMatchObject(state(1, true));
+  expect(await locking).toEqual(done);
+  expect([await login('old'), await login('new')]).toEqual([failed('安全密码不正确'), done]);
+});
+
 test('while the lock is on, only a document that has logged in may use the program', async () => {
   expect(isUnlockedFor(page)).toBe(true);
   await Account.get(page);
