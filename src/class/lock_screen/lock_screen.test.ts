@@ -1,4 +1,5 @@
 import { type BinaryLike, createHash, randomUUID, type ScryptOptions } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { requireHandle } from '../../common/common';
@@ -29,6 +30,17 @@ const following: Promise<void>[] = [];
 vi.mock('../secrets/places', async (original) => {
   const places = await original<typeof import('../secrets/places')>();
   return { ...places, renewOtherPlaces: () => following.push(places.renewOtherPlaces()) };
+});
+
+/** With thousands of servers it takes long to encrypt them all. */
+const encrypting = vi.hoisted(() => ({ until: Promise.resolve() }));
+vi.mock('../secrets/columns', async (original) => {
+  const columns = await original<typeof import('../secrets/columns')>();
+  const encryptAhead: typeof columns.encryptAhead = async (...asked) => {
+    await encrypting.until;
+    return columns.encryptAhead(...asked);
+  };
+  return { ...columns, encryptAhead };
 });
 
 const newDocument = () => ({ webContentsId: 1, rendererGenerationId: randomUUID() });
@@ -100,10 +112,16 @@ test('a password that is set while the lock is being switched on is the one that
   await Account.get(page);
   await Account.setPassword(page, 'old');
   await login('old');
+  let goOn = () => {};
+  encrypting.until = new Promise((done) => {
+    goOn = done;
+  });
   const locking = Account.setStatus(page, 1);
   await login('old');
-  expect(await Account.setPassword(page, 'new')).toMatchObject(state(1, true));
-  expect(await locking).toEqual(done);
+  const renewal = Account.setPassword(page, 'new');
+  await Promise.race([renewal, wait(100)]);
+  goOn();
+  expect([await locking, await renewal]).toMatchObject([done, state(1, true)]);
   expect([await login('old'), await login('new')]).toEqual([failed('安全密码不正确'), done]);
 });
 
