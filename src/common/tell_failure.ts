@@ -47,6 +47,8 @@ interface Subject {
 
 /** Why something has failed, in the person's language where the cause is a known one. */
 export function reasonOf(error: unknown): string {
+  // Its text says more than the code does.
+  if (error instanceof CodedError) return error.message;
   const { code, path, address, port, hostname } = (error instanceof Error ? error : {}) as Subject;
   const text = typeof code === 'string' && Object.hasOwn(REASONS, code) ? REASONS[code] : undefined;
   if (!text) return messageOf(error);

@@ -1,6 +1,7 @@
 import { createServer, type Server, type Socket } from 'node:net';
 import tls from 'node:tls';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { freePort } from '../../../test/peers/free_port';
 import {
   startHttpProxy,
   startHttpsProxy,
@@ -68,6 +69,8 @@ test('what a SOCKS5 proxy refuses is told in words for the person, and names no 
   const other = createProxySocket(server('socks5', { port }), '127.0.0.1', port);
   await expect(other).rejects.toThrow('代理的回应无效');
   greeting.close();
+  const nobody = createProxySocket(server('socks5', { port: await freePort() }), '127.0.0.1', port);
+  await expect(nobody).rejects.toThrow('连接代理失败：');
 });
 
 test('HTTP and HTTPS proxies carry the stream behind their login', async () => {
@@ -81,13 +84,15 @@ test('HTTP and HTTPS proxies carry the stream behind their login', async () => {
 
   const secure = await startHttpsProxy({ login, names });
   proxy = secure;
-  await expect(createProxySocket(server('https'), 'behind.proxy', port)).rejects.toThrow('self-signed');
+  await expect(createProxySocket(server('https'), 'behind.proxy', port)).rejects.toThrow(
+    '连接代理失败：服务器的证书不受信任',
+  );
   const connect = tls.connect;
   vi.spyOn(tls, 'connect').mockImplementation(((options: tls.ConnectionOptions, ready: () => void) =>
     connect({ ...options, ca: secure.certificate }, ready)) as typeof connect);
   expect(await exchange(await createProxySocket(server('https'), 'behind.proxy', port))).toBe('hello world');
   const byAddress = createProxySocket(server('https', { host: '127.0.0.1' }), 'behind.proxy', port);
-  await expect(byAddress).rejects.toThrow("does not match certificate's altnames");
+  await expect(byAddress).rejects.toThrow('证书不受信任');
 });
 
 test.each([

@@ -1,9 +1,10 @@
 import { once } from 'node:events';
 import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
 import tls from 'node:tls';
-import { messageOf, Refusal } from '../../common/errors';
+import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { LONGEST_LOGIN_MS, SilenceLimit } from '../../common/silence_limit';
+import { reasonOf } from '../../common/tell_failure';
 import { proofOf } from '../../common/tls_host';
 
 export interface ProxyServer {
@@ -76,10 +77,18 @@ async function openSocksTunnel(
   } catch (error) {
     stream.destroy();
     // The library's own error carries the whole configuration, password included.
-    throw stream.errored ?? new Refusal(refusalOf(error, addressOf(host, port)));
+    throw stream.errored ? unreached(stream.errored) : new Refusal(refusalOf(error, addressOf(host, port)));
   } finally {
     limit.stop();
   }
+}
+
+/** Names the proxy, or a person would look for the mistake at the host behind it. */
+function unreached(error: Error & { code?: unknown }): Error {
+  if (error instanceof Refusal) return error;
+  // Whoever tries again does so by the code.
+  const { code = '' } = error;
+  return new CodedError(say('PROXY_UNREACHED', { reason: reasonOf(error) }), String(code), { cause: error });
 }
 
 /** The library tells by words alone what the proxy has answered. */
@@ -138,7 +147,7 @@ function openHttpTunnel(
     const fail = (error: Error) => {
       limit.stop();
       socket.destroy();
-      reject(error);
+      reject(unreached(error));
     };
     socket.on('data', read).on('end', refuse).on('error', fail);
   });

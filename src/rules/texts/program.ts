@@ -44,6 +44,11 @@ export const PROGRAM_TEXTS = {
     'The proxy doesn’t answer. Check its address and your network',
     '代理沒有回應，請檢查地址和網絡',
   ],
+  PROXY_UNREACHED: [
+    '连接代理失败：{reason}',
+    'Connecting to the proxy failed: {reason}',
+    '連線代理失敗：{reason}',
+  ],
   PROXY_REFUSES_LOGIN: [
     '代理拒绝登录，请检查用户名和密码',
     'The proxy refuses the login. Check its user name and password',
