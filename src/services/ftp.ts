@@ -164,9 +164,12 @@ export class FtpOperator extends ServiceBase {
     return answer(() => chooseDownload(ftpId, remotes));
   }
 
-  /** Answers when everything has been moved. Whatever has the name of a file there is replaced. */
-  static download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]) {
-    return answer(() => download(ftpId, localDir, remotes));
+  /**
+   * Answers when everything has been moved. Only what has the name of one of the `replacing` paths gives way to it; without
+   * them, whatever is there.
+   */
+  static download(ftpId: string, localDir: string, remotes: FtpRemoteItem[], replacing?: string[]) {
+    return answer(() => download(ftpId, localDir, remotes, replacing));
   }
 
   static cancelDownload(ftpId: string) {
@@ -182,9 +185,15 @@ export class FtpOperator extends ServiceBase {
     return answer(() => checkUpload(ftpId, remoteDir, uploadFiles));
   }
 
-  /** Answers when everything has been moved. Whatever has the name of a file there is replaced. */
-  static upload(ftpId: string, remoteDir: string, uploadFiles: string[], openType: number) {
-    return answer(() => upload(ftpId, remoteDir, uploadFiles, openType));
+  /** The same way as `download`. */
+  static upload(
+    ftpId: string,
+    remoteDir: string,
+    uploadFiles: string[],
+    openType: number,
+    replacing?: string[],
+  ) {
+    return answer(() => upload(ftpId, remoteDir, uploadFiles, openType, replacing));
   }
 
   static cancelUpload(ftpId: string) {

@@ -24,16 +24,22 @@ import { requirePaths, uploadItem } from './uploads';
 
 interface Asked extends TransferItem {
   isDirectory: boolean | null;
+  mayReplace: boolean;
   line: TransferLine;
   item: MovedItem;
 }
 
-/** Whatever has the name of a file there is replaced. */
+/** Those of which somebody has agreed that they replace what has their name; without them it is all. */
+type Replacing = string[] | undefined;
+
+const isAgreed = (path: string, replacing: Replacing) => replacing?.includes(path) ?? true;
+
 export async function upload(
   ftpId: string,
   remoteDir: string,
   paths: string[],
   source: number,
+  replacing?: Replacing,
 ): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
@@ -48,30 +54,38 @@ export async function upload(
     list = list?.catch(ask) ?? ask();
     return list;
   };
-  const batch = { taken, sentPaths: new SentPaths(), mayReplace: true };
+  const batch = { taken, sentPaths: new SentPaths() };
   const asked = paths.map((path): Asked => {
+    const mayReplace = isAgreed(path, replacing);
     const filename = basename(path);
     const targetPath = posix.join(directory, filename);
     const line = session.newTransferLine();
-    const item = uploadItem(line, path, targetPath, batch);
-    return { sourcePath: path, targetPath, filename, isDirectory: null, line, item };
+    const item = uploadItem(line, path, targetPath, { ...batch, mayReplace });
+    return { sourcePath: path, targetPath, filename, isDirectory: null, mayReplace, line, item };
   });
   await runBatch(session, 'upload', asked);
 }
 
-export async function download(ftpId: string, localDir: string, remotes: FtpRemoteItem[]): Promise<void> {
+export async function download(
+  ftpId: string,
+  localDir: string,
+  remotes: FtpRemoteItem[],
+  replacing?: Replacing,
+): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(localDir, say('LOCAL_PATH_MISSING'));
   requireItems(remotes);
-  const batch = { made: new Map(), mayReplace: true };
+  const made = new Map();
   const asked = remotes.map(({ path, type }): Asked => {
+    const mayReplace = isAgreed(path, replacing);
     const sourcePath = fromRoot(path);
     const filename = posix.basename(sourcePath);
     // The name comes from the server, and one that leads elsewhere is refused before anything is written.
     const targetPath = join(localDir, isSafePathName(filename) ? filename : '_');
     const line = session.newTransferLine();
-    const item = downloadItem(line, { path: sourcePath, type }, localDir, batch);
-    return { sourcePath, targetPath, filename, isDirectory: type === FtpFileType.directory, line, item };
+    const item = downloadItem(line, { path: sourcePath, type }, localDir, { made, mayReplace });
+    const isDirectory = type === FtpFileType.directory;
+    return { sourcePath, targetPath, filename, isDirectory, mayReplace, line, item };
   });
   await runBatch(session, 'download', asked);
 }
@@ -108,8 +122,11 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
   const now = Date.now();
   queue.admit(
     source,
-    asked.map(({ line, item, ...files }) => ({
-      task: { ...newTask(files, direction, source, session.id, now), agreement: AGREED_BEFOREHAND },
+    asked.map(({ line, item, mayReplace, ...files }) => ({
+      task: {
+        ...newTask(files, direction, source, session.id, now),
+        ...(mayReplace && { agreement: AGREED_BEFOREHAND }),
+      },
       connection,
       allowOverwrite: true,
       mayRiskOld: false,

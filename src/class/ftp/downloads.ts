@@ -25,7 +25,7 @@ import { timeOf } from './listing';
 import { type Attempt, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import { findListed, rightsOf } from './new_file';
 import { type FtpLine, ftpSessions } from './sessions';
-import { COPIED_BYTES } from './store_file';
+import { COPIED_BYTES, NameTaken } from './store_file';
 import { FILES_AT_ONCE } from './transfer_lines';
 
 /** What is written at once: a disk takes few large pieces faster than many small ones. */
@@ -87,8 +87,7 @@ export function downloadItem(
       const target = await localPathOf(path, localDir, own);
       if (target === undefined) return leftOut.told;
       const requireFree = async () => {
-        if (mayReplace || !(await findItself(target))) return;
-        throw new Refusal(say('NAME_TAKEN', { name: posix.basename(path) }));
+        if (!mayReplace && (await findItself(target))) throw new NameTaken(path);
       };
       // Where the listing doesn't show it, it is as open as this machine makes it.
       const listed = await session.inTurn((commands) => findListed(commands, path));
@@ -108,13 +107,11 @@ export function downloadItem(
       const list = async (directory: string) =>
         (await listRemote(session, directory)).filter((entry) => attempt.isChosen(entry.path));
       const folder = await readTree({ path, rights }, signal, leftOut, { list, reasonIn });
+      await requireFree();
       return {
         isDirectory: true,
         totalBytes: folder.bytes,
-        async move(options) {
-          await requireFree();
-          await fetchFolder(session, folder, target, { ...options, ...own });
-        },
+        move: (options) => fetchFolder(session, folder, target, { ...options, ...own }),
       };
     },
   };

@@ -13,7 +13,7 @@ import { followOnServer } from '../storage/server_drafts';
 import { listEntries } from './listing';
 import { findListed } from './new_file';
 import { ftpSessions } from './sessions';
-import { inMemory, storeFile } from './store_file';
+import { inMemory, NameTaken, storeFile } from './store_file';
 
 /** What is larger is held in no memory. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -104,7 +104,7 @@ export async function createFtpFile(
   const target = fromRoot(path);
   await session.inTurn(async (commands) => {
     const content = await encodeText(text, encoding);
-    if (await commands.exists(target)) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(target) }));
+    if (await commands.exists(target)) throw new NameTaken(target);
     await storeFile(commands, target, inMemory(content), undefined);
   });
 }
@@ -145,7 +145,7 @@ export async function renameFtp(ftpId: string, oldPath: string, newPath: string)
   await named(say('FTP_NOT_RENAMED'), () =>
     session.inTurn(async (commands) => {
       const isTaken = isSameName ? await commands.find(target) : await commands.exists(target);
-      if (isTaken) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(target) }));
+      if (isTaken) throw new NameTaken(target);
       await commands.rename(source, target).catch(async (error) => {
         const isRefused = error instanceof FTPError;
         if (isRefused && !(await commands.isDirectory(posix.dirname(target))))

@@ -187,7 +187,7 @@ async function createFile(
 ): Promise<void> {
   const nameIt = async (beside: string) => {
     // Many servers would replace what somebody has put there meanwhile.
-    if (await commands.exists(path)) throw new Refusal(say('NAME_TAKEN', { name: posix.basename(path) }));
+    if (await commands.exists(path)) throw new NameTaken(path);
     return isAccepted(commands.rename(beside, path));
   };
   const mayRename = !options.isComparedLater && (await commands.mayRename(besidePath(path)));
@@ -375,6 +375,13 @@ export async function isStored(commands: FtpCommands, path: string, sent: number
   } catch (error) {
     if (!(error instanceof FTPError)) throw error;
     return ((await findListed(commands, path))?.size ?? sent) >= sent;
+  }
+}
+
+/** Something stands there, and nobody has agreed to replace it. */
+export class NameTaken extends Refusal {
+  constructor(path: string) {
+    super(say('NAME_TAKEN', { name: posix.basename(path) }));
   }
 }
 

@@ -7,7 +7,7 @@ import { FtpRefusal } from './client';
 import type { FtpCommands } from './commands';
 import { whileSending } from './on_their_way';
 import type { FtpLine } from './sessions';
-import { type Content, PartRemains, type StoreOptions, storeFile } from './store_file';
+import { type Content, NameTaken, PartRemains, type StoreOptions, storeFile } from './store_file';
 
 /** What a server says that lets nobody write there. */
 const NOT_TAKEN = [550, 553];
@@ -37,7 +37,11 @@ export async function storeLocal(
     progress?.skip(before - progress.bytesOverall);
     const find = async () => standing?.get(posix.basename(target)) ?? commands.findUnlisted(target);
     const existing = standing || isAgain ? await find() : undefined;
-    if (existing && !mayReplace && !remains) throw nameTaken(target);
+    if (existing && !mayReplace && !remains) {
+      // The line may have been lost after the last byte of ours.
+      const mayBeOurs = isAgain && (await commands.size(target)) === content.size;
+      if (!mayBeOurs) throw new NameTaken(target);
+    }
     isAgain = true;
     await storeFile(commands, target, content, existing, options).catch((error) => {
       if (error instanceof PartRemains) remains = error;
@@ -53,8 +57,6 @@ export async function storeLocal(
     await requireFolderOf(line, target, error);
   }
 }
-
-export const nameTaken = (path: string) => new Refusal(say('NAME_TAKEN', { name: posix.basename(path) }));
 
 /** The server keeps a file as it is, or takes no new one. */
 export const isNotTaken = (error: unknown): boolean =>

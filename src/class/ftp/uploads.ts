@@ -17,7 +17,8 @@ import { contentOf, listLocal, reasonHere } from './local_content';
 import { type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import type { SentPaths } from './sent_paths';
 import { type FtpLine, ftpSessions } from './sessions';
-import { nameTaken, storeLocal } from './store_local';
+import { NameTaken } from './store_file';
+import { storeLocal } from './store_local';
 
 /** Asks for what to upload, and says which names are taken there. */
 export async function chooseUpload(
@@ -91,6 +92,8 @@ export function uploadItem(
         return { isDirectory: false, totalBytes: found.size, replaced: old && listedAs(old), move };
       }
       if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');
+      const isTaken = () => line.inTurn((commands) => commands.isDirectory(target));
+      if (!mayReplace && (await isTaken())) throw new NameTaken(target);
       let newest = found.ctimeMs;
       const list = async (folder: string) => {
         const entries = await listLocal(folder);
@@ -105,11 +108,7 @@ export function uploadItem(
       return {
         isDirectory: true,
         totalBytes: folder.bytes,
-        async move(options) {
-          const isTaken = () => line.inTurn((commands) => commands.isDirectory(target));
-          if (!mayReplace && (await isTaken())) throw nameTaken(target);
-          await storeFolder(line, folder, target, { ...options, leftOut, sentPaths, order });
-        },
+        move: (options) => storeFolder(line, folder, target, { ...options, leftOut, sentPaths, order }),
       };
     },
   };

@@ -10,7 +10,7 @@ import { LeftOut } from '../ftp/left_out';
 import type { Attempt, MovedItem, PreparedItem } from '../ftp/moved_item';
 import { trackProgress } from '../ftp/progress';
 import type { FtpSession } from '../ftp/sessions';
-import { PartRemains } from '../ftp/store_file';
+import { NameTaken, PartRemains } from '../ftp/store_file';
 import { FolderGone } from '../ftp/store_local';
 import type { TransferLine } from '../ftp/transfer_lines';
 import { IN_TASK } from '../storage/files_beside';
@@ -97,10 +97,7 @@ export class FtpTransfer extends RunningTransfer {
         this.tell({ status: FtpTransferStatus.failed, error: prepared });
         return this.refuse(leftOut);
       }
-      const { replaced } = prepared;
-      if (replaced && this.task.agreement === AGREED_BEFOREHAND) {
-        this.update({ agreement: agreedOnListed(replaced) });
-      }
+      this.agreeOn(prepared);
       await this.move(prepared, leftOut, cut.signal);
     } catch (error) {
       if (!(error instanceof TellsItself)) this.failure = error;
@@ -108,6 +105,13 @@ export class FtpTransfer extends RunningTransfer {
     } finally {
       signal.removeEventListener('abort', stop);
     }
+  }
+
+  private agreeOn({ replaced, isDirectory }: PreparedItem): void {
+    const { agreement } = this.task;
+    if (replaced && agreement === AGREED_BEFOREHAND) this.update({ agreement: agreedOnListed(replaced) });
+    // Of a new folder: what this attempt leaves in it is its own.
+    else if (isDirectory && !agreement) this.update({ agreement: AGREED_BEFOREHAND });
   }
 
   private async move(
@@ -200,6 +204,7 @@ export class FtpTransfer extends RunningTransfer {
     if (this.line.isLost) return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
     if (error instanceof FolderGone) return new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
     if (error instanceof PartRemains) return new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
+    if (error instanceof NameTaken) return new SftpTransferError('SFTP_TRANSFER_CONFLICT');
     const reply = error instanceof FtpRefusal ? (error.code ?? 0) : 0;
     const isNotStored = reply === FAILED_THERE && this.task.direction === 'upload';
     const code = isNotStored ? 'SFTP_TRANSFER_NOT_STORED' : REPLIES[reply];

@@ -15,7 +15,7 @@ import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import type { RemoteFile } from '../../files/remote/browsed_server';
 import { isSameSession } from '../../files/remote/same_session';
 import { joinRemotePath, remoteName } from '../../files/remote_path';
-import { useConflictQuestion } from '../../files/use_conflict_question';
+import { type Chosen, useConflictQuestion } from '../../files/use_conflict_question';
 import { t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
@@ -156,7 +156,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       const remotes = items.filter((item) => chosen.some(({ path }) => path === item.path));
       if (remotes.length === 0) return showErrorToast(t('downloadUpload.errMessage'));
       way = { from, to: check.localDir };
-      await run('download', () => window.ftpOperator.download(id, check.localDir, remotes));
+      await run('download', () =>
+        window.ftpOperator.download(id, check.localDir, remotes, replacing(chosen)),
+      );
     });
 
   const upload = (
@@ -177,7 +179,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       if (chosen.length === 0) return showErrorToast(t('downloadUpload.errUploadMessage'));
       const paths = chosen.map(({ path }) => path);
       way = { from: '', to: check.remoteDir };
-      await run('upload', () => window.ftpOperator.upload(id, check.remoteDir, paths, source));
+      await run('upload', () =>
+        window.ftpOperator.upload(id, check.remoteDir, paths, source, replacing(chosen)),
+      );
     });
 
   return {
@@ -215,6 +219,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     },
   };
 }
+
+/** What else comes to stand there until their turn stays. */
+const replacing = (chosen: Chosen[]) => chosen.flatMap(({ path, replace }) => (replace ? [path] : []));
 
 /** `inner` is written as servers write paths. */
 function joinLocalPath(folder: string, inner: string): string {
