@@ -291,9 +291,9 @@ export const PROGRAM_TEXTS = {
     '請用 --data-dir=資料夾 指明資料資料夾。',
   ],
   FILE_DAMAGED: [
-    '{file} 已损坏，无法读取。',
-    '{file} is damaged and can’t be read.',
-    '{file} 已損壞，無法讀取。',
+    '{file} 已损坏，无法读取。请放回它的备份，或将它移到别处，不带其中的内容启动。',
+    '{file} is damaged and can’t be read. Put a copy of it back, or move it elsewhere to start without what it holds.',
+    '{file} 已損壞，無法讀取。請放回它的備份，或將它移到別處，不帶其中的內容啟動。',
   ],
   FILE_NOT_OPENED: [
     '{file} 无法打开：{reason}',
