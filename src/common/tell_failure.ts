@@ -67,7 +67,7 @@ export function tellFailure(error: unknown): string {
 }
 
 /** Of a file or a connection. Node's own complaints about a call have codes too. */
-export function isSystemError(error: unknown): error is Error {
+function isSystemError(error: unknown): error is Error {
   return (
     error instanceof Error &&
     'code' in error &&

@@ -3,7 +3,6 @@ import { CodedError, MissingRecord, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
-import { isSystemError } from '../../common/tell_failure';
 import type { HostAccess } from '../../types/saved_host';
 import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
@@ -143,11 +142,11 @@ async function idOf(opening: Promise<MonitorConnection>): Promise<string> {
     if (error instanceof HostMistake) throw invalid(error.message);
     // The page offers to correct the login, which brings this connection back as well.
     if (error instanceof LockedKeyError) throw error;
-    if (error instanceof CodedError)
+    const isCoded = error instanceof CodedError;
+    if (isCoded && error.code === 'SSH_CONNECTION_CANCELLED')
       throw new SshMonitorError(say('MONITOR_STOPPED'), 'MONITOR_DISCONNECTED');
-    // A proxy that can't be reached gives the system's own error.
-    const isWayClosed = error instanceof Refusal ? !(error instanceof MissingRecord) : isSystemError(error);
-    if (isWayClosed) {
+    // A proxy that can't be reached gives the system's code.
+    if (isCoded || (error instanceof Refusal && !(error instanceof MissingRecord))) {
       throw new SshMonitorError(say('MONITOR_NOT_CONNECTED'), 'MONITOR_CONNECTION_FAILED');
     }
     throw error;
