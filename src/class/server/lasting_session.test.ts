@@ -1,12 +1,15 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Client } from 'ssh2';
 import { expect, test } from 'vitest';
 import { openFileSession, trustedOptions } from '../../../test/peers/file_session';
 import { shareServer } from '../../../test/peers/shared_server';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
+import { until } from '../../../test/peers/until';
 import { NO_ANSWER } from '../../types/service_result';
 import { SftpSession } from '../sftp/session';
+import { TerminalSession } from '../ssh/terminal_session';
 import type { FileClient } from './connection';
 import type { RemoteFiles } from './remote_files';
 
@@ -50,10 +53,20 @@ test('a line that falls silent between the login and the files gives way to the 
       return super.enter(client);
     }
   }
-  const session = new CutSession('1');
-  session.begin(trustedOptions({ ...server, port: line.port }));
+  class CutTerminal extends TerminalSession {
+    protected override open(client: Client): void {
+      line.fallSilent();
+      super.open(client);
+      session.begin(options);
+    }
+  }
+  const [terminal, session] = [new CutTerminal('2'), new CutSession('1')];
+  const options = trustedOptions({ ...server, port: line.port });
+  terminal.begin(options);
   await session.reachable;
   expect((await session.files?.find(server.home))?.isDirectory()).toBe(true);
+  // Its person can try again, long before a server that only takes its time would be given up.
+  await until(() => expect(terminal.ended.aborted).toBe(true));
   session.disconnect();
   line.close();
 });

@@ -7,7 +7,7 @@ import { NO_ANSWER } from '../../types/service_result';
 import { sshStatus } from '../../types/ssh_event';
 import { type ConnectionError, isRefusedLogin } from '../ssh/client';
 import { type Connection, logInBy } from '../ssh/connection';
-import { doubtLines } from '../ssh/heartbeat';
+import { doubtLines, hurryLines } from '../ssh/heartbeat';
 import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from '../ssh/options';
 import { prepareAgain } from '../ssh/prepare';
 import { ServerSession } from '../ssh/session';
@@ -177,6 +177,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     this.watchLine(line.client);
     this.goOver(line.client);
     this.tellSilence(false);
+    if (this.options) hurryLines(placeOf(this.options));
     if (!old) return;
     if (this.holders.has(old.client) && !old.client.hasMoved) {
       this.oldLines.add(old);

@@ -27,6 +27,14 @@ export function doubtLines(): void {
 }
 
 /**
+ * A new login there was let in at once. So an older one that still waits for its shell waits for a dead line, and not for a
+ * slow server.
+ */
+export function hurryLines(place: string): void {
+  for (const heartbeat of heartbeats) if (heartbeat.place === place) heartbeat.hurry();
+}
+
+/**
  * Keeps a quiet line open and tells when it carries nothing any more. It ends nothing: commands on the server outlive
  * a line that only rests.
  */
@@ -45,7 +53,9 @@ export class Heartbeat {
     /** From one heartbeat to the next on a quiet line; zero sends them after unanswered keys only. */
     private readonly intervalMs: number,
     private readonly onChange: (isSilent: boolean) => void,
-    private readonly patience = WITH_KEYS,
+    private patience = WITH_KEYS,
+    /** Where it leads, see `class/place`. */
+    readonly place = '',
   ) {
     heartbeats.add(this);
     this.plan();
@@ -65,6 +75,11 @@ export class Heartbeat {
   /** Somebody waits for an answer. */
   expect(): void {
     this.typedAt ??= performance.now();
+    this.plan();
+  }
+
+  hurry(): void {
+    this.patience = WITH_KEYS;
     this.plan();
   }
 

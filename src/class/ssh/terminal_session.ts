@@ -162,6 +162,7 @@ export class TerminalSession extends ServerSession<Client> {
       this.heartbeatMs,
       (isSilent) => this.tellSilence(isSilent),
       patience,
+      this.place,
     );
     return this.heartbeat;
   }
