@@ -64,7 +64,9 @@ test('why a jump host opens no way is told in plain words', async () => {
     startSshServer(),
     startSshServer({ config: ['AllowTcpForwarding no'] }),
   ]);
-  await expect(createJumpStream(accessTo(open), '127.0.0.1', 1)).rejects.toThrow(/：Connection refused$/);
+  await expect(createJumpStream(accessTo(open), '127.0.0.1', 1)).rejects.toThrow(
+    '跳板机无法连接 127.0.0.1:1（Connection refused）',
+  );
   await expect(createJumpStream(accessTo(closed), '127.0.0.1', 1)).rejects.toThrow('AllowTcpForwarding');
   await Promise.all([open.stop(), closed.stop()]);
 });

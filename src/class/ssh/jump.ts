@@ -3,6 +3,8 @@ import type { ClientChannel } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { SilenceLimit } from '../../common/silence_limit';
+import { addressOf } from '../proxy/proxy_socket';
+import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
 import { Heartbeat } from './heartbeat';
 import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from './options';
@@ -24,7 +26,7 @@ export function createJumpStream(
 ): Promise<Duplex> {
   return new Promise((resolve, reject) => {
     const cancel = () => settle(new Refusal(say('JUMP_CANCELED')));
-    const late = () => new Refusal(say('JUMP_TIMEOUT'));
+    const late = (cause?: Error) => new Refusal(say('JUMP_TIMEOUT'), { cause });
     let answers = 0;
     let limit: SilenceLimit | undefined;
     const limitSilence = (limitMs: number) => {
@@ -63,7 +65,7 @@ export function createJumpStream(
         },
         ended: (error) => {
           if (!error) settle(new Refusal(say('JUMP_CLOSED')));
-          else settle(error.level === 'client-timeout' ? late() : failure(error));
+          else settle(error.level === 'client-timeout' ? late(error) : failure(error));
         },
       },
       (other) => {
@@ -98,6 +100,12 @@ function connectTo(...jumpHost: ConstructorParameters<typeof JumpConnection>): J
   }
 }
 
+/** Nobody has answered at the jump host's own address. */
+export function isJumpHostUnreached({ cause }: Error): boolean {
+  const { level = '' } = (cause ?? {}) as ConnectionError;
+  return ['client-dns', 'client-socket', 'client-timeout'].includes(level);
+}
+
 /** Names the jump host, or a person would look for the mistake at the host behind it. */
 const failure = (error: Error) =>
   new Refusal(say('JUMP_FAILED', { reason: error.message }), { cause: error });
@@ -123,9 +131,10 @@ class JumpConnection extends SshConnection {
 const PROHIBITED = 1;
 
 /** Why there is no way to the target, without the library's own words. */
-function refusalOf(error: Error & { reason?: unknown }): Error {
+function refusalOf(error: Error & { reason?: unknown }, target: string): Error {
   if (error.reason === PROHIBITED) return new Error(say('JUMP_FORBIDS'));
-  return new Error(error.message.replace('(SSH) Channel open failure: ', ''));
+  const reason = error.message.replace('(SSH) Channel open failure: ', '');
+  return new Error(say('JUMP_CANT_REACH', { target, reason }));
 }
 
 /** Found out while a way over it was asked for. */
@@ -195,7 +204,7 @@ class JumpLogin {
       jump.client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
         const way = channel && this.endingWith(channel, leave);
         if (!asked.delete(fail)) way?.destroy();
-        else if (error) fail(refusalOf(error));
+        else if (error) fail(refusalOf(error, addressOf(host, port)));
         else onAnswer(undefined, way);
       });
     } catch (error) {

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { freePort } from '../../../test/peers/free_port';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { startSocksProxy } from '../../../test/peers/proxies';
 import { requireHandle } from '../../common/common';
@@ -105,6 +106,17 @@ test('the way through a proxy is open when the options are ready, and they say w
   expect(options).toMatchObject({ road: `${host}:${port}`, transport: { destroyed: false } });
   options.transport?.destroy();
   await proxy.close();
+});
+
+test('whoever counts on the own way of an unreachable jump host is told that it is not used', async () => {
+  const port = await freePort();
+  const jump = { host: '127.0.0.1', port, user: 'me', proxyId: 'tunnel' };
+  insertRow(requireHandle('dataSource'), Terminal, { ...jump, id: 'direct', proxyType: 0 });
+  insertRow(requireHandle('dataSource'), Terminal, { ...jump, id: 'chained', proxyType: 1 });
+  const through = (jumpId: string) => prepareConnection({ ...HOST, proxyType: 2, jumpId }, PERSON);
+  const hint = '它自己的代理或跳板机不起作用';
+  await expect(through('chained')).rejects.toThrow(hint);
+  await expect(through('direct')).rejects.toThrow(/（127\.0\.0\.1:\d+）$/);
 });
 
 test('a change of the keepalive setting counts from the next connection on', async () => {

@@ -10,7 +10,7 @@ import { findRow } from '../database/rows';
 import { addressOf, createProxySocket } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { lookUpHostKeys } from '../trust/host_keys';
-import { createJumpStream, findJumpLogin } from './jump';
+import { createJumpStream, findJumpLogin, isJumpHostUnreached } from './jump';
 import { baseOptions, placeOf, quietly, type SshConnectOptions } from './options';
 import { unlockKey } from './unlocked_keys';
 
@@ -166,7 +166,11 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
       if (!jump) throw new MissingRecord(say(caller.missingJumpHost));
       if (jump.osType !== HostSystem.linux) throw new HostMistake(say('JUMP_HOST_NOT_SSH'));
-      // Its own proxy or jump host is not used: the way is one hop.
+      // Its own proxy or jump host is not used: the way is one hop. Whoever counts on them is told.
+      const explain = (error: Error) => {
+        if (jump.proxyType === HostRoute.direct || !isJumpHostUnreached(error)) throw error;
+        throw new Refusal(say('JUMP_NEEDS_DIRECT_WAY', { reason: error.message }), { cause: error.cause });
+      };
       let needsPerson = false;
       const answered = () => {
         needsPerson = true;
@@ -177,7 +181,7 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
         async open(signal, isQuiet = false) {
           if (isQuiet && needsPerson && !findJumpLogin(options)) throw new Refusal(say('LOGIN_NOT_ANSWERED'));
           await makeReady(options);
-          return createJumpStream(isQuiet ? quietly(options) : options, host, port, signal);
+          return createJumpStream(isQuiet ? quietly(options) : options, host, port, signal).catch(explain);
         },
       };
     }

@@ -142,6 +142,16 @@ export const SSH_TEXTS = {
     'it doesn’t allow connections to this address (AllowTcpForwarding or PermitOpen)',
     '跳板機不允許轉發到此地址（AllowTcpForwarding 或 PermitOpen）',
   ],
+  JUMP_CANT_REACH: [
+    '跳板机无法连接 {target}（{reason}）',
+    'it can’t connect to {target} ({reason})',
+    '跳板機無法連線 {target}（{reason}）',
+  ],
+  JUMP_NEEDS_DIRECT_WAY: [
+    '{reason}。跳板机会被直接连接，它自己的代理或跳板机不起作用',
+    '{reason}. A jump host is connected to directly: its own proxy or jump host isn’t used',
+    '{reason}。跳板機會被直接連線，它自己的代理或跳板機不起作用',
+  ],
   JUMP_FAILED: [
     '通过跳板机连接失败：{reason}',
     'Connecting through the jump host failed: {reason}',
