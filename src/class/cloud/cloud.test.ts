@@ -12,7 +12,13 @@ import { SyncStatus } from '../../types/cloud_account';
 import { HostAuth } from '../../types/saved_host';
 import { commandTree } from '../commands/command_tree';
 import { addCommand, deleteCommand } from '../commands/commands';
-import { addCredential, deleteCredential } from '../hosts/credentials';
+import {
+  addCredential,
+  deleteCredential,
+  getCredential,
+  listCredentials,
+  updateCredential,
+} from '../hosts/credentials';
 import { addGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { listHostRows } from '../hosts/list';
@@ -361,6 +367,74 @@ test('what one account deletes comes back whole with the other one that has it, 
   await laptop.signIn('bob');
   await laptop.pull();
   for (const one of [office, laptop]) expect(one.commands()).toEqual(['inside=1', 'unsent=1']);
+});
+
+test('what one account deletes or changes while the other one’s changes wait leaves those as they were made', async () => {
+  const devices = [newInstallation(), newInstallation(), newInstallation()] as const;
+  const [office, laptop, home] = devices;
+  const pullAs = async (one: Installation, account: string) => {
+    await one.signIn(account);
+    await one.pull();
+  };
+  const login = (pass: string) => ({
+    ...{ name: 'l', auType: 0, user: 'u' },
+    pass,
+    privateKey: '',
+    passphrase: '',
+  });
+  const using = (credentialId: string) => ({ ...SERVER, auType: HostAuth.credential, credentialId });
+  await office.signIn('ada');
+  office.do(() => {
+    for (const id of ['shared', 'spare', 'kept']) addCredential(login(id), id);
+    addHost(using('spare'), 'h');
+    commandTree.addGroup('', 'group', 'f');
+  });
+  await office.push();
+  await pullAs(laptop, 'ada');
+  await pullAs(home, 'ada');
+
+  // Bob has them all from home, and has put something into the group. A password was still changed for Ada.
+  await home.signIn('bob');
+  home.do(() => updateCredential('kept', login('newer')));
+  await home.do(takeForeignRecords);
+  home.do(() => addCommand({ name: 'inside', value: '1', groupId: 'f' }, 'inside'));
+  office.do(() => deleteCredential('kept'));
+  await office.push();
+  await pullAs(home, 'ada');
+  expect(home.do(() => getCredential('kept').pass)).toBe('newer');
+  office.do(() => commandTree.deleteGroup('f'));
+  await office.push();
+  await home.pull();
+  await home.signIn('bob');
+  expect(home.do(() => commandTree.listRecords())).toMatchObject([{ id: 'inside', groupId: 'f' }]);
+
+  // Another device of his deletes a login that a server has come to use at home.
+  await laptop.signIn('bob');
+  await laptop.do(takeForeignRecords);
+  laptop.do(() => deleteCredential('shared'));
+  await laptop.push();
+  home.do(() => addHost({ ...using('shared'), host: 'new' }, 'new'));
+  await home.pull();
+  await home.push();
+  office.do(() => {
+    updateCredential('shared', login('of ada'));
+    addHost({ ...using('shared'), host: 'hers' }, 'hers');
+  });
+  await pullAs(office, 'bob');
+  expect(office.do(() => getCredential('shared').pass)).toBe('shared');
+
+  // Ada's deletion waits while Bob's servers bring the login back.
+  await pullAs(laptop, 'ada');
+  laptop.do(() => deleteCredential('spare'));
+  await pullAs(laptop, 'bob');
+  expect(laptop.do(() => getHost('h').credentialId)).toBe('spare');
+  await pullAs(laptop, 'ada');
+  await laptop.push();
+  await pullAs(office, 'ada');
+  for (const one of [laptop, office]) {
+    expect(one.do(() => getHost('h'))).toMatchObject({ auType: HostAuth.password, pass: 'spare' });
+    expect(one.do(() => listCredentials().map(({ id }) => id))).not.toContain('spare');
+  }
 });
 
 test.each([

@@ -6,6 +6,7 @@ import { and, eq, notInArray, or, type Placeholder, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
+import { recordFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
 import { insertRow } from '../database/rows';
 import { type Change, type CloudChange, fieldsOf, namedFields } from './changes';
@@ -96,6 +97,17 @@ export function meetReturned(change: CloudChange): boolean {
     ages: Object.fromEntries(newer),
   });
   return Object.entries(here).some(([name, age]) => age > (ages[name] ?? 0) && !changed.includes(name));
+}
+
+/** The record is here as another account has it. Of an insertion all counts then but what is still to be sent. */
+export function replaceReturned(change: CloudChange): void {
+  forgetAges(change.ExtId);
+  const changed = namedFields(change);
+  if (!changed) return;
+  const unsent = unsentChanges(change).flatMap(fieldsOf);
+  const value = JSON.parse(change.Value);
+  const others = recordFields(value).filter((name) => !unsent.includes(name));
+  change.Value = JSON.stringify({ ...value, changed: [...new Set([...changed, ...others])] });
 }
 
 export function sendAgain(change: Change): void {

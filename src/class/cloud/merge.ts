@@ -16,16 +16,16 @@ import {
   takeMissed,
 } from './changes';
 import { joinDoubles } from './doubles';
-import { forgetDeleted, meetReturned, noteAges, sendAgain } from './field_ages';
+import { forgetDeleted, meetReturned, noteAges, replaceReturned, sendAgain } from './field_ages';
 import { takeGroupsOver } from './first_order';
 import type { ListOrder } from './list_order';
-import { addQueue, markTaken, queuedDeletions, waitingChanges } from './queue';
+import { addQueue, markTaken, queuedDeletions } from './queue';
 import { isRemade, noteRemade, takeRemade } from './record_owners';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
 import { findRecord, syncedKind } from './synced_records';
 import { needs, strayLogin } from './taken_login';
-import { giveWay, unsentChanges, withdrawDeletion } from './unsent';
+import { giveWay, repeatUnsent, unsentChanges, withdrawDeletion } from './unsent';
 
 /**
  * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two
@@ -38,6 +38,8 @@ export class Merge {
   private readonly inserted: Map<string, number>;
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
+  /** Records that an insertion of this list has brought, so that nothing is left of what another account made of them. */
+  private readonly brought = new Set<string>();
   /** Own ones, and those of what was gone here by then. */
   private readonly deletions: Change[] = [];
   private readonly ownByRecord = new Map<string, CloudChange[]>();
@@ -69,13 +71,16 @@ export class Merge {
       if (queuedAt !== undefined) markTaken(change.ExtId, queuedAt, change.Value);
       if (isDeletion(change) && (queuedAt !== undefined || !findRecord(change.ExtId)))
         this.deletions.push(change);
+      const isFirst = change.Action === 'insert' && !this.brought.has(change.ExtId);
+      if (isFirst) this.brought.add(change.ExtId);
       if (change.ServerSeq > this.known && change.ServerSeq <= this.taken) {
         this.recall(change);
         return undefined;
       }
+      if (isFirst && isRemade(change.ExtId)) replaceReturned(change);
       const isOlder = meetReturned(change);
-      if (change.ServerSeq > this.known) this.apply(change);
-      else this.replay(change);
+      if (change.ServerSeq <= this.known || this.isReplaced(change)) this.replay(change);
+      else this.apply(change);
       if (!this.isReplayed(change)) this.note(change);
       if (isOlder) sendAgain(change);
       return undefined;
@@ -120,6 +125,12 @@ export class Merge {
     } else if (this.isLastDeletion(change) && unsent.length === 0) this.apply(change);
   }
 
+  /** Deleted here, and another account has brought it since: it becomes that of this account before it goes. */
+  private isReplaced(change: CloudChange): boolean {
+    const { ExtId: id } = change;
+    return this.inserted.has(id) && isRemade(id) && unsentChanges(change).some(isDeletion);
+  }
+
   private apply(change: CloudChange): void {
     const newest = this.isToDo(change) ? this.withoutNewer(change) : undefined;
     const left = newest && withoutFields(newest, strayLogin(newest));
@@ -136,9 +147,11 @@ export class Merge {
   /** To be called after the last change: what own ones have come to use again is put back. */
   finish(): void {
     const remade = takeRemade();
-    for (const id of remade)
-      for (const change of waitingChanges(requireHandle('dataSource'), id)) restoreChange(changeOf(change));
-    if (remade.length > 0) takeGroupsOver(requireHandle('dataSource'), this.order, remade);
+    if (remade.length > 0) {
+      repeatUnsent(remade);
+      this.keepUsed(new Set(remade));
+      takeGroupsOver(requireHandle('dataSource'), this.order, remade);
+    }
     for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;
       this.putBack(deletion, record);
@@ -149,6 +162,15 @@ export class Merge {
     forgetDeleted();
     joinDoubles(this.arrived, new Set(this.ownByRecord.keys()));
     showOrder(this.order);
+  }
+
+  /** Deleted here before another account has brought them back, and in use by now: the others need them, too. */
+  private keepUsed(remade: Set<string>): void {
+    for (const deletion of queuedDeletions().map(changeOf)) {
+      if (!remade.has(deletion.ExtId) || !findRecord(deletion.ExtId)) continue;
+      withdrawDeletion(deletion);
+      sendAgain(deletion);
+    }
   }
 
   /** Others may have kept a host that an own change has made need the record, though the host is gone here. */
@@ -191,6 +213,8 @@ export class Merge {
   /** `later` are own changes of a record that another device has deleted without having heard of them. */
   private restore(change: Change, isOwn: boolean, later: Change[]): void {
     const unsent = isDeletion(change) ? updatedFields(unsentChanges(change)) : [];
+    // What is made anew may be kept for what has been changed of it here.
+    if (unsent.length > 0 && isRemade(change.ExtId)) repeatUnsent([change.ExtId]);
     const changed = [...updatedFields(later), ...unsent];
     restoreChange(
       isDeletion(change)

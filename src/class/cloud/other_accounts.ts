@@ -4,14 +4,13 @@ import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { inTransactions } from '../database/in_transactions';
 import type { Transaction } from '../database/open';
-import { changeOf } from './changes';
 import { findMisplaced, queueLast } from './first_order';
 import { forgetLeft, SyncHistory } from './history';
-import { queuedInsertions, waitingChanges } from './queue';
+import { namedRecords, queuedInsertions, queuedPlaces } from './queue';
 import { claimRecords, isForeign, noteOwners, takeRecord } from './record_owners';
-import { restoreChange } from './restore';
 import { queueWhole } from './snapshot';
 import { findRecord, type SyncedTable, syncedKinds } from './synced_records';
+import { repeatUnsent } from './unsent';
 
 /** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
 export function leaveRecordsTo(before: string, next: string): void {
@@ -36,7 +35,12 @@ export function takeUnsentRecords(): void {
     const foreign = foreignIds(tx);
     const unsent = queuedInsertions().filter((id) => foreign.has(id) || !findRecord(id));
     claimRecords(unsent);
-    for (const id of unsent) for (const change of waitingChanges(tx, id)) restoreChange(changeOf(change));
+    const groups = new Set(unsent);
+    // They may have lost their group meanwhile.
+    const members = queuedPlaces().filter(({ value }) =>
+      namedRecords(JSON.parse(value)).some((id) => groups.has(id)),
+    );
+    repeatUnsent([...new Set([...unsent, ...members.map(({ extId }) => extId)])]);
   });
 }
 

@@ -5,6 +5,7 @@ import { CloudSync } from '../../entity/cloud_sync';
 import { withCompanions } from '../../rules/changed_fields';
 import { type Change, changeOf, fieldsOf, namedFields } from './changes';
 import { isLegible, isShared, isWaiting, type QueuedChange, waitingChanges, written } from './queue';
+import { restoreChange } from './restore';
 import { findRecord } from './synced_records';
 import { withoutGone } from './taken_login';
 import { toCloud } from './traveling_form';
@@ -15,6 +16,13 @@ const unsentOf = ({ ExtId }: Change) => and(eq(CloudSync.extId, ExtId), isWaitin
 export const unsentChanges = (change: Change): Change[] => unsentRows(change).map(changeOf);
 
 const unsentRows = ({ ExtId }: Change): QueuedChange[] => waitingChanges(requireHandle('dataSource'), ExtId);
+
+/** Makes it anew where others have changed the records. What a deletion has taken from others goes ahead of it. */
+export function repeatUnsent(ids: string[]): void {
+  const unsent = ids.flatMap((id) => waitingChanges(requireHandle('dataSource'), id));
+  const inOrder = unsent.toSorted((one, other) => (one.seq ?? 0) - (other.seq ?? 0));
+  for (const change of inOrder) restoreChange(changeOf(change));
+}
 
 /** All that is still to be sent of a deleted record but what was changed before. */
 export function withdrawDeletion(change: Change): void {
