@@ -242,7 +242,7 @@ test('a change that the service refuses holds up only what is about the same rec
   office.save('a', '1');
   for (let push = 0; push < 3; push++) {
     const end = (await office.push()).at(-1);
-    expect(end).toMatchObject({ status: SyncStatus.error, message: '服务繁忙' });
+    expect(end).toMatchObject({ status: SyncStatus.error, message: '“renamed”未能同步：服务繁忙' });
   }
   expect([office.waiting(), refused.asked]).toEqual([3, 3]);
   expect(service.changesOf('ada').map(({ ExtId }) => ExtId)).toEqual(['a']);
@@ -715,7 +715,9 @@ test('while the automatic sync is on, news is asked for after each start, and a 
     service.fault = (path) => (path === '/cloud/sync/push' ? 'refuse' : undefined);
     office.save('a', '1');
     vi.advanceTimersByTime(60_000);
-    await until(() => expect(result()).toMatchObject({ status: SyncStatus.error, message: '服务繁忙' }));
+    await until(() =>
+      expect(result()).toMatchObject({ status: SyncStatus.error, message: '“a”未能同步：服务繁忙' }),
+    );
     service.fault = () => undefined;
     vi.advanceTimersByTime(60_000);
     await until(() => expect(result()).toMatchObject({ status: SyncStatus.success }));

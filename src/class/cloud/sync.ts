@@ -6,7 +6,6 @@ import { tellFailure } from '../../common/tell_failure';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import { inTransactions } from '../database/in_transactions';
 import type { AppDatabase } from '../database/open';
-import { findRow } from '../database/rows';
 import { unreadableFields } from '../secrets/unreadable';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
@@ -19,7 +18,7 @@ import { claimRecords } from './record_owners';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
 import { readOrder, saveOrder } from './shown_lists';
 import { queueEverything } from './snapshot';
-import { syncedKind, syncedKinds } from './synced_records';
+import { findRecord, syncedKind, syncedKinds } from './synced_records';
 
 type Report = (status: number, done: number, total: number, message: string) => void;
 
@@ -182,7 +181,8 @@ export class RecordSync {
         markSent(change);
         return undefined;
       }
-      refusal = reply.message;
+      const name = nameOf(change);
+      refusal = name ? say('SYNC_REFUSED', { name, reason: reply.message }) : reply.message;
     }
     held.set(change.extId, refusal);
     return refusal;
@@ -263,11 +263,17 @@ export const recordSync = lazy(
 );
 
 /** Every device would take the empty text for the secret that is missing here. */
-function tellUnreadable({ tableName, extId, action }: QueuedChange): string | undefined {
+function tellUnreadable(change: QueuedChange): string | undefined {
+  const { tableName, extId, action } = change;
   const entity = action === 'insert' || action === 'update' ? syncedKind(tableName)?.entity : undefined;
   if (!entity || unreadableFields(requireHandle('dataSource'), entity, extId).length === 0) return undefined;
-  const { name = '' } = findRow(requireHandle('dataSource'), entity, extId) as { name?: string };
-  return say('SYNC_SECRET_UNREADABLE', { name });
+  return say('SYNC_SECRET_UNREADABLE', { name: nameOf(change) });
+}
+
+/** What people call the record; empty for one that is gone, and for a setting. */
+function nameOf({ extId }: QueuedChange): string {
+  const record: object = findRecord(extId)?.value ?? {};
+  return 'name' in record ? String(record.name) : '';
 }
 
 const failureOf = (reply: CloudReply) =>

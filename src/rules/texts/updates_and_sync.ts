@@ -95,6 +95,11 @@ export const UPDATES_AND_SYNC_TEXTS = {
     'The password of “{name}” can’t be read, so it isn’t synced. Enter it again.',
     '“{name}”的密碼無法讀取，暫不同步。請重新輸入密碼。',
   ],
+  SYNC_REFUSED: [
+    '“{name}”未能同步：{reason}',
+    '“{name}” wasn’t synced: {reason}',
+    '“{name}”未能同步：{reason}',
+  ],
   SYNC_PUSH_RUNNING: ['推送中...', 'Sending...', '推送中...'],
   SYNC_PUSH_DONE: ['推送完成', 'All data sent', '推送完成'],
 } as const;

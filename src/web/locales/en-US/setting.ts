@@ -151,7 +151,7 @@ export default {
     account: 'Sign in to sync connections and settings.',
     subscription: 'What your subscription holds, and until when.',
     subscriptionActive: 'Subscription active',
-    manualSync: 'Get the latest settings from the cloud.',
+    manualSync: 'Gets what is new in the cloud, then sends your changes.',
     autoSync: 'Sends your changes to the cloud automatically.',
     autoLaunch: 'Open the app after you sign in to the system.',
     closeWindow: 'Choose what the close button does.',
