@@ -120,7 +120,7 @@ export function getCredential(id: string): SavedCredential {
 }
 
 export function listCredentials(): SavedCredential[] {
-  return requireHandle('dataSource').select().from(TerminalCredential).all();
+  return requireHandle('dataSource').select().from(TerminalCredential).orderBy(TerminalCredential.id).all();
 }
 
 function readCredential(tx: Transaction, id: string): SavedCredential {

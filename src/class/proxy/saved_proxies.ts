@@ -63,7 +63,7 @@ export function isProxyUsed(id: string): boolean {
 }
 
 export function listProxies(): ProxyRecord[] {
-  return requireHandle('dataSource').select().from(SavedProxy).all();
+  return requireHandle('dataSource').select().from(SavedProxy).orderBy(SavedProxy.id).all();
 }
 
 export function readProxy(database: Transaction, id: string): ProxyRecord {
