@@ -46,6 +46,8 @@ interface CommandAtWork {
  */
 export class HostLogin {
   private readonly logins = new Set<Promise<ServerLogin>>();
+  /** They didn't answer, and still have commands at work: nothing new is asked of them. */
+  private readonly doubted = new Set<ServerLogin>();
   private readonly commands = new Map<number, CommandAtWork>();
   private readonly closing = new AbortController();
   private readonly place: string;
@@ -140,8 +142,9 @@ export class HostLogin {
 
   private async logOut(way: 'close' | 'leave'): Promise<void> {
     clearTimeout(this.idle);
-    const logins = [...this.logins, ...[...this.commands.values()].map(({ login }) => login)];
+    const logins = [...this.logins, ...this.doubted];
     this.logins.clear();
+    this.doubted.clear();
     await Promise.allSettled(logins.map(async (login) => (await login)[way]()));
   }
 
@@ -189,7 +192,8 @@ export class HostLogin {
       if (hasNoRoom(error)) return false;
       // A busy server answers late, too: a long command would be killed there.
       const isAtWork = [...this.commands.values()].some((command) => command.login === login);
-      if (!isAtWork) void login.close();
+      if (isAtWork) this.doubted.add(login);
+      else void login.close();
       return true;
     }
   }
