@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBarriers } from './accessibility';
 import { label } from './label';
-import { letTimePass, type Program, startProgram } from './program';
+import { type Program, startProgram } from './program';
 
 let program: Program;
 beforeAll(async () => {
@@ -123,11 +123,13 @@ test.each([
   await page.keyboard.press('Escape');
   await page.locator('.xterm').click();
   await page.keyboard.type(
-    `clear; printf '\\e[?1049h${mouse}full'; read -rs keys; printf '\\e[?1049l\\e[?1000l%q\\n' "$keys"\n`,
+    `clear; printf '\\e[?1049h${mouse}full # '; read -rs keys; printf '\\e[?1049l\\e[?1000l%q\\n' "$keys"\n`,
   );
-  await page.locator('.xterm-rows').getByText('full', { exact: true }).waitFor();
+  await page
+    .locator('.xterm-rows')
+    .getByText(/^full # *$/)
+    .waitFor();
   await page.mouse.wheel(0, 120);
-  await letTimePass(page);
   await page.keyboard.press('Enter');
   await page.locator('.xterm-rows').getByText(keys).waitFor();
 });

@@ -9,8 +9,10 @@ const CLICK = /^\p{Cc}\[<(\d+;\d+;\d+[Mm])$/u;
 const TYPED_CLICKS = /(?:(?:\^\[\[<)?\d+;\d+;\d+[Mm])+$/;
 /** Most shells show one of these before what is typed. Few programs do, and those are asked about. */
 const PROMPT = /[#$%>❯➜] /;
-/** In milliseconds. Each look is a command on the server. */
+/** In milliseconds. Each look is a command on the server, for which the keys of a living program wait. */
 const LOOK_AGAIN = 10_000;
+/** So many times as long as the last look took, where that is longer: a slow server is asked less often. */
+const REST = 20;
 
 /**
  * A program that was killed, or whose server has gone, leaves its shell the mouse and a screen of its own. There a click
@@ -19,7 +21,7 @@ const LOOK_AGAIN = 10_000;
 export class KilledProgram {
   /** What a shell would show of it; empty once something else was sent. */
   private lastClick = '';
-  private look: Promise<unknown> | undefined;
+  private look: Promise<boolean> | undefined;
   /** A program has the screen; nobody looks again before then. */
   private aliveUntil = 0;
 
@@ -46,14 +48,22 @@ export class KilledProgram {
   /** True when the screen was a killed program's. */
   async takeScreenBack(): Promise<boolean> {
     if (!PROMPT.test(textBeforeCursor(this.emulator)) || performance.now() < this.aliveUntil) return false;
-    this.look ??= Promise.resolve(this.transport.lineKeys()).finally(() => {
+    this.look ??= this.findShell().finally(() => {
       this.look = undefined;
     });
-    if ((await this.look) !== 'idle') {
-      this.aliveUntil = performance.now() + LOOK_AGAIN;
+    return this.look;
+  }
+
+  private async findShell(): Promise<boolean> {
+    const { emulator, transport } = this;
+    const start = performance.now();
+    if ((await transport.lineKeys()) !== 'idle') {
+      const now = performance.now();
+      this.aliveUntil = now + Math.max(LOOK_AGAIN, REST * (now - start));
       return false;
     }
-    if (this.emulator.buffer.active.type === 'alternate') this.emulator.write(backToLine(this.emulator));
+    if (emulator.buffer.active.type === 'alternate')
+      await new Promise<void>((drawn) => emulator.write(backToLine(emulator), drawn));
     return true;
   }
 }

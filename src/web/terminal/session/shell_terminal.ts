@@ -71,7 +71,7 @@ export class ShellTerminal {
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
     this.killed = new KilledProgram(this.emulator, this.transport);
-    scrollByLines(this.emulator, () => this.killed.takeScreenBack());
+    scrollByLines(this.emulator, (keys) => this.sendToProgram(keys));
     keepOwnButtons(this.emulator, element);
     takeInsertedText(this.emulator, element);
     keepCompositionInSight(this.emulator, element);
@@ -343,6 +343,16 @@ export class ShellTerminal {
       await promiseTimeout(PROMPT_REST / 4);
       now = performance.now();
     }
+  }
+
+  /** False when the one that has the screen was killed. What is typed meanwhile is meant for where the keys lead. */
+  private async sendToProgram(keys: string): Promise<boolean> {
+    const isGone = await this.takeLine(async (isOff) => {
+      const isBack = await this.killed.takeScreenBack();
+      if (!isBack && !isOff.aborted) this.input.send(keys);
+      return isBack;
+    });
+    return !isGone;
   }
 
   /** False keeps a key from the emulator. */

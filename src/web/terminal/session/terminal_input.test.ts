@@ -268,7 +268,7 @@ test('what is typed and pasted while a command takes the line comes behind it, i
   expect(sent).toBe('command\rnext\rapastedb');
 });
 
-test('an interrupt goes at once, and calls off the commands that haven’t gone', async () => {
+test('an interrupt goes at once, and calls off the commands that haven’t gone, as another session does', async () => {
   const run = async (isOff: AbortSignal) => {
     await wait(1000);
     if (!isOff.aborted) input.send('command\r');
@@ -280,6 +280,14 @@ test('an interrupt goes at once, and calls off the commands that haven’t gone'
   await Promise.resolve();
   expect(sent).toBe('\x03');
   await Promise.all(taken);
+  await wait(10);
+  expect(sent).toBe('\x03b');
+
+  const left = input.takeLine(run);
+  start();
+  state = 'ready';
+  input.see(() => '$ ');
+  await left;
   await wait(10);
   expect(sent).toBe('\x03b');
 });

@@ -38,8 +38,8 @@ export class TerminalInput {
   /** Typed since a command has taken the line. */
   private behindCommand = '';
   private commands = 0;
-  /** Calls off those that haven't gone. */
-  private interrupted = new AbortController();
+  /** Of those that haven't gone yet. */
+  private calledOff = new AbortController();
   /** The last command has gone. */
   private lineIsFree: Promise<unknown> = Promise.resolve();
   /** A shell listens. */
@@ -106,12 +106,12 @@ export class TerminalInput {
 
   /**
    * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it,
-   * and an interrupt calls it off. Undefined when a paste is still on its way.
+   * and an interrupt or another session calls it off. Undefined when a paste is still on its way.
    */
   async takeLine<T>(work: (isOff: AbortSignal) => Promise<T>): Promise<T | undefined> {
     if (this.gate.isPending()) return undefined;
     this.commands += 1;
-    const { signal } = this.interrupted;
+    const { signal } = this.calledOff;
     const done = this.lineIsFree.then(() => work(signal)).finally(() => this.giveLineBack());
     this.lineIsFree = done.catch(() => {});
     return done;
@@ -181,7 +181,7 @@ export class TerminalInput {
     clearTimeout(this.startTimer);
     this.outgoing = '';
     this.early = '';
-    this.behindCommand = '';
+    this.callOffCommands();
     this.hasBegun = false;
     const now = performance.now();
     this.gapSince = now - this.typedAt < GLANCE ? now : undefined;
@@ -202,6 +202,12 @@ export class TerminalInput {
     this.send(text);
   }
 
+  private callOffCommands(): void {
+    this.behindCommand = '';
+    this.calledOff.abort();
+    this.calledOff = new AbortController();
+  }
+
   private dropPaste(): void {
     this.behindPaste = '';
     this.gate.cancel();
@@ -210,9 +216,7 @@ export class TerminalInput {
   private interrupt(): void {
     this.dropPaste();
     this.gapSince = undefined;
-    this.behindCommand = '';
-    this.interrupted.abort();
-    this.interrupted = new AbortController();
+    this.callOffCommands();
     if (this.hasBegun) this.send(INTERRUPT);
     else this.early = '';
   }

@@ -9,9 +9,9 @@ const TAKES_WHEEL = ['vt200', 'drag', 'any'];
 
 /**
  * Has a notch of the wheel move several lines also in a program that has the screen for itself and takes no mouse.
- * `takeScreenBack` is true when that program has gone, and there is output to scroll through again.
+ * `sendKeys` is false when that program has gone, and there is output to scroll through again.
  */
-export function scrollByLines(emulator: Terminal, takeScreenBack: () => Promise<boolean>): void {
+export function scrollByLines(emulator: Terminal, sendKeys: (keys: string) => Promise<boolean>): void {
   emulator.attachCustomWheelEventHandler((event) => {
     const isNotch = event.deltaMode !== WheelEvent.DOM_DELTA_PIXEL || Math.abs(event.deltaY) >= NOTCH;
     const { buffer, modes } = emulator;
@@ -20,9 +20,8 @@ export function scrollByLines(emulator: Terminal, takeScreenBack: () => Promise<
     event.preventDefault();
     const isUp = event.deltaY < 0;
     const start = modes.applicationCursorKeysMode ? '\x1bO' : '\x1b[';
-    void takeScreenBack().then((isBack) => {
-      if (isBack) emulator.scrollLines(isUp ? -LINES : LINES);
-      else emulator.input(`${start}${isUp ? 'A' : 'B'}`.repeat(LINES));
+    void sendKeys(`${start}${isUp ? 'A' : 'B'}`.repeat(LINES)).then((isSent) => {
+      if (!isSent) emulator.scrollLines(isUp ? -LINES : LINES);
     });
     return false;
   });
