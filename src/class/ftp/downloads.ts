@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { constants, createWriteStream, fdatasync, type WriteStream } from 'node:fs';
-import { access, chmod, lstat, mkdir, readdir, stat } from 'node:fs/promises';
+import { access, chmod, lstat, mkdir, readdir, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
@@ -21,7 +21,7 @@ import { FtpRefusal } from './client';
 import { childPath, type FtpCommands } from './commands';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
-import { timeOf } from './listing';
+import { timeOf, timesIn } from './listing';
 import { type Attempt, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import { findListed, rightsOf } from './new_file';
 import { type FtpLine, ftpSessions } from './sessions';
@@ -121,10 +121,14 @@ const isClosed = (error: unknown) => error instanceof FtpRefusal && error.code =
 const reasonIn = (error: unknown) => (isClosed(error) ? 'FTP_FILES_REFUSED' : undefined);
 
 async function listRemote(session: FtpLine, path: string): Promise<FolderEntry[]> {
-  const entries = await session.inTurn((commands) => commands.list(path));
-  return entries.map((entry) => {
-    const { name, size, isFile, isDirectory } = entry;
-    return { path: childPath(path, name), rights: rightsOf(entry), size, isFile, isDirectory };
+  return session.inTurn(async (commands) => {
+    const entries = await commands.list(path);
+    const changedAt = await timesIn(commands, path, entries);
+    return entries.map((entry) => {
+      const { name, size, isFile, isDirectory } = entry;
+      const facts = { rights: rightsOf(entry), size, changed: changedAt(entry), isFile, isDirectory };
+      return { path: childPath(path, name), ...facts };
+    });
   });
 }
 
@@ -144,12 +148,15 @@ async function fetchFolder(
       options.progress?.skip(file.size);
       return;
     }
-    await fetchFile(session, file, inner, { ...options, progress: options.progress?.ofFile() }).catch(
-      (error) => {
-        if (!isClosed(error)) throw error;
-        options.leftOut.add('FTP_FILES_REFUSED', file.path);
-      },
-    );
+    try {
+      await fetchFile(session, file, inner, { ...options, progress: options.progress?.ofFile() });
+    } catch (error) {
+      if (!isClosed(error)) throw error;
+      return options.leftOut.add('FTP_FILES_REFUSED', file.path);
+    }
+    // By it a retry knows which version has arrived. Who may not set it gets the file once more.
+    const { changed } = file;
+    if (changed < Date.now()) await utimes(systemPath(inner), changed / 1000, changed / 1000).catch(() => {});
   };
   const alike = new AlikeNames();
   await eachAtOnce(files, FILES_AT_ONCE, (file) => alike.inTurn(file.path, () => fetch(file)));
@@ -162,15 +169,17 @@ async function fetchFolder(
 /** An earlier attempt has fetched it, and it is the same there and here since. */
 async function hasArrived(
   session: FtpLine,
-  { path, size }: { path: string; size: number },
+  { path, size, changed }: FolderTree['files'][number],
   file: string,
   { earlier }: Attempt,
 ): Promise<boolean> {
   if (!earlier) return false;
   const here = await findItself(file);
-  if (!here?.isFile() || here.size !== size || here.mtimeMs < earlier.since) return false;
+  if (!here?.isFile() || here.size !== size || here.ctimeMs < earlier.since) return false;
   // Somebody has changed it since, or put another one there.
   if (Math.max(here.mtimeMs, here.ctimeMs) > earlier.until) return false;
+  // The server's clock may be far behind.
+  if (Math.floor(here.mtimeMs / 1000) !== Math.floor(changed / 1000)) return false;
   const modified = await session.inTurn((commands) => commands.modifiedAt(path));
   return timeOf(modified ?? '') < earlier.since;
 }
@@ -178,7 +187,7 @@ async function hasArrived(
 /** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */
 async function fetchFile(
   session: FtpLine,
-  { path, rights = 0o666, size }: FolderTree['files'][number],
+  { path, rights = 0o666, size }: Omit<FolderTree['files'][number], 'changed'>,
   file: string,
   options: FetchOptions,
 ): Promise<void> {

@@ -5,7 +5,7 @@ export interface FolderTree {
   path: string;
   /** Like the bits of a mode; undefined where a server tells none. */
   rights: number | undefined;
-  files: { path: string; size: number; rights: number | undefined }[];
+  files: Pick<FolderEntry, 'path' | 'size' | 'rights' | 'changed'>[];
   folders: FolderTree[];
   /** Of all files, also those further down. */
   bytes: number;
@@ -15,6 +15,8 @@ export interface FolderEntry {
   path: string;
   rights: number | undefined;
   size: number;
+  /** In milliseconds since 1970, by the clock of where it is; infinity where nobody can tell. */
+  changed: number;
   isFile: boolean;
   isDirectory: boolean;
 }
@@ -42,7 +44,8 @@ export async function readTree(
     // Nobody can ask a server for such a name.
     if (/[\r\n]/.test(basename(entry.path))) leftOut.add('FTP_NAMES_WITH_BREAKS', entry.path);
     else if (entry.isFile) {
-      tree.files.push({ path: entry.path, size: entry.size, rights: entry.rights });
+      const { path, size, rights, changed } = entry;
+      tree.files.push({ path, size, rights, changed });
       tree.bytes += entry.size;
     } else if (entry.isDirectory) {
       const inner = await readTree(entry, signal, leftOut, source).catch((error) => {

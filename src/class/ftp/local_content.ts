@@ -19,20 +19,15 @@ const PIECE_BYTES = 1024 * 1024;
 /** Of a file that somebody has deleted meanwhile, or keeps from us. */
 const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
 
-interface LocalEntry extends FolderEntry {
-  /** In milliseconds since 1970. */
-  changed: number;
-}
-
 /** Why something here can't be read, where the rest can all the same be sent. */
 export const reasonHere = (error: unknown): Reason | undefined =>
   UNREADABLE.includes((error as NodeJS.ErrnoException).code ?? '') ? 'LOCAL_FILES_UNREADABLE' : undefined;
 
 /** In the same order each time. */
-export async function listLocal(path: string): Promise<LocalEntry[]> {
+export async function listLocal(path: string): Promise<FolderEntry[]> {
   const entries = await readdir(systemPath(path), { withFileTypes: true, encoding: 'buffer' });
   const found = await Promise.all(
-    entries.map(async (entry): Promise<LocalEntry[]> => {
+    entries.map(async (entry): Promise<FolderEntry[]> => {
       const inner = join(path, textOfPath(entry.name));
       // In a folder in use it may have gone by now.
       const info = await lstat(systemPath(inner)).catch(nullWhenMissing);

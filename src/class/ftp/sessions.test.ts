@@ -13,7 +13,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import tls from 'node:tls';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { canHaveMemoryStick, canMount, memoryStick, smallDisk } from '../../../test/peers/bad_disks';
@@ -757,6 +757,11 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     for (const path of [link, join(server.home, 'old')])
       expect(await told(FtpOperator.delete(id, path, true))).toBe(null);
     expect(readdirSync(server.home).toSorted()).toEqual(['link to file', 'site']);
+    // One that may not be deleted stands for nothing else that may.
+    const closed = dirname(server.write('closed/file', ''));
+    symlinkSync(join(server.home, 'site'), join(closed, 'link'));
+    chmodSync(closed, 0o555);
+    expect(await told(FtpOperator.delete(id, join(closed, 'link'), true))).toMatch(/目录删除失败/);
     expect(readFileSync(kept, 'utf8')).toBe('kept');
   });
 

@@ -119,12 +119,13 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
   );
 
   test.each([
-    ['upload', false],
-    ['download', false],
-    ['download', true],
+    ['upload', ''],
+    ['download', ''],
+    ['download', 'here'],
+    ['download', 'there'],
   ] as const)(
     "of a folder isn't moved again: %s, changed by somebody since: %s",
-    async (direction, isChanged) => {
+    async (direction, changed) => {
       const { server, line, ftpId, local } = await connect(300_000);
       const isUpload = direction === 'upload';
       const names = Array.from({ length: 20 }, (_, at) => `${at % 2 ? 'inner/' : ''}${at + 10}`);
@@ -149,19 +150,25 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       line.cut();
       expect(await moved).toContain('服务器结束了连接');
       const before = server.log().length;
-      if (isChanged) {
+      if (changed === 'here') {
         // As long as before, and surely later, also by a coarse clock.
-        const changed = join(to, 'site/10');
-        writeFileSync(changed, Buffer.alloc(200_000, 'theirs'));
-        utimesSync(changed, new Date(), new Date(Date.now() + 1000));
+        const path = join(to, 'site/10');
+        writeFileSync(path, Buffer.alloc(200_000, 'theirs'));
+        utimesSync(path, new Date(), new Date(Date.now() + 1000));
       }
-      await retryAll(isChanged);
+      if (changed === 'there') {
+        // By a clock that is hours behind.
+        const path = server.write('site/10', Buffer.alloc(200_000, 'newer'));
+        utimesSync(path, new Date(), new Date(Date.now() - 7_200_000));
+      }
+      await retryAll(changed === 'here');
       const again = commandsIn(server.log().slice(before), isUpload ? 'STOR' : 'RETR');
       expect(again.length).toBeGreaterThan(0);
       // Of half of all bytes some belong to files that were on their way.
       expect(again.length).toBeLessThan(15);
       for (const name of names) {
-        expect(readFileSync(join(to, 'site', name)).equals(Buffer.alloc(200_000, name))).toBe(true);
+        const content = changed === 'there' && name === '10' ? 'newer' : name;
+        expect(readFileSync(join(to, 'site', name)).equals(Buffer.alloc(200_000, content))).toBe(true);
       }
     },
   );
