@@ -287,13 +287,20 @@ test.runIf(canRunFtpServer)(
     const sources = ['first', 'second'].map((name) => join(handles().userData, name));
     for (const source of sources) writeFileSync(source, Buffer.alloc(20_000_000));
     const sent = told(FtpOperator.upload(ftpId, server.home, sources, 0));
-    await until(() => {
-      expect(tasks()[0]?.completedBytes).toBeGreaterThan(0);
-      expect(tasks()[1]).toMatchObject({ phase: 'transferring', completedBytes: 0 });
+    const waiting = await until(() => {
+      // Either may have been quicker.
+      const [last, first] = tasks().toSorted((one, other) => one.completedBytes - other.completedBytes);
+      expect(first?.completedBytes).toBeGreaterThan(0);
+      expect(last).toMatchObject({ phase: 'transferring', completedBytes: 0 });
+      return last;
     });
-    const { taskId = '' } = tasks()[1] ?? {};
-    expect(await given(Sftp.cancelUpload(ftpId, taskId))).toMatchObject({ state: 'canceled' });
-    expect(tasks()[0]).toMatchObject({ state: 'running' });
+    const canceled = await given(Sftp.cancelUpload(ftpId, waiting?.taskId ?? ''));
+    expect(canceled).toMatchObject({ state: 'canceled' });
+    expect(
+      tasks()
+        .map(({ state }) => state)
+        .toSorted(),
+    ).toEqual(['canceled', 'running']);
     await given(FtpOperator.disconnect(ftpId));
     expect(await sent).toBe('连接已关闭');
   },
