@@ -153,6 +153,12 @@ export class ControlConnection extends FTPContext {
     if (isNews) this.onEnd(end);
   }
 
+  /** `basic-ftp` would take all listeners away first, and whoever still sends over it would never hear of its end. */
+  protected override _closeSocket(socket: Socket | undefined): void {
+    if (socket && socket === this.dataSocket) socket.destroy();
+    else super._closeSocket(socket);
+  }
+
   /** `basic-ftp` would end everything when a data connection breaks, of which the transfer tells already. */
   protected override _setupDefaultErrorHandlers(socket: Socket, identifier: string): void {
     if (identifier === 'data socket') socket.on('error', () => {});
