@@ -4,6 +4,7 @@ import './emulator.css';
 import type { TerminalFont } from '../../../rules/terminal_theme';
 import { READABLE_CONTRAST, terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
+import { boundMarks } from './bounded_marks';
 import { boundRepeats } from './bounded_repeats';
 import { countCellsAsServersDo } from './character_widths';
 import { followLinks } from './links';
@@ -32,6 +33,7 @@ export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): T
   });
   countCellsAsServersDo(emulator);
   boundRepeats(emulator);
+  boundMarks(emulator);
   followLinks(emulator);
   emulator.loadAddon(new RestingCursor());
   emulator.loadAddon(new ScreenReader());
