@@ -9,8 +9,9 @@
  *
  * The text is stored, so it stays as it is. It holds no secret.
  */
+
 import { say } from '../common/say';
-import { addressOf } from './proxy/proxy_socket';
+import { hostAndPort } from '../rules/typed_address';
 
 export const THIS_MACHINE = 'local';
 
@@ -40,14 +41,14 @@ export const hostOf = (place: string): string | null =>
 /** Who is logged in where, as in "deploy@10.0.0.5:22". */
 export function tellLogin(place: string): string {
   const { user, host, port } = readPlace(place);
-  const address = addressOf(host, port);
+  const address = hostAndPort(host, port);
   return user ? `${user}@${address}` : address;
 }
 
 /** Says how a server's place differs from the one before. */
 export function tellMoved(before: string, now: string): string {
   const [old, fresh] = [readPlace(before), readPlace(now)];
-  const address = ({ host, port }: Place) => `${host}:${port}`;
+  const address = ({ host, port }: Place) => hostAndPort(host, port);
   const changes = [
     [say('PLACE_ADDRESS'), address(old), address(fresh)],
     [say('PLACE_USER'), old.user, fresh.user],

@@ -1,4 +1,5 @@
 import type { PlainTextCode } from '../rules/texts';
+import { hostAndPort } from '../rules/typed_address';
 import { CodedError, messageOf, Refusal } from './errors';
 import { say } from './say';
 
@@ -52,7 +53,8 @@ export function reasonOf(error: unknown): string {
   const { code, path, address, port, hostname } = (error instanceof Error ? error : {}) as Subject;
   const text = typeof code === 'string' && Object.hasOwn(REASONS, code) ? REASONS[code] : undefined;
   if (!text) return messageOf(error);
-  const subject = path ?? (address && port ? `${address}:${port}` : address) ?? hostname;
+  const subject =
+    path ?? (address && port ? hostAndPort(String(address), Number(port)) : address) ?? hostname;
   return subject ? say('REASON_ABOUT', { reason: say(text), subject: String(subject) }) : say(text);
 }
 

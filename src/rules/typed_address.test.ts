@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readAddress, readCommand } from './typed_address';
+import { hostAndPort, readAddress, readCommand } from './typed_address';
 
 test.each([
   ['web.example.com', { host: 'web.example.com' }],
@@ -11,6 +11,7 @@ test.each([
   ['root@[2001:db8::1]:2200', { host: '2001:db8::1', user: 'root', port: 2200 }],
 ])('%s', (typed, parts) => {
   expect(readAddress(typed)).toEqual(parts);
+  expect(readAddress(hostAndPort(parts.host, 22))).toEqual({ host: parts.host, port: 22 });
 });
 
 test.each([

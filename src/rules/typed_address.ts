@@ -37,3 +37,7 @@ export function readAddress(text: string): TypedAddress {
     ...(port ? { port: Number(port) } : {}),
   };
 }
+
+/** The other way round, without which an IPv6 address would run into its port. */
+export const hostAndPort = (host: string, port: number): string =>
+  `${host.includes(':') ? `[${host}]` : host}:${port}`;

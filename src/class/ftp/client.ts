@@ -8,10 +8,11 @@ import { reasonOf } from '../../common/tell_failure';
 import { proofOf } from '../../common/tls_host';
 import { untilAborted } from '../../common/until_aborted';
 import type { PlainTextCode } from '../../rules/texts';
+import { hostAndPort } from '../../rules/typed_address';
 import { FtpSessionStatus } from '../../types/ftp_session';
 import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
 import { serverPlace } from '../place';
-import { addressOf, type ProxyServer } from '../proxy/proxy_socket';
+import type { ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import {
   knownCertificate,
@@ -88,7 +89,7 @@ export async function logInToFtp(
       ? { user: 'anonymous', password: COURTESY_PASSWORD }
       : { user: access.user, password: access.pass };
   const proxy = proxyOf(access);
-  const address = { host, port, road: proxy && addressOf(proxy.host, proxy.port) };
+  const address = { host, port, road: proxy && hostAndPort(proxy.host, proxy.port) };
   const question = async (asked: Promise<void>) => {
     waiting(true);
     await asked.finally(() => waiting(false));
@@ -125,7 +126,7 @@ export async function logInToFtp(
 export function placeOfSite(access: FtpAccess): string {
   const { host, port, user, anonymous } = access;
   const proxy = proxyOf(access);
-  const way = proxy ? addressOf(proxy.host, proxy.port) : '';
+  const way = proxy ? hostAndPort(proxy.host, proxy.port) : '';
   return serverPlace('ftp', way, host, port, anonymous === FtpLogin.anonymous ? '' : user);
 }
 

@@ -9,8 +9,9 @@ import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
 import { hostOf, portOf } from '../../common/url_target';
 import { isPlainRecord } from '../../rules/records';
+import { hostAndPort } from '../../rules/typed_address';
 import { parseJson } from '../parse_json';
-import { addressOf, type ProxyServer } from '../proxy/proxy_socket';
+import type { ProxyServer } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { knownCertificate, openSecurely, requireTrust, UnknownCertificate } from '../trust/certificate';
 import type { ServerAddress } from '../trust/known_hosts';
@@ -109,7 +110,7 @@ export function createTokenCrypt(token: string): string {
 export const trustAddress = (address: URL, proxy: ProxyServer | undefined): ServerAddress => ({
   host: hostOf(address),
   port: portOf(address),
-  road: proxy && addressOf(proxy.host, proxy.port),
+  road: proxy && hostAndPort(proxy.host, proxy.port),
 });
 
 /** Read anew each time, so that a change takes effect at once. */

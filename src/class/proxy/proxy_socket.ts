@@ -1,11 +1,12 @@
 import { once } from 'node:events';
-import { connect as connectTcp, isIPv6, type Socket } from 'node:net';
+import { connect as connectTcp, type Socket } from 'node:net';
 import tls from 'node:tls';
 import { CodedError, messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { LONGEST_LOGIN_MS, SilenceLimit } from '../../common/silence_limit';
 import { reasonOf } from '../../common/tell_failure';
 import { proofOf } from '../../common/tls_host';
+import { hostAndPort } from '../../rules/typed_address';
 
 export interface ProxyServer {
   type: 'socks5' | 'http' | 'https';
@@ -77,7 +78,7 @@ async function openSocksTunnel(
   } catch (error) {
     stream.destroy();
     // The library's own error carries the whole configuration, password included.
-    throw stream.errored ? unreached(stream.errored) : new Refusal(refusalOf(error, addressOf(host, port)));
+    throw stream.errored ? unreached(stream.errored) : new Refusal(refusalOf(error, hostAndPort(host, port)));
   } finally {
     limit.stop();
   }
@@ -159,18 +160,13 @@ function connectRequest(
   port: number,
   takesNameAlone: boolean,
 ): string {
-  const target = addressOf(host, port);
+  const target = hostAndPort(host, port);
   // A line break in a saved address would add lines of its own to the request.
   if (/\s/.test(target)) throw new Refusal(`Invalid target address: ${target}`);
   const hasLogin = username && (password || takesNameAlone);
   const login = hasLogin && Buffer.from(`${username}:${password}`).toString('base64');
   const headers = [`Host: ${target}`, ...(login ? [`Proxy-Authorization: Basic ${login}`] : [])];
   return [`CONNECT ${target} HTTP/1.1`, ...headers, '', ''].join('\r\n');
-}
-
-/** Host and port as addresses spell them. */
-export function addressOf(host: string, port: number): string {
-  return `${isIPv6(host) ? `[${host}]` : host}:${port}`;
 }
 
 /** An error before the stream's owner listens must not end the program; the owner still sees the close. */

@@ -4,10 +4,11 @@ import { MissingRecord, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { Terminal } from '../../entity/terminal';
 import { TerminalCredential } from '../../entity/terminal_credential';
+import { hostAndPort } from '../../rules/typed_address';
 import { type HostAccess, HostAuth, HostRoute, HostSystem } from '../../types/saved_host';
 import { ProxyProtocol } from '../../types/saved_proxy';
 import { findRow } from '../database/rows';
-import { addressOf, createProxySocket } from '../proxy/proxy_socket';
+import { createProxySocket } from '../proxy/proxy_socket';
 import { readProxy, toServer } from '../proxy/saved_proxies';
 import { lookUpHostKeys } from '../trust/host_keys';
 import { createJumpStream, findJumpLogin, isJumpHostUnreached } from './jump';
@@ -157,7 +158,7 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       const proxy = readProxy(requireHandle('dataSource'), fields.proxyId);
       if (proxy.protocol !== ProxyProtocol.socks5) throw new HostMistake(say('SSH_NEEDS_SOCKS5'));
       return {
-        road: addressOf(proxy.host, proxy.port),
+        road: hostAndPort(proxy.host, proxy.port),
         open: () => createProxySocket(toServer(proxy), host, port),
       };
     }
@@ -177,7 +178,7 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       };
       const options = { ...loginOptions(jump, caller), answered };
       return {
-        road: addressOf(jump.host, jump.port),
+        road: hostAndPort(jump.host, jump.port),
         async open(signal, isQuiet = false) {
           if (isQuiet && needsPerson && !findJumpLogin(options)) throw new Refusal(say('LOGIN_NOT_ANSWERED'));
           await makeReady(options);

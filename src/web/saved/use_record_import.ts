@@ -1,4 +1,5 @@
 import { reactive } from 'vue';
+import { hostAndPort } from '../../rules/typed_address';
 import type { ImportedRecord } from '../../types/imported_record';
 import type { ServiceResult } from '../../types/service_result';
 import { answerOf } from '../calls';
@@ -34,4 +35,4 @@ export function useRecordImport() {
 }
 
 export const importedAddress = ({ name, host, port }: ImportedRecord) =>
-  name && name !== host ? `${name} (${host}:${port})` : `${host}:${port}`;
+  name && name !== host ? `${name} (${hostAndPort(host, port)})` : hostAndPort(host, port);

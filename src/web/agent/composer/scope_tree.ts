@@ -1,4 +1,5 @@
 import { agentResourceRefKey } from '../../../rules/agent_resources';
+import { hostAndPort } from '../../../rules/typed_address';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { FtpNode } from '../../../types/saved_ftp';
 import type { HostGroupNode, HostTree, ListedHost } from '../../../types/saved_host';
@@ -25,7 +26,12 @@ type IsAvailable = (ref: AgentResourceRef) => boolean;
 
 export function hostNodes({ ungroupedTerminals, groups }: HostTree, isAvailable: IsAvailable): ScopeNode[] {
   const hostNode = ({ id, name, user, host, port }: ListedHost) =>
-    resourceNode({ kind: 'terminal', connectionId: id }, name, `${user}@${host}:${port}`, isAvailable);
+    resourceNode(
+      { kind: 'terminal', connectionId: id },
+      name,
+      `${user}@${hostAndPort(host, port)}`,
+      isAvailable,
+    );
   const groupNode = ({ id, name, terminals, children }: HostGroupNode): ScopeNode => ({
     key: `terminal-group:${id}`,
     title: name,

@@ -1,3 +1,4 @@
+import { hostAndPort } from '../../../rules/typed_address';
 import { type FtpAccess, FtpLogin } from '../../../types/saved_ftp';
 
 /** What a connection is made from, without the rest of its record. */
@@ -16,5 +17,5 @@ export function detailsOf({ name, ...record }: FtpAccess & { name: string }) {
 }
 
 export function addressOf({ anonymous, user, host, port }: FtpAccess): string {
-  return `${anonymous === FtpLogin.anonymous ? 'anonymous' : user}@${host}:${port}`;
+  return `${anonymous === FtpLogin.anonymous ? 'anonymous' : user}@${hostAndPort(host, port)}`;
 }

@@ -1,3 +1,4 @@
+import { hostAndPort } from '../../../rules/typed_address';
 import { type HostAccess, HostAuth, type ListedHost, type SavedHost } from '../../../types/saved_host';
 import type { ServerConnection } from '../terminal';
 
@@ -44,5 +45,6 @@ export function accessOf(record: HostAccess): HostAccess {
 
 /** A stored login brings its own user. */
 export function addressOf({ auType, user, host, port }: HostAccess | ListedHost): string {
-  return auType === HostAuth.credential ? `${host}:${port}` : `${user}@${host}:${port}`;
+  const address = hostAndPort(host, port);
+  return auType === HostAuth.credential ? address : `${user}@${address}`;
 }

@@ -2,6 +2,7 @@
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
+import { hostAndPort } from '../../../../rules/typed_address';
 import { shellWord } from '../../../server/shell_word';
 import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
@@ -109,7 +110,7 @@ ${silent}`;
   const asked = input.scheme ?? (ENCRYPTED_PORTS.includes(port) ? 'https' : 'http');
   const scheme = asked === 'http' ? 'http' : 'https';
   const path = requireHttpPath(input.path);
-  const url = `${scheme}://${host.includes(':') ? `[${host}]` : host}:${port}${path}`;
+  const url = `${scheme}://${hostAndPort(host, port)}${path}`;
   // One request, whatever the settings of the account say, and brackets in a path never stand for many addresses.
   const options = `--disable --globoff --silent --show-error --output /dev/null --max-time ${timeoutSeconds} --max-redirs 0`;
   const answer = String.raw`'http_code=%{http_code}\nremote_ip=%{remote_ip}\ntime_total=%{time_total}\n'`;
