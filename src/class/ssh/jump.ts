@@ -3,7 +3,7 @@ import type { ClientChannel } from 'ssh2';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { SilenceLimit } from '../../common/silence_limit';
-import { addressOf } from '../proxy/proxy_socket';
+import { hostAndPort } from '../../rules/typed_address';
 import type { ConnectionError } from './client';
 import { SshConnection } from './connection';
 import { Heartbeat } from './heartbeat';
@@ -204,7 +204,7 @@ class JumpLogin {
       jump.client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
         const way = channel && this.endingWith(channel, leave);
         if (!asked.delete(fail)) way?.destroy();
-        else if (error) fail(refusalOf(error, addressOf(host, port)));
+        else if (error) fail(refusalOf(error, hostAndPort(host, port)));
         else onAnswer(undefined, way);
       });
     } catch (error) {
