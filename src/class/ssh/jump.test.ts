@@ -181,8 +181,7 @@ test.runIf(canHaveOwnUser)(
     ]);
     const line = await startSlowLine(jump.port, 10_000_000);
     const options: SshConnectOptions = { ...accessTo(jump), privateKey: undefined, port: line.port };
-    const [hostKey = ''] = jump.hostKeys;
-    knownHosts().add(options, Buffer.from(hostKey.split(' ')[1] ?? '', 'base64'));
+    knownHosts().add(options, jump.hostKey);
     const open = (changes: Partial<SshConnectOptions>) =>
       createJumpStream({ ...options, ...changes }, target.host, target.port);
     const files = open({ asksFor: 'files', keepaliveIntervalMs: 100, keepaliveCountMax: 3 });
