@@ -1,10 +1,9 @@
+import { GLANCE } from '../../focus';
 import { PasteGate } from './clipboard_paste';
 import { INTERRUPT } from './command_input';
 import type { TerminalTransport } from './transport';
 
-/** In milliseconds. Whoever pauses so long between two keys has seen what became of the ones before. */
-const GLANCE = 1000;
-/** Before an Enter that does more than end a line. */
+/** In milliseconds. The pause before an Enter that does more than end a line. */
 const LOOK = 2000;
 /** A shell that shows no prompt by then listens all the same. */
 const SILENT_START = 1000;
