@@ -54,6 +54,7 @@ export function startClient(
   const client = new ssh2.Client();
   let loggingIn = false;
   let isIn = false;
+  let areAnswersRefused = false;
   /** A network that wants a login of its own answers with a web page, whoever was called. */
   let answeredBy: 'nobody' | 'SSH' | 'other' = 'nobody';
   const listen = (block: Buffer) => {
@@ -77,14 +78,18 @@ export function startClient(
     })
     .on('error', (error) => {
       if (answeredBy === 'other') events.ended(early());
+      else if (areAnswersRefused) events.ended(asUnanswered(say('LOGIN_ANSWERS_REFUSED')));
       else events.ended(loggingIn ? asRefusal(error) : asUnreached(error));
     })
     .on('end', close)
     .on('close', close);
   try {
-    const offerLogin = loginMethods(login, (asked, answer) => {
+    const askPerson: AskPerson = (asked, answer) => {
       const texts = [banner, ...asked.texts].map((text) => text.trim()).filter(Boolean);
       events.askPerson({ ...asked, texts }, answer);
+    };
+    const offerLogin = loginMethods(login, askPerson, () => {
+      areAnswersRefused = true;
     });
     client.connect({
       sock: socket,

@@ -97,6 +97,23 @@ test('a question ends with its login: put away, or the server has hung up', asyn
   expect(openNotices()).toEqual([]);
 });
 
+test.each([
+  ['Code: ', 'second-factor', '没有接受任何一次回答'],
+  // The saved one may be wrong, too, and is offered to be corrected.
+  ['Password: ', 'client-authentication', '登录被拒绝'],
+])(
+  'after three wrong codes beside %j, only what may be wrong is to be corrected',
+  async (first, level, text) => {
+    const options = await serve({ questions: [hidden(first), hidden('Token: ')] });
+    const login = expect(logIn(options)).rejects.toMatchObject({
+      message: expect.stringContaining(text),
+      cause: { level },
+    });
+    for (let attempt = 0; attempt < 3; attempt++) answerQuestions((await nextNotice()).id, ['1', '2']);
+    await login;
+  },
+);
+
 test('a login without a person is cut off at the question, and leaves the turn to one with a person', async () => {
   const options = await serve({ questions: [hidden('Code: ')], answers: ['1'] });
   await expect(logIn({ ...options, asksFor: undefined })).rejects.toThrow('Code:');

@@ -23,7 +23,12 @@ const MOST_QUESTIONS = 30;
  * or a wrong one would count as two failed attempts. Questions come first: a server that wants a code beside the
  * password refuses the password alone. Fails at once on a private key that cannot be used.
  */
-export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMiddleware {
+export function loginMethods(
+  login: Login,
+  askPerson: AskPerson,
+  /** Nothing is left to try, and whatever of the login itself was offered has been accepted. */
+  answersRefused: () => void = () => {},
+): AuthHandlerMiddleware {
   const { username, password } = login;
   const keys = login.privateKey ? signers(readPrivateKey(login.privateKey, login.passphrase)) : [];
   let passwordLeft = Boolean(password);
@@ -31,6 +36,8 @@ export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMid
   let timesAsked = 0;
   /** The key is right, and the server wants something else besides. */
   let wantsMore = false;
+  /** A key or a password may be wrong. */
+  let isInDoubt = false;
 
   /** The password answers once. */
   function answerQuestions(): KeyboardInteractiveAuthMethod {
@@ -47,10 +54,12 @@ export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMid
           const answer = saved;
           saved = '';
           passwordLeft = false;
+          isInDoubt = true;
           return answer;
         });
         const open = prompts.filter((_, at) => answers[at] === undefined);
         if (open.length === 0) return finish(answers.map(String));
+        isInDoubt ||= open.some(({ prompt }) => asksForPassword(prompt));
         const questions = open.map(({ prompt, echo }) => ({ text: prompt.trim(), isHidden: !echo }));
         askPerson({ texts: [name, instructions], questions, isRepeated }, (given) => {
           timesAsked += 1;
@@ -65,15 +74,20 @@ export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMid
   return (accepted: AuthenticationType[] | null, partial, next) => {
     // The first request only asks what the server takes.
     if (!accepted) return next('none');
+    if (partial) isInDoubt = false;
     if (accepted.includes('publickey')) {
       const key = keys.shift();
-      if (key) return next({ type: 'publickey', username, key });
+      if (key) {
+        isInDoubt = true;
+        return next({ type: 'publickey', username, key });
+      }
     }
     if ((questionsLeft || partial) && accepted.includes('keyboard-interactive')) {
       return next(answerQuestions());
     }
     if (passwordLeft && accepted.includes('password')) {
       passwordLeft = false;
+      isInDoubt = true;
       return next('password');
     }
     wantsMore ||= partial ?? false;
@@ -82,9 +96,11 @@ export function loginMethods(login: Login, askPerson: AskPerson): AuthHandlerMid
       const questions = [{ text: say('PASSWORD_TOO'), isHidden: true }];
       return askPerson({ texts: [], questions, isRepeated: timesAsked > 0 }, ([given = '']) => {
         timesAsked += 1;
+        isInDoubt = true;
         next({ type: 'password', username, password: given });
       });
     }
+    if (timesAsked > 0 && !isInDoubt) answersRefused();
     // The library takes false for "no more"; its types have forgotten that.
     next(false as never);
   };

@@ -86,6 +86,11 @@ export const SSH_TEXTS = {
     'The server asks “{question}” at every login. The monitor and the agent don’t ask: sign in with a terminal first, and they use that login.',
     '伺服器登入時要求回答「{question}」。監控和 Agent 不會詢問：請先開啟這台伺服器的終端並登入，它們會沿用那次登入。',
   ],
+  LOGIN_ANSWERS_REFUSED: [
+    '服务器没有接受任何一次回答，请用新的验证码重试',
+    'The server accepted none of your answers. Try again with a new code',
+    '伺服器沒有接受任何一次回答，請用新的驗證碼重試',
+  ],
   LOGIN_NOT_ANSWERED: [
     '登录已取消：没有回答服务器的问题',
     'Login canceled: the server’s questions weren’t answered',
