@@ -78,16 +78,14 @@ export async function findOwn(changes: CloudChange[]): Promise<Map<CloudChange, 
   });
   // A new device gets the changes of years, whose texts nobody has the time to compare.
   const records = new Set(notes.map(({ extId }) => extId));
-  const own = new Map<CloudChange, number>();
-  await eachInSlices(
-    changes.filter(({ ExtId }) => records.has(ExtId)),
-    (change) => {
-      const text = keyOf(change.TableName, change.ExtId, change.Action, sha256(change.Value));
-      const seq = sent.get(text)?.shift();
-      if (seq !== undefined) own.set(change, seq);
-    },
-  );
-  return own;
+  const own: [CloudChange, number][] = [];
+  // The last one first: whoever gets the history once more finds the same text there from long ago, too.
+  await eachInSlices(changes.filter(({ ExtId }) => records.has(ExtId)).toReversed(), (change) => {
+    const text = keyOf(change.TableName, change.ExtId, change.Action, sha256(change.Value));
+    const seq = sent.get(text)?.pop();
+    if (seq !== undefined) own.push([change, seq]);
+  });
+  return new Map(own.toReversed());
 }
 
 const keyOf = (...parts: string[]) => JSON.stringify(parts);

@@ -369,6 +369,24 @@ test('what one account deletes comes back whole with the other one that has it, 
   for (const one of [office, laptop]) expect(one.commands()).toEqual(['inside=1', 'unsent=1']);
 });
 
+test('what is handed back after others have deleted it stays whole, though the cloud has had the same text before', async () => {
+  const [office, laptop] = await twoSignedIn();
+  office.do(() => commandTree.addGroup('', 'group', 'f'));
+  await office.push();
+  await laptop.pull();
+  laptop.do(() => commandTree.deleteGroup('f'));
+  await laptop.push();
+  await office.signIn('bob');
+  await office.do(takeForeignRecords);
+  office.do(() => addCommand({ name: 'inside', value: '1', groupId: 'f' }, 'inside'));
+  await office.signIn('ada');
+  await office.do(takeForeignRecords);
+  await office.push();
+  await laptop.pull();
+  for (const one of [office, laptop])
+    expect(one.do(() => commandTree.listRecords())).toMatchObject([{ id: 'inside', groupId: 'f' }]);
+});
+
 test('what one account deletes or changes while the other one’s changes wait leaves those as they were made', async () => {
   const devices = [newInstallation(), newInstallation(), newInstallation()] as const;
   const [office, laptop, home] = devices;
