@@ -80,7 +80,7 @@ export async function setLockPassword(password: string): Promise<LockAccount> {
 
 /** The first right password opens the program's secrets; later ones are only compared. */
 export async function unlock(password: string): Promise<void> {
-  if (!password) throw new Refusal(say('PASSWORD_MISSING'));
+  if (!password) throw new Refusal(say('PASSPHRASE_MISSING'));
   const account = requireHandle('dataSource').transaction(requireAccount);
   if (isWrappedKey(account.password)) {
     const current = await unwrapKey(account.password, password);

@@ -15,6 +15,7 @@ export const PROGRAM_TEXTS = {
     '程式已用安全密碼開啟並仍在執行。請先退出程式，重新啟動後再不用安全密碼繼續。',
   ],
   LOCK_NEEDS_PASSWORD: ['请先设置安全密码', 'Set a passphrase first', '請先設定安全密碼'],
+  PASSPHRASE_MISSING: ['请输入密码', 'Enter the passphrase', '請輸入密碼'],
   PASSWORD_WRONG: ['安全密码不正确', 'The passphrase is wrong', '安全密碼不正確'],
   USER_GONE: ['用户不存在', 'This user doesn’t exist', '用戶不存在'],
   POSITION_GONE: ['排序记录不存在', 'What was moved no longer exists', '排序記錄不存在'],
