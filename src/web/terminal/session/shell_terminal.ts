@@ -171,8 +171,8 @@ export class ShellTerminal {
 
   /** Types a command of any number of lines and runs it; false when no session takes it. */
   async runCommand(command: string): Promise<boolean> {
-    const isSent = await this.takeLine(async (isOff) => {
-      if (isOff.aborted || !(await this.emptyLine()) || isOff.aborted) return false;
+    const isSent = await this.takeLine(async (signal) => {
+      if (signal.aborted || !(await this.emptyLine()) || signal.aborted) return false;
       this.input.send(commandInput(command, this.emulator.modes.bracketedPasteMode));
       this.emulator.scrollToBottom();
       return true;
@@ -181,7 +181,7 @@ export class ShellTerminal {
   }
 
   /** For `work` that types a command: the person's own keys come behind it. Undefined while they paste. */
-  takeLine<T>(work: (isOff: AbortSignal) => Promise<T>): Promise<T | undefined> {
+  takeLine<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
     return this.input.takeLine(work);
   }
 
@@ -347,9 +347,9 @@ export class ShellTerminal {
 
   /** False when the one that has the screen was killed. What is typed meanwhile is meant for where the keys lead. */
   private async sendToProgram(keys: string): Promise<boolean> {
-    const isGone = await this.takeLine(async (isOff) => {
+    const isGone = await this.takeLine(async (signal) => {
       const isBack = await this.killed.takeScreenBack();
-      if (!isBack && !isOff.aborted) this.input.send(keys);
+      if (!isBack && !signal.aborted) this.input.send(keys);
       return isBack;
     });
     return !isGone;

@@ -269,9 +269,9 @@ test('what is typed and pasted while a command takes the line comes behind it, i
 });
 
 test('an interrupt goes at once, and calls off the commands that haven’t gone, as another session does', async () => {
-  const run = async (isOff: AbortSignal) => {
+  const run = async (signal: AbortSignal) => {
     await wait(1000);
-    if (!isOff.aborted) input.send('command\r');
+    if (!signal.aborted) input.send('command\r');
   };
   const taken = [input.takeLine(run), input.takeLine(run)];
   input.type('a');

@@ -37,7 +37,7 @@ export class TerminalInput {
   /** Typed since a command has taken the line. */
   private behindCommand = '';
   private commands = 0;
-  /** Of those that haven't gone yet. */
+  /** Aborted for those that haven't gone yet. */
   private calledOff = new AbortController();
   /** The last command has gone. */
   private lineIsFree: Promise<unknown> = Promise.resolve();
@@ -107,7 +107,7 @@ export class TerminalInput {
    * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it,
    * and an interrupt or another session calls it off. Undefined when a paste is still on its way.
    */
-  async takeLine<T>(work: (isOff: AbortSignal) => Promise<T>): Promise<T | undefined> {
+  async takeLine<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
     if (this.gate.isPending()) return undefined;
     this.commands += 1;
     const { signal } = this.calledOff;
