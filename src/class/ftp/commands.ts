@@ -7,6 +7,7 @@ import { downloadTo } from 'basic-ftp/dist/transfer.js';
 import { bytesOfText, textOfPath } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { isShortLine } from '../../common/short_line';
 import type { ControlConnection } from './control_connection';
 import { store, type TransferOptions, transfer } from './data_transfer';
 import type { NewFile } from './new_file';
@@ -344,7 +345,7 @@ export class FtpCommands {
    * form, and may be an odd one.
    */
   private async parse(listing: string): Promise<FileInfo[]> {
-    const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/);
+    const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/).filter(isShortLine);
     const textOf = (line: string) =>
       exchange(textOfPath(Buffer.from(line, 'latin1')), BREAKS, STAND_INS).replace(
         INDENTED,

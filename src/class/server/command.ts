@@ -1,5 +1,6 @@
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { shortLine } from '../../common/short_line';
 import type { PlainTextCode, TextCode } from '../../rules/texts';
 import type { FileClient } from './connection';
 
@@ -175,7 +176,7 @@ const TOLD_COMPLAINTS = 3;
 /** The complaint itself stays beside what it means: it names the file. */
 function explained(complaints: string): string {
   const [, text] = COMPLAINTS.find(([ending]) => ending.test(complaints)) ?? [];
-  const lines = complaints.trim().split('\n');
+  const lines = complaints.trim().split('\n').map(shortLine);
   const subject = lines.slice(0, TOLD_COMPLAINTS).join('\n') + (lines.length > TOLD_COMPLAINTS ? '\n…' : '');
   return text ? say('REASON_ABOUT', { reason: say(text), subject }) : subject;
 }

@@ -1,3 +1,5 @@
+import { shortLine } from '../../common/short_line';
+
 /** Opens each part of a command's output, followed by the part's name. */
 export const MARKER = '__KV_MONITOR_SECTION__';
 
@@ -16,7 +18,7 @@ export function splitSections(output: string): Map<string, string> {
 
 /** Without blank lines. */
 export function linesOf(text: string): string[] {
-  return text.split('\n').flatMap((line) => line.trim() || []);
+  return text.split('\n').flatMap((line) => shortLine(line.trim()) || []);
 }
 
 /** What a counter shows: undefined unless it is a number, and not below zero. */

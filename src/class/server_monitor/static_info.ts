@@ -24,8 +24,7 @@ export const SSH_MONITOR_STATIC_COMMAND = [
 /** What a server doesn't tell is empty. */
 export function parseStatic(output: string): StaticInfo {
   const sections = splitSections(output);
-  const os = sections.get('os') ?? '';
-  const model = sections.get('model') ?? '';
+  const [os = '', model = ''] = ['os', 'model'].map((name) => linesOf(sections.get(name) ?? '').join('\n'));
   return {
     name: releaseField(os, 'NAME'),
     version: releaseField(os, 'VERSION') || releaseField(os, 'VERSION_ID'),

@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import type { Client, ServerHostKeyAlgorithm } from 'ssh2';
 import { ADDRESS_LIMIT_MS } from '../../common/address_limit';
 import { say, sayAll } from '../../common/say';
+import { shortLine } from '../../common/short_line';
 import { reasonOf } from '../../common/tell_failure';
 import { SSH_AUTH_FAILED_LEVEL } from '../../types/ssh_event';
 import { ALGORITHMS } from './algorithms';
@@ -27,7 +28,7 @@ export interface Login {
 export type ConnectionError = Error & { level?: string };
 
 const SECOND_FACTOR_LEVEL = 'second-factor';
-/** Nobody reads more of a banner before a login. */
+/** Nobody reads more of what a server says before a login. */
 const MAX_BANNER_CHARS = 10_000;
 
 export interface ClientEvents {
@@ -77,6 +78,8 @@ export function startClient(
       banner = (banner + text).slice(0, MAX_BANNER_CHARS);
     })
     .on('error', (error) => {
+      // The server may have written it.
+      error.message = shortLine(error.message);
       if (answeredBy === 'other') events.ended(early());
       else if (areAnswersRefused) events.ended(asUnanswered(say('LOGIN_ANSWERS_REFUSED')));
       else events.ended(loggingIn ? asRefusal(error) : asUnreached(error));
@@ -85,7 +88,8 @@ export function startClient(
     .on('close', close);
   try {
     const askPerson: AskPerson = (asked, answer) => {
-      const texts = [banner, ...asked.texts].map((text) => text.trim()).filter(Boolean);
+      const said = [banner, ...asked.texts].map((text) => text.slice(0, MAX_BANNER_CHARS).trim());
+      const texts = said.filter(Boolean);
       events.askPerson({ ...asked, texts }, answer);
     };
     const offerLogin = loginMethods(login, askPerson, () => {

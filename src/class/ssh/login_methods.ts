@@ -5,6 +5,7 @@ import type {
   ParsedKey,
 } from 'ssh2';
 import { say } from '../../common/say';
+import { shortLine } from '../../common/short_line';
 import type { LoginQuestions } from '../../types/trust';
 import type { Login } from './client';
 import { readPrivateKey } from './private_key';
@@ -60,7 +61,10 @@ export function loginMethods(
         const open = prompts.filter((_, at) => answers[at] === undefined);
         if (open.length === 0) return finish(answers.map(String));
         isInDoubt ||= open.some(({ prompt }) => asksForPassword(prompt));
-        const questions = open.map(({ prompt, echo }) => ({ text: prompt.trim(), isHidden: !echo }));
+        const questions = open.map(({ prompt, echo }) => ({
+          text: shortLine(prompt.trim()),
+          isHidden: !echo,
+        }));
         askPerson({ texts: [name, instructions], questions, isRepeated }, (given) => {
           timesAsked += 1;
           questionsLeft = timesAsked < ATTEMPTS_OF_PERSON;

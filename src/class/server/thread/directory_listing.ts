@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
+import { isShortLine, shortLine } from '../../../common/short_line';
 import type { RemoteEntry } from '../../../types/remote_file';
 import type { RemoteFiles } from '../remote_files';
 import { type RemoteFileEntry, timeText } from '../remote_stats';
@@ -38,7 +39,7 @@ export async function readListing(
   return entries.sort(inOrder);
 }
 
-/** In the server's order, some at a time. */
+/** In the server's order, some at a time, without what no disk can hold. */
 export async function* readEntries(files: RemoteFiles, path: string): AsyncGenerator<RemoteFileEntry[]> {
   const directory = await files.openDirectory(path);
   // The end of a small one comes right behind its entries.
@@ -49,7 +50,7 @@ export async function* readEntries(files: RemoteFiles, path: string): AsyncGener
       for (const { filename, longname } of found) memory += ENTRY_SIZE + filename.length + longname.length;
       if (memory > MOST_MEMORY) throw new Refusal(say('FOLDER_ENDLESS', { path }));
       while (asked.length < REQUESTS_AT_ONCE) asked.push(files.readDirectory(directory));
-      yield found;
+      yield found.filter(({ filename, longname }) => isShortLine(filename) && isShortLine(longname));
     }
   } finally {
     // Nobody has to wait for these, and a far server answers late.
@@ -83,7 +84,7 @@ async function follow(files: RemoteFiles, directory: string, link: RemoteEntry):
     files.readLink(path).catch(() => ''),
   ]);
   if (target?.isDirectory()) link.type = 'directory';
-  link.link = text;
+  link.link = shortLine(text);
 }
 
 function parseLongname(longname: string): Pick<RemoteEntry, 'modeStr' | 'user' | 'group'> {
