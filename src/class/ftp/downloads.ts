@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { constants, createWriteStream, fdatasync, type WriteStream } from 'node:fs';
 import { access, chmod, lstat, mkdir, readdir, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath, textOfPath } from '../../common/byte_names';
@@ -16,6 +17,8 @@ import { THIS_MACHINE } from '../place';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
 import { removeBesideHere } from '../storage/remove_beside_here';
+import { SftpTransferError } from '../transfer/errors';
+import { localMetadata } from '../transfer/tree_stamp';
 import { AlikeNames, withoutCase } from './alike_names';
 import { FtpRefusal } from './client';
 import { childPath, type FtpCommands } from './commands';
@@ -244,6 +247,10 @@ async function fetchFile(
       stream.destroy();
     }
     if (own !== mode) await chmod(systemPath(beside), own);
+    const now = await findItself(file);
+    // Somebody may have saved another one in the place that it is to take.
+    if (now && replaced && !isDeepStrictEqual(localMetadata(now), localMetadata(replaced)))
+      throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
     const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
     if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);
   });

@@ -200,15 +200,26 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     const rewritten = await meanwhile(() => writeFileSync(sent, Buffer.alloc(6_000_000, 'b')));
     expect(rewritten).toBe(`本地文件 ${sent} 在上传期间被改写`);
     expect(readFileSync(remote, 'utf8')).toBe('old');
+    const CHANGED = 'SFTP_TRANSFER_TARGET_CHANGED';
+    expect(await meanwhile(() => server.write('log', 'theirs'))).toBe(CHANGED);
+    expect(readFileSync(remote, 'utf8')).toBe('theirs');
     expect(await meanwhile(() => appendFileSync(sent, 'more'))).toBe(null);
     expect(readFileSync(remote, 'utf8')).toBe('a'.repeat(6_000_000));
 
     utimesSync(remote, 0, 0);
-    const download = told(FtpOperator.download(id, data.userData, [{ path: remote, type: 1 }]));
-    await until(() => expect(data.events('ftp_download').at(-1)).toMatchObject({ status: 1 }));
-    writeFileSync(remote, Buffer.alloc(6_000_000, 'b'), { flag: 'r+' });
-    expect(await download).toBe(`远程文件 ${remote} 在下载期间被改写`);
-    expect(readFileSync(sent, 'utf8')).toMatch(/more$/);
+    const downloadMeanwhile = async (change: () => void) => {
+      const earlier = data.events('ftp_download').length;
+      const download = told(FtpOperator.download(id, data.userData, [{ path: remote, type: 1 }]));
+      await until(() =>
+        expect(data.events('ftp_download').slice(earlier).at(-1)).toMatchObject({ status: 1 }),
+      );
+      change();
+      return download;
+    };
+    expect(await downloadMeanwhile(() => appendFileSync(sent, ' and more'))).toBe(CHANGED);
+    const change = () => writeFileSync(remote, Buffer.alloc(6_000_000, 'b'), { flag: 'r+' });
+    expect(await downloadMeanwhile(change)).toBe(`远程文件 ${remote} 在下载期间被改写`);
+    expect(readFileSync(sent, 'utf8')).toMatch(/more and more$/);
   });
 
   test('folders arrive whole, with what they replace keeping its rights, and without what links lead to', async () => {

@@ -3,11 +3,21 @@ import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import { SftpTransferError } from '../transfer/errors';
 import { FtpRefusal } from './client';
 import type { FtpCommands } from './commands';
+import { listedAs } from './listing';
+import { findListed } from './new_file';
 import { whileSending } from './on_their_way';
 import type { FtpLine } from './sessions';
-import { type Content, NameTaken, PartRemains, type StoreOptions, storeFile } from './store_file';
+import {
+  COPIED_BYTES,
+  type Content,
+  NameTaken,
+  PartRemains,
+  type StoreOptions,
+  storeFile,
+} from './store_file';
 
 /** What a server says that lets nobody write there. */
 const NOT_TAKEN = [550, 553];
@@ -43,7 +53,12 @@ export async function storeLocal(
       if (!mayBeOurs) throw new NameTaken(target);
     }
     isAgain = true;
-    await storeFile(commands, target, content, existing, options).catch((error) => {
+    const isLong = existing && content.size > COPIED_BYTES;
+    const beforeChange = isLong && (() => requireSame(commands, target, existing, content.size));
+    await storeFile(commands, target, content, existing, {
+      ...options,
+      ...(beforeChange && { beforeChange }),
+    }).catch((error) => {
       if (error instanceof PartRemains) remains = error;
       throw error;
     });
@@ -56,6 +71,19 @@ export async function storeLocal(
     if (remains && (remains === error || (await isThere()))) throw remains;
     await requireFolderOf(line, target, error);
   }
+}
+
+/** While a large file was on its way, somebody may have saved another one in the place that it is to take. */
+async function requireSame(
+  commands: FtpCommands,
+  path: string,
+  existing: FileInfo,
+  /** Of ours, which may stand there since the line was lost. */
+  size: number,
+): Promise<void> {
+  const now = await findListed(commands, path);
+  const isSame = !now || !existing.rawModifiedAt || listedAs(now) === listedAs(existing) || now.size === size;
+  if (!isSame) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
 /** The server keeps a file as it is, or takes no new one. */
