@@ -23,7 +23,7 @@ import { ftpSessions, openSavedFtp } from '../class/ftp/sessions';
 import { checkUpload, chooseUpload } from '../class/ftp/uploads';
 import { stoppable, stopWork } from '../class/page_document/stoppable';
 import { parseEncoding } from '../class/storage/encoded_text';
-import type { FtpRemoteItem } from '../types/ftp_session';
+import type { FtpRemoteItem, FtpReplacement } from '../types/ftp_session';
 import type { FtpAccess, FtpFields } from '../types/saved_ftp';
 import type { TextEncoding } from '../types/text_encoding';
 import { answer, ServiceBase } from './base';
@@ -165,10 +165,10 @@ export class FtpOperator extends ServiceBase {
   }
 
   /**
-   * Answers when everything has been moved. Only what has the name of one of the `replacing` paths gives way to it; without
-   * them, whatever is there.
+   * Answers when everything has been moved. Of what has the same name only that of `replacing` gives way; without it,
+   * whatever is there.
    */
-  static download(ftpId: string, localDir: string, remotes: FtpRemoteItem[], replacing?: string[]) {
+  static download(ftpId: string, localDir: string, remotes: FtpRemoteItem[], replacing?: FtpReplacement[]) {
     return answer(() => download(ftpId, localDir, remotes, replacing));
   }
 
@@ -191,7 +191,7 @@ export class FtpOperator extends ServiceBase {
     remoteDir: string,
     uploadFiles: string[],
     openType: number,
-    replacing?: string[],
+    replacing?: FtpReplacement[],
   ) {
     return answer(() => upload(ftpId, remoteDir, uploadFiles, openType, replacing));
   }

@@ -49,17 +49,24 @@ export interface FtpRemoteItem {
   type: number;
 }
 
+/** What may give way to something that is moved, which is known by its path where it comes from. */
+export interface FtpReplacement {
+  path: string;
+  /** As it was when the person was asked; anything else stays. */
+  standing?: string | undefined;
+}
+
 export interface FtpDownloadCheck {
   /** The folder that the person has chosen. */
   localDir: string;
   inConflict: boolean;
-  conflicts: (FtpRemoteItem & { conflict: boolean })[];
+  conflicts: (FtpRemoteItem & { conflict: boolean; standing?: string | undefined })[];
 }
 
 export interface FtpUploadCheck {
   remoteDir: string;
   inConflict: boolean;
-  conflicts: { remotePath: string; localPath: string; conflict: boolean }[];
+  conflicts: { remotePath: string; localPath: string; conflict: boolean; standing?: string | undefined }[];
 }
 
 /** What a transfer fails with that the person has ended. */

@@ -3,7 +3,13 @@ import { basename, join, posix } from 'node:path';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { Refusal } from '../../common/errors';
 import { say, sayNames } from '../../common/say';
-import { FTP_CANCELED, FtpFileType, type FtpRemoteItem, FtpUploadSource } from '../../types/ftp_session';
+import {
+  FTP_CANCELED,
+  FtpFileType,
+  type FtpRemoteItem,
+  type FtpReplacement,
+  FtpUploadSource,
+} from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import type { TransferItem } from '../transfer/execution';
 import { ftpConnection } from '../transfer/ftp_connection';
@@ -16,7 +22,7 @@ import { withoutCase } from './alike_names';
 import { downloadItem, requireItems } from './downloads';
 import { fromRoot } from './files';
 import { namesIn } from './listing';
-import type { MovedItem } from './moved_item';
+import type { Agreement, MovedItem } from './moved_item';
 import { SentPaths } from './sent_paths';
 import { type FtpLine, type FtpSession, ftpSessions } from './sessions';
 import type { TransferLine } from './transfer_lines';
@@ -29,17 +35,21 @@ interface Asked extends TransferItem {
   item: MovedItem;
 }
 
-/** Those of which somebody has agreed that they replace what has their name; without them it is all. */
-type Replacing = string[] | undefined;
+/** How old a list of what is there may be. */
+const LISTED_MS = 10_000;
 
-const isAgreed = (path: string, replacing: Replacing) => replacing?.includes(path) ?? true;
+/** Tells of each path whether it may replace what has its name; without a list each may. */
+function agreementsIn(replacing: FtpReplacement[] | undefined): (path: string) => Agreement {
+  const agreed = new Map(replacing?.map(({ path, standing }) => [path, standing]));
+  return (path) => ({ mayReplace: !replacing || agreed.has(path), agreedOn: agreed.get(path) });
+}
 
 export async function upload(
   ftpId: string,
   remoteDir: string,
   paths: string[],
   source: number,
-  replacing?: Replacing,
+  replacing?: FtpReplacement[],
 ): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(remoteDir, say('REMOTE_PATH_MISSING'));
@@ -48,19 +58,28 @@ export async function upload(
   requirePaths(paths);
   const directory = fromRoot(remoteDir);
   let list: ReturnType<typeof namesIn> | undefined;
-  // One list for all of them, once the first one's turn has come. Where its line was lost, the next one asks anew.
+  let listedAt = Number.POSITIVE_INFINITY;
+  // One list for all whose turn comes at about the same time. Where its line was lost, the next one asks anew.
   const taken = (line: FtpLine) => {
-    const ask = () => namesIn(line, directory);
-    list = list?.catch(ask) ?? ask();
+    const ask = async () => {
+      listedAt = Number.POSITIVE_INFINITY;
+      const names = await namesIn(line, directory);
+      listedAt = performance.now();
+      return names;
+    };
+    const isOld = performance.now() - listedAt > LISTED_MS;
+    list = isOld || !list ? ask() : list.catch(ask);
     return list;
   };
+  const agreementOn = agreementsIn(replacing);
   const batch = { taken, sentPaths: new SentPaths() };
   const asked = paths.map((path): Asked => {
-    const mayReplace = isAgreed(path, replacing);
+    const agreement = agreementOn(path);
+    const { mayReplace } = agreement;
     const filename = basename(path);
     const targetPath = posix.join(directory, filename);
     const line = session.newTransferLine();
-    const item = uploadItem(line, path, targetPath, { ...batch, mayReplace });
+    const item = uploadItem(line, path, targetPath, { ...batch, ...agreement });
     return { sourcePath: path, targetPath, filename, isDirectory: null, mayReplace, line, item };
   });
   await runBatch(session, 'upload', asked);
@@ -70,20 +89,22 @@ export async function download(
   ftpId: string,
   localDir: string,
   remotes: FtpRemoteItem[],
-  replacing?: Replacing,
+  replacing?: FtpReplacement[],
 ): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(localDir, say('LOCAL_PATH_MISSING'));
   requireItems(remotes);
   const made = new Map();
+  const agreementOn = agreementsIn(replacing);
   const asked = remotes.map(({ path, type }): Asked => {
-    const mayReplace = isAgreed(path, replacing);
+    const agreement = agreementOn(path);
+    const { mayReplace } = agreement;
     const sourcePath = fromRoot(path);
     const filename = posix.basename(sourcePath);
     // The name comes from the server, and one that leads elsewhere is refused before anything is written.
     const targetPath = join(localDir, isSafePathName(filename) ? filename : '_');
     const line = session.newTransferLine();
-    const item = downloadItem(line, { path: sourcePath, type }, localDir, { made, mayReplace });
+    const item = downloadItem(line, { path: sourcePath, type }, localDir, { made, ...agreement });
     const isDirectory = type === FtpFileType.directory;
     return { sourcePath, targetPath, filename, isDirectory, mayReplace, line, item };
   });

@@ -1,8 +1,7 @@
 import { once } from 'node:events';
-import { constants, createWriteStream, fdatasync, type WriteStream } from 'node:fs';
+import { constants, createWriteStream, fdatasync, type Stats, type WriteStream } from 'node:fs';
 import { access, chmod, lstat, mkdir, readdir, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join, posix } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import { isSafePathName } from 'basic-ftp/dist/safePathNames.js';
 import { newBesideName } from '../../common/beside_name';
 import { systemPath, textOfPath } from '../../common/byte_names';
@@ -25,7 +24,13 @@ import { childPath, type FtpCommands } from './commands';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { timeOf, timesIn } from './listing';
-import { type Attempt, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
+import {
+  type Agreement,
+  type Attempt,
+  type MovedItem,
+  type MoveOptions,
+  requireOwnNames,
+} from './moved_item';
 import { findListed, rightsOf } from './new_file';
 import { type FtpLine, ftpSessions } from './sessions';
 import { COPIED_BYTES, NameTaken } from './store_file';
@@ -61,27 +66,24 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
   if (localDir === undefined) throw nothingChosen();
   const conflicts = [];
   for (const { path, type } of remotes) {
-    conflicts.push({
-      path,
-      type,
-      conflict: (await findItself(join(localDir, posix.basename(path)))) !== undefined,
-    });
+    const found = await findItself(join(localDir, posix.basename(path)));
+    conflicts.push({ path, type, conflict: found !== undefined, standing: found && versionOf(found) });
   }
   return { localDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
 }
 
 /** What all that was asked for at once shares. */
-interface DownloadBatch {
+interface DownloadBatch extends Agreement {
   made: Made;
-  /** Somebody has agreed to replace what has the name. */
-  mayReplace: boolean;
 }
+
+const versionOf = (found: Stats) => JSON.stringify(localMetadata(found));
 
 export function downloadItem(
   session: FtpLine,
   { path, type }: FtpRemoteItem,
   localDir: string,
-  { made, mayReplace }: DownloadBatch,
+  { made, mayReplace, agreedOn }: DownloadBatch,
 ): MovedItem {
   return {
     name: posix.basename(path),
@@ -90,7 +92,10 @@ export function downloadItem(
       const target = await localPathOf(path, localDir, own);
       if (target === undefined) return leftOut.told;
       const requireFree = async () => {
-        if (!mayReplace && (await findItself(target))) throw new NameTaken(path);
+        const found = await findItself(target);
+        if (found && !mayReplace) throw new NameTaken(path);
+        if (found && agreedOn && versionOf(found) !== agreedOn)
+          throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
       };
       // Where the listing doesn't show it, it is as open as this machine makes it.
       const listed = await session.inTurn((commands) => findListed(commands, path));
@@ -249,7 +254,7 @@ async function fetchFile(
     if (own !== mode) await chmod(systemPath(beside), own);
     const now = await findItself(file);
     // Somebody may have saved another one in the place that it is to take.
-    if (now && replaced && !isDeepStrictEqual(localMetadata(now), localMetadata(replaced)))
+    if (now && replaced && versionOf(now) !== versionOf(replaced))
       throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
     const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
     if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);

@@ -21,6 +21,14 @@ export interface Attempt {
   sending(start: number, size: number, progress: TransferProgress): () => void;
 }
 
+/** What somebody has agreed to. */
+export interface Agreement {
+  /** What has the name may be replaced. */
+  mayReplace: boolean;
+  /** Only as long as it is this. */
+  agreedOn?: string | undefined;
+}
+
 export interface MoveOptions extends TransferOptions {
   attempt: Attempt;
 }

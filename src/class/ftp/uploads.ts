@@ -9,12 +9,13 @@ import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
+import { SftpTransferError } from '../transfer/errors';
 import { fromRoot } from './files';
 import { readTree } from './folder_tree';
 import { startsOf, storeFolder } from './folder_upload';
 import { listedAs, namesIn } from './listing';
 import { contentOf, listLocal, reasonHere } from './local_content';
-import { type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
+import { type Agreement, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
 import type { SentPaths } from './sent_paths';
 import { type FtpLine, ftpSessions } from './sessions';
 import { NameTaken } from './store_file';
@@ -54,25 +55,24 @@ export async function checkUpload(
     // What has the name but is of another kind stands in the way, and is not replaced.
     const isAlike = found?.isSymbolicLink || found?.isDirectory === local?.isDirectory();
     const conflict = Boolean(local && found && isAlike);
-    conflicts.push({ remotePath: posix.join(remoteDir, name), localPath, conflict });
+    const standing = conflict && found?.isFile ? listedAs(found) : undefined;
+    conflicts.push({ remotePath: posix.join(remoteDir, name), localPath, conflict, standing });
   }
   return { remoteDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
 }
 
 /** What all that was asked for at once shares. */
-interface UploadBatch {
+interface UploadBatch extends Agreement {
   /** What the directory held before. */
   taken: (line: FtpLine) => Promise<Map<string, FileInfo>>;
   sentPaths: SentPaths;
-  /** Somebody has agreed to replace what has the name. */
-  mayReplace: boolean;
 }
 
 export function uploadItem(
   line: FtpLine,
   path: string,
   target: string,
-  { taken, sentPaths, mayReplace }: UploadBatch,
+  { taken, sentPaths, mayReplace, agreedOn }: UploadBatch,
 ): MovedItem {
   return {
     name: posix.basename(target),
@@ -81,6 +81,9 @@ export function uploadItem(
       if (!found) return say('LOCAL_PATH_GONE');
       if (found.isFile()) {
         const standing = await taken(line);
+        const old = standing.get(posix.basename(target));
+        if (old && agreedOn && listedAs(old) !== agreedOn)
+          throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
         const move = async (options: MoveOptions) => {
           if (await sentPaths.meets(line, target)) return leftOut.add('FTP_NAMES_ALIKE', path);
           const { keepPart } = options.attempt;
@@ -88,7 +91,6 @@ export function uploadItem(
           const how = { ...options, keepPart, mayReplace, onOpenToOthers };
           await storeLocal(line, await contentOf(path), target, standing, how);
         };
-        const old = standing.get(posix.basename(target));
         return { isDirectory: false, totalBytes: found.size, replaced: old && listedAs(old), move };
       }
       if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');

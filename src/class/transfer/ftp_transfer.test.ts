@@ -252,10 +252,10 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
 });
 
 test.runIf(canRunFtpServer).each(['upload', 'download'] as const)(
-  'what has taken a free name since the question stays, and a retry asks about it: %s',
+  'what has come or changed since the question stays, and a retry asks about it: %s',
   async (direction) => {
     const { server, ftpId, local } = await connect(100_000_000);
-    const names = ['agreed', 'free', 'site/page'];
+    const names = ['agreed', 'changed', 'free', 'site/page'];
     mkdirSync(join(local, 'site'));
     const isUpload = direction === 'upload';
     for (const name of names) {
@@ -263,18 +263,20 @@ test.runIf(canRunFtpServer).each(['upload', 'download'] as const)(
       server.write(name, isUpload ? 'theirs' : 'new');
     }
     const [from, to] = isUpload ? [local, server.home] : [server.home, local];
-    const [agreed = '', ...others] = ['agreed', 'free', 'site'].map((name) => join(from, name));
+    const [agreed = '', ...others] = ['agreed', 'changed', 'free', 'site'].map((name) => join(from, name));
     const items = [agreed, ...others].map((path) => ({ path, type: path.endsWith('site') ? 2 : 1 }));
+    const replacing = [{ path: agreed }, { path: join(from, 'changed'), standing: 'as it was' }];
     const moved = await told(
       isUpload
-        ? FtpOperator.upload(ftpId, to, [agreed, ...others], 2, [agreed])
-        : FtpOperator.download(ftpId, to, items, [agreed]),
+        ? FtpOperator.upload(ftpId, to, [agreed, ...others], 2, replacing)
+        : FtpOperator.download(ftpId, to, items, replacing),
     );
-    expect(moved).toBe('free 已存在');
-    expect(names.map((name) => readFileSync(join(to, name), 'utf8'))).toEqual(['new', 'theirs', 'theirs']);
+    expect(moved).toBe('SFTP_TRANSFER_TARGET_CHANGED');
+    const stay = ['theirs', 'theirs', 'theirs'];
+    expect(names.map((name) => readFileSync(join(to, name), 'utf8'))).toEqual(['new', ...stay]);
     const left = tasks().filter(({ state }) => state !== 'completed');
     const { conflicts } = await given(Sftp.prepareTransferRetries({ tasks: left }));
-    expect(conflicts.map(({ conflict }) => conflict)).toEqual([true, true]);
+    expect(conflicts.map(({ conflict }) => conflict)).toEqual([true, true, true]);
   },
 );
 

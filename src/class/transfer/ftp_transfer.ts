@@ -101,7 +101,10 @@ export class FtpTransfer extends RunningTransfer {
       await this.move(prepared, leftOut, cut.signal);
     } catch (error) {
       if (!(error instanceof TellsItself)) this.failure = error;
-      throw this.coded(error);
+      const coded = this.coded(error);
+      // The next attempt asks about what is there now.
+      if (transferErrorCode(coded) === 'SFTP_TRANSFER_TARGET_CHANGED') this.update({ agreement: undefined });
+      throw coded;
     } finally {
       signal.removeEventListener('abort', stop);
     }

@@ -4,6 +4,7 @@ import {
   FTP_CANCELED,
   FtpFileType,
   type FtpRemoteItem,
+  type FtpReplacement,
   type FtpTransferEvent,
   FtpTransferStatus,
   type FtpUploadCheck,
@@ -157,7 +158,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       if (remotes.length === 0) return showErrorToast(t('downloadUpload.errMessage'));
       way = { from, to: check.localDir };
       await run('download', () =>
-        window.ftpOperator.download(id, check.localDir, remotes, replacing(chosen)),
+        window.ftpOperator.download(id, check.localDir, remotes, replacing(chosen, check.conflicts)),
       );
     });
 
@@ -168,10 +169,8 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   ) =>
     prepare(async () => {
       const check = await answerOf(choose(id, folder));
-      const items = check?.conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({
-        path,
-        taken,
-        conflict,
+      const items = check?.conflicts.map(({ localPath: path, remotePath: taken, conflict, standing }) => ({
+        ...{ path, taken, conflict, standing },
       }));
       const readers = { arriving: readLocalFacts, standing: factsFrom(ftpCalls(id)) };
       const chosen = items && (await settle(t('word.upload'), items, readers));
@@ -180,7 +179,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
       const paths = chosen.map(({ path }) => path);
       way = { from: '', to: check.remoteDir };
       await run('upload', () =>
-        window.ftpOperator.upload(id, check.remoteDir, paths, source, replacing(chosen)),
+        window.ftpOperator.upload(id, check.remoteDir, paths, source, replacing(chosen, items)),
       );
     });
 
@@ -221,7 +220,10 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
 }
 
 /** What else comes to stand there until their turn stays. */
-const replacing = (chosen: Chosen[]) => chosen.flatMap(({ path, replace }) => (replace ? [path] : []));
+function replacing(chosen: Chosen[], found: FtpReplacement[]): FtpReplacement[] {
+  const agreed = new Set(chosen.flatMap(({ path, replace }) => (replace ? [path] : [])));
+  return found.flatMap(({ path, standing }) => (agreed.has(path) ? [{ path, standing }] : []));
+}
 
 /** `inner` is written as servers write paths. */
 function joinLocalPath(folder: string, inner: string): string {
