@@ -5,6 +5,7 @@ test.each([
   ['web.example.com', { host: 'web.example.com' }],
   ['ops@10.0.0.4', { host: '10.0.0.4', user: 'ops' }],
   ['ssh://ops@web:2222/', { host: 'web', user: 'ops', port: 2222 }],
+  ['ftp://ops@web:2121/pub/a@b', { host: 'web', user: 'ops', port: 2121 }],
   ['me@corp.example@web:22', { host: 'web', user: 'me@corp.example', port: 22 }],
   ['2001:db8::22', { host: '2001:db8::22' }],
   ['root@fe80::1%eth0', { host: 'fe80::1%eth0', user: 'root' }],

@@ -29,7 +29,9 @@ export function readCommand(text: string): TypedAddress | undefined {
 
 /** Takes `user@host:port` apart. What has several colons is an IPv6 address, whose port stands behind brackets. */
 export function readAddress(text: string): TypedAddress {
-  const [, user, rest = ''] = /^(?:[a-z]+:\/\/)?(?:(.*)@)?(.*?)\/?$/s.exec(text.trim()) ?? [];
+  // Of a whole URL, a path may follow.
+  const address = text.trim().replace(/^[a-z]+:\/\/([^/]*).*$/s, '$1');
+  const [, user, rest = ''] = /^(?:(.*)@)?(.*?)\/?$/s.exec(address) ?? [];
   const [, bracketed, plain, port] = /^(?:\[([^\]]+)\]|([^:]+))(?::(\d{1,5}))?$/.exec(rest) ?? [];
   return {
     host: bracketed ?? plain ?? rest,
