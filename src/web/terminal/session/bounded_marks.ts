@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** Accents and the like on one character. No script has more. */
-const MOST_MARKS = 10;
+/** Accents and the like on one character, in code units. No script has as many, and the flag of Wales has 12. */
+const MOST_MARKS = 20;
 
 /** The library's own row of cells, of which its types say nothing. */
 interface Cells {
