@@ -265,7 +265,11 @@ test.runIf(canRunFtpServer).each(['upload', 'download'] as const)(
     const [from, to] = isUpload ? [local, server.home] : [server.home, local];
     const [agreed = '', ...others] = ['agreed', 'changed', 'free', 'site'].map((name) => join(from, name));
     const items = [agreed, ...others].map((path) => ({ path, type: path.endsWith('site') ? 2 : 1 }));
-    const replacing = [{ path: agreed }, { path: join(from, 'changed'), standing: 'as it was' }];
+    const check = isUpload && (await given(FtpOperator.checkUploadConflictForPaths(ftpId, to, [agreed])));
+    const seen = check
+      ? check.conflicts.map(({ standing }) => ({ path: agreed, standing }))
+      : [{ path: agreed }];
+    const replacing = [...seen, { path: join(from, 'changed'), standing: 'as it was' }];
     const moved = await told(
       isUpload
         ? FtpOperator.upload(ftpId, to, [agreed, ...others], 2, replacing)
