@@ -143,8 +143,7 @@ export class HostLogin {
   private async logOut(way: 'close' | 'leave'): Promise<void> {
     clearTimeout(this.idle);
     const logins = [...this.logins, ...this.doubted];
-    this.logins.clear();
-    this.doubted.clear();
+    for (const left of [this.logins, this.doubted, this.commands]) left.clear();
     await Promise.allSettled(logins.map(async (login) => (await login)[way]()));
   }
 
