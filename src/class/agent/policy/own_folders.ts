@@ -45,8 +45,9 @@ export function knowOwnFolders(): (folder: Folder) => boolean {
   return (folder) => own.has(keyOf(folder));
 }
 
-/** For a real path of this machine. */
-export function liesInOwnFolder(path: string): boolean {
+/** For a real path of this machine. One that is known by its name has an answer of its own. */
+export function isOwnByAnotherName(path: string): boolean {
+  if (isOwnPath(path)) return false;
   const isOwn = knowOwnFolders();
   for (let at = path; ; at = dirname(at)) {
     const found = find(at);

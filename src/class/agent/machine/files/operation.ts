@@ -4,7 +4,7 @@ import { LocalError } from '../../../local/local_error';
 import { normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
-import { liesInOwnFolder } from '../../policy/own_folders';
+import { isOwnByAnotherName } from '../../policy/own_folders';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
@@ -54,7 +54,7 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
   const node = await BoundNode.look(path, context.signal);
   requireKind(node, tool.takes);
   const isSecret = !tool.takesSensitive && isSensitiveNativeFilePath(path, process.platform);
-  if (isSecret || liesInOwnFolder(path)) throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
+  if (isSecret || isOwnByAnotherName(path)) throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
   requireBound(node, given);
   if (given.backupVersion !== undefined && tool !== rollbackTool) throw changed();
   const work = await tool.prepare({ context, node, store }, given);
