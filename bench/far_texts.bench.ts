@@ -58,7 +58,7 @@ async function overSsh(): Promise<void> {
   };
 
   const { user: username, privateKey } = server;
-  const client = new ssh2.Client();
+  const client = new (ssh2().Client)();
   await new Promise((ready) => {
     client.on('ready', ready as () => void).connect({ port: line.port, username, privateKey });
   });

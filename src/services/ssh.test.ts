@@ -93,7 +93,7 @@ test('when the page has gone, every session ends, the one still on its way throu
 
 test('a locked key has a code of its own, but not that of a jump host, whose login is another one', async () => {
   const lock = { passphrase: 'secret', cipher: 'aes256-ctr', rounds: 1 };
-  const key = { auType: 1, privateKey: ssh2.utils.generateKeyPairSync('ed25519', lock).private };
+  const key = { auType: 1, privateKey: ssh2().utils.generateKeyPairSync('ed25519', lock).private };
   for (const passphrase of ['', 'wrong']) {
     const login = { ...key, passphrase };
     expect(await Ssh.connection({ ...host, ...login })).toMatchObject({ ok: false, code: 'SSH_KEY_LOCKED' });

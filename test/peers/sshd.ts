@@ -144,7 +144,7 @@ export async function startSshServer(options: SshServerOptions = {}): Promise<Ss
     privateKeyFile: open.file,
     get lockedKey() {
       const lock = { passphrase: PASSPHRASE, cipher: 'aes256-ctr', rounds: 1 };
-      const key = ssh2.utils.generateKeyPairSync('ed25519', lock);
+      const key = ssh2().utils.generateKeyPairSync('ed25519', lock);
       appendFileSync(allowedKeys, `${key.public}\n`);
       return { privateKey: key.private, passphrase: PASSPHRASE };
     },
@@ -208,7 +208,7 @@ function launch(folder: string, args: string[]): ChildProcess {
 function makeKey(file: string, type: string): { file: string; public: string } {
   if (type === 'ed25519') {
     // On a busy machine another program takes its time to start.
-    const key = ssh2.utils.generateKeyPairSync(type);
+    const key = ssh2().utils.generateKeyPairSync(type);
     writeFileSync(file, key.private, { mode: 0o600 });
     return { file, public: key.public.trim() };
   }

@@ -6,12 +6,10 @@ import type { PlainTextCode } from '../../rules/texts';
 import { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
 import { NO_ANSWER } from '../../types/service_result';
-import { ssh2 } from '../ssh/library';
 import type { FileClient } from './connection';
 import { type RemoteFacts, type RemoteFileEntry, RemoteStats } from './remote_stats';
+import { OPEN_MODE, STATUS_CODE } from './sftp_numbers';
 import type { PlainRequest } from './thread/thread_client';
-
-const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;
 
 /** The server has refused a request, or didn't live to answer it. */
 class RemoteFileError extends Refusal {

@@ -1,12 +1,10 @@
 import { CodedError } from '../../common/errors';
 import { say } from '../../common/say';
 import { NO_ANSWER } from '../../types/service_result';
-import { ssh2 } from '../ssh/library';
 import type { FileClient } from './connection';
 import type { Arguments, CallLimits, Method, Result } from './file_thread';
 import { type LastingSession, LostLine } from './lasting_session';
-
-const { OPEN_MODE } = ssh2.utils.sftp;
+import { OPEN_MODE } from './sftp_numbers';
 
 /** What changes nothing on the server, beside the opening of a file to read it. */
 const READING = [

@@ -5,13 +5,11 @@ import { say } from '../../common/say';
 import type { TextEncoding } from '../../types/text_encoding';
 import type { OnServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
-import { ssh2 } from '../ssh/library';
+import { STATUS_CODE } from '../server/sftp_numbers';
 import { type DecodedText, decodeText, encodeText } from '../storage/encoded_text';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { contentOf, findPlace, putAt, putFile } from './put_file';
 import { requirePath } from './remote_path';
-
-const { NO_SUCH_FILE } = ssh2.utils.sftp.STATUS_CODE;
 
 /** What is larger doesn't belong in an editor, and would have to fit into memory several times. */
 const MAX_BYTES = 4 * 1024 * 1024;
@@ -56,7 +54,7 @@ export async function writeText(
     server.runToEnd(':').catch(() => {});
     const bytes = await encodeText(text, encoding);
     const place = await findPlace(files, path).catch((error) => {
-      throw isRefused(error, NO_SUCH_FILE) ? goneText() : error;
+      throw isRefused(error, STATUS_CODE.NO_SUCH_FILE) ? goneText() : error;
     });
     const { target, old } = place;
     if (!old) throw goneText();

@@ -13,13 +13,11 @@ import { ORDINARY_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
-import { ssh2 } from '../ssh/library';
+import { STATUS_CODE } from '../server/sftp_numbers';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { PutError } from './put_error';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
 import { removeBeside } from './trees';
-
-const { STATUS_CODE } = ssh2.utils.sftp;
 
 /**
  * Up to this size the server copies what has arrived into the old file, so that a container which mounts that file sees

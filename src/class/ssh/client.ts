@@ -52,7 +52,7 @@ export function startClient(
   socket: Duplex,
   events: ClientEvents,
 ): Client {
-  const client = new ssh2.Client();
+  const client = new (ssh2().Client)();
   let loggingIn = false;
   let isIn = false;
   let areAnswersRefused = false;

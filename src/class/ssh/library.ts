@@ -1,6 +1,7 @@
 import crypto from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { createRequire, Module } from 'node:module';
+import { lazy } from '../../common/lazy';
 import { AgreedGroup } from './agreed_group';
 import { passOverGreetings } from './login_greeting';
 
@@ -11,9 +12,9 @@ const LARGER_LIMIT = 'MAX_PACKET_SIZE = 300000';
 /**
  * The SSH library. Where a server chooses the group of a key exchange, the library has Node check the prime, and
  * never looks at the outcome; meanwhile no terminal would move. It takes Node's functions once, when it is
- * loaded, and gets a group without that check.
+ * loaded, and gets a group without that check. Most starts open no connection, and none waits for its many files.
  */
-export const ssh2 = load();
+export const ssh2 = lazy(load);
 
 function load(): typeof import('ssh2') {
   const { createDiffieHellman } = crypto;

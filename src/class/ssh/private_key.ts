@@ -38,14 +38,14 @@ const PUTTY = /^\s*PuTTY-User-Key-File-/;
 /** Copied from a terminal or out of a settings file, a key has them in each line. */
 const OUTER_SPACES = /^[^\S\n]+|[^\S\n]+$/gm;
 
-function parseAnyForm(file: string, passphrase?: string): ReturnType<typeof ssh2.utils.parseKey> {
+function parseAnyForm(file: string, passphrase?: string): ParsedKey | Error {
   const text = PUTTY.test(file) ? file : file.trim().replace(OUTER_SPACES, '').replace(CURVE, '');
   if (!isPkcs8(text)) {
-    const parsed = ssh2.utils.parseKey(text, passphrase);
+    const parsed = ssh2().utils.parseKey(text, passphrase);
     return parsed instanceof Error && PUTTY.test(text) ? new Error(say('PUTTY_KEY_UNREADABLE')) : parsed;
   }
   try {
-    return ssh2.utils.parseKey(fromPkcs8(text, passphrase));
+    return ssh2().utils.parseKey(fromPkcs8(text, passphrase));
   } catch (error) {
     return error as Error;
   }

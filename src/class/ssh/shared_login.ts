@@ -66,7 +66,7 @@ export class SharedLogin {
   async open() {
     if (!(await this.probe) || this.isSilent || !logins.has(this)) return undefined;
     const [near, far] = duplexPair();
-    const server = new ssh2.Server({ hostKeys: [ownKey()], ...UNHURRIED }, (connection) => {
+    const server = new (ssh2().Server)({ hostKeys: [ownKey()], ...UNHURRIED }, (connection) => {
       connection.on('authentication', (login) => login.accept());
       connection.on('session', (accept) => this.serve(accept()));
       // Whoever cuts the connection is rid of it.
@@ -123,7 +123,7 @@ export class SharedLogin {
 /** Of a server that nobody else can reach. */
 let key: string | undefined;
 function ownKey(): string {
-  key ??= ssh2.utils.generateKeyPairSync('ed25519').private;
+  key ??= ssh2().utils.generateKeyPairSync('ed25519').private;
   return key;
 }
 

@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { isBesideName } from '../../common/beside_name';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
-import { ssh2 } from '../ssh/library';
+import { STATUS_CODE } from '../server/sftp_numbers';
 import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
 import {
@@ -13,8 +13,6 @@ import {
   type NodeMetadata,
   refuseUnsafe,
 } from './tree_stamp';
-
-const { STATUS_CODE } = ssh2.utils.sftp;
 
 /** A far server's answers take their time, so some directories are read side by side. */
 const DIRECTORIES_AT_ONCE = 8;

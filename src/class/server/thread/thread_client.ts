@@ -10,17 +10,15 @@ import { piecesOf } from '../../../types/packed_list';
 import { NO_ANSWER } from '../../../types/service_result';
 import { type Login, openSocket, startClient } from '../../ssh/client';
 import { Heartbeat } from '../../ssh/heartbeat';
-import { ssh2 } from '../../ssh/library';
 import { CommandError, type CommandNews, type CommandOptions, type CommandResult } from '../command';
 import { type Call, sendable, type ThreadClientEvent } from '../messages';
 import { PortStream } from '../port_stream';
 import { RemoteFiles } from '../remote_files';
+import { STATUS_CODE } from '../sftp_numbers';
 import { readListing } from './directory_listing';
 import { LastingShell } from './lasting_shell';
 import { LocalFile, PieceError } from './local_file';
 import { LongCommand, runInThread } from './running_command';
-
-const { STATUS_CODE } = ssh2.utils.sftp;
 
 export interface ThreadClientStart {
   login: Login;
