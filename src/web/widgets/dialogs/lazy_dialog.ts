@@ -1,5 +1,6 @@
 import { type Component, defineAsyncComponent, defineComponent, h, onMounted } from 'vue';
 import { whenReady } from '../../focus';
+import { afterFirstScreen } from '../after_first_screen';
 
 /** A dialog whose code is fetched once the screen around it stands, or when `showModel` first asks for it. */
 export function lazyDialog<Dialog extends Component>(load: () => Promise<{ default: Dialog }>): Dialog {
@@ -8,7 +9,7 @@ export function lazyDialog<Dialog extends Component>(load: () => Promise<{ defau
     inheritAttrs: false,
     props: { showModel: Boolean },
     setup(props, { attrs, slots }) {
-      onMounted(() => requestIdleCallback(() => void load()));
+      onMounted(() => afterFirstScreen(() => void load()));
       let isWanted = false;
       return () => {
         isWanted ||= props.showModel;
