@@ -3,22 +3,35 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 
 const folder = new URL('../src/services/', import.meta.url);
-/** Others of the folder help them with their answers. */
-const holdsService = (file) => readFileSync(new URL(file, folder), 'utf8').includes(' extends ServiceBase ');
+/** The formatter keeps each of them at its place in a line. */
+const OPERATION = /^ {2}static (?:async )?([a-z]\w*)[(<]/gm;
+
+/** The channels of a file's public operations: the page gets them ahead of the classes. */
+function listOperations(file) {
+  const [, ...classes] = readFileSync(new URL(file, folder), 'utf8').split(/^export class /m);
+  return classes
+    .filter((text) => /^\w+ extends ServiceBase /.test(text) && !text.includes(' exposeIpc = false;'))
+    .flatMap((text) => [...text.matchAll(OPERATION)].map(([, name]) => `${text.split(' ', 1)}:${name}`));
+}
 
 export function writeServiceList() {
-  const names = readdirSync(folder)
-    .filter((file) => /(?<!\.test)\.ts$/.test(file) && holdsService(file))
-    .map((file) => file.slice(0, -'.ts'.length))
-    .sort();
+  const files = readdirSync(folder)
+    .filter((file) => /(?<!\.test)\.ts$/.test(file))
+    .sort()
+    .map((file) => ({ name: file.slice(0, -'.ts'.length), operations: listOperations(file) }))
+    // Others of the folder help them with their answers.
+    .filter(({ operations }) => operations.length > 0);
   const text = [
     '// Made by scripts/service_list.mjs from the files of this folder.',
-    'export const serviceFiles: [name: string, load: () => Promise<object>][] = [',
-    ...names.map((name) => `  ['${name}', () => import('./${name}')],`),
+    'export const serviceFiles: { name: string; load: () => Promise<object>; operations: string[] }[] = [',
+    ...files.map(
+      ({ name, operations }) =>
+        `  { name: '${name}', load: () => import('./${name}'), operations: ${JSON.stringify(operations)} },`,
+    ),
     '];',
     '',
     'export interface ServiceModules {',
-    ...names.map((name) => `  ${name}: typeof import('./${name}');`),
+    ...files.map(({ name }) => `  ${name}: typeof import('./${name}');`),
     '}',
     '',
   ].join('\n');

@@ -19,7 +19,9 @@ const cloud = vi.hoisted(() => ({
 vi.mock('../class/cloud/start', () => ({ startCloud: cloud.start }));
 vi.mock('../class/cloud/account', () => ({ cloudAccount: () => ({ lookUp: cloud.lookUp }) }));
 vi.mock('../services/list.generated', () => ({
-  serviceFiles: [['broken', () => Promise.reject(new Error('no such package'))]],
+  serviceFiles: [
+    { name: 'broken', load: () => Promise.reject(new Error('no such package')), operations: ['Broken:get'] },
+  ],
 }));
 
 let userData: string;

@@ -53,7 +53,6 @@ export class Core {
     localTerminalErrorLog.initialize(shell.facts);
     // The files that it looks for are made by the steps below.
     const startupPage = getInitialStartupPage(userData);
-    await loadServices();
     registerLocalPreviewProtocol(shell, {
       authorize: (...request) => localFilePreviews().authorize(...request),
       respond: (...request) => localFilePreviews().respond(...request),
@@ -73,7 +72,8 @@ export class Core {
     registerServices(shell);
     // The page opens terminals while it still loads, and a quit must find them.
     shell.on('will-quit', (event) => this.onWillQuit(event));
-    await this.window.ensure();
+    // The page begins with their names alone, and takes longer to load than they do.
+    await Promise.all([this.window.ensure(), loadServices()]);
     this.listen();
     this.tellFullDisk();
     // Only a login needs it, and ahead of the window its desktop tools would hold that up.

@@ -1,5 +1,7 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isUnlockedFor } from '../class/lock_screen/documents';
 import { messageOf } from '../common/errors';
+import { lazy } from '../common/lazy';
 import { say } from '../common/say';
 import { ServiceBase, type ServiceClass } from '../services/base';
 import { serviceFiles } from '../services/list.generated';
@@ -12,32 +14,18 @@ type Operation = (...args: unknown[]) => unknown;
 const LOCK_SCREEN_CALLS =
   /^(?:App:.+|Account:(?:login|goOnWithoutPassword)|Settings:(?:get|setCloseAction|setExitTips))$/;
 
-let classes: ServiceClass[] = [];
-
-/** Every service class, file by file; a file that cannot be loaded is left out. */
-export async function loadServices(): Promise<void> {
-  const found: ServiceClass[] = [];
-  for (const [name, load] of serviceFiles) {
-    try {
-      found.push(...Object.values(await load()).filter(isServiceClass));
-    } catch (error) {
-      console.error(`导入文件失败 ${name}: ${messageOf(error)}`);
-    }
-  }
-  classes = found;
-}
-
-/** Gives each public operation its channel. */
+/** Gives each public operation its channel. Its file may still have to be loaded when the page calls it. */
 export function registerServices(shell: Shell): void {
-  for (const service of classes) {
-    if (service.exposeIpc === false) continue;
-    for (const name of publicOperations(service)) {
-      const channel = `${service.name}:${name}`;
-      const operation = Reflect.get(service, name) as Operation;
+  for (const { load, operations } of serviceFiles) {
+    const file = lazy(load);
+    for (const channel of operations) {
+      const [className = '', name = ''] = channel.split(':');
       const worksLocked = LOCK_SCREEN_CALLS.test(channel);
-      shell.handle(channel, (event, ...args) => {
+      shell.handle(channel, async (event, ...args) => {
         const context = getLocalIpcContext(event);
         if (!worksLocked && !isUnlockedFor(context)) return ServiceBase.err(say('APP_LOCKED'), 'APP_LOCKED');
+        const service: ServiceClass = Reflect.get(await file(), className);
+        const operation: Operation = Reflect.get(service, name);
         if (service.requiresIpcContext !== true) return operation.apply(service, args);
         if (!context) return ServiceBase.err('Local caller is not authorized.', 'LOCAL_CALLER_FORBIDDEN');
         return operation.apply(service, [context, ...args]);
@@ -47,14 +35,15 @@ export function registerServices(shell: Shell): void {
   }
 }
 
-function isServiceClass(value: unknown): value is ServiceClass {
-  return typeof value === 'function' && value.prototype instanceof ServiceBase;
-}
-
-/** Own static functions without a leading underscore; what is inherited is never exposed. */
-function publicOperations(service: ServiceClass): string[] {
-  return Object.getOwnPropertyNames(service).filter(
-    (name) =>
-      name !== 'constructor' && !name.startsWith('_') && typeof Reflect.get(service, name) === 'function',
-  );
+/** A file that cannot be loaded costs only its own calls. */
+export async function loadServices(): Promise<void> {
+  for (const { name, load } of serviceFiles) {
+    // What the window waits for has its turn in between.
+    await nextTurn();
+    try {
+      await load();
+    } catch (error) {
+      console.error(`导入文件失败 ${name}: ${messageOf(error)}`);
+    }
+  }
 }
