@@ -23,6 +23,8 @@ const passphrase = (name: string) => page.getByPlaceholder(name, { exact: true }
 async function choose(setting: string, option: string): Promise<void> {
   await page.getByRole('combobox', { name: new RegExp(`^${setting}`) }).press('Enter');
   await page.getByRole('option', { name: option, exact: true }).click();
+  // The next list may have an option of the same name.
+  await expect.poll(() => page.getByRole('option').count()).toBe(0);
 }
 
 /** What the controls of the section on screen show. */
