@@ -4,15 +4,12 @@ import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
 import { openOutside } from '../../calls';
 import { mayEndWork } from '../../ending_work';
-import { errorText } from '../../failure';
 import { whenReady } from '../../focus';
-import { t } from '../../locales';
 import { resolveShortcut } from '../../shortcut_resolver';
 import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
-import { readClipboardText } from '../../widgets/clipboard_text';
 import { INPUT_METHOD_KEY } from '../../widgets/key_events';
-import { showErrorToast } from '../../widgets/toasts';
+import { readClipboard, writeClipboard } from './clipboard';
 import { commandInput, INTERRUPT, LINE_KEYS, pasteInput } from './command_input';
 import { keepCompositionInSight } from './composition_place';
 import { CursorBlink } from './cursor_blink';
@@ -428,31 +425,5 @@ export class ShellTerminal {
     if (size === this.emulator.options.fontSize) return;
     this.emulator.options.fontSize = size;
     this.resizeTerminal(0);
-  }
-}
-
-function report(error: unknown): void {
-  showErrorToast(errorText(error));
-}
-
-/** Empty, and said so, when there is no text to be had. */
-async function readClipboard(): Promise<string> {
-  try {
-    const text = await readClipboardText();
-    if (!text) showErrorToast(t('global.clipboardEmpty'));
-    return text;
-  } catch (error) {
-    report(error);
-    return '';
-  }
-}
-
-async function writeClipboard(text: string): Promise<boolean> {
-  try {
-    await navigator.clipboard.writeText(text);
-    return true;
-  } catch (error) {
-    report(error);
-    return false;
   }
 }
