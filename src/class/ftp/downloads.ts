@@ -16,7 +16,7 @@ import { THIS_MACHINE } from '../place';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
 import { removeBesideHere } from '../storage/remove_beside_here';
-import { SftpTransferError } from '../transfer/errors';
+import { isTargetChanged, SftpTransferError } from '../transfer/errors';
 import { localMetadata } from '../transfer/tree_stamp';
 import { AlikeNames, withoutCase } from './alike_names';
 import { FtpRefusal } from './client';
@@ -159,6 +159,7 @@ async function fetchFolder(
     try {
       await fetchFile(session, file, inner, { ...options, progress: options.progress?.ofFile() });
     } catch (error) {
+      if (isTargetChanged(error)) return options.leftOut.add('REPLACED_CHANGED', file.path);
       if (!isClosed(error)) throw error;
       return options.leftOut.add('FTP_FILES_REFUSED', file.path);
     }

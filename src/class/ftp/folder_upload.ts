@@ -4,6 +4,7 @@ import { eachAtOnce } from '../../common/each_at_once';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { NewFiles } from '../storage/files_beside';
+import { isTargetChanged } from '../transfer/errors';
 import { AlikeNames } from './alike_names';
 import { TransferProgress } from './data_transfer';
 import type { FolderTree } from './folder_tree';
@@ -183,6 +184,7 @@ class FolderUpload {
         this.partRemains ??= error;
         this.remaining.add(error.path);
       }
+      if (isTargetChanged(error)) return this.options.leftOut.add('REPLACED_CHANGED', path);
       if (!isNotTaken(error)) throw error;
       this.takesNone ||= !this.standing?.has(basename(path));
       this.options.leftOut.add('FTP_FILES_NOT_TAKEN', path);

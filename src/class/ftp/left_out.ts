@@ -10,7 +10,8 @@ export type Reason =
   | 'FTP_OPEN_TO_OTHERS'
   | 'LOCAL_FILES_UNREADABLE'
   | 'LOCAL_NAMES_ALIKE'
-  | 'LOCAL_NAMES_INVALID';
+  | 'LOCAL_NAMES_INVALID'
+  | 'REPLACED_CHANGED';
 
 /** Null for what has been moved all the same, and has something to be told of it. */
 const CODES: Record<Reason, TransferErrorCode | null> = {
@@ -23,6 +24,7 @@ const CODES: Record<Reason, TransferErrorCode | null> = {
   LOCAL_FILES_UNREADABLE: 'SFTP_TRANSFER_PERMISSION',
   LOCAL_NAMES_ALIKE: 'SFTP_TRANSFER_NAMES_ALIKE',
   LOCAL_NAMES_INVALID: 'SFTP_TRANSFER_NAME_REFUSED',
+  REPLACED_CHANGED: 'SFTP_TRANSFER_TARGET_CHANGED',
 };
 
 /** More of them would hide what is to be done. */

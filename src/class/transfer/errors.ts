@@ -76,3 +76,7 @@ export function nullWhenMissing(error: unknown): null {
 export function isToldByHistory(error: unknown): boolean {
   return ['SFTP_TRANSFER_WRITE_FAILED', 'SFTP_TRANSFER_STATE_INVALID'].includes(transferErrorCode(error));
 }
+
+/** What something was to replace is no longer what the person has agreed to replace. */
+export const isTargetChanged = (error: unknown): boolean =>
+  error instanceof SftpTransferError && error.code === 'SFTP_TRANSFER_TARGET_CHANGED';

@@ -285,6 +285,28 @@ test.runIf(canRunFtpServer).each(['upload', 'download'] as const)(
 );
 
 test.runIf(canRunFtpServer)(
+  'what somebody saves in a folder that is being replaced stays, and all else of it arrives',
+  async () => {
+    const { server, ftpId, local } = await connect(4_000_000);
+    const site = join(local, 'site');
+    mkdirSync(site);
+    writeFileSync(join(site, 'large'), Buffer.alloc(8_000_000));
+    writeFileSync(join(site, 'small'), 'new');
+    const large = server.write('site/large', 'old');
+    const moved = told(FtpOperator.upload(ftpId, server.home, [site], 1));
+    await until(() => expect(handles().events('ftp_upload').at(-1)).toMatchObject({ fileName: large }));
+    server.write('site/large', 'theirs');
+    expect(await moved).toBe(null);
+    const texts = ['large', 'small'].map((name) => readFileSync(join(server.home, 'site', name), 'utf8'));
+    expect(texts).toEqual(['theirs', 'new']);
+    const files = [{ file: 'large', errorCode: 'SFTP_TRANSFER_TARGET_CHANGED' }];
+    expect(tasks()).toMatchObject([{ state: 'completed', leftOut: { files } }]);
+    const { conflicts } = await given(Sftp.prepareTransferRetries({ tasks: tasks() }));
+    expect(conflicts).toMatchObject([{ conflict: true }]);
+  },
+);
+
+test.runIf(canRunFtpServer)(
   'what waits for another file, as the server allows few connections, can be stopped',
   async () => {
     const server = await startFtpServer(['local_max_rate=500000', 'max_per_ip=2']);

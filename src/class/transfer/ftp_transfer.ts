@@ -15,7 +15,7 @@ import { FolderGone } from '../ftp/store_local';
 import type { TransferLine } from '../ftp/transfer_lines';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
-import { SftpTransferError, transferErrorCode } from './errors';
+import { isTargetChanged, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferOrder } from './execution';
 import { choiceOf, leftToMove } from './left_out';
 import { RunningTransfer } from './running_transfer';
@@ -102,8 +102,7 @@ export class FtpTransfer extends RunningTransfer {
     } catch (error) {
       if (!(error instanceof TellsItself)) this.failure = error;
       const coded = this.coded(error);
-      // The next attempt asks about what is there now.
-      if (transferErrorCode(coded) === 'SFTP_TRANSFER_TARGET_CHANGED') this.update({ agreement: undefined });
+      if (isTargetChanged(coded)) this.askAgain();
       throw coded;
     } finally {
       signal.removeEventListener('abort', stop);
@@ -138,7 +137,15 @@ export class FtpTransfer extends RunningTransfer {
     const error = leftOut.told || undefined;
     this.tell({ status: FtpTransferStatus.success, total, progress: 100, error });
     if (!isDirectory && leftOut.count > 0) this.refuse(leftOut);
-    for (const { path, errorCode } of leftOut.files) this.leftOut.add(this.inTree(path), errorCode);
+    for (const { path, errorCode } of leftOut.files) {
+      this.leftOut.add(this.inTree(path), errorCode);
+      if (errorCode === 'SFTP_TRANSFER_TARGET_CHANGED') this.askAgain();
+    }
+  }
+
+  /** The next attempt asks about what is there now. */
+  private askAgain(): void {
+    this.update({ agreement: undefined });
   }
 
   private get attempt(): Attempt {

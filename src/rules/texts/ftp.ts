@@ -106,6 +106,11 @@ export const FTP_TEXTS = {
     'Not transferred: {paths}. Links, pipes and sockets don’t go with a folder',
     '未傳輸 {paths}：連結、管線和通訊端不能隨資料夾傳輸',
   ],
+  REPLACED_CHANGED: [
+    '未传输 {paths}：目标文件在传输期间已被修改，未覆盖',
+    'Not transferred: {paths}. What they would replace was changed meanwhile, and stays',
+    '未傳輸 {paths}：目標檔案在傳輸期間已被修改，未覆寫',
+  ],
   FTP_FILES_NOT_TAKEN: [
     '未上传 {paths}：服务器不允许写入',
     'Not uploaded: {paths}. The server doesn’t let you write there',
