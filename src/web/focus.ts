@@ -322,8 +322,6 @@ function keepWhereItIs(event: Event): void {
   const { activeElement, body } = document;
   const isLeft = activeElement !== body && !event.target.contains(activeElement);
   if (isLeft || !isAwaited()) event.preventDefault();
-  // What opened the dialog may be gone itself, such as a button at the end of an open list.
-  else void giveFocusBack();
 }
 
 function isShown(element: Element): boolean {
