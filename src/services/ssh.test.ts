@@ -101,7 +101,7 @@ test('a locked key has a code of its own, but not that of a jump host, whose log
     requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
     expect(await Ssh.connection({ ...host, proxyType: 2, jumpId: jump.id })).toEqual({
       ok: false,
-      error: expect.stringMatching(/^通过跳板机连接失败：私钥/),
+      error: expect.stringMatching(/^通过跳板机 \S+ 连接失败：私钥/),
     });
   }
 });
@@ -116,7 +116,7 @@ test('a key that cannot be read and a jump host that lets nobody in or through f
     requireHandle('dataSource').transaction((tx) => insertRow(tx, Terminal, jump));
     expect(await Ssh.connection({ ...host, proxyType: 2, jumpId: pass })).toMatchObject({
       ok: false,
-      error: expect.stringMatching(/^通过跳板机连接失败：\S/),
+      error: expect.stringMatching(/^通过跳板机 \S+ 连接失败：\S/),
     });
   }
   const result = await Ssh.connection({ ...host, host: '' });

@@ -26,7 +26,9 @@ export function createJumpStream(
 ): Promise<Duplex> {
   return new Promise((resolve, reject) => {
     const cancel = () => settle(new Refusal(say('JUMP_CANCELED')));
-    const late = (cause?: Error) => new Refusal(say('JUMP_TIMEOUT'), { cause });
+    const { host, port } = jumpHost;
+    const late = (cause?: Error) =>
+      new Refusal(say('JUMP_TIMEOUT', { jumpHost: hostAndPort(host, port) }), { cause });
     let answers = 0;
     let limit: SilenceLimit | undefined;
     const limitSilence = (limitMs: number) => {
@@ -45,7 +47,7 @@ export function createJumpStream(
     const openWay = (through: JumpLogin) => {
       giveUp = through.openWay(targetHost, targetPort, (error, way) => {
         if (settled) way?.destroy();
-        else if (!(error instanceof DeadLine)) settle(error && failure(error), way);
+        else if (!(error instanceof DeadLine)) settle(error && failure(jumpHost, error), way);
         else settle(undefined, createJumpStream(jumpHost, targetHost, targetPort, signal));
       });
     };
@@ -65,7 +67,7 @@ export function createJumpStream(
         },
         ended: (error) => {
           if (!error) settle(new Refusal(say('JUMP_CLOSED')));
-          else settle(error.level === 'client-timeout' ? late(error) : failure(error));
+          else settle(error.level === 'client-timeout' ? late(error) : failure(jumpHost, error));
         },
       },
       (other) => {
@@ -96,7 +98,7 @@ function connectTo(...jumpHost: ConstructorParameters<typeof JumpConnection>): J
   try {
     return new JumpConnection(...jumpHost);
   } catch (error) {
-    throw failure(error as Error);
+    throw failure(jumpHost[0], error as Error);
   }
 }
 
@@ -107,8 +109,10 @@ export function isJumpHostUnreached({ cause }: Error): boolean {
 }
 
 /** Names the jump host, or a person would look for the mistake at the host behind it. */
-const failure = (error: Error) =>
-  new Refusal(say('JUMP_FAILED', { reason: error.message }), { cause: error });
+const failure = ({ host, port }: SshConnectOptions, error: Error) =>
+  new Refusal(say('JUMP_FAILED', { jumpHost: hostAndPort(host, port), reason: error.message }), {
+    cause: error,
+  });
 
 class JumpConnection extends SshConnection {
   constructor(

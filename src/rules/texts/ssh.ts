@@ -141,7 +141,11 @@ export const SSH_TEXTS = {
   ],
   JUMP_CANCELED: ['已取消连接跳板机', 'Connecting to the jump host was canceled', '已取消連線跳板機'],
   JUMP_CLOSED: ['与跳板机的连接已关闭', 'The connection to the jump host was closed', '與跳板機的連線已關閉'],
-  JUMP_TIMEOUT: ['连接跳板机超时', 'The jump host didn’t answer in time', '連線跳板機逾時'],
+  JUMP_TIMEOUT: [
+    '连接跳板机超时（{jumpHost}）',
+    'The jump host didn’t answer in time ({jumpHost})',
+    '連線跳板機逾時（{jumpHost}）',
+  ],
   JUMP_FORBIDS: [
     '跳板机不允许转发到此地址（AllowTcpForwarding 或 PermitOpen）',
     'it doesn’t allow connections to this address (AllowTcpForwarding or PermitOpen)',
@@ -158,9 +162,9 @@ export const SSH_TEXTS = {
     '{reason}。跳板機會被直接連線，它自己的代理或跳板機不起作用',
   ],
   JUMP_FAILED: [
-    '通过跳板机连接失败：{reason}',
-    'Connecting through the jump host failed: {reason}',
-    '通過跳板機連線失敗：{reason}',
+    '通过跳板机 {jumpHost} 连接失败：{reason}',
+    'Connecting through the jump host {jumpHost} failed: {reason}',
+    '通過跳板機 {jumpHost} 連線失敗：{reason}',
   ],
   KEY_FILE_GONE: [
     '私钥文件不存在：{path}',
