@@ -1,4 +1,5 @@
 /** Which document of the page may use the program while the lock is on, and who may change the lock. */
+import pLimit from 'p-limit';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
@@ -18,7 +19,8 @@ const CHANGE_WITHIN_MS = 30_000;
 let admitted = '';
 let lastLogin: { document: string; at: number; password: string } | undefined;
 
-let lastChange: Promise<unknown> = Promise.resolve();
+/** With many servers a change takes long, and would write its own password over a newer one. */
+const oneByOne = pLimit(1);
 
 /** Asked ahead of every call, so it looks at the lock only until the document is known. */
 export function isUnlockedFor(document: LocalIpcContext | null): boolean {
@@ -41,7 +43,7 @@ export async function goOnWithoutPassword({ rendererGenerationId }: LocalIpcCont
 
 export function changeLockStatus(document: LocalIpcContext, status: number): Promise<void> {
   const password = requireLogin(document);
-  return inTurn(async () => {
+  return oneByOne(async () => {
     // Another one may have been set since the login.
     if (password) await unlock(password);
     await setLockStatus(status, password);
@@ -51,14 +53,7 @@ export function changeLockStatus(document: LocalIpcContext, status: number): Pro
 /** The first password needs no login: there is nothing yet to log in with. */
 export function changeLockPassword(document: LocalIpcContext, password: string): Promise<LockAccount> {
   requireLogin(document);
-  return inTurn(() => setLockPassword(password));
-}
-
-/** With many servers a change takes long, and would write its own password over a newer one. */
-function inTurn<T>(change: () => Promise<T>): Promise<T> {
-  const result = lastChange.then(change);
-  lastChange = result.catch(() => {});
-  return result;
+  return oneByOne(() => setLockPassword(password));
 }
 
 /** Each login serves for one change. Gives its password. */

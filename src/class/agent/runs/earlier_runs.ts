@@ -1,6 +1,7 @@
 /** What the model is told of the earlier tasks of a conversation: what was said, and what was done, from the stored calls. */
 
 import { say } from '../../../common/say';
+import { isChanging } from '../../../rules/agent_permissions';
 import type { AgentTerminalStatus } from '../../../rules/agent_run_states';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentMessage } from '../../../types/agent_message';
@@ -154,7 +155,7 @@ function stepsOf(
 }
 
 const isChange = ({ risk, outcome }: ToldCall): boolean =>
-  (risk === 'write' || risk === 'destructive') && ['completed', 'unknown', 'denied'].includes(outcome);
+  isChanging(risk) && ['completed', 'unknown', 'denied'].includes(outcome);
 
 /** What a call says of itself that may go on, or was stopped in its midst. */
 const UNSURE: readonly unknown[] = ['unknown', 'running', 'cancelled', 'timed_out'];

@@ -5,6 +5,7 @@
 
 import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
+import { isChanging } from '../../../../rules/agent_permissions';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { CommandError } from '../../../server/command';
@@ -133,7 +134,7 @@ async function invokeElsewhere(
   const { tool, arguments: args } = prepared;
   const isUnasked = row.approval === 'not_required' && run.permissionMode !== 'full_access';
   // Whoever waits for a command changes nothing, but the command may.
-  const isChange = ['write', 'destructive'].includes(tool.risk) || args.waitFor !== undefined;
+  const isChange = isChanging(tool.risk) || args.waitFor !== undefined;
   try {
     const context = { ...toolContextOf(run, prepared, lifetime), isUnasked };
     if (lifetime.end) return endedResult(lifetime.end);

@@ -5,6 +5,7 @@
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import { tellFailure } from '../../../../common/tell_failure';
+import { isChanging } from '../../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentModelToolCall } from '../../../../types/agent_message';
 import { parseJson } from '../../../parse_json';
@@ -112,8 +113,7 @@ function refuseAfterFailure({ id, checkpoint, dependencies }: ActiveRun, call: A
   const isChange = (one: AgentModelToolCall) => {
     const tool = tools.get(one.name);
     const args = parseJson(one.arguments);
-    const risk = (isPlainRecord(args) && tool?.riskOf?.(args)) || tool?.risk;
-    return risk === 'write' || risk === 'destructive';
+    return isChanging((isPlainRecord(args) && tool?.riskOf?.(args)) || tool?.risk);
   };
   if (!isChange(call)) return;
   const asked = checkpoint.messages.flatMap(({ toolCalls = [] }) =>

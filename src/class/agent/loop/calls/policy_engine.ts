@@ -1,5 +1,5 @@
 /** Which calls ask the person, by the permission mode, what a call can do at worst, and what was said in the run so far. */
-import type { AgentPolicyDecision, AgentToolRisk } from '../../../../rules/agent_permissions';
+import { type AgentPolicyDecision, isChanging } from '../../../../rules/agent_permissions';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import { isPlainRecord } from '../../../../rules/records';
 import { parseJson } from '../../../parse_json';
@@ -35,8 +35,6 @@ type DecidedTool = Pick<
 export interface AgentPolicy {
   evaluate(call: DecidedCall): AgentPolicyDecision;
 }
-
-const isChange = (risk: AgentToolRisk): boolean => risk === 'write' || risk === 'destructive';
 
 /** By the permission mode and what the tool can do at worst. */
 export function baselineAgentPolicy(
@@ -96,7 +94,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   /** Whoever has said no would hear of the same thing by another tool only once it is done. */
   private isDoubted({ runId, tool }: DecidedCall): boolean {
     const { risk, localExecutionClass } = tool;
-    const mayChange = localExecutionClass ? localExecutionClass !== 'read' : isChange(risk);
+    const mayChange = localExecutionClass ? localExecutionClass !== 'read' : isChanging(risk);
     return mayChange && this.approvals.hasDenied(runId);
   }
 
