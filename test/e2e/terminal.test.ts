@@ -373,6 +373,8 @@ test('a large paste without echo ends nothing', async () => {
   await run('stty -echo; echo rea""dy; wc -c; stty echo');
   await shows('ready');
   await program.page.evaluate(() => navigator.clipboard.writeText(`${'x'.repeat(99)}\n`.repeat(4000)));
+  // Right behind another paste it would count as the same one.
+  await letTimePass(program.page);
   await program.page.keyboard.press('Control+V');
   await program.page.getByRole('button', { name: label('word.paste'), exact: true }).click();
   await program.page.keyboard.press('Control+D');
