@@ -1,9 +1,12 @@
 /** Which fields of a saved record a change is about, so that the others may have been changed elsewhere meanwhile. */
 
+/** With what one logs in to a host. */
+export const LOGIN_FIELDS = ['auType', 'user', 'pass', 'privateKey', 'passphrase', 'credentialId'];
+
 /** Where a record leads and how one gets in there count as one: a new address must never meet another's password. */
 const ACCESS = [
   ...['host', 'port', 'protocol', 'secure', 'osType'],
-  ...['anonymous', 'auType', 'user', 'pass', 'privateKey', 'passphrase', 'credentialId'],
+  ...['anonymous', ...LOGIN_FIELDS],
   ...[
     'vendor',
     'source',

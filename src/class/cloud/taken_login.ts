@@ -2,12 +2,10 @@
  * Whoever deletes a shared login writes it into the hosts that use it. That says nothing new of their addresses, and is
  * nothing to a host that has got another login meanwhile.
  */
-import { ROUTE } from '../../rules/changed_fields';
+import { LOGIN_FIELDS, ROUTE } from '../../rules/changed_fields';
 import { HostAuth, HostRoute } from '../../types/saved_host';
 import { type Change, namedFields } from './changes';
 import { findRecord } from './synced_records';
-
-export const LOGIN_FIELDS = ['auType', 'user', 'pass', 'privateKey', 'passphrase', 'credentialId'];
 
 /** A person's own change of a host's login always names the address that it is for. */
 const isTakenLogin = (change: Change): boolean => {

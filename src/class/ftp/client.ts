@@ -2,12 +2,9 @@ import { TLSSocket } from 'node:tls';
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
 import { requireHandle } from '../../common/common';
-import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { reasonOf } from '../../common/tell_failure';
 import { proofOf } from '../../common/tls_host';
 import { untilAborted } from '../../common/until_aborted';
-import type { PlainTextCode } from '../../rules/texts';
 import { hostAndPort } from '../../rules/typed_address';
 import { FtpSessionStatus } from '../../types/ftp_session';
 import { type FtpAccess, FtpAddresses, FtpLogin, FtpRoute, FtpSecurity } from '../../types/saved_ftp';
@@ -27,7 +24,10 @@ import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
 import { ControlConnection, type FtpServer, type LineEnd } from './control_connection';
+import { FtpRefusal, SilentLine, toRefusal } from './refusals';
 import { tidyServer } from './tidy_server';
+
+export { FtpRefusal, SilentLine };
 
 /** For whoever leaves it out. */
 const USUAL_TIMEOUT_S = 15;
@@ -58,20 +58,6 @@ interface FtpLoginOptions extends FtpServer {
   /** After so much silence the system asks whether the server is still there; undefined never asks. */
   keepAliveMs?: number | undefined;
 }
-
-/** A server has refused, or the way to it is broken; in the server's own words. */
-export class FtpRefusal extends Refusal {
-  constructor(
-    message: string,
-    /** Of the server's reply, if it was one. */
-    readonly code?: number,
-  ) {
-    super(message);
-  }
-}
-
-/** The line has gone without a word, and nothing was asked over it. */
-export class SilentLine extends FtpRefusal {}
 
 /**
  * As a connection says, saved or not. The signal ends the session at any time, and whatever is running over it.
@@ -195,7 +181,7 @@ export class FtpClient {
       try {
         return await work(this.commands);
       } catch (error) {
-        throw told(error);
+        throw toRefusal(error);
       }
     });
     this.lastTurn = turn.catch(() => {});
@@ -251,7 +237,7 @@ export class FtpClient {
       this.control.socket.setKeepAlive(options.keepAliveMs !== undefined, options.keepAliveMs);
     } catch (error) {
       this.close();
-      throw told(error);
+      throw toRefusal(error);
     }
   }
 
@@ -289,30 +275,4 @@ export class FtpClient {
       else task.resolve(reply);
     });
   }
-}
-
-/** What a server's refusal means, which it says in its own language only. */
-const REPLIES = new Map<number, PlainTextCode>([
-  [451, 'FTP_SERVER_FAILED'],
-  [452, 'DISK_FULL'],
-  [530, 'FTP_LOGIN_REFUSED'],
-  [550, 'FTP_NOT_DONE'],
-  [552, 'DISK_FULL'],
-  [553, 'FTP_NOT_DONE'],
-]);
-
-/** Mistakes of the program stay what they are. */
-function told(error: unknown): unknown {
-  if (error instanceof FTPError) {
-    const text = REPLIES.get(error.code);
-    const { message } = error;
-    return new FtpRefusal(
-      text ? say('REASON_ABOUT', { reason: say(text), subject: message }) : message,
-      error.code,
-    );
-  }
-  const isMistake = [TypeError, ReferenceError, RangeError].some((Mistake) => error instanceof Mistake);
-  if (error instanceof Refusal || error instanceof CodedError || isMistake) return error;
-  // So begins what is asked of a line that has ended before.
-  return new FtpRefusal(reasonOf(error).replace(/^Client is closed because /, ''));
 }

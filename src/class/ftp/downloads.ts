@@ -19,7 +19,6 @@ import { removeBesideHere } from '../storage/remove_beside_here';
 import { isTargetChanged, SftpTransferError } from '../transfer/errors';
 import { localMetadata } from '../transfer/tree_stamp';
 import { AlikeNames, withoutCase } from './alike_names';
-import { FtpRefusal } from './client';
 import { childPath, type FtpCommands } from './commands';
 import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
@@ -32,6 +31,7 @@ import {
   requireOwnNames,
 } from './moved_item';
 import { findListed, rightsOf } from './new_file';
+import { FtpRefusal } from './refusals';
 import { type FtpLine, ftpSessions } from './sessions';
 import { COPIED_BYTES, NameTaken } from './store_file';
 import { FILES_AT_ONCE } from './transfer_lines';

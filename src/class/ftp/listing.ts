@@ -4,8 +4,8 @@ import { setImmediate } from 'node:timers/promises';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { localTime } from '../../common/local_time';
 import type { FtpEntry } from '../../types/ftp_session';
-import { FtpRefusal } from './client';
 import type { FtpCommands } from './commands';
+import { FtpRefusal } from './refusals';
 import type { FtpLine } from './sessions';
 
 /** Terminals get their turn in between. */

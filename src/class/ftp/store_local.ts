@@ -4,11 +4,11 @@ import type { FileInfo } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { SftpTransferError } from '../transfer/errors';
-import { FtpRefusal } from './client';
 import type { FtpCommands } from './commands';
 import { listedAs } from './listing';
 import { findListed } from './new_file';
 import { whileSending } from './on_their_way';
+import { FtpRefusal } from './refusals';
 import type { FtpLine } from './sessions';
 import {
   COPIED_BYTES,

@@ -1,7 +1,8 @@
 import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
-import { type FtpClient, FtpRefusal, SilentLine } from './client';
+import type { FtpClient } from './client';
 import type { FtpCommands } from './commands';
+import { FtpRefusal, SilentLine } from './refusals';
 import type { FtpLine } from './sessions';
 import { tidyServer } from './tidy_server';
 

@@ -1,0 +1,46 @@
+/** How a session with an FTP server tells what has gone wrong. */
+import { FTPError } from 'basic-ftp';
+import { CodedError, Refusal } from '../../common/errors';
+import { say } from '../../common/say';
+import { reasonOf } from '../../common/tell_failure';
+import type { PlainTextCode } from '../../rules/texts';
+
+/** A server has refused, or the way to it is broken; in the server's own words. */
+export class FtpRefusal extends Refusal {
+  constructor(
+    message: string,
+    /** Of the server's reply, if it was one. */
+    readonly code?: number,
+  ) {
+    super(message);
+  }
+}
+
+/** The line has gone without a word, and nothing was asked over it. */
+export class SilentLine extends FtpRefusal {}
+
+/** What a server's refusal means, which it says in its own language only. */
+const REPLIES = new Map<number, PlainTextCode>([
+  [451, 'FTP_SERVER_FAILED'],
+  [452, 'DISK_FULL'],
+  [530, 'FTP_LOGIN_REFUSED'],
+  [550, 'FTP_NOT_DONE'],
+  [552, 'DISK_FULL'],
+  [553, 'FTP_NOT_DONE'],
+]);
+
+/** What a person reads of any failure of a session. Mistakes of the program stay what they are. */
+export function toRefusal(error: unknown): unknown {
+  if (error instanceof FTPError) {
+    const text = REPLIES.get(error.code);
+    const { message } = error;
+    return new FtpRefusal(
+      text ? say('REASON_ABOUT', { reason: say(text), subject: message }) : message,
+      error.code,
+    );
+  }
+  const isMistake = [TypeError, ReferenceError, RangeError].some((Mistake) => error instanceof Mistake);
+  if (error instanceof Refusal || error instanceof CodedError || isMistake) return error;
+  // So begins what is asked of a line that has ended before.
+  return new FtpRefusal(reasonOf(error).replace(/^Client is closed because /, ''));
+}
