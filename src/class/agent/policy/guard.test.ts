@@ -54,6 +54,8 @@ test.each<[string, unknown, answer: string | undefined, exposes: boolean]>([
   ['cat .env', undefined, '', true],
   ['cat *', '/home/me/.ssh', '', true],
   ['cat .e"n"v', undefined, '', true],
+  ['cat config/secrets/*', undefined, '', true],
+  ['grep -r private .; ls storage/private', '/var/www/shop', '', false],
   ['cat .e*', undefined, 'PORT=80 PASSWORD=[redacted]', true],
   ['tar c . | base64', undefined, 'Ab1'.repeat(25), true],
   ['tail /var/log/auth.log', undefined, `SHA256:${'Ab1'.repeat(14)} ${'a/B1'.repeat(20)}`, false],

@@ -2,6 +2,7 @@
  * What no permission mode lets through by itself. It is asked before the table of modes, for servers, FTP and this
  * machine alike, and can only make an answer stricter. It alone knows which files matter more than others.
  */
+import { posix } from 'node:path';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
@@ -61,7 +62,9 @@ const isCommand = ({ tool }: GuardedCall): boolean =>
 function namesSecrets({ command, cwd }: Record<string, unknown>): boolean {
   const text = `${cwd ?? ''} ${command ?? ''}`.replace(/["']/g, '');
   const words = [text, text.replaceAll('\\', '')].flatMap((one) => one.split(/[\s;|&<>()`=:,]+/));
-  return words.some((word) => word !== '' && isSensitiveFilePath(word));
+  // What a name means can depend on where it is.
+  const pathOf = (word: string) => (word.includes('/') ? posix.resolve(`/${cwd ?? ''}`, word) : word);
+  return words.some((word) => word !== '' && isSensitiveFilePath(pathOf(word)));
 }
 
 /** Something was taken out of it, or it is written so that nobody could know what to take out. */

@@ -1,4 +1,4 @@
-/** What is likely to hold secrets, as parts of one expression that scripts in other languages can use, too. */
+/** What is likely to hold secrets, as expressions that scripts in other languages can use, too. */
 const FILES = [
   '(etc|backups)/(g?shadow-?|passwd-|group-)',
   String.raw`etc/(sudoers|security/opasswd|krb5\.keytab|mysql/debian\.cnf|ipsec\.secrets|master\.passwd)`,
@@ -19,6 +19,8 @@ const NAMES = [
   String.raw`.*[-_.](password|passwd|secret|token)(\.txt)?|secrets/[^/.]+(\.txt)?|secrets?\.(ya?ml|json|toml|env)`,
   'id_(rsa|dsa|ecdsa|ed25519).*|.*(_key|privatekey|privkey)',
   String.raw`.*\.(key|p12|pfx|ppk|jks|keystore|keytab|kdbx|tfstate)`,
+  // As people write passwords down, and browsers export them.
+  String.raw`(.*passwords.*|(.* )?password|.*密[码碼].*)\.(txt|text|md|rtf|docx?|odt|csv|tsv|xlsx?|ods|numbers)`,
   // Certificates are for everybody.
   String.raw`(?!.*(cert|chain|dhparam|bundle|public)|(.*[-_.])?ca[-_.]).*\.pem|(?!.*pub).*key.*\.pem`,
 ];
@@ -28,9 +30,15 @@ const FOLDERS = [
   String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store|kvagent-backups)|\.config/(gh|gcloud|op|rclone|kv-term)`,
   'keyrings|keychains|system-connections|run/(secrets|credentials)',
   String.raw`(ssl|tls|pki|ca|ipsec\.d|swanctl)/private`,
-  // Elsewhere these are the names of web pages, too.
-  '(root|(home|users)/[^/]+)/(private|secrets|credentials)',
 ];
+/** Folders in which people keep what is only for them, and in which projects have the code that deals with it. */
+const PRIVATE = 'private|secrets|credentials';
+const SOURCE_CODE = [
+  'astro bash bat c cc cjs clj cmd cpp cs css cts cxx dart erb erl ex exs fish fs go groovy h hh hpp hs htm html java jl js',
+  'jsx kt kts less lua m mjs mm mts php phtml pl pm ps1 py pyi r rb rs sass scala scss sh svelte swift ts tsx twig vb vue zsh',
+].flatMap((line) => line.split(' '));
+/** Where pages and settings have such names, too. */
+const OF_WEB_SERVERS = '/(var|srv)/www/|(/usr/local)?/etc/(nginx|openresty|apache2|httpd|lighttpd|caddy)/';
 /** Whatever else would speak against them. */
 const FOR_EVERYBODY = [
   String.raw`.*/(certs|ca-certificates)/[^/]*\.(pem|crt|cer)`,
@@ -39,25 +47,34 @@ const FOR_EVERYBODY = [
 
 const withinName = (pattern: string) => pattern.replaceAll('.*', '[^/]*');
 
-/** On a whole path in small letters with slashes. */
-export const SECRET_PATH = [
-  `^(?!(${FOR_EVERYBODY.join('|')})$)(`,
-  [
-    // Of each thread, too, and of what a program has in memory.
-    '/proc/(.*/(environ|mem)|kcore)$',
-    `(.*/)?(${FILES.map(withinName).join('|')})${COPY}$`,
-    `(.*/)?[.#]?(${NAMES.map(withinName).join('|')})${COPY}$`,
-    `(.*/)?(${FOLDERS.join('|')})(/|$)`,
-  ].join('|'),
-  ')',
-].join('');
+const unlessForEverybody = (patterns: readonly string[]) =>
+  `^(?!(${FOR_EVERYBODY.join('|')})$)(${patterns.join('|')})`;
 
-const isSecret = new RegExp(SECRET_PATH);
+/** On a whole path in small letters with slashes. Of a folder that it knows, all is secret. */
+export const SECRET_PATH = unlessForEverybody([
+  // Of each thread, too, and of what a program has in memory.
+  '/proc/(.*/(environ|mem)|kcore)$',
+  `(.*/)?(${FILES.map(withinName).join('|')})${COPY}$`,
+  `(.*/)?[.#]?(${NAMES.map(withinName).join('|')})${COPY}$`,
+  `(.*/)?(${FOLDERS.join('|')})(/|$)`,
+]);
+
+/** The same where source code below is open. A single word is no folder: commands are full of them. */
+export const PRIVATE_PATH = unlessForEverybody([
+  String.raw`(?!${OF_WEB_SERVERS}|.*\.(${SOURCE_CODE.join('|')})$)(.*/(${PRIVATE})(/|$)|(${PRIVATE})/)`,
+]);
+
+const secret = new RegExp(SECRET_PATH);
+const personal = new RegExp(PRIVATE_PATH);
+
+const keyOf = (path: string) => path.replaceAll('\\', '/').toLowerCase();
 
 /** Whether a file is likely to hold secrets, by its path alone: no link is followed. What is no path counts, too. */
-export function isSensitiveFilePath(value: unknown): boolean {
-  return typeof value !== 'string' || isSecret.test(value.replaceAll('\\', '/').toLowerCase());
-}
+export const isSensitiveFilePath = (value: unknown): boolean =>
+  typeof value !== 'string' || secret.test(keyOf(value)) || personal.test(keyOf(value));
+
+/** Of a folder: a search has nothing to look for in it. */
+export const holdsOnlySecrets = (path: string): boolean => secret.test(keyOf(path));
 
 /** For a file of this machine. The real paths of macOS begin with a "private" that makes nothing private. */
 export function isSensitiveNativeFilePath(path: string, platform: NodeJS.Platform): boolean {

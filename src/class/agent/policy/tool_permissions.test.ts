@@ -79,6 +79,10 @@ test.each([
     '/srv/ca-key.pem',
   ],
   [false, '/etc/ssl/certs/ca-certificates.crt', '/etc/ssl/certs/Root_1.pem', '/etc/nginx/private/allow.conf'],
+  [true, '/home/me/project/secrets/db.yml', '/srv/shop/private', 'secrets/a.json', 'C:\\me\\Private\\a.txt'],
+  [true, '/home/me/Documents/passwords.txt', '/home/me/Chrome Passwords.csv', '/home/me/服务器密码.xlsx'],
+  // Whoever works on a project reads its code, and what it says about passwords.
+  [false, '/home/me/project/src/secrets/store.ts', '/srv/shop/docs/reset-password.md', 'private', 'secrets'],
   [false, '/srv/www/secrets', '/srv/www/secrets/index.html', '/srv/shop/.env.example', '/home/a/.ssh/a.pub'],
   [false, '/var/log/app.log', '/etc/sudoers.d/a', '/srv/id_rsa.pub', '/srv/.environment', '/srv/keys/a'],
 ])('whether a file is likely to hold secrets: %s', (expected, ...paths) => {

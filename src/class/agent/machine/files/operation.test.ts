@@ -157,6 +157,16 @@ describe('looking', () => {
     });
   });
 
+  test('in a folder of secrets only the code that deals with them is found', async () => {
+    mkdirSync(at('src/secrets'), { recursive: true });
+    for (const name of ['src/secrets/store.ts', 'src/secrets/db.yml', 'passwords.txt'])
+      writeFileSync(at(name), 'hunter2');
+    for (const path of ['.', 'src/secrets']) {
+      const { data } = await carryOut('native_file_search', { path, query: 'hunter2' });
+      expect(data).toMatchObject({ matches: [{ path: at('src/secrets/store.ts') }] });
+    }
+  });
+
   test('a search finds names and lines, and tells what it has left out', async () => {
     mkdirSync(at('a/b/c'), { recursive: true });
     mkdirSync(at('node_modules'));

@@ -5,7 +5,7 @@ import { normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import { isOwnByAnotherName } from '../../policy/own_folders';
-import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields } from '../calls/request';
@@ -53,7 +53,9 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
   const path = resolvePath(tool.findPath?.({ context, store }, given) ?? given.path, directory.cwd);
   const node = await BoundNode.look(path, context.signal);
   requireKind(node, tool.takes);
-  const isSecret = !tool.takesSensitive && isSensitiveNativeFilePath(path, process.platform);
+  const isSecret =
+    !tool.takesSensitive &&
+    (tool.takes === 'folder' ? holdsOnlySecrets(path) : isSensitiveNativeFilePath(path, process.platform));
   if (isSecret || isOwnByAnotherName(path)) throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
   requireBound(node, given);
   if (given.backupVersion !== undefined && tool !== rollbackTool) throw changed();

@@ -9,7 +9,7 @@ import { hostPlatform, pathsOf } from '../../../local/host';
 import { LocalError } from '../../../local/local_error';
 import { localFileErrorCode } from '../../../local/path';
 import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders';
-import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { decodeWith } from '../../resources/file_text';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
@@ -126,13 +126,14 @@ export class FolderSearch {
     const info = await unlessGone(access.lstat(name));
     if (!info) return;
     const isOwn = isOwnPath(path, this.own) || this.isOwnFolder(info);
-    const isSecret = isOwn || isSensitiveNativeFilePath(path, process.platform);
-    if (info.isSymbolicLink() || isSecret || SKIPPED_NAMES.includes(name)) {
+    const isSecret = isSensitiveNativeFilePath(path, process.platform);
+    const isClosed = info.isDirectory() ? holdsOnlySecrets(path) : isSecret;
+    if (info.isSymbolicLink() || isOwn || isClosed || SKIPPED_NAMES.includes(name)) {
       this.skipped++;
       return;
     }
     const { mode, query, maxDepth } = this.request;
-    if (mode === 'name' && name.includes(query)) this.add({ path, line: null, preview: null });
+    if (mode === 'name' && !isSecret && name.includes(query)) this.add({ path, line: null, preview: null });
     if (info.isDirectory()) {
       if (depth + 1 < maxDepth) this.folders.push({ path, info, depth: depth + 1 });
       else this.skipped++;

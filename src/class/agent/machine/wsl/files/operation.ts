@@ -3,7 +3,7 @@ import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256 } from '../../../../digest';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
-import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
+import { holdsOnlySecrets, isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import { decodeWhole, tellingWords } from '../../../resources/file_text';
 import { requireOwnTarget } from '../../calls/call_checks';
 import type { LocalNativeCallContext, WslCallTarget } from '../../calls/call_context';
@@ -86,7 +86,8 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
   const { asked, restorable, relativePath, folder, known } = readCall({ context, store }, tool, whole);
   const { cwd, cwdIdentity, ...directory } = await prepareWslDirectory(context, folder);
   const path = await resolveInGuest(context, cwd, relativePath);
-  if (!tool.request.takesSensitive && isSensitiveFilePath(path))
+  const isClosed = tool.operation === 'search' ? holdsOnlySecrets : isSensitiveFilePath;
+  if (!tool.request.takesSensitive && isClosed(path))
     throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
 
   const assertCurrent = (signal: AbortSignal) => {

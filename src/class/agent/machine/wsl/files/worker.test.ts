@@ -362,7 +362,9 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       'my_key',
       'a.PEM',
       '.ssh/x',
-      'Secrets/y',
+      'Secrets/y.yml',
+      'Passwords.csv',
+      '密码.txt',
       '.envy/.env.',
     ];
     const others = [
@@ -374,6 +376,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       'x.keys',
       'private.txt',
       'credentials2',
+      'Secrets/y.ts',
     ];
     for (const name of [...secrets, ...others]) {
       makeOwn(dirname(at(name)));

@@ -1,4 +1,4 @@
-import { SECRET_PATH } from '../../../policy/sensitive_paths';
+import { PRIVATE_PATH, SECRET_PATH } from '../../../policy/sensitive_paths';
 import { joinGuestProgram } from '../guest_program';
 import browsing from './guest/browsing.py?raw';
 import changing from './guest/changing.py?raw';
@@ -7,7 +7,8 @@ import pinnedFolder from './guest/pinned_folder.py?raw';
 import reading from './guest/reading.py?raw';
 import worker from './guest/worker.py?raw';
 
-const secretPaths = `SECRET_PATH = ${JSON.stringify(SECRET_PATH)}`;
+const secretPaths = `SECRET_PATH = ${JSON.stringify(SECRET_PATH)}
+PRIVATE_PATH = ${JSON.stringify(PRIVATE_PATH)}`;
 
 /** What does everything with files of a distribution. Each module comes after those that it needs. */
 export const WSL_FILE_WORKER = joinGuestProgram(

@@ -5,7 +5,7 @@ import posixpath
 
 from inspection import kind_of
 from pinned_folder import FileFailure, Pin, error_code, folder_version, require
-from reading import MAX_WHOLE_BYTES, digest_of, file_version, read_at, sensitive
+from reading import MAX_WHOLE_BYTES, digest_of, file_version, holds_only_secrets, read_at, sensitive
 
 MAX_SCANNED = 10000
 MAX_FAILURES = 20
@@ -129,7 +129,8 @@ class Search:
         status = folder.look(name)
         kind = kind_of(status)
         is_plain = kind == "directory" or (kind == "file" and status.st_nlink == 1)
-        if not is_plain or sensitive(path) or name in SKIPPED_NAMES:
+        closed = holds_only_secrets if kind == "directory" else sensitive
+        if not is_plain or closed(path) or name in SKIPPED_NAMES:
             self.skipped += 1
             return
         if kind == "directory":
@@ -138,7 +139,7 @@ class Search:
             else:
                 self.skipped += 1
         if self.is_for_names:
-            if self.query in name:
+            if self.query in name and not sensitive(path):
                 self.add(path, None, None)
         elif kind == "file":
             self.search_file(folder, name, path, status.st_size)

@@ -7,19 +7,29 @@ import re
 import stat
 
 from pinned_folder import Pin, fingerprint, node_of, require, valid_path
-from secret_paths import SECRET_PATH
+from secret_paths import PRIVATE_PATH, SECRET_PATH
 
 PIECE_BYTES = 65536
 # Of files that are changed: these are read whole before and after it.
 MAX_WHOLE_BYTES = 65536
 MAX_FILE_BYTES = 2**40
 
+# The host goes by the same rules, and hands them in.
 SECRET = re.compile(SECRET_PATH)
+PRIVATE = re.compile(PRIVATE_PATH)
 
 
 def sensitive(path):
-    """The host goes by the same rule, and hands it in."""
-    return bool(SECRET.search(path.replace("\\", "/").lower()))
+    return holds_only_secrets(path) or bool(PRIVATE.search(key_of(path)))
+
+
+def holds_only_secrets(path):
+    """Of a folder: a search has nothing to look for in it."""
+    return bool(SECRET.search(key_of(path)))
+
+
+def key_of(path):
+    return path.replace("\\", "/").lower()
 
 
 def digest_of(data):
