@@ -169,7 +169,7 @@ export class ShellTerminal {
   /** Types a command of any number of lines and runs it; false when no session takes it. */
   async runCommand(command: string): Promise<boolean> {
     const isSent = await this.takeLine(async (signal) => {
-      if (signal.aborted || !(await this.emptyLine()) || signal.aborted) return false;
+      if (!(await this.emptyLine(signal))) return false;
       this.input.send(commandInput(command, this.emulator.modes.bracketedPasteMode));
       this.emulator.scrollToBottom();
       return true;
@@ -183,20 +183,17 @@ export class ShellTerminal {
   }
 
   /**
-   * Takes away what stands at the prompt, or it would run with the next command; false when no session takes keys, or a
-   * program asks something there.
+   * Takes away what stands at the prompt, or it would run with the next command; false when that was called off, no
+   * session takes keys, or a program asks something there.
    */
-  async emptyLine(): Promise<boolean> {
-    const isReady = () => !this.destroyed && this.transport.isReady();
+  async emptyLine(signal: AbortSignal): Promise<boolean> {
+    const isReady = () => !signal.aborted && !this.destroyed && this.transport.isReady();
     if (!isReady()) return false;
     const keys = LINE_KEYS[await this.transport.lineKeys()];
     if (!isReady() || (keys === LINE_KEYS.unknown && isQuestion(textBeforeCursor(this.emulator))))
       return false;
-    // Nobody has typed anything into a shell that doesn't listen yet.
-    if (this.input.hasBegun) {
-      this.input.send(keys);
-      if (keys === INTERRUPT) await this.nextPrompt();
-    }
+    this.input.send(keys);
+    if (keys === INTERRUPT) await this.nextPrompt();
     return isReady();
   }
 

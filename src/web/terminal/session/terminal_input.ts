@@ -1,6 +1,7 @@
 import { GLANCE } from '../../focus';
 import { PasteGate } from './clipboard_paste';
 import { INTERRUPT } from './command_input';
+import { InputQueue } from './input_queue';
 import type { TerminalTransport } from './transport';
 
 /** In milliseconds. The pause before an Enter that does more than end a line. */
@@ -28,21 +29,14 @@ let brokenOffAt = Number.NEGATIVE_INFINITY;
  * lacks what was to stand before it.
  */
 export class TerminalInput {
-  /** Of one turn, which leaves together. */
+  /** What leaves together, at the end of this turn. */
   private outgoing = '';
-  /** For a session that has yet to begin. */
-  private early = '';
-  /** Typed since somebody has asked for a paste that is still to come. */
-  private behindPaste = '';
-  /** Typed since a command has taken the line. */
-  private behindCommand = '';
-  private commands = 0;
-  /** Aborted for those that haven't gone yet. */
-  private calledOff = new AbortController();
-  /** The last command has gone. */
-  private lineIsFree: Promise<unknown> = Promise.resolve();
   /** A shell listens. */
-  hasBegun = false;
+  private hasBegun = false;
+  private readonly queue = new InputQueue(
+    () => this.hasBegun,
+    (text) => this.send(text),
+  );
   /** The last key was an Escape by itself. */
   followsEscape = false;
   private startTimer: number | undefined;
@@ -63,13 +57,12 @@ export class TerminalInput {
     readPaste: (given?: string) => Promise<string>,
   ) {
     this.gate = new PasteGate({
-      read: async () => {
-        const text = await readPaste(this.given);
-        await this.lineIsFree;
-        return text;
+      read: () => readPaste(this.given),
+      insert: (text) => this.queue.fillPaste(text),
+      settled: (failed) => {
+        this.gapSince = failed ? performance.now() : undefined;
+        this.queue.closePaste(failed);
       },
-      insert: (text) => this.send(text),
-      settled: (failed) => this.closePaste(failed),
     });
   }
 
@@ -91,7 +84,7 @@ export class TerminalInput {
     this.isMidLine = !LINE_ENDS.some((end) => text.endsWith(end));
     const { transport } = this;
     if (!transport.isReady() && !transport.isStarting()) {
-      this.early = '';
+      this.forget();
       const reconnects = text === ENTER && pause >= LOOK && !transport.isOpening();
       // This key is lost: should the session take the next ones, it would be missing in their line.
       this.gapSince = reconnects ? undefined : now;
@@ -100,33 +93,29 @@ export class TerminalInput {
       this.typedAt = Number.NEGATIVE_INFINITY;
       void transport.reconnect();
     } else if (text === INTERRUPT) this.interrupt();
-    else if (!this.followsGap(text, pause)) this.write(text);
+    else if (!this.followsGap(text, pause)) this.queue.add(text);
   }
 
   /**
    * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it,
-   * and an interrupt or another session calls it off. Undefined when a paste is still on its way.
+   * and an interrupt or another session calls it off. Undefined when it never had its turn, such as behind a paste that
+   * is still to come.
    */
   async takeLine<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
-    if (this.gate.isPending()) return undefined;
-    this.commands += 1;
-    const { signal } = this.calledOff;
-    const done = this.lineIsFree.then(() => work(signal)).finally(() => this.giveLineBack());
-    this.lineIsFree = done.catch(() => {});
-    return done;
+    const hasShell = this.hasBegun || this.transport.isReady();
+    return hasShell && !this.gate.isPending() ? this.queue.addCommand(work) : undefined;
   }
 
+  /** Goes ahead of all that waits: it is a command's that has the line, or mends what has gone before. */
   send(text: string): void {
-    if (text === '') return;
-    const { transport } = this;
     if (this.hasBegun) this.post(text);
-    else if (transport.isReady() || transport.isStarting()) this.early += text;
   }
 
   /** True when the given text, or else the clipboard's, went to the session. */
   paste(given?: string): Promise<boolean> {
     this.given = given;
     this.typedAt = performance.now();
+    if (!this.gate.isPending()) this.queue.openPaste();
     return this.gate.request();
   }
 
@@ -151,9 +140,7 @@ export class TerminalInput {
 
   /** The connection asks something: what was typed blind may be meant as the answer. */
   forgetEarly(): void {
-    if (this.hasBegun) return;
-    this.early = '';
-    this.dropPaste();
+    if (!this.hasBegun) this.forget();
   }
 
   /** Another page had the session until now: keys that were typed in between are lost. */
@@ -179,67 +166,35 @@ export class TerminalInput {
   drop(): void {
     clearTimeout(this.startTimer);
     this.outgoing = '';
-    this.early = '';
-    this.callOffCommands();
+    this.forget();
     this.hasBegun = false;
     const now = performance.now();
     this.gapSince = now - this.typedAt < GLANCE ? now : undefined;
-    this.dropPaste();
   }
 
-  private write(text: string): void {
-    if (this.gate.isPending()) this.behindPaste += text;
-    else if (this.commands > 0) this.behindCommand += text;
-    else this.send(text);
-  }
-
-  private giveLineBack(): void {
-    this.commands -= 1;
-    if (this.commands > 0) return;
-    const text = this.behindCommand;
-    this.behindCommand = '';
-    this.send(text);
-  }
-
-  private callOffCommands(): void {
-    this.behindCommand = '';
-    this.calledOff.abort();
-    this.calledOff = new AbortController();
-  }
-
-  private dropPaste(): void {
-    this.behindPaste = '';
+  /** Nothing of what still waits reaches any shell. */
+  private forget(): void {
+    this.queue.dropFrom();
     this.gate.cancel();
   }
 
   private interrupt(): void {
-    this.dropPaste();
+    this.forget();
     this.gapSince = undefined;
-    this.callOffCommands();
-    if (this.hasBegun) this.send(INTERRUPT);
-    else this.early = '';
-  }
-
-  private closePaste(failed: boolean): void {
-    const text = this.behindPaste;
-    this.behindPaste = '';
-    this.gapSince = failed ? performance.now() : undefined;
-    if (!failed) this.write(text);
+    this.send(INTERRUPT);
   }
 
   private begin(): void {
     if (this.hasBegun || !this.transport.isReady()) return;
     clearTimeout(this.startTimer);
     this.hasBegun = true;
-    const text = this.early;
-    this.early = '';
-    this.send(text);
+    this.queue.advance();
   }
 
   /** What was typed for a shell is no answer, nor is what the person goes on to type before they have looked. */
   private meetQuestion(): void {
-    if (this.early !== '' || this.gate.isPending()) this.gapSince = performance.now();
-    this.forgetEarly();
+    if (!this.queue.isEmpty) this.gapSince = performance.now();
+    this.forget();
   }
 
   /** Typed on after that without a look; or an Enter that would run the line as it is. */
