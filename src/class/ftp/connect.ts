@@ -92,13 +92,18 @@ function secure(control: ControlConnection, socket: Socket): TLSSocket {
   const session = control.tlsSessionStore ?? known;
   const shown = control.socket instanceof tls.TLSSocket ? control.socket.getPeerCertificate().raw : undefined;
   const secured = tls.connect({ ...control.tlsOptions, socket, ...(session && { session }) });
-  // The first to hear of it, before anybody sends or reads.
-  secured.once('secureConnect', () => {
-    const isSame = secured.authorized || secured.isSessionReused();
-    if (!isSame && !shown?.equals(secured.getPeerCertificate().raw)) {
-      secured.destroy(new Refusal(say('CERTIFICATE_UNTRUSTED')));
-    }
+  control.dataProof = new Promise((keep, fail) => {
+    secured
+      .once('secureConnect', () => {
+        const isSame = secured.authorized || secured.isSessionReused();
+        if (isSame || shown?.equals(secured.getPeerCertificate().raw)) keep();
+        else secured.destroy(new Refusal(say('CERTIFICATE_UNTRUSTED')));
+      })
+      .once('error', fail)
+      .once('close', () => fail(new Error(say('FTP_CLOSED'))));
   });
+  // Who only reads hears of a failure from the connection itself.
+  control.dataProof.catch(() => {});
   // Each ticket is good for one connection.
   secured.on('session', (next) => {
     control.tlsSessionStore = next;

@@ -70,6 +70,11 @@ export class ControlConnection extends FTPContext {
   /** The command that has opened a data connection before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
+  /**
+   * Kept when whoever answers on the data connection has proved to be the server, and all that is sent is ciphered. A TLS
+   * session that is continued knows its cipher before that.
+   */
+  dataProof: Promise<void> = Promise.resolve();
   /** Asked over another connection, if there is one. */
   isServerThere = async () => true;
   /** Below the encryption. */

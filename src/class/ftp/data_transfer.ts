@@ -1,8 +1,6 @@
 /** What travels over a data connection, while the control connection tells how it goes. */
-import { once } from 'node:events';
 import type { Socket } from 'node:net';
 import { pipeline, type Readable } from 'node:stream';
-import { TLSSocket } from 'node:tls';
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { ProgressTracker } from 'basic-ftp/dist/ProgressTracker.js';
 import { TransferWatchdog } from 'basic-ftp/dist/TransferWatchdog.js';
@@ -142,8 +140,7 @@ async function send(
   path: string,
   content: Readable | Buffer,
 ): Promise<void> {
-  // Nobody gets to read anything before having proved to be the server.
-  if (line instanceof TLSSocket && !line.getCipher()) await once(line, 'secureConnect');
+  await ftp.dataProof;
   // Until all is sent there is nothing to answer.
   ftp._trackControlTimeout(false);
   const watchdog = new TransferWatchdog();

@@ -101,6 +101,14 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       await Proxies.add('p', host, port, protocol, login.username, login.password, `proxy${protocol}`);
     }
     const there = server.write('there.txt', 'kept');
+    const sent = {
+      empty: Buffer.alloc(0),
+      page: Buffer.from('page'),
+      large: Buffer.alloc(5_000_000, 'large'),
+    };
+    const site = join(data.userData, 'site');
+    mkdirSync(site);
+    for (const [name, content] of Object.entries(sent)) writeFileSync(join(site, name), content);
     for (const protocol of [null, 0, 1, 2]) {
       const way = protocol === null ? {} : { proxyType: 1, proxyId: `proxy${protocol}` };
       const before = server.log().length;
@@ -109,12 +117,23 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
       expect(await told(FtpOperator.createFile(id, file, 'new'))).toBe(null);
       expect(readFileSync(file, 'utf8')).toBe('new');
       expect(await told(FtpOperator.readFileText(id, there))).toEqual({ content: 'kept' });
+      const target = dirname(server.write(`sent ${protocol}/old`, 'old'));
+      const back = join(data.userData, `back ${protocol}`);
+      mkdirSync(back);
+      expect(await told(FtpOperator.upload(id, target, [site], 1))).toBe(null);
+      const sentSite = { path: join(target, 'site'), type: 2 };
+      expect(await told(FtpOperator.download(id, back, [sentSite]))).toBe(null);
+      for (const [name, content] of Object.entries(sent)) {
+        expect(readFileSync(join(back, 'site', name)).equals(content)).toBe(true);
+      }
       if (protocol === null) continue;
-      const connections = server.log().slice(before).split('FTP command: Client "127.0.0.1", "EPSV"').length;
+      const connections = server
+        .log()
+        .slice(before)
+        .match(/CONNECT: Client|"EPSV"/g);
       const { targets = [] } = proxies[protocol] ?? {};
       expect(targets.filter((target) => target.startsWith('localhost:'))).toHaveLength(
-        // Once more after the question about the certificate.
-        connections + Number(secure > 0),
+        connections?.length ?? 0,
       );
     }
   });
