@@ -330,6 +330,7 @@ test.runIf(canRunFtpServer)(
         .toSorted(),
     ).toEqual(['canceled', 'running']);
     await given(FtpOperator.disconnect(ftpId));
-    expect(await sent).toBe('连接已关闭');
+    // The end of the first one in the list is told.
+    expect(await sent).toBe(waiting?.filename === 'first' ? 'cancel' : '连接已关闭');
   },
 );
