@@ -26,13 +26,14 @@ const NAMES = [
 ];
 /** Editors and careful people leave such copies. */
 const COPY = '(~|#|[-_. ]((bak|backup|old|orig|save|copy|prev|tmp|sw[nop])[0-9]*|[0-9]+))*';
+/** People's own folders right below a home. Within projects, the code that deals with secrets lies in such ones, too. */
+const PRIVATE = 'private|secrets|credentials';
 const FOLDERS = [
   String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store|kvagent-backups)|\.config/(gh|gcloud|op|rclone|kv-term)`,
   'keyrings|keychains|system-connections|run/(secrets|credentials)',
   String.raw`(ssl|tls|pki|ca|ipsec\.d|swanctl)/private`,
+  `(root|(home|users)/[^/]+)/(${PRIVATE})`,
 ];
-/** Folders in which people keep what is only for them, and in which projects have the code that deals with it. */
-const PRIVATE = 'private|secrets|credentials';
 const SOURCE_CODE = [
   'astro bash bat c cc cjs clj cmd cpp cs css cts cxx dart erb erl ex exs fish fs go groovy h hh hpp hs htm html java jl js',
   'jsx kt kts less lua m mjs mm mts php phtml pl pm ps1 py pyi r rb rs sass scala scss sh svelte swift ts tsx twig vb vue zsh',
