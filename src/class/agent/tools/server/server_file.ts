@@ -12,11 +12,19 @@ esac`;
 
 /**
  * Goes on only with a path that leads through no link, and else names the one that it leads to: what was judged and
- * approved is its text. What isn't there yet lies in a folder that is.
+ * approved is its text.
  */
+const REQUIRE_REAL = `[ "$real" = "$path" ] || { printf 'AGENT_LINK_IN_PATH: %s\\n' "$real" >&2; exit 65; }`;
+
+/** For a file or a folder. What isn't there yet lies in a folder that is. */
 export const REAL_PATH = `if [ -e "$path" ] || [ -L "$path" ]; then real=$(realpath "$path") || exit
 else real=$(realpath "\${path%/*}/") || exit; real=\${real%/}/\${path##*/}; fi
-[ "$real" = "$path" ] || { printf 'AGENT_LINK_IN_PATH: %s\\n' "$real" >&2; exit 65; }`;
+${REQUIRE_REAL}`;
+
+/** Has the rest of the script work in a folder. */
+export const enterFolder = (path: string) => `path=${shellWord(path)}
+cd -- "$path" && real=$(pwd -P) || exit
+${REQUIRE_REAL}`;
 
 /** The same for what has to lie in a folder that is there: a copy, say. */
 export const IN_FOLDER = `[ -d "\${path%/*}/" ] || ${giveUp(66, 'AGENT_UPPER_FOLDER_MISSING')}

@@ -1,8 +1,8 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { callTool, saveServer } from '../../../../../test/peers/agent_tools';
+import { callTool, lookFirst, saveServer } from '../../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../../../test/peers/sshd';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
@@ -65,6 +65,21 @@ describe.each([
         execution: { stdout: expect.stringMatching(/^1\n2\n.*省略 \d+ 行.*\n1000\n$/s), truncated: true },
       },
     });
+  });
+
+  test('a command runs in the folder that its card names, and in none that a link leads to', async () => {
+    const real = join(server.home, 'gold');
+    const link = join(server.home, 'tmpfiles');
+    mkdirSync(real);
+    symlinkSync(real, link);
+    const args = { command: 'rm -f ./*', missingCapability, cwd: link };
+    const refusal = `请改用真实路径：${real}`;
+    await expect(lookFirst(terminalExecTool, args, [host])).rejects.toThrow(refusal);
+    expect(await exec('pwd', { cwd: link })).toMatchObject({
+      ok: false,
+      error: `路径经过符号链接，${refusal}\n`,
+    });
+    expect(await exec('pwd', { cwd: real })).toMatchObject({ ok: true });
   });
 
   test('a command outlives the wait for it, and its number waits for more', async () => {

@@ -11,7 +11,15 @@ import { findingsOf } from '../findings';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import { assertAsShown, findUnaskedChanges, onServers } from '../unasked_changes';
-import { executeAgentCommand, outputResult, requireTarget, runningResult, serverTool } from './server_tool';
+import { enterFolder } from './server_file';
+import {
+  executeAgentCommand,
+  failureOf,
+  outputResult,
+  requireTarget,
+  runningResult,
+  serverTool,
+} from './server_tool';
 
 export const terminalContextTool = serverTool({
   definition: {
@@ -92,7 +100,10 @@ export const terminalExecTool = serverTool({
   timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 60_000,
   capability: 'command.exec',
   async look(context, args) {
-    prepareTerminalExecInput(args);
+    const { cwd } = prepareTerminalExecInput(args);
+    const mayTell = cwd !== undefined && context.mayTell(requireTarget(context));
+    const failure = mayTell && failureOf(await executeAgentCommand(context, enterFolder(cwd)));
+    if (failure) throw new Refusal(failure);
     return findUnaskedChanges(context.unaskedChanges, onServers(context));
   },
   async execute(context, args) {
@@ -189,7 +200,7 @@ case \${shell##*/} in
 sh | ash | dash | *bash | *ksh* | zsh) ;;
 *) shell=$(command -v bash || command -v sh) ;;
 esac
-${cwd === undefined ? '' : `cd -- ${shellWord(cwd)} || exit`}
+${cwd === undefined ? '' : enterFolder(cwd)}
 exec "$shell" -c ${shellWord(FROM_DESCRIPTOR)} 3<<'${end}'
 ${command}
 ${end}`;
