@@ -5,7 +5,8 @@ import type {
   LocalTransferTask,
   LocalTransferTaskView,
 } from '../../types/local_transfer';
-import { openQueue, type QueueFormat, QueueLimitError, readAhead, type TaskRows } from '../storage/task_rows';
+import { type HistoryChange, TaskHistory, type TaskPolicy } from '../storage/task_history';
+import { openQueue, type QueueFormat, readAhead } from '../storage/task_rows';
 import {
   assertLocalTransferTransition,
   bytesOf,
@@ -30,53 +31,42 @@ export interface HistoryOwner {
   isRunning(taskId: string): boolean;
   view(record: Stored): LocalTransferTaskView;
   publish(event: LocalTransferEvent): void;
-  /** Nothing can be written any more; answers what everybody fails with from now on. */
-  fail(error: LocalTransferError): LocalTransferError;
+  /** Nothing can be written any more, so nothing may go on. */
+  stopAll(): void;
 }
 
 /** Records are replaced and never changed, so they can be handed out as they are. */
 export type Stored = Readonly<LocalTransferRecord>;
 
-interface Change {
-  changed?: Stored[];
-  removed?: Stored[];
-  preferences?: LocalTransferPreferences;
-}
-
-/** All copies of this device, waiting, running and ended. A change is on the disk before anybody hears of it. */
+/** All copies and moves of this device, and its preferences for them. */
 export class LocalTransferHistory {
-  private readonly rows: TaskRows<LocalTransferRecord>;
-  private readonly records: Map<string, Stored>;
-  private storedPreferences: LocalTransferPreferences;
-  private storedRevision: number;
+  private readonly history: TaskHistory<Stored, LocalTransferPreferences>;
 
   constructor(
     private readonly deviceId: string,
     private readonly owner: HistoryOwner,
   ) {
     const { state, rows } = openStored(deviceId);
-    this.rows = rows;
-    this.records = new Map(state.records.map((record) => [record.task.taskId, record]));
-    this.storedPreferences = state.preferences;
-    this.storedRevision = state.revision;
-    this.letGo();
+    const { revision, preferences: settings, records: tasks } = state;
+    const policy = policyOf(deviceId, owner, (changed) => this.tellOf(changed));
+    this.history = new TaskHistory({ rows, revision, settings, tasks }, policy);
   }
 
   get preferences(): LocalTransferPreferences {
-    return { ...this.storedPreferences };
+    return { ...this.history.settings };
   }
 
   get revision(): number {
-    return this.storedRevision;
+    return this.history.revision;
   }
 
   /** In the order in which they were asked for. */
   all(): Stored[] {
-    return [...this.records.values()];
+    return this.history.all();
   }
 
   find({ taskId, attempt }: LocalTransferAction): Stored {
-    const record = this.records.get(taskId);
+    const record = this.history.find(taskId);
     if (!record) throw new LocalTransferError('LOCAL_TRANSFER_NOT_FOUND');
     if (record.task.attempt !== attempt) throw new LocalTransferError('LOCAL_TRANSFER_STALE_ATTEMPT');
     return record;
@@ -104,107 +94,44 @@ export class LocalTransferHistory {
   }
 
   setPreferences(preferences: LocalTransferPreferences): void {
-    this.save({ preferences });
+    this.save({ settings: preferences });
   }
 
   /** Forgets what has served its time. */
   prune(): void {
-    if (this.sortOut(this.records, this.storedPreferences).outlived.length > 0) this.save({});
+    this.save({});
   }
 
-  /** Nobody will see how that ends which is under way. Tells nobody, since nobody listens before or after. */
+  /** Nobody will see how that ends which is under way. Tells nobody, since nobody listens any more. */
   letGo(): void {
-    const changed = this.all()
-      .filter(isActive)
-      .map((record) => ({
-        ...changedRecord(record, { ...AT_REST, state: 'unknown', errorCode: 'LOCAL_TRANSFER_STATE_UNKNOWN' }),
-        resumeVerified: false,
-      }));
-    this.write({ changed }, 1);
+    this.history.letGo();
   }
 
-  private save(change: Change): void {
-    const { changed = [], preferences } = change;
-    const before = this.storedRevision;
-    const removed = this.write(change, changed.length > 0 || preferences ? 1 : 0);
+  /** Nothing goes on until the next start. Gives what everybody hears from now on. */
+  fail(error: LocalTransferError): Error {
+    return this.history.fail(error);
+  }
+
+  private save(change: HistoryChange<Stored, LocalTransferPreferences>): void {
+    this.history.assertHealthy();
+    const before = this.history.revision;
+    const { changed, removed } = this.history.save(change);
     removed.forEach(({ task }, index) => {
       const { taskId, attempt, sequence } = task;
       this.tell({ type: 'removed', revision: before + 1 + index, taskId, attempt, sequence: sequence + 1 });
     });
-    const revision = this.storedRevision;
-    if (preferences) this.tell({ type: 'preferences', revision, preferences });
+    if (change.settings) {
+      this.tell({ type: 'preferences', revision: this.revision, preferences: change.settings });
+    }
     this.tellOf(changed);
   }
 
-  /** For those who have missed what became of their tasks. */
-  tellAll(): void {
-    this.tellOf(this.all());
-  }
-
   private tellOf(records: Stored[]): void {
-    const revision = this.storedRevision;
-    for (const { task } of records) {
-      const { taskId, attempt, sequence } = task;
-      const kept = this.records.get(taskId);
-      if (kept)
-        this.tell({ type: 'upsert', revision, taskId, attempt, sequence, task: this.owner.view(kept) });
+    const { revision } = this;
+    for (const record of records) {
+      const { taskId, attempt, sequence } = record.task;
+      this.tell({ type: 'upsert', revision, taskId, attempt, sequence, task: this.owner.view(record) });
     }
-  }
-
-  /** Stores a change without what has served its time by then; answers all that is gone, in its order. */
-  private write({ changed = [], removed = [], preferences }: Change, ownRevisions: number): Stored[] {
-    const next = new Map(this.records);
-    for (const record of changed) next.set(record.task.taskId, parseRecord(record, this.deviceId));
-    for (const { task } of removed) next.delete(task.taskId);
-    const { kept, outlived } = this.sortOut(next, preferences ?? this.storedPreferences);
-    for (const { task } of outlived) next.delete(task.taskId);
-    for (;;) {
-      const gone = this.all().filter(({ task }) => !next.has(task.taskId));
-      const revision = this.storedRevision + gone.length + ownRevisions;
-      try {
-        this.rows.save({
-          revision,
-          changed: changed.filter(({ task }) => next.has(task.taskId)),
-          removed: gone.map(({ task }) => task.taskId),
-          ...(preferences && { settings: preferences }),
-        });
-      } catch (error) {
-        if (!(error instanceof QueueLimitError))
-          throw this.owner.fail(new LocalTransferError('LOCAL_STATE_WRITE_FAILED'));
-        // What has ended makes room for what is to come.
-        const oldest = kept.pop();
-        if (!oldest) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
-        next.delete(oldest.task.taskId);
-        continue;
-      }
-      this.storedRevision = revision;
-      if (preferences) this.storedPreferences = preferences;
-      for (const { task } of gone) this.records.delete(task.taskId);
-      for (const record of changed) {
-        const kept = next.get(record.task.taskId);
-        if (kept) this.records.set(record.task.taskId, kept);
-      }
-      return gone;
-    }
-  }
-
-  /** The ended ones: the last of `kept` go first, which are the completed ones, from the oldest on. */
-  private sortOut(
-    records: ReadonlyMap<string, Stored>,
-    { historyDays, maxHistory }: LocalTransferPreferences,
-  ): { kept: Stored[]; outlived: Stored[] } {
-    const since = Date.now() - historyDays * DAY_MS;
-    const ended = [...records.values()].filter(
-      ({ task }) => isLocalTransferHistory(task) && !this.owner.isRunning(task.taskId),
-    );
-    const kept = ended
-      .toReversed()
-      .sort((a, b) => Number(isDone(a)) - Number(isDone(b)) || endOf(b) - endOf(a))
-      .slice(0, maxHistory)
-      .filter((record) => endOf(record) >= since);
-    if (kept.length === ended.length) return { kept, outlived: [] };
-    const isKept = new Set(kept);
-    return { kept, outlived: ended.filter((record) => !isKept.has(record)) };
   }
 
   private tell(event: EventBody): void {
@@ -215,14 +142,12 @@ export class LocalTransferHistory {
 /** A task in which nothing moves. */
 export const AT_REST = { bytesPerSecond: 0, remainingSeconds: null, pendingConflict: null } as const;
 
-const isDone = ({ task }: Stored) => task.state === 'completed';
-const endOf = ({ task }: Stored) => task.endedAt ?? task.createdAt;
+const changedRecord = (record: Stored, change: Partial<LocalTransferTask>): Stored => ({
+  ...record,
+  task: { ...record.task, ...change },
+});
 
-function changedRecord(record: Stored, change: Partial<LocalTransferTask>): LocalTransferRecord {
-  return { ...record, task: { ...record.task, ...change, sequence: record.task.sequence + 1 } };
-}
-
-const formatOf = (deviceId: string): QueueFormat<LocalTransferStoredState, LocalTransferRecord> => ({
+const formatOf = (deviceId: string): QueueFormat<LocalTransferStoredState, Stored> => ({
   name: 'localTransfer',
   settings: 'preferences',
   tasks: 'records',
@@ -231,6 +156,33 @@ const formatOf = (deviceId: string): QueueFormat<LocalTransferStoredState, Local
   empty: EMPTY_STATE,
   parseTask: (record) => parseRecord(record, deviceId),
   parse: parseLocalTransferStoredState,
+});
+
+const policyOf = (
+  deviceId: string,
+  { isRunning, stopAll }: HistoryOwner,
+  onRecovered: (changed: Stored[]) => void,
+): TaskPolicy<Stored, LocalTransferPreferences> => ({
+  idOf: ({ task }) => task.taskId,
+  checked: (record) => parseRecord(record, deviceId),
+  numbered: (record) => changedRecord(record, { sequence: record.task.sequence + 1 }),
+  cutOff(record) {
+    if (!isActive(record)) return undefined;
+    const end = { ...AT_REST, state: 'unknown', errorCode: 'LOCAL_TRANSFER_STATE_UNKNOWN' } as const;
+    return { ...changedRecord(record, end), resumeVerified: false };
+  },
+  isEnded: ({ task }) => isLocalTransferHistory(task) && !isRunning(task.taskId),
+  isSettled: ({ task }) => task.state === 'completed',
+  endOf: ({ task }) => task.endedAt ?? task.createdAt,
+  memory: ({ historyDays, maxHistory }) => ({
+    keptMs: historyDays * DAY_MS,
+    most: maxHistory,
+    isCounted: () => true,
+  }),
+  refusal: (reason) =>
+    new LocalTransferError(reason === 'full' ? 'LOCAL_TRANSFER_LIMIT' : 'LOCAL_STATE_WRITE_FAILED'),
+  onFault: stopAll,
+  onRecovered,
 });
 
 /** Belongs before the history is opened, see `readAhead`. */

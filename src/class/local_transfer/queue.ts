@@ -8,9 +8,6 @@ import { isWhole } from './state';
 import { canRun, viewTask } from './task_view';
 import { LocalTransferError, type LocalTransferErrorCode, localTransferErrorCode } from './transfer_error';
 
-/** Milliseconds. */
-const TRY_AGAIN_AFTER = 5000;
-
 export interface QueueDependencies {
   deviceId: string;
   /** Settles when nothing of the work goes on or is open any more. */
@@ -27,29 +24,21 @@ export class LocalTransferQueue {
   /** By the ids of tasks that are tried again, all that they are to do. After a start of the program it is everything. */
   private readonly left = new Map<string, LeftItem[]>();
   private opened: LocalTransferHistory | null = null;
-  private fault: LocalTransferError | null = null;
-  private tryingAgain: NodeJS.Timeout | undefined;
   private isShutDown = false;
 
   constructor(private readonly dependencies: QueueDependencies) {}
 
   /** Whoever wants anything of the copies comes through here first. */
   get history(): LocalTransferHistory {
-    const mayHaveRoom = this.fault?.code === 'LOCAL_STATE_WRITE_FAILED' && this.runs.size === 0;
-    if (mayHaveRoom) {
-      // A disk that was full may have room again. All that ran has stopped, and is found as it was stored last.
-      this.opened = null;
-      this.fault = null;
-    }
-    if (this.fault) throw this.fault;
     if (this.isShutDown) throw new LocalTransferError('LOCAL_OPERATION_CANCELED');
     this.opened ??= new LocalTransferHistory(this.dependencies.deviceId, {
       isRunning: (taskId) => this.runs.has(taskId),
       view: this.view,
       publish: (event) => this.dependencies.publish(event),
-      fail: (error) => this.fail(error),
+      stopAll: () => {
+        for (const run of this.runs.values()) run.seal();
+      },
     });
-    if (mayHaveRoom) this.opened.tellAll();
     return this.opened;
   }
 
@@ -82,22 +71,19 @@ export class LocalTransferQueue {
 
   /** Nobody can tell how the run will end. It keeps its place until it has. */
   giveUp(run: LocalTransferRun, errorCode: LocalTransferErrorCode): void {
-    if (run.isSealed || this.fault || this.isShutDown) return;
+    if (run.isSealed || this.isShutDown) return;
     try {
       run.store();
       run.seal();
       this.history.update(run.action, { ...AT_REST, state: 'unknown', errorCode });
     } catch (error) {
-      this.fail(new LocalTransferError(localTransferErrorCode(error)));
+      this.fail(error);
     }
   }
 
-  /** Without a record nothing may go on. The first fault is the one that everybody hears of. */
-  fail(error: LocalTransferError): LocalTransferError {
-    this.fault ??= error;
-    for (const run of this.runs.values()) run.seal();
-    if (this.fault.code === 'LOCAL_STATE_WRITE_FAILED') this.tryAgainLater();
-    return this.fault;
+  /** What became of a task is unknown to its record, so nothing may go on. */
+  fail(error: unknown): void {
+    this.opened?.fail(new LocalTransferError(localTransferErrorCode(error)));
   }
 
   /**
@@ -167,7 +153,7 @@ export class LocalTransferQueue {
     }
     this.runs.delete(run.action.taskId);
     if (end.state === 'completed') this.left.delete(run.action.taskId);
-    if (this.fault || this.isShutDown) return;
+    if (this.isShutDown) return;
     try {
       if (!run.isSealed) run.store();
       const endedAt = end.state === 'unknown' ? null : Date.now();
@@ -175,7 +161,7 @@ export class LocalTransferQueue {
       this.history.update(run.action, run.isSealed ? {} : { ...AT_REST, ...end, endedAt });
       this.startNext();
     } catch (error) {
-      this.fail(new LocalTransferError(localTransferErrorCode(error)));
+      this.fail(error);
     }
   }
 
@@ -188,24 +174,11 @@ export class LocalTransferQueue {
 
   /** One that rests gives its place to whoever waits. */
   private startOthers(): void {
-    if (this.fault || this.isShutDown) return;
+    if (this.isShutDown) return;
     try {
       this.startNext();
     } catch (error) {
-      this.fail(new LocalTransferError(localTransferErrorCode(error)));
+      this.fail(error);
     }
-  }
-
-  /** A copy can fill the very disk that its record is on, and makes room when it ends: the person is to hear of it. */
-  private tryAgainLater(): void {
-    clearTimeout(this.tryingAgain);
-    const tryAgain = () => {
-      try {
-        if (this.fault && !this.isShutDown) void this.history;
-      } catch {
-        this.tryAgainLater();
-      }
-    };
-    this.tryingAgain = setTimeout(tryAgain, TRY_AGAIN_AFTER).unref();
   }
 }

@@ -26,6 +26,7 @@ beforeEach(() => {
   tasks = newTasks();
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.useRealTimers();
   handles.close();
 });
@@ -256,6 +257,7 @@ test('a damaged history is refused and left as it is; one that can’t be writte
     .run();
   expect(restart().list(page).tasks[0]?.state).toBe('unknown');
   tasks.enqueue(request());
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   transferDatabase().$client.pragma('query_only = 1');
   expect(() => works[1]?.report(done(1))).toThrow('LOCAL_STATE_WRITE_FAILED');
   expect(works[1]?.signal.aborted).toBe(true);

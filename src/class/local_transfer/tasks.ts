@@ -112,7 +112,7 @@ export class LocalTransferTasks {
       this.queue.startNext();
     } catch (error) {
       // It is stored, so that nobody may take it for refused and ask again.
-      this.queue.fail(new LocalTransferError(localTransferErrorCode(error)));
+      this.queue.fail(error);
       throw new LocalTransferError('LOCAL_TRANSFER_STATE_UNKNOWN');
     }
     return this.get(action);
@@ -290,7 +290,7 @@ function newAttempt() {
   return {
     ...EMPTY_PROGRESS,
     ...AT_REST,
-    sequence: 1,
+    sequence: 0,
     state: 'queued',
     startedAt: null,
     endedAt: null,

@@ -209,6 +209,20 @@ test('after a write that failed all stops, and the next one works as soon as the
   expect(open().list(SOURCE.sourceId).tasks[0]).toMatchObject(left);
 });
 
+test('the page hears that there is room again, also where nothing was under way', () => {
+  vi.useFakeTimers();
+  const task = ended(NOW);
+  const history = openWith([SOURCE], [task]);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  transferDatabase().$client.pragma('query_only = 1');
+  expect(() => history.remove(task)).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
+  vi.advanceTimersByTime(5000);
+  expect(events).toMatchObject([{ type: 'storage-error' }]);
+  transferDatabase().$client.pragma('query_only = 0');
+  vi.advanceTimersByTime(5000);
+  expect(events.at(-1)).toMatchObject({ type: 'upsert', task: { taskId: task.taskId } });
+});
+
 test('a change that makes no sense is never stored', () => {
   const history = openWith([SOURCE], []);
   const task = queue(history);
