@@ -1,0 +1,53 @@
+import { say } from './say';
+
+/** As much of a text as there is room for: its beginning, or its two ends. */
+export class KeptText {
+  private start = '';
+  private end = '';
+  private missingChars = 0;
+  private missingLines = 0;
+
+  constructor(
+    private readonly maxChars: number,
+    private readonly keepsEnds: boolean,
+  ) {}
+
+  get isCut(): boolean {
+    return this.missingChars > 0 || this.end.length > this.endChars;
+  }
+
+  add(text: string): void {
+    const room = this.maxChars - this.endChars - this.start.length;
+    this.start += text.slice(0, room);
+    this.end += text.slice(room);
+    // Not at each block, or a long output would be copied over and over.
+    if (this.end.length > 2 * this.endChars) this.cut();
+  }
+
+  /** Begins anew. */
+  take(): { text: string; isCut: boolean } {
+    const { isCut } = this;
+    this.cut();
+    const { start, end, missingLines } = this;
+    const text =
+      isCut && this.keepsEnds
+        ? `${start}\n[... ${say('LINES_LEFT_OUT', { count: missingLines })} ...]\n${end}`
+        : start + end;
+    this.start = '';
+    this.end = '';
+    this.missingChars = 0;
+    this.missingLines = 0;
+    return { text, isCut };
+  }
+
+  private get endChars(): number {
+    return this.keepsEnds ? Math.floor(this.maxChars / 2) : 0;
+  }
+
+  private cut(): void {
+    const missing = this.end.slice(0, Math.max(0, this.end.length - this.endChars));
+    this.missingChars += missing.length;
+    this.missingLines += missing.split('\n').length - 1;
+    this.end = this.end.slice(missing.length);
+  }
+}
