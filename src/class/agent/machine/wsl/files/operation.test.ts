@@ -166,7 +166,7 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
 
   test('the person takes back what was done there, and nobody else’s text', async () => {
     const guest = { executable: call.executable, wsl: call.wsl ?? expect.fail('no guest') };
-    await carryOut('native_file_create', { path: 'new' });
+    await carryOut('native_file_create', { path: 'new', content: 'a text' });
     await carryOut('local_file_write_atomic', writeOf('first'));
     await carryOut('local_file_write_atomic', {
       path: 'notes',

@@ -1,6 +1,5 @@
 import { posix } from 'node:path';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
-import { sha256 } from '../../../../digest';
 import { parseJson } from '../../../../parse_json';
 import { asLocalTarget } from '../../../policy/local_target';
 import { type AgentFileChangeRow, AgentFileChangeStore, oldDigestOf } from '../../../records/file_changes';
@@ -42,7 +41,7 @@ export async function takeBackInGuest(
   if (!target || !facts) throw changed();
   const { path, appliedSha256 } = row;
   const isNew = facts.operation === 'create';
-  const old = isNew ? sha256('') : oldDigestOf(row);
+  const old = oldDigestOf(row);
   const assertCurrent = () => signal.throwIfAborted();
   const { cwd, cwdIdentity } = await findWslDirectory(
     { ...guest, signal, assertCurrent },
@@ -61,8 +60,8 @@ export async function takeBackInGuest(
         (error) => ({ status: failureStatusOf(error), error }),
       ),
     );
-  if (found.sha256 === old && !isNew && old !== appliedSha256) return record(async () => undefined);
-  if (found.sha256 !== (isNew ? old : appliedSha256)) throw changed();
+  if (found.sha256 === old && old !== appliedSha256) return record(async () => undefined);
+  if (found.sha256 !== appliedSha256) throw changed();
   const request = { ...seen, ...(!isNew && oldTextOf(store, row)), originalSha256: old, nonce: row.id };
   return record(() => worker('rollback').change(request, signal));
 }

@@ -146,7 +146,7 @@ def mutate(folder, name, path, operation, request, progress, home):
     if operation == "delete":
         return trash(folder, name, path, old, request, progress, home)
     if operation == "rollback" and not has_old(request):
-        return remove_new(folder, name, path, old, progress)
+        return remove_new(folder, name, path, old[0], progress)
     if operation == "rollback":
         installed, data = replace(folder, name, path, old, read_old(request), request, progress)
         return describe_change("rolled_back", path, installed, data)
@@ -171,10 +171,8 @@ def create(folder, name, path, request, progress):
         return describe_change("applied", path, new.confirm(name), data)
 
 
-def remove_new(folder, name, path, old, progress):
-    """A new file has no old text. It was made empty."""
-    status, data = old
-    require(data == b"")
+def remove_new(folder, name, path, status, progress):
+    """A new file has no old text."""
     progress.begin()
     remove_owned(folder, name, status)
     progress.changed = True
