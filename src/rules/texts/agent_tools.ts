@@ -92,11 +92,6 @@ export const AGENT_TOOLS_TEXTS = {
     'There is no record of this change',
     'Agent 檔案變更記錄不存在',
   ],
-  AGENT_CHANGE_STAYS: [
-    'Agent 文件变更当前不能回滚：{status}',
-    'This change can’t be taken back now: {status}',
-    'Agent 檔案變更目前不能還原：{status}',
-  ],
   AGENT_OUTPUT_MISSING: ['Agent Artifact 不存在', 'There is no such output', 'Agent Artifact 不存在'],
   AGENT_OUTPUT_QUERY_EMPTY: [
     'Artifact 搜索内容不能为空',

@@ -66,6 +66,10 @@ const CAN_ROLL_BACK: readonly AgentFileChangeStatus[] = [
 export const canBeTakenBack = ({ status }: Pick<AgentFileChangeRow, 'status'>): boolean =>
   CAN_ROLL_BACK.includes(status);
 
+export function assertCanBeTakenBack(change: Pick<AgentFileChangeRow, 'status'>): void {
+  if (!canBeTakenBack(change)) throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CHANGE_TAKEN_BACK'));
+}
+
 /** Of Linux within Windows, whose files its own programs change. */
 export const isInDistribution = ({ localMetadata }: Pick<AgentFileChangeRow, 'localMetadata'>): boolean =>
   (parseJson(localMetadata) as { kind?: unknown } | undefined)?.kind === 'wsl-file';
@@ -153,8 +157,7 @@ export class AgentFileChangeStore {
   requireForPerson(id: unknown): AgentFileChangeRow {
     const change = typeof id === 'string' ? findRow(agentDatabase(), AgentFileChange, id) : undefined;
     if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CHANGE_GONE'));
-    if (!canBeTakenBack(change))
-      throw new AgentRefusal('AGENT_INVALID_STATE', say('AGENT_CHANGE_TAKEN_BACK'));
+    assertCanBeTakenBack(change);
     return change;
   }
 
@@ -167,7 +170,7 @@ export class AgentFileChangeStore {
   getForRollback(id: string, terminalId: string): AgentFileChangeRow {
     const change = this.getLocalChange(id, terminalId);
     if (!change) throw new AgentRefusal('AGENT_NOT_FOUND', say('AGENT_CHANGE_UNKNOWN'));
-    if (!canBeTakenBack(change)) throw new Refusal(say('AGENT_CHANGE_STAYS', { status: change.status }));
+    assertCanBeTakenBack(change);
     return change;
   }
 

@@ -53,6 +53,15 @@ type NameOperation = (operation: PatchOperation, at: number) => string;
 const byItsText: NameOperation = ({ find }) =>
   JSON.stringify(find.length > 80 ? `${find.slice(0, 80)}…` : find);
 
+const withWindowsEnds = (text: string) => text.replace(/\r?\n/g, '\r\n');
+
+/** Models write lines with the ends that Linux has, and the file keeps its own. Whoever names those means to change them. */
+function inOwnEnds(content: string, { find, replace }: PatchOperation): [find: string, replace: string] {
+  const isOfWindows = content.includes('\r\n') && !/(?<!\r)\n/.test(content);
+  const isMeant = find.includes('\r') || (!isOfWindows && content.includes(find));
+  return isMeant ? [find, replace] : [withWindowsEnds(find), withWindowsEnds(replace)];
+}
+
 /** Each operation finds what those before it have made. One that doesn't fit is told by a name. */
 export function applyTextPatch(
   text: string,
@@ -61,13 +70,14 @@ export function applyTextPatch(
 ) {
   let content = text;
   const applied = operations.map((operation, at) => {
-    const { find, replace, expectedCount } = operation;
+    const { expectedCount } = operation;
+    const [find, replace] = inOwnEnds(content, operation);
     const parts = content.split(find);
     const actualCount = parts.length - 1;
     if (actualCount !== expectedCount)
       throw new Refusal(tellMatches(nameOf(operation, at), find, parts, expectedCount));
     content = parts.join(replace);
-    return { find, expectedCount, actualCount };
+    return { find: operation.find, expectedCount, actualCount };
   });
   if (content === text) throw new Refusal(say('AGENT_PATCH_NO_CHANGE'));
   if (Buffer.byteLength(content) > PATCH_LIMITS.fileBytes)

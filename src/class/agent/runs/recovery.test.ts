@@ -78,7 +78,7 @@ test('a write on a server that was under way can be taken back', async () => {
   }
   recover(ours);
   expect(changes.getForRollback(left, 'server').status).toBe('unknown');
-  expect(() => changes.getForRollback(ours, 'server')).toThrow('preparing');
+  expect(() => changes.getForRollback(ours, 'server')).toThrow('从未写入');
 });
 
 test('work on this machine has ended with the program, and only of a call under way nobody knows how', async () => {

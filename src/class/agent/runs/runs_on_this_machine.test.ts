@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type Handles, openHandles } from '../../../../test/peers/handles';
@@ -95,6 +95,18 @@ test('a task is started once, however often it is sent, and does what was approv
   await reaches(id, 'completed');
   expect(readFileSync(join(folder, 'asked'), 'utf8')).toBe('ran\n');
   await until(() => expect(sessionOf(id)).toMatchObject({ state: 'closed', outcome: 'completed' }));
+});
+
+test('a slip in an edit is told in words', async () => {
+  writeFileSync(join(folder, 'page'), 'a\na\n');
+  const edit = { path: join(folder, 'page'), operations: [{ find: 'a', replace: 'b' }] };
+  const task = await taskFor('edit');
+  model.script.splice(1, 1, { toolCalls: [{ name: 'local_file_write_atomic', arguments: edit }] });
+  model.script.push(({ text }) => ({ text }));
+  const { run } = await startTask(page.owner, task);
+  await reaches(run.id, 'completed');
+  expect(agentStore().requireRun(run.id).result).toContain('operations[0].find 出现 2 次（第 1、2 行）');
+  rmSync(edit.path);
 });
 
 test('a stopped task leaves nothing behind, and can be tried once more in a session of its own', async () => {

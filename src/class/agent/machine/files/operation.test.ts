@@ -327,7 +327,7 @@ describe('a change', () => {
     expect(text('notes')).toBe('old');
     expect(statSync(at('notes')).mode & 0o777).toBe(0o640);
     expect(names()).toEqual(['notes']);
-    await expect(prepare('local_file_rollback', undo)).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
+    await expect(prepare('local_file_rollback', undo)).rejects.toThrow('这次更改已恢复');
   });
 
   test('of an earlier version is taken back only from the very copy that it has made', async () => {

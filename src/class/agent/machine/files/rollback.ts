@@ -4,7 +4,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import {
   type AgentFileChangeRow,
   AgentFileChangeStore,
-  canBeTakenBack,
+  assertCanBeTakenBack,
   oldDigestOf,
 } from '../../records/file_changes';
 import { type Fields, invalidInput } from '../calls/request';
@@ -74,8 +74,9 @@ function requireChange({ store, context }: CallWithoutNode, given: Fields): Agen
   if (!row) throw new LocalAgentContextError('LOCAL_AGENT_DIRECTORY_INVALID');
   const facts = findOwnFacts(row, context);
   if (!facts) throw invalidInput();
+  assertCanBeTakenBack(row);
   // Of a new file there is no old text.
-  if (facts.operation !== 'write' || !canBeTakenBack(row)) throw conflict();
+  if (facts.operation !== 'write') throw conflict();
   return row;
 }
 

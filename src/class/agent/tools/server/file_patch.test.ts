@@ -118,6 +118,9 @@ test('operations are checked, and follow each other', () => {
     applyTextPatch(text, normalizePatchOperations(pairs.map(([find, replace]) => ({ find, replace }))))
       .content;
   expect(patch('a$&', ['a', '$&b'], ['b$&', 'c'])).toBe('$&c');
+  expect(patch('a\r\nb\r\nc', ['a\nb', 'd\ne'], ['c', 'f\ng'])).toBe('d\r\ne\r\nf\r\ng');
+  expect(patch('a\nb\r\nc', ['b\nc', 'd\ne'])).toBe('a\nd\r\ne');
+  expect(patch('a\r\nb', ['\r\n', '\n'])).toBe('a\nb');
   expect(() => patch('ab', ['a', 'b'], ['bb', 'ab'])).toThrow('内容没有变化');
   expect(() => patch(`${'a'.repeat(1_000_000)}b`, ['b', '界'.repeat(30_000)])).toThrow(
     '修改后的文件超过 1048576 字节',

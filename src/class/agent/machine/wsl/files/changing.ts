@@ -3,7 +3,11 @@ import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { isSha256, sha256 } from '../../../../digest';
 import { encodeAtOnce, parseEncoding } from '../../../../storage/encoded_text';
 import { LocalAgentContextError } from '../../../policy/local_errors';
-import type { AgentFileChangeRow, AgentFileChangeStore } from '../../../records/file_changes';
+import {
+  type AgentFileChangeRow,
+  type AgentFileChangeStore,
+  assertCanBeTakenBack,
+} from '../../../records/file_changes';
 import { changeIdOf, findOwnFacts, findRestorable } from '../../files/change_facts';
 import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../../files/recorded_change';
 import type { GuestFileCall, RestorableChange } from './call';
@@ -47,6 +51,7 @@ export function requireRestorable(
 ): RestorableChange {
   const row = store.getNativeChange(String(changeId), context.snapshot.target);
   const facts = row && findOwnFacts(row, context);
+  if (facts) assertCanBeTakenBack(row);
   const versions = facts && findRestorable(row, facts);
   if (!versions) throw conflict();
   const { appliedSha256: expectedSha256, originalSha256 } = row;
