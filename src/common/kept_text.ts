@@ -4,7 +4,7 @@ import { say } from './say';
 export class KeptText {
   private start = '';
   private end = '';
-  private missingChars = 0;
+  private hasGap = false;
   private missingLines = 0;
 
   constructor(
@@ -13,15 +13,22 @@ export class KeptText {
   ) {}
 
   get isCut(): boolean {
-    return this.missingChars > 0 || this.end.length > this.endChars;
+    return this.hasGap || this.end.length > this.endChars;
   }
 
   add(text: string): void {
-    const room = this.maxChars - this.endChars - this.start.length;
+    const room = this.hasGap ? 0 : this.maxChars - this.endChars - this.start.length;
     this.start += text.slice(0, room);
     this.end += text.slice(room);
     // Not at each block, or a long output would be copied over and over.
     if (this.end.length > 2 * this.endChars) this.cut();
+  }
+
+  /** For a part with so many ends of lines that somebody else has left out already. */
+  skip(lines: number): void {
+    this.leaveOut(this.end.length);
+    this.hasGap = true;
+    this.missingLines += lines;
   }
 
   /** Begins anew. */
@@ -35,7 +42,7 @@ export class KeptText {
         : start + end;
     this.start = '';
     this.end = '';
-    this.missingChars = 0;
+    this.hasGap = false;
     this.missingLines = 0;
     return { text, isCut };
   }
@@ -45,9 +52,13 @@ export class KeptText {
   }
 
   private cut(): void {
-    const missing = this.end.slice(0, Math.max(0, this.end.length - this.endChars));
-    this.missingChars += missing.length;
-    this.missingLines += missing.split('\n').length - 1;
-    this.end = this.end.slice(missing.length);
+    if (this.end.length > this.endChars) this.leaveOut(this.end.length - this.endChars);
+  }
+
+  private leaveOut(chars: number): void {
+    if (chars === 0) return;
+    this.hasGap = true;
+    this.missingLines += this.end.slice(0, chars).split('\n').length - 1;
+    this.end = this.end.slice(chars);
   }
 }

@@ -22,7 +22,7 @@ export class UnfinishedCommand extends Error {
 export interface CommandCaller {
   /** Ends the command. */
   signal: AbortSignal;
-  onOutput(stream: 'stdout' | 'stderr', bytes: Buffer): void;
+  onOutput(stream: 'stdout' | 'stderr', bytes: Buffer, missingLines?: number): void;
   /** What the command would have left behind, by its command lines. It is ended. */
   onLeft?(lines: string[]): void;
 }
@@ -59,7 +59,7 @@ class SupervisedCommand {
       const leave = (gone: Promise<void>) => reject(new UnfinishedCommand(gone));
       const answer = helper.ask('runCommand', this.request, (news) => {
         if ('processes' in news) session.know(news.processes);
-        else if ('bytes' in news) onOutput(news.stream, Buffer.from(news.bytes, 'base64'));
+        else if ('bytes' in news) onOutput(news.stream, Buffer.from(news.bytes, 'base64'), news.missingLines);
         else if ('left' in news) onLeft?.(news.left);
         else leave(this.untilAnswered(answer));
         return undefined;

@@ -14,14 +14,23 @@ export interface CommandRequest {
    * program follows the session from outside.
    */
   supervision: 'helper' | 'program';
+  /** Of each output that is longer, the middle may be dropped, so that it holds nobody up. Without it all is told. */
+  keptBytes?: number | undefined;
 }
 
 /** Process id to start, as `OwnedProcesses` keeps them. */
 export type ListedProcess = [pid: number, started: string];
 
-export type CommandNews =
+export interface PrintedNews {
+  stream: 'stdout' | 'stderr';
   /** Base64, since a read may end in the middle of a character. */
-  | { stream: 'stdout' | 'stderr'; bytes: string }
+  bytes: string;
+  /** Present where a part was dropped ahead of it, which held so many ends of lines. */
+  missingLines?: number;
+}
+
+export type CommandNews =
+  | PrintedNews
   /** The helper and all that the command has running, for who has to end it should the helper die. */
   | { processes: ListedProcess[] }
   /** The command has ended by itself, and these would have run on. */

@@ -1,25 +1,40 @@
 import type { Readable } from 'node:stream';
 import { setTimeout } from 'node:timers/promises';
+import type { PrintedNews } from './messages';
 
-/** One output of a command. No more is read before what was told of it has been taken. */
+type TellPrinted = (printed: Pick<PrintedNews, 'bytes' | 'missingLines'>) => Promise<unknown>;
+
+/** Between two pieces of a long output: whoever reads them has all terminals to serve. */
+const PAUSE_MS = 250;
+const SILENCE_MS = 200;
+/** Of a long output, whoever writes on and on after the command is over is no longer read. */
+const LAST_WORDS_MS = 3000;
+
+/**
+ * One output of a command. No more is read before what was told of it has been taken; beyond the first `keptBytes` all is
+ * read as it comes, and of what comes faster than it can be told only the last `keptBytes` are.
+ */
 export class PrintedText {
-  private pieces = 0;
-  private isTelling = false;
+  private blocks: Buffer[] = [];
+  private waitingBytes = 0;
+  private toldBytes = 0;
+  private missingLines: number | undefined;
+  private count = 0;
+  private telling: Promise<void> | undefined;
   private readonly ended: Promise<unknown>;
 
   constructor(
     private readonly source: Readable,
-    tell: (bytes: string) => Promise<unknown>,
+    private readonly tell: TellPrinted,
+    private readonly keptBytes = Number.POSITIVE_INFINITY,
   ) {
     this.ended = new Promise((resolve) => source.once('close', resolve));
     source.on('error', () => undefined);
-    source.on('data', async (bytes: Buffer) => {
-      source.pause();
-      this.pieces += 1;
-      this.isTelling = true;
-      await tell(bytes.toString('base64'));
-      this.isTelling = false;
-      source.resume();
+    source.on('data', (block: Buffer) => {
+      this.count += 1;
+      this.keep(block);
+      if (!this.isLong) source.pause();
+      this.telling ??= this.tellAll();
     });
   }
 
@@ -27,15 +42,52 @@ export class PrintedText {
   async finish(): Promise<void> {
     await Promise.race([this.ended, this.fallsSilent()]);
     this.source.destroy();
+    await this.telling;
+  }
+
+  private get isLong(): boolean {
+    return this.toldBytes >= this.keptBytes;
+  }
+
+  private keep(block: Buffer): void {
+    this.blocks.push(block);
+    this.waitingBytes += block.length;
+    for (let [first] = this.blocks; first && this.waitingBytes - first.length >= this.keptBytes; ) {
+      this.blocks.shift();
+      this.waitingBytes -= first.length;
+      this.missingLines = (this.missingLines ?? 0) + countLines(first);
+      [first] = this.blocks;
+    }
+  }
+
+  private async tellAll(): Promise<void> {
+    while (this.blocks.length > 0) {
+      const bytes = Buffer.concat(this.blocks).toString('base64');
+      const { missingLines } = this;
+      this.toldBytes += this.waitingBytes;
+      this.blocks = [];
+      this.waitingBytes = 0;
+      this.missingLines = undefined;
+      await this.tell({ bytes, ...(missingLines !== undefined && { missingLines }) });
+      this.source.resume();
+      if (this.isLong) await setTimeout(PAUSE_MS);
+    }
+    this.telling = undefined;
   }
 
   /** A server that was running before can have been handed the output, and hold it open for good. */
   private async fallsSilent(): Promise<void> {
-    for (let seen = -1; this.isTelling || seen !== this.pieces; ) {
-      seen = this.pieces;
+    const deadline = performance.now() + LAST_WORDS_MS;
+    const isLate = () => this.isLong && performance.now() > deadline;
+    for (let seen = -1; (this.telling || seen !== this.count) && !isLate(); ) {
+      seen = this.count;
       await setTimeout(SILENCE_MS);
     }
   }
 }
 
-const SILENCE_MS = 200;
+function countLines(block: Buffer): number {
+  let lines = 0;
+  for (let at = block.indexOf(10); at >= 0; at = block.indexOf(10, at + 1)) lines += 1;
+  return lines;
+}

@@ -56,11 +56,10 @@ export async function runCommand(
   };
   const started = startIn(keeper, request);
   if (!started) return { exitCode: null };
-  const { command, stdout, stderr } = started;
-  const printed = [
-    new PrintedText(stdout, (bytes) => tell({ stream: 'stdout', bytes })),
-    new PrintedText(stderr, (bytes) => tell({ stream: 'stderr', bytes })),
-  ];
+  const { command } = started;
+  const printed = (['stdout', 'stderr'] as const).map(
+    (stream) => new PrintedText(started[stream], (text) => tell({ stream, ...text }), request.keptBytes),
+  );
   const stopListing = tellProcesses(keeper, tell);
   const exitCode = await endOf(command, progress.canceled);
   stopListing();

@@ -38,7 +38,10 @@ export const nativeCommandExecTool = localTool({
     },
     missingCapability: { type: 'string', minLength: 1, maxLength: 500 },
     timeoutMs: { type: 'integer', minimum: 1000, maximum: 120_000, default: 30_000 },
-    maxOutputChars: { type: 'integer', minimum: 1024, maximum: 262_144, default: 65_536 },
+    maxOutputChars: {
+      ...{ type: 'integer', minimum: 1024, maximum: 262_144, default: 65_536 },
+      description: 'stdout/stderr 各自的字符上限；更长的输出保留首尾，命令照常运行',
+    },
   },
   required: ['command', 'cwd', 'missingCapability'],
   // What it does there nobody can tell by its folder.

@@ -112,17 +112,32 @@ test('a command runs once, without the keys of this program', async () => {
   }
 });
 
-test.each([
-  ['exit 125', {}, 'LOCAL_AGENT_INTERNAL_ERROR', { status: 'failed', exitCode: 125 }],
-  [
-    `printf '🙂%.0s' $(seq 2000)`,
-    { maxOutputChars: 1024 },
-    'LOCAL_AGENT_LIMIT_EXCEEDED',
-    { status: 'failed', truncated: true, stdout: '🙂'.repeat(1024), stderr: '' },
-  ],
-])('the result of %j says how it ended', async (command, fields, error, data) => {
-  const result = await (await prepare(command, fields)).execute(signal);
-  expect(result).toMatchObject({ ok: false, error, data });
+test('a command that prints more than there is room for runs to its end, and both ends are told', async () => {
+  const long = 'seq 1000000; echo late >&2; echo 好; exit 3';
+  const { ok, data } = await (await prepare(long, { maxOutputChars: 1024 })).execute(signal);
+  expect({ ok, data }).toMatchObject({ ok: false, data: { exitCode: 3, truncated: true, stderr: 'late\n' } });
+  const lines = (data as { stdout: string }).stdout.split('\n');
+  const gap = lines.findIndex((line) => line.includes('...'));
+  const told = Number(/\d+/.exec(lines[gap] ?? ''));
+  expect([lines[0], ...lines.slice(-3)]).toEqual(['1', '1000000', '好', '']);
+  // A line that is cut counts on both sides.
+  expect(lines.length + told).toBeGreaterThanOrEqual(1_000_002);
+  expect(lines.length + told).toBeLessThan(1_000_007);
+
+  const done = await (await prepare('seq 100000')).execute(signal);
+  expect(done).toMatchObject({ ok: true, data: { status: 'completed', exitCode: 0, truncated: true } });
+});
+
+test('of an endless output each wait tells the newest', async () => {
+  const call = nativeCall(folder);
+  const prepared = await prepare('yes $$', { timeoutMs: 1000 }, call);
+  const begun = await prepared.execute(signal);
+  const { running } = begun.data as { running: number };
+  const later = await (await prepareCommandWait(call, { running, timeoutMs: 1000 })).execute(signal);
+  const news = { status: 'running', truncated: true, stdout: expect.stringMatching(/\d\n\d+\n$/) };
+  for (const { data } of [begun, later]) expect(data).toMatchObject(news);
+  prepared.left?.()?.cancel();
+  expect(await prepared.left?.()?.settled).toBe('cancelled');
 });
 
 test('the limit ends the wait and not the command, which its task can wait for and end', async () => {

@@ -9,7 +9,7 @@ import type { LocalNativeCallContext } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';
 import { type Fields, invalidInput, readFields, requireInteger } from '../calls/request';
 import { type NativeDirectory, type PrepareDirectory, prepareNativeDirectory } from '../calls/working_folder';
-import { type CommandAtWork, LastingCommand } from './lasting_command';
+import { type CommandAtWork, type CommandRun, LastingCommand } from './lasting_command';
 import {
   type NativeProcessResult,
   type NativeRunner,
@@ -50,9 +50,8 @@ export function prepareNativeCommand(
       const environment = buildNativeProcessEnvironment(context);
       const started = { executable, args, script, cwd, environment, maxOutputChars };
       return ({ signal, assertCurrent }) => {
-        const start = (caller: Pick<NativeRunOptions, 'signal' | 'onOutput'>) =>
-          run({ ...caller, assertCurrent, ...started });
-        return new LastingCommand(context.runId, start).waitFor(timeoutMs, signal);
+        const start: CommandRun = (caller) => run({ ...caller, assertCurrent, ...started });
+        return new LastingCommand(context.runId, start, maxOutputChars).waitFor(timeoutMs, signal);
       };
     },
     describeFailure: (code) => ({
@@ -210,9 +209,8 @@ export function resultOfRun(result: NativeProcessResult | CommandAtWork, cwd: st
   return { ok: !error, ...(error && { error }), data: { ...result, cwd } };
 }
 
-function codeOfRun({ status, truncated }: NativeProcessResult): LocalAgentContextCode | undefined {
+function codeOfRun({ status }: NativeProcessResult): LocalAgentContextCode | undefined {
   if (status === 'cancelled') return 'LOCAL_AGENT_CANCELLED';
   if (status === 'timed_out') return 'LOCAL_AGENT_TIMED_OUT';
-  if (truncated) return 'LOCAL_AGENT_LIMIT_EXCEEDED';
   return status === 'failed' ? 'LOCAL_AGENT_INTERNAL_ERROR' : undefined;
 }

@@ -1,14 +1,20 @@
 import { contextError, LocalAgentContextError } from '../../policy/local_errors';
 import type { LeftOperation } from '../../tools/local_execution';
-import { type NativeProcessResult, type NativeRunOptions, UnfinishedNativeRun } from './native_run';
+import { CommandOutput } from './command_output';
+import {
+  type NativeProcessResult,
+  type NativeRunOptions,
+  type ToldOutput,
+  UnfinishedNativeRun,
+} from './native_run';
 
-type Run = (caller: Pick<NativeRunOptions, 'signal' | 'onOutput'>) => Promise<NativeProcessResult>;
+export type CommandRun = (
+  caller: Required<Pick<NativeRunOptions, 'signal' | 'output'>>,
+) => Promise<NativeProcessResult>;
 
 /** What is told of a command while it goes on. */
-export interface CommandAtWork {
+export interface CommandAtWork extends Pick<ToldOutput, 'stdout' | 'stderr' | 'truncated'> {
   status: 'running';
-  stdout: string;
-  stderr: string;
   left: LastingCommand;
 }
 
@@ -23,18 +29,16 @@ let lastNumber = 0;
 export class LastingCommand implements LeftOperation {
   readonly number = ++lastNumber;
   private readonly stopping = new AbortController();
-  /** What it has printed since that was told last. */
-  private readonly printed = { stdout: '', stderr: '' };
+  private readonly output: CommandOutput;
   private readonly result: Promise<NativeProcessResult>;
 
   constructor(
     readonly runId: string,
-    run: Run,
+    run: CommandRun,
+    maxOutputChars: number,
   ) {
-    const onOutput: NativeRunOptions['onOutput'] = (stream, text) => {
-      this.printed[stream] += text;
-    };
-    this.result = run({ signal: this.stopping.signal, onOutput });
+    this.output = new CommandOutput(maxOutputChars);
+    this.result = run({ signal: this.stopping.signal, output: this.output });
     // Whoever waits for it hears of a failure.
     this.result.catch(() => {});
   }
@@ -58,13 +62,10 @@ export class LastingCommand implements LeftOperation {
     commands.delete(this.number);
     try {
       const result = await Promise.race([this.result, late]);
-      if (!result) commands.set(this.number, this);
-      const { stdout, stderr } = this.printed;
-      this.printed.stdout = '';
-      this.printed.stderr = '';
-      // What is no text is told by none of it.
-      if (result) return result.outputInvalid ? result : { ...result, stdout, stderr };
-      return { status: 'running', stdout, stderr, left: this };
+      if (result) return result;
+      commands.set(this.number, this);
+      const { stdout, stderr, truncated } = this.output.take();
+      return { status: 'running', stdout, stderr, truncated, left: this };
     } finally {
       clearTimeout(timer);
       signal.removeEventListener('abort', this.cancel);

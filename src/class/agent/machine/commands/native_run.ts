@@ -1,5 +1,6 @@
 /** What whoever runs programs for the agent on this machine takes and gives. */
 import { LocalAgentContextError } from '../../policy/local_errors';
+import type { CommandOutput } from './command_output';
 import type { ProcessEnvironment } from './process_environment';
 
 export interface NativeRunOptions {
@@ -21,17 +22,32 @@ export interface NativeRunOptions {
   /** Refuse what is no UTF-8, instead of marking the place. */
   strictUtf8?: boolean;
   onOutput?: (stream: 'stdout' | 'stderr', text: string) => void;
+  /** Takes what is printed in place of all that: the program goes on, however much that is. */
+  output?: CommandOutput;
 }
 
-export interface NativeProcessResult {
-  status: 'completed' | 'failed' | 'cancelled' | 'timed_out';
-  /** Null when the program didn't end by itself. */
-  exitCode: number | null;
+/** What becomes of all that a program prints. */
+export interface RunOutput {
+  /** Whether more of it counts. When it doesn't, there is no point in letting the program go on. */
+  readonly isOpen: boolean;
+  add(stream: 'stdout' | 'stderr', bytes: Buffer, missingLines?: number): void;
+  /** Nothing more comes. */
+  finish(): void;
+  take(): ToldOutput;
+}
+
+export interface ToldOutput {
   stdout: string;
   stderr: string;
   truncated: boolean;
   /** Some of it was no UTF-8, so that none is given. */
   outputInvalid: boolean;
+}
+
+export interface NativeProcessResult extends ToldOutput {
+  status: 'completed' | 'failed' | 'cancelled' | 'timed_out';
+  /** Null when the program didn't end by itself. */
+  exitCode: number | null;
   durationMs: number;
   /** What the program has left running, by its command lines: it was ended, too. */
   endedInBackground?: string[];

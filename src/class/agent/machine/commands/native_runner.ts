@@ -5,12 +5,17 @@ import type { CommandRequest } from '../../../../native/command/messages';
 import { withDeadline } from '../../../local/deadline';
 import { type NativeHelper, nativeHelper } from '../../../process/native_helper';
 import type { NativeProcess } from '../../../process/native_process';
-import { runSupervisedCommand, UnfinishedCommand } from '../../../process/supervised_command';
+import {
+  type CommandCaller,
+  runSupervisedCommand,
+  UnfinishedCommand,
+} from '../../../process/supervised_command';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import {
   type NativeProcessResult,
   type NativeRunner,
   type NativeRunOptions,
+  type RunOutput,
   UnfinishedNativeRun,
 } from './native_run';
 import { ProgramOutput } from './program_output';
@@ -62,7 +67,7 @@ async function findFolder(path: string, signal: AbortSignal): Promise<CommandReq
 
 class NativeRun {
   private readonly startedAt = performance.now();
-  private readonly output: ProgramOutput;
+  private readonly output: RunOutput;
   private readonly stopping = new AbortController();
   private left: string[] = [];
   /** The first one counts. */
@@ -73,7 +78,7 @@ class NativeRun {
     private readonly host: RunnerHost,
   ) {
     const { maxOutputChars: maxChars, maxOutputBytes: maxBytes = 4 * maxChars, strictUtf8 = false } = options;
-    this.output = new ProgramOutput({ maxChars, maxBytes, strictUtf8 }, options.onOutput);
+    this.output = options.output ?? new ProgramOutput({ maxChars, maxBytes, strictUtf8 }, options.onOutput);
   }
 
   async start(): Promise<NativeProcessResult> {
@@ -93,14 +98,10 @@ class NativeRun {
   }
 
   private resultOf(exitCode: number | null): NativeProcessResult {
-    const { stdout, stderr, truncated, outputInvalid } = this.output;
     return {
       status: this.stopReason ?? (exitCode === 0 ? 'completed' : 'failed'),
       exitCode,
-      stdout,
-      stderr,
-      truncated,
-      outputInvalid,
+      ...this.output.take(),
       durationMs: Math.round(performance.now() - this.startedAt),
       ...(this.left.length > 0 && { endedInBackground: this.left }),
     };
@@ -119,8 +120,7 @@ class NativeRun {
       if (signal.aborted) return null;
       throw error;
     }
-    const onOutput = (stream: 'stdout' | 'stderr', bytes: Buffer) =>
-      this.keep(() => this.output.add(stream, bytes));
+    const onOutput: CommandCaller['onOutput'] = (...printed) => this.keep(() => this.output.add(...printed));
     const onLeft = (lines: string[]) => {
       this.left = lines.slice(0, MOST_LEFT).map((line) => line.slice(0, MAX_LINE_CHARS));
     };
@@ -132,13 +132,14 @@ class NativeRun {
 
   private async prepare(helper: NativeProcess): Promise<CommandRequest> {
     const { signal } = this.stopping;
-    const { executable, args, script, environment, cwd, assertCurrent } = this.options;
+    const { executable, args, script, environment, cwd, assertCurrent, output } = this.options;
     if (!(await untilAborted(signal, helper.loaded))) throw unavailable();
     const folder = await findFolder(cwd, signal);
     // It may look at the same folder, which has just answered.
     assertCurrent();
     signal.throwIfAborted();
-    return { executable, args, script, environment, folder, supervision: this.host.supervision };
+    const { supervision } = this.host;
+    return { executable, args, script, environment, folder, supervision, keptBytes: output?.keptBytes };
   }
 
   private keep(take: () => void): void {

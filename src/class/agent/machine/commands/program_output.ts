@@ -1,3 +1,5 @@
+import type { RunOutput, ToldOutput } from './native_run';
+
 interface OutputLimits {
   /** Characters as people count them, of both outputs together. */
   maxChars: number;
@@ -9,9 +11,9 @@ interface OutputLimits {
 type Stream = 'stdout' | 'stderr';
 
 /** What a program prints, as far as there is room for it. */
-export class ProgramOutput {
-  truncated = false;
-  outputInvalid = false;
+export class ProgramOutput implements RunOutput {
+  private truncated = false;
+  private outputInvalid = false;
   private readonly texts = { stdout: '', stderr: '' };
   private readonly decoders: Record<Stream, TextDecoder>;
   private charsLeft: number;
@@ -27,15 +29,11 @@ export class ProgramOutput {
     this.decoders = { stdout: decoder(), stderr: decoder() };
   }
 
-  get stdout(): string {
-    return this.texts.stdout;
+  take(): ToldOutput {
+    const { texts, truncated, outputInvalid } = this;
+    return { ...texts, truncated, outputInvalid };
   }
 
-  get stderr(): string {
-    return this.texts.stderr;
-  }
-
-  /** Whether more of it counts. When it doesn't, there is no point in letting the program go on. */
   get isOpen(): boolean {
     return !this.truncated && !this.outputInvalid;
   }
@@ -48,7 +46,7 @@ export class ProgramOutput {
     if (fitting.length < bytes.length) this.truncated = true;
   }
 
-  /** Nothing more comes, so that a character that has only begun is none. */
+  /** A character that has only begun is none. */
   finish(): void {
     for (const stream of ['stdout', 'stderr'] as const)
       if (this.isOpen) this.decode(stream, undefined, false);

@@ -55,14 +55,14 @@ describe.skipIf(!canBeGuest)('in a distribution', () => {
     ['kill 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
     ['kill -9 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
     ['echo a; sleep 900', { timeoutMs: STARTED_MS }, 'TIMED_OUT', { status: 'timed_out', stdout: 'a\n' }],
-    [
-      `python3 -c 'print("😀" * 2000)'`,
-      { maxOutputChars: 1024 },
-      'LIMIT_EXCEEDED',
-      { status: 'failed', truncated: true, stdout: '😀'.repeat(1024) },
-    ],
   ])('%j tells how it ended', async (command, fields, code, data) => {
     expect(await run(command, fields)).toMatchObject({ ok: false, error: `LOCAL_AGENT_${code}`, data });
+  });
+
+  test('one that prints more than there is room for runs to its end, and both ends are told', async () => {
+    const { ok, data } = await run('seq 100000; echo 😀; exit 3', { maxOutputChars: 1024 });
+    expect({ ok, data }).toMatchObject({ ok: false, data: { exitCode: 3, truncated: true } });
+    expect((data as { stdout: string }).stdout).toMatch(/^1\n2\n.*\n\[\.{3} .* \.{3}\]\n.*\n100000\n😀\n$/s);
   });
 
   test.each([

@@ -1,3 +1,4 @@
+import { KeptText } from '../../../../common/kept_text';
 import { isPlainRecord } from '../../../../rules/records';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalNativeCallContext } from '../calls/call_context';
@@ -16,8 +17,8 @@ const places = new ProcessPlaces(MAX_ACTIVE_COMMANDS);
 
 /** Beyond the limit that the program keeps itself, so that it can tell what the command has printed. */
 const GRACE_MS = 1000;
-/** A character can be written as two escapes. */
-const BYTES_OF_CHARACTER = 12;
+/** A character can be written as two escapes. Of each of the two outputs one and a half times the limit may come. */
+const BYTES_OF_CHARACTER = 12 * 3;
 const OTHER_BYTES = 4096;
 
 /** Of one command for the shell of the call's distribution. */
@@ -41,7 +42,10 @@ export function prepareWslCommand(
           timeoutMs: command.timeoutMs + GRACE_MS,
           maxOutputBytes: command.maxOutputChars * BYTES_OF_CHARACTER + OTHER_BYTES,
         });
-        return { ...readResult(result), durationMs: Math.round(performance.now() - startedAt) };
+        return {
+          ...readResult(result, command.maxOutputChars),
+          durationMs: Math.round(performance.now() - startedAt),
+        };
       };
     },
     describeFailure: (code) => ({
@@ -51,14 +55,28 @@ export function prepareWslCommand(
   });
 }
 
-function readResult(result: unknown): Omit<NativeProcessResult, 'durationMs'> {
+function readResult(result: unknown, maxChars: number): Omit<NativeProcessResult, 'durationMs'> {
   if (!isPlainRecord(result)) throw malformed();
-  const { status, exitCode, stdout, stderr, truncated } = result;
+  const { status, exitCode } = result;
   if (status !== 'completed' && status !== 'failed' && status !== 'timed_out') throw malformed();
-  if (typeof stdout !== 'string' || typeof stderr !== 'string' || typeof truncated !== 'boolean')
-    throw malformed();
   if (exitCode !== null && !Number.isInteger(exitCode)) throw malformed();
-  return { status, exitCode: exitCode as number | null, stdout, stderr, truncated, outputInvalid: false };
+  const [stdout, stderr] = [readOutput(result.stdout, maxChars), readOutput(result.stderr, maxChars)];
+  return {
+    ...{ status, exitCode: exitCode as number | null, stdout: stdout.text, stderr: stderr.text },
+    ...{ truncated: stdout.isCut || stderr.isCut, outputInvalid: false },
+  };
+}
+
+function readOutput(output: unknown, maxChars: number) {
+  const { start, end, missingLines } = isPlainRecord(output) ? output : {};
+  const isWhole = missingLines === null;
+  if (typeof start !== 'string' || typeof end !== 'string') throw malformed();
+  if (!isWhole && !Number.isInteger(missingLines)) throw malformed();
+  const kept = new KeptText(maxChars, true);
+  kept.add(start);
+  if (!isWhole) kept.skip(Number(missingLines));
+  kept.add(end);
+  return kept.take();
 }
 
 const malformed = () => new LocalAgentContextError('LOCAL_AGENT_INTERNAL_ERROR');

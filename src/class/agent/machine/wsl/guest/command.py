@@ -4,36 +4,39 @@ import subprocess
 import time
 
 PIECE_BYTES = 65536
-MAX_BYTES_OF_CHARACTER = 4
 PAUSE_SECONDS = 0.025
 
 
-class Output:
-    """What the command prints, as far as there is room for it."""
-
-    def __init__(self, max_characters):
-        self.characters_left = max_characters
-        self.bytes_left = max_characters * MAX_BYTES_OF_CHARACTER
-        self.is_truncated = False
-
-    def keep(self, stream, data):
-        text = stream.decoder.decode(data, final=not data)
-        self.bytes_left -= len(data)
-        self.is_truncated = len(text) > self.characters_left or self.bytes_left < 0
-        kept = text[: self.characters_left]
-        self.characters_left -= len(kept)
-        stream.text += kept
-
-
 class Stream:
-    def __init__(self, pipe):
+    """The two ends of what the command prints there, as far as there is room for them."""
+
+    def __init__(self, pipe, characters_of_end):
         self.pipe = pipe
         self.decoder = codecs.getincrementaldecoder("utf-8")("replace")
-        self.text = ""
+        self.characters_of_end = characters_of_end
+        self.start = ""
+        self.end = ""
+        self.missing_lines = None
         self.is_open = True
 
     def fileno(self):
         return self.pipe.fileno()
+
+    def read(self):
+        data = os.read(self.fileno(), PIECE_BYTES)
+        self.is_open = bool(data)
+        text = self.decoder.decode(data, final=not data)
+        room = self.characters_of_end - len(self.start)
+        self.start += text[:room]
+        self.end += text[room:]
+        # Not at each piece, or a long output would be copied over and over.
+        if len(self.end) > 2 * self.characters_of_end:
+            missing = self.end[: -self.characters_of_end]
+            self.missing_lines = (self.missing_lines or 0) + missing.count("\n")
+            self.end = self.end[len(missing) :]
+
+    def tell(self):
+        return {"start": self.start, "end": self.end, "missingLines": self.missing_lines}
 
 
 def start_shell():
@@ -58,18 +61,14 @@ def start_shell():
         os.close(folder)
 
 
-def follow(shell, streams, output, deadline):
+def follow(shell, streams, deadline):
     """False when it takes too long. What it leaves behind may hold its output open, which is no reason to wait."""
     while time.monotonic() < deadline:
         # Asked first, so that its last words are read.
         has_ended = shell.poll() is not None
         ready, _, _ = select.select([stream for stream in streams if stream.is_open], [], [], PAUSE_SECONDS)
         for stream in ready:
-            data = os.read(stream.fileno(), PIECE_BYTES)
-            stream.is_open = bool(data)
-            output.keep(stream, data)
-            if output.is_truncated:
-                return True
+            stream.read()
         if has_ended and not ready:
             return True
     return False
@@ -78,20 +77,15 @@ def follow(shell, streams, output, deadline):
 def run_command():
     shell = start_shell()
     started = time.monotonic()
-    streams = [Stream(shell.stdout), Stream(shell.stderr)]
-    output = Output(input["maxOutputChars"])
-    is_in_time = follow(shell, streams, output, started + input["timeoutMs"] / 1000)
+    streams = [Stream(pipe, input["maxOutputChars"] // 2) for pipe in (shell.stdout, shell.stderr)]
+    is_in_time = follow(shell, streams, started + input["timeoutMs"] / 1000)
     exit_code = shell.poll()
-    is_successful = exit_code == 0 and not output.is_truncated
     emit(
         {
-            "status": "timed_out" if not is_in_time else "completed" if is_successful else "failed",
+            "status": "timed_out" if not is_in_time else "completed" if exit_code == 0 else "failed",
             "exitCode": exit_code if exit_code is not None and exit_code >= 0 else None,
-            "stdout": streams[0].text,
-            "stderr": streams[1].text,
-            "truncated": output.is_truncated,
-            "outputInvalid": False,
-            "durationMs": round((time.monotonic() - started) * 1000),
+            "stdout": streams[0].tell(),
+            "stderr": streams[1].tell(),
         }
     )
 
