@@ -56,7 +56,7 @@ test('a domain that fails at start costs only itself', async () => {
   });
   shell.answers.trayFailure = 'no place for it';
   const core = await start();
-  expect(core.window.getRuntimeInfo()).toMatchObject({
+  expect(core.window.closing.getRuntimeInfo()).toMatchObject({
     trayAvailable: false,
     backgroundFallback: 'minimize',
   });
@@ -118,7 +118,7 @@ test('a quit lets every domain save, whatever becomes of the others', async () =
       saved = true;
     }),
   );
-  core.window.exit();
+  core.window.closing.exit();
   await until(() => expect(shell.calls.at(-1)).toEqual(['end']));
   expect(saved).toBe(true);
   expect(console.error).toHaveBeenCalledWith('退出时本机资源未在时限内确认全部释放。', 'broken');
@@ -151,7 +151,7 @@ test('a domain that hangs holds the end back for 2500 ms and no longer', async (
     };
     domains.push(onQuit('hanging', hang));
   });
-  core.window.exit();
+  core.window.closing.exit();
   await hangs;
   vi.advanceTimersByTime(2499);
   await new Promise((turn) => setImmediate(turn));

@@ -66,8 +66,8 @@ export class Core {
     });
     common.deviceStore = loadDeviceStore(userData, startupPage);
     common.idGen = new IdGenerator(WORKER_ID);
-    common.windowControl = this.window;
-    shell.setApplicationMenu(applicationMenu(platform, () => this.window.exit()));
+    common.windowControl = this.window.closing;
+    shell.setApplicationMenu(applicationMenu(platform, () => this.window.closing.exit()));
     await this.openTray();
     registerServices(shell);
     // The page opens terminals while it still loads, and a quit must find them.
@@ -135,7 +135,7 @@ export class Core {
     try {
       this.tray = await createTray(this.shell, {
         show: () => void this.window.show(),
-        exit: () => this.window.exit(),
+        exit: () => this.window.closing.exit(),
       });
     } catch (error) {
       console.error(`托盘初始化失败，将使用最小化降级行为：${messageOf(error)}`);
@@ -152,7 +152,7 @@ export class Core {
       await offerLogin(address);
     };
     shell.on('second-instance', (argv, event) => {
-      if (window.isDecidingQuit) {
+      if (window.closing.isDecidingQuit) {
         event.preventDefault();
         return;
       }

@@ -45,7 +45,7 @@ async function openWindow(situation: Situation = {}) {
   common.trayAvailable = tray;
   const shell = new RecordingShell({ userData: folder, platform });
   const mainWindow = new MainWindow(shell, async () => PAGE);
-  common.windowControl = mainWindow;
+  common.windowControl = mainWindow.closing;
   await mainWindow.ensure();
   const window = shell.windows[0] as RecordingWindow;
   if (pageReady) App.setClosePromptReady(true);

@@ -10,7 +10,7 @@ import { loadDeviceStore } from '../class/settings/device_state';
 import { loadStore } from '../class/settings/settings_file';
 import { common, requireHandle } from '../common/common';
 import { Refusal } from '../common/errors';
-import { MainWindow } from '../core/main_window';
+import { ClosingTalk } from '../core/closing_talk';
 import { APP_ENTITIES } from '../entity';
 import { CloudSync } from '../entity/cloud_sync';
 import { Settings } from './settings';
@@ -46,7 +46,7 @@ function open(platform: 'linux' | 'darwin' | 'win32', document = {}) {
   common.idGen = new IdGenerator(6);
   const shell = new RecordingShell({ userData, platform });
   common.shell = shell;
-  common.windowControl = new MainWindow(shell, async () => '');
+  common.windowControl = new ClosingTalk(shell);
   return shell;
 }
 

@@ -12,7 +12,7 @@ import { agentRuns } from '../../src/class/agent/runs/runs';
 import { parseTaskRequest } from '../../src/class/agent/runs/task_request';
 import { addHost, deleteHost } from '../../src/class/hosts/hosts';
 import { common } from '../../src/common/common';
-import { MainWindow } from '../../src/core/main_window';
+import { ClosingTalk } from '../../src/core/closing_talk';
 import type { AgentTerminalStatus } from '../../src/rules/agent_run_states';
 import { Agent } from '../../src/services/agent';
 import { AiProvider } from '../../src/services/ai';
@@ -90,7 +90,7 @@ export async function openAgentPage() {
     }),
   );
 
-  common.windowControl = new MainWindow(document.shell, async () => '');
+  common.windowControl = new ClosingTalk(document.shell);
   const provider = await AiProvider.add({
     ...{ name: 'Scripted', vendor: 'anthropic', source: 'relay', relayTemplateId: 'manual-relay' },
     ...{ apiKey: 'key', enabled: 1, baseUrl: `http://127.0.0.1:${await model.listen()}` },
