@@ -33,21 +33,22 @@ export async function importFtp(): Promise<ImportedRecord[]> {
 const idOf = (record: FileRecord) => record.text('id');
 const parentOf = (group: FileRecord) => group.text('parentId');
 
-const fieldsOf = (record: FileRecord): FtpFields => ({
-  name: record.text('name'),
-  host: record.text('host'),
-  port: record.number('port'),
-  user: record.text('user'),
-  pass: record.text('pass'),
-  anonymous: record.number('anonymous'),
-  secure: record.number('secure'),
-  // A file without it leaves it at the usual value.
-  timeout: record.number('timeout') || undefined,
-  keepAlive: record.number('keepAlive'),
-  keepAliveInterval: record.number('keepAliveInterval'),
-  ipProtocol: record.number('ipProtocol'),
-  groupId: record.text('groupId'),
-  proxyType: record.number('proxyType'),
-  proxyId: record.text('proxyId'),
-  remark: record.text('remark'),
-});
+const fieldsOf = (record: FileRecord) =>
+  ({
+    name: record.text('name'),
+    host: record.text('host'),
+    port: record.number('port'),
+    user: record.text('user'),
+    pass: record.text('pass'),
+    anonymous: record.number('anonymous'),
+    secure: record.number('secure'),
+    // A file without it leaves it at the usual value.
+    timeout: record.number('timeout') || undefined,
+    keepAlive: record.number('keepAlive'),
+    keepAliveInterval: record.number('keepAliveInterval'),
+    ipProtocol: record.number('ipProtocol'),
+    groupId: record.text('groupId'),
+    proxyType: record.number('proxyType'),
+    proxyId: record.text('proxyId'),
+    remark: record.text('remark'),
+  }) satisfies Record<keyof FtpFields, unknown>;

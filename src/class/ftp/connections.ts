@@ -84,7 +84,8 @@ function checkFields(tx: Transaction, fields: FtpFields, restore: boolean) {
     proxyType,
     proxyId,
   };
-  return { name, ...login, ...access, remark };
+  const checked = { name, ...login, ...access, remark };
+  return checked satisfies Record<Exclude<keyof FtpFields, 'groupId'>, unknown>;
 }
 
 /** What this device remembers of them is seen by nobody; a failure is no reason to call the deletion failed. */

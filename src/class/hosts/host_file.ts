@@ -77,7 +77,7 @@ const loginOf = (record: FileRecord) => ({
   passphrase: record.text('passphrase'),
 });
 
-const hostOf = (record: FileRecord): HostFields => ({
+const hostOf = (record: FileRecord): Required<HostFields> => ({
   ...loginOf(record),
   name: record.text('name'),
   host: record.text('host'),

@@ -19,11 +19,8 @@ import { hostPlaces, hostsOf, nextSort, placeInList, renumberList } from './orde
 
 const DEFAULT_ICON = 'server';
 
-/** Callers may send a whole saved host back; the rest of it is not theirs to set. */
-const GIVEN_FIELDS = [
-  ...(['name', 'host', 'port', 'osType', 'auType', 'user', 'pass', 'privateKey', 'passphrase'] as const),
-  ...(['credentialId', 'proxyType', 'mapDrive', 'videoAudio', 'remark', 'homeDir'] as const),
-];
+/** What callers send and the row doesn't take just as it comes. */
+type SettledField = 'groupId' | 'iconName' | 'proxyId' | 'jumpId';
 
 /** A given id keeps a record that comes from a file or another device; a saved host of that id is replaced. */
 export function addHost(given: HostFields, givenId?: string, restore = false): SavedHost {
@@ -167,12 +164,18 @@ export function readHost(tx: Transaction, id: string): SavedHost {
 /** Callers name the top level in every way there is. */
 const namedGroup = (id: string | null | undefined) => (id && id !== '0' ? id : null);
 
-/** What goes into the row as it was given. The ways to the server that are not in use keep what they were. */
+/**
+ * What goes into the row as it was given. Callers may send a whole saved host back; the rest of it is not theirs to
+ * set. The ways to the server that are not in use keep what they were.
+ */
 function storedFields(fields: HostFields) {
-  const given = Object.fromEntries(GIVEN_FIELDS.map((name) => [name, fields[name]]));
-  const route = fields.osType === HostSystem.linux ? fields.proxyType : HostRoute.direct;
+  const { name, host, port, osType, auType, user, pass, privateKey, passphrase, credentialId } = fields;
+  const { proxyType, mapDrive, videoAudio, remark, homeDir } = fields;
+  const login = { auType, user, pass, privateKey, passphrase, credentialId };
+  const given = { name, host, port, osType, ...login, proxyType, mapDrive, videoAudio, remark, homeDir };
+  const route = osType === HostSystem.linux ? proxyType : HostRoute.direct;
   return {
-    ...(given as Pick<HostFields, (typeof GIVEN_FIELDS)[number]>),
+    ...(given satisfies Record<Exclude<keyof HostFields, SettledField>, unknown>),
     ...(route === HostRoute.proxy ? { proxyId: fields.proxyId } : {}),
     ...(route === HostRoute.jumpHost ? { jumpId: fields.jumpId } : {}),
   };
