@@ -11,10 +11,10 @@ import { systemDialogs } from '../shell/system/dialogs';
 import { closeInheritedFiles } from '../shell/system/inherited_files';
 
 const WINDOW_WITHIN_MS = 60_000;
-/** By then the window of the former build is there, which would cover the box. */
+/** After so long the window of the former build is there, which would cover a message box that came before it. */
 const BOX_AFTER_MS = 5000;
 
-// Among them is the way to a browser, which ends once nobody has it any more.
+// Among the inherited files is the pipe to a browser, which ends once nobody holds that any more.
 closeInheritedFiles();
 const [program = '', ...programArguments] = process.argv.slice(2);
 speak(readSavedLanguage(readStartOptions(programArguments).userData));
@@ -38,7 +38,7 @@ async function watch(): Promise<void> {
   console.error(`${message.title}: ${message.text}`);
   startFormerBuild(programArguments);
   try {
-    // Otherwise the next start would try it again.
+    // Otherwise the next start would try the build that has failed again.
     dropNext(dirname(buildFolder));
   } catch (error) {
     console.error(messageOf(error));

@@ -7,14 +7,14 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { deserialize, serialize } from 'node:v8';
 import { constants, Script } from 'node:vm';
 
-/** By file and state, what Node has made of its text. */
+/** What Node has compiled each module to, under the module's file and state. */
 type CompiledCode = Map<string, Buffer>;
 
 let save: (() => Promise<void>) | undefined;
 
 const DIGEST_BYTES = 20;
 
-/** How Node runs a file that it has read; every module goes through here. */
+/** Node's own loader, which compiles and runs the text of every module through this method. */
 interface Loader {
   _compile(this: NodeJS.Module, text: string, file: string): unknown;
 }
@@ -46,7 +46,7 @@ function keepInFile(path: string): void {
       cachedData,
       importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
     });
-    // Another version of Node can't use it.
+    // What another version of Node has compiled is rejected.
     if (cachedData && !script.cachedDataRejected) used.set(state, cachedData);
     else fresh.set(state, script);
     const run = script.runInThisContext();
@@ -57,14 +57,17 @@ function keepInFile(path: string): void {
     for (const [state, script] of fresh) {
       used.set(state, script.createCachedData());
       fresh.delete(state);
-      // What somebody types has its turn in between.
+      // Keys that somebody types in a terminal have their turn in between.
       await nextTurn();
     }
     await writeCode(path, used);
   };
 }
 
-/** Packages carry the date of their making, but no file can be given the time of its last change. */
+/**
+ * A module's file and state. The time of its last change of any kind (`ctime`) can't be set, while files that a package
+ * brings have the date of that package as their `mtime`.
+ */
 function describe(file: string): string {
   const { ctimeMs, size } = statSync(file);
   return `${file} ${ctimeMs} ${size}`;
@@ -72,14 +75,14 @@ function describe(file: string): string {
 
 function readCode(path: string): CompiledCode {
   try {
-    // It is run as it stands: in a folder that others can write to, it may be somebody else's.
+    // Compiled code is run unseen, and in a folder that others can write to it may be somebody else's.
     if (process.getuid && statSync(path).uid !== process.getuid()) return new Map();
     const file = readFileSync(path);
     const code = file.subarray(DIGEST_BYTES);
-    // Node takes it unseen, and one wrong bit would end every start.
+    // Node doesn't check the code either, and one wrong bit would end every start.
     return digest(code).equals(file.subarray(0, DIGEST_BYTES)) ? deserialize(code) : new Map();
   } catch {
-    // The first start has none.
+    // The first start has no compiled code.
     return new Map();
   }
 }
@@ -95,6 +98,6 @@ async function writeCode(path: string, code: CompiledCode): Promise<void> {
     await writeFile(`${path}.${process.pid}`, Buffer.concat([digest(bytes), bytes]), { mode: 0o600 });
     await rename(`${path}.${process.pid}`, path);
   } catch {
-    // Without it the next start only takes longer.
+    // Without compiled code the next start only takes longer.
   }
 }

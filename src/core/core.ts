@@ -51,7 +51,7 @@ export class Core {
     const { shell } = this;
     const { platform, userData, version } = shell.facts;
     localTerminalErrorLog.initialize(shell.facts);
-    // The files that it looks for are made by the steps below.
+    // It depends on which files an earlier run has left, and the steps below make the same ones.
     const startupPage = getInitialStartupPage(userData);
     registerLocalPreviewProtocol(shell, {
       authorize: (...request) => localFilePreviews().authorize(...request),
@@ -72,11 +72,11 @@ export class Core {
     registerServices(shell);
     // The page opens terminals while it still loads, and a quit must find them.
     shell.on('will-quit', (event) => this.onWillQuit(event));
-    // The page begins with their names alone, and takes longer to load than they do.
+    // The page begins with the names of the services alone, and takes longer to load than their files do.
     await Promise.all([this.window.ensure(), loadServices()]);
     this.listen();
     this.tellFullDisk();
-    // Only a login needs it, and ahead of the window its desktop tools would hold that up.
+    // Only a cloud login comes back by such an address, and the desktop's tools that this runs would hold the window up.
     shell
       .takeAddresses(ADDRESS_SCHEME)
       .catch((error) => console.error('登录回调地址注册失败：', messageOf(error)));
@@ -86,7 +86,7 @@ export class Core {
     await startInBackground(tidySecrets);
     void startInBackground(renewOtherPlaces);
     void startInBackground(renewAutoLaunch);
-    // It reports to a service that may take long to answer, and what is saved meanwhile is to be synced.
+    // Waited for only at the end: it reports to a service that may take long to answer, and the sync begins meanwhile.
     const firstRun = recordFirstRun(platform);
     this.repair(applyDataPatches);
     void startInBackground(async () => (await import('../class/storage/tidy_here')).tidyHere());
@@ -104,10 +104,10 @@ export class Core {
     watchRecords(common.dataSource.$client, (lists) => sendToPage('records', lists));
   }
 
-  /** An administrator needs the program just then: it runs, and says what it can't do. */
+  /** An administrator needs the program just when a disk is full: it runs, and says what it can't do. */
   private tellFullDisk(): void {
     const { userData } = this.shell.facts;
-    // There may have been no room for the tables alone.
+    // The database is in memory where the disk had no room for its tables, though it may have some for a small file.
     if (!requireHandle('dataSource').$client.memory && hasRoom(join(userData, 'disk-probe'))) return;
     const text = say('DATA_DISK_FULL_DETAIL', { folder: userData });
     void this.shell.showFatalBox({ title: say('DATA_DISK_FULL'), text, button: say('BUTTON_OK') });
@@ -161,7 +161,7 @@ export class Core {
       if (isOtherBuild(argv)) sendToPage('window_event', { type: 'build-waiting' });
     });
     shell.on('open-url', (address) => void openAddress(address));
-    // No close button gets this far but in a quit: the browser has crashed.
+    // Outside of a quit the close button never closes the last window: the browser has crashed.
     shell.on('window-all-closed', () => setImmediate(() => void window.reopen()));
   }
 
@@ -179,7 +179,7 @@ export class Core {
     this.quitCleanup ??= releaseForQuit().then(async () => {
       await saveCopies();
       this.quitCleanupDone = true;
-      // Never from inside the event that is being handled.
+      // The quit that was held back here must be over before the next one begins.
       setImmediate(() => this.shell.quit());
     });
   }

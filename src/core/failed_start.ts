@@ -8,12 +8,12 @@ import { reasonOf } from '../common/tell_failure';
 /** A package is missing, was made for another Node, or needs a newer system. */
 const UNLOADABLE = ['ERR_DLOPEN_FAILED', 'MODULE_NOT_FOUND', 'ERR_MODULE_NOT_FOUND'];
 
-/** What a file or a database that belongs to somebody else fails with. */
+/** The errors of files and databases that belong to somebody else. */
 const CLOSED = ['EACCES', 'EPERM', 'SQLITE_CANTOPEN', 'SQLITE_READONLY'];
 
-/** Why the program can't start, and what helps where that doesn't tell. */
+/** Why the program can't start, and what helps where the error alone doesn't tell. */
 export function explainFailure(error: unknown, userData = ''): string {
-  // The rest lists who has asked for it.
+  // The other lines list the modules that have asked for the missing one.
   const [reason = ''] = messageOf(error).split('\n');
   const { code = '' } = error as { code?: string };
   if (isDiskFull(error)) return reasonOf(error);
@@ -25,9 +25,10 @@ export function explainFailure(error: unknown, userData = ''): string {
   return isReleased ? say('PARTS_UNFIT', { reason }) : say('PARTS_OUTDATED', { reason, folder });
 }
 
-/** Whoever has started the program as root once has such files since. Windows has no such owners. */
+/** Whoever has started the program as root once has files of root's in the data folder since. */
 function findForeignFile(userData: string): string | undefined {
   const user = process.getuid?.();
+  // Windows has no such owners.
   if (user === undefined) return undefined;
   const folders = [userData, join(userData, 'db')].filter((folder) => existsSync(folder));
   const files = folders.flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)));

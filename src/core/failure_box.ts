@@ -7,7 +7,7 @@ import { systemDialogs } from '../shell/system/dialogs';
 import { closeInheritedFiles } from '../shell/system/inherited_files';
 import { explainFailure } from './failed_start';
 
-// Among them is the way to a browser, which ends once nobody has it any more.
+// Among the inherited files is the pipe to a browser, which ends once nobody holds that any more.
 closeInheritedFiles();
 const [code = '', message = '', ...programArguments] = process.argv.slice(2);
 speak(readSavedLanguage(readStartOptions(programArguments).userData));

@@ -24,7 +24,7 @@ const STEADY_MS = 60_000;
 
 /** The one window, made again whenever it is needed. */
 export class MainWindow {
-  /** What the window's page has to say when it is to close. */
+  /** What its page has to say when the window is to close. */
   readonly closing: ClosingTalk;
   /** The address of the page, which keeps it for the whole run. */
   private page: Promise<string> | undefined;
@@ -73,7 +73,7 @@ export class MainWindow {
         else if (lost.isMaximized()) window.maximize();
         return;
       } catch (error) {
-        // It had opened, and its own end leads here again.
+        // The window had opened, and has closed by a further crash, which brings the next window.
         if (window.isDestroyed()) return;
         console.error('窗口无法重新打开：', error);
         if (error instanceof NoDisplayError) break;

@@ -7,7 +7,7 @@ const INDEX = 'index.html';
 /** The build puts a digest into these files' names. Kept, they are also kept compiled: the page stands a third sooner. */
 const ASSETS = 'assets';
 const KEEP = { 'Cache-Control': 'max-age=31536000, immutable' };
-/** Of what the build makes. */
+/** The media types of the files that the build makes. */
 const TYPES: Partial<Record<string, string>> = {
   '.html': 'text/html',
   '.js': 'text/javascript',
@@ -33,11 +33,11 @@ const POLICY = {
 };
 const INLINE_SCRIPT = /(?<=<script>).*?(?=<\/script>)/gs;
 /**
- * Above those that browsers refuse, and below those that the system gives to connections: one of these could hold ours
- * at the next start, and the page would find its storage empty.
+ * Above the ports that browsers refuse, and below those that the system gives to connections: a connection could hold
+ * ours at the next start, and the page would find its storage empty.
  */
 const PORTS = { first: 11_000, end: 20_000 };
-/** How many of them may be taken, or kept by the system for itself. */
+/** How many ports are tried: some are taken, and some the system keeps for itself. */
 const ATTEMPTS = 20;
 
 /**

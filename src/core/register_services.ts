@@ -38,7 +38,7 @@ export function registerServices(shell: Shell): void {
 /** A file that cannot be loaded costs only its own calls. */
 export async function loadServices(): Promise<void> {
   for (const { name, load } of serviceFiles) {
-    // What the window waits for has its turn in between.
+    // The start of the window has its turn in between.
     await nextTurn();
     try {
       await load();

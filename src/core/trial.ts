@@ -27,10 +27,10 @@ export function beginTrial(args: string[]): void {
   });
   watcher.on('error', (error) => console.error(error));
   watcher.unref();
-  // Once it has heard enough, it is gone before we are.
+  // The watcher ends once it has heard enough, and what is then written to it fails.
   watcher.stdin?.on('error', () => {});
   trial = { entry, watcher };
-  // Whoever ends the program has not found it wanting, however early that is.
+  // A build that a signal ends has not failed, however early that is.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
     process.once(signal, () => {
       leaveTrial();
@@ -51,7 +51,7 @@ export function passTrial(): void {
       // Of the builds between the two nobody knows whether they work.
       tidyBuilds(dist, 1, nameIn(former));
     }
-    // Yet another one may be waiting there by now.
+    // Another build may be waiting in `next` by now.
     if (readEntry(dist, 'next') === entry) dropNext(dist);
   } catch (error) {
     // The program runs, and the next start tries this build once more.
