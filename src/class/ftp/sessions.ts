@@ -1,5 +1,4 @@
 import { setMaxListeners } from 'node:events';
-import { setTimeout as wait } from 'node:timers/promises';
 import { newId, sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
@@ -7,8 +6,9 @@ import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
 import { FtpSessionStatus } from '../../types/ftp_session';
 import type { FtpAccess } from '../../types/saved_ftp';
+import { NextLine } from '../next_line';
 import { onLocalIpcInvalidated } from '../page_document/caller';
-import type { ConnectionEnd } from '../transfer/connection';
+import { type SessionEnd, SessionWork, type StopWork } from '../session_work';
 import { type FtpClient, FtpRefusal, logInToFtp, placeOfSite, SilentLine } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
@@ -18,17 +18,8 @@ import { TransferLine, TransferLines } from './transfer_lines';
 /** No server ends a connection sooner. */
 const REST_MS = 45_000;
 
-/** After so long without a way to the server the session has ended. */
-const LONGEST_SEARCH_MS = 24_000;
-/** A network takes a moment to come back, too. */
-const BETWEEN_LOGINS_MS = 2000;
-
 /** Of a connection that is open on the FTP screen; its id follows. */
 export const FTP_KEY = 'ftp:';
-
-interface Work {
-  stop?: ((why: ConnectionEnd) => Promise<unknown>) | undefined;
-}
 
 /** What files are moved over. */
 export interface FtpLine {
@@ -45,13 +36,19 @@ export class FtpSession implements FtpLine {
   private readonly transferLines: TransferLines;
   private readonly over = new AbortController();
   readonly ended = this.over.signal;
-  private readonly work = new Set<Work>();
+  private readonly work = new SessionWork(
+    () => this.end(),
+    () => this.rest(),
+  );
   private closing: Promise<void> | undefined;
   private isClosing = false;
-  private isAbandoned = false;
   private beat: NodeJS.Timeout | undefined;
-  private sayIdle = () => {};
-  private search: Promise<void> | undefined;
+  private readonly nextLine = new NextLine({
+    isLineMissing: () => this.client.hasEnded,
+    logIn: () => this.logInAgain(),
+    // A server shuts out whoever tries a refused login again and again.
+    mayTryAgain: (failure) => this.isOpen && !(failure instanceof FtpRefusal && failure.code !== undefined),
+  });
 
   constructor(
     private client: FtpClient,
@@ -70,7 +67,7 @@ export class FtpSession implements FtpLine {
       logIn: () => this.logInBeside(),
       onRefused: () => {
         // What really is wrong, the first connection meets as well. Of many that wait nobody needs to try for himself.
-        if (this.client.hasEnded) for (const { stop } of this.work) stop?.('lost').catch(() => {});
+        if (this.client.hasEnded) void this.work.stop('lost');
       },
     });
   }
@@ -118,43 +115,36 @@ export class FtpSession implements FtpLine {
   }
 
   /** Keeps the session open until the work is done, which the function that it gives back says. */
-  startWork(stop?: Work['stop']): () => void {
-    const work = { stop };
-    this.work.add(work);
+  startWork(stop?: StopWork): () => void {
     // Servers end a connection that rests, and this one is what the person can stop the transfer by.
     this.beat ??= setInterval(() => {
       this.inTurn((commands) => commands.send('NOOP')).catch(() => {});
     }, REST_MS).unref();
-    return () => {
-      if (!this.work.delete(work) || this.work.size > 0) return;
-      this.transferLines.rest();
-      clearInterval(this.beat);
-      this.beat = undefined;
-      this.sayIdle();
-      if (this.isAbandoned) this.end();
-    };
+    return this.work.start(stop);
   }
 
   /** Lets what is being moved get to its end. */
   abandon(): void {
-    this.isAbandoned = true;
-    if (this.work.size === 0) this.end();
+    this.work.abandon();
   }
 
   /** Gives up what is being moved, in a way that leaves nothing half done. */
-  close(why: ConnectionEnd): Promise<void> {
+  close(why: SessionEnd): Promise<void> {
     this.isClosing = true;
     this.closing ??= this.stopWork(why).then(() => this.end());
     return this.closing;
   }
 
-  private async stopWork(why: ConnectionEnd): Promise<void> {
-    if (this.work.size === 0) return;
-    const idle = new Promise<void>((resolve) => {
-      this.sayIdle = resolve;
-    });
-    await Promise.allSettled([...this.work].map(({ stop }) => stop?.(why)));
-    await idle;
+  private async stopWork(why: SessionEnd): Promise<void> {
+    await this.work.stop(why);
+    await this.work.untilIdle();
+  }
+
+  /** Nothing is being moved any more. */
+  private rest(): void {
+    this.transferLines.rest();
+    clearInterval(this.beat);
+    this.beat = undefined;
   }
 
   private end(): void {
@@ -171,37 +161,28 @@ export class FtpSession implements FtpLine {
     };
   }
 
-  private async findLine(lost: FtpClient, end?: LineEnd): Promise<void> {
+  private async findLine(
+    lost: FtpClient,
+    end = new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT')),
+  ): Promise<void> {
     if (lost !== this.client) return;
-    this.search ??= this.logInAgain(end).finally(() => {
-      this.search = undefined;
-    });
-    await this.search;
-  }
-
-  private async logInAgain(end = new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'))): Promise<void> {
-    const until = performance.now() + LONGEST_SEARCH_MS;
-    for (;;) {
-      try {
-        // Its proxy may be another one by now.
-        if (!this.isOpen || placeOfSite(this.access) !== this.place) throw new Refusal(say('FTP_CLOSED'));
-        const client = await logInToFtp(this.access, this.over.signal);
-        this.transferLines.tryAgain();
-        this.client = client;
-        return this.follow(client);
-      } catch (error) {
-        // A server shuts out whoever tries a refused login again and again.
-        const isRefused = error instanceof FtpRefusal && error.code !== undefined;
-        if (!this.isOpen || isRefused || performance.now() > until) {
-          this.onLost(end);
-          throw error;
-        }
-        await wait(BETWEEN_LOGINS_MS, undefined, { ref: false });
-      }
+    try {
+      await this.nextLine.find();
+    } catch (error) {
+      this.onLost(end);
+      throw error;
     }
   }
 
-  private logInBeside(): Promise<FtpClient> {
+  private async logInAgain(): Promise<void> {
+    if (!this.isOpen) throw new Refusal(say('FTP_CLOSED'));
+    const client = await this.logInBeside();
+    this.transferLines.tryAgain();
+    this.client = client;
+    this.follow(client);
+  }
+
+  private async logInBeside(): Promise<FtpClient> {
     // Its proxy may be another one by now.
     if (placeOfSite(this.access) !== this.place) throw new Refusal(say('FTP_CLOSED'));
     return logInToFtp(this.access, this.over.signal);

@@ -1,10 +1,11 @@
 import { setMaxListeners } from 'node:events';
-import { setTimeout as wait } from 'node:timers/promises';
 import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
 import { NO_ANSWER } from '../../types/service_result';
-import { sshStatus } from '../../types/ssh_event';
+import { type SshStatus, sshStatus } from '../../types/ssh_event';
+import { LONGEST_SEARCH_MS, NextLine } from '../next_line';
+import { type SessionEnd, SessionWork, type StopWork } from '../session_work';
 import { type ConnectionError, isRefusedLogin } from '../ssh/client';
 import { type Connection, logInBy } from '../ssh/connection';
 import { doubtLines, hurryLines } from '../ssh/heartbeat';
@@ -14,10 +15,6 @@ import { ServerSession } from '../ssh/session';
 import { findSharedLogin } from '../ssh/shared_login';
 import { type FileClient, FileConnection } from './connection';
 
-/** After so long without a way to the server, whoever has asked something hears that there is no answer. */
-const LONGEST_SEARCH_MS = 24_000;
-/** A network takes a moment to come back, too. */
-const BETWEEN_LOGINS_MS = 2000;
 /** A line that has rested, as in a tunnel, goes on with what is being moved over it; for longer that isn't held up. */
 const REVIVAL_MS = 20_000;
 
@@ -31,7 +28,18 @@ export class LostLine extends Error {}
  */
 export abstract class LastingSession extends ServerSession<FileClient> {
   private options: SshConnectOptions | undefined;
-  private search: Promise<void> | undefined;
+  private readonly nextLine = new NextLine({
+    isLineMissing: () => this.client?.isLost === true && !this.ended.aborted,
+    logIn: () => this.logInAgain(),
+    mayTryAgain: (failure) => {
+      this.noteRefusal(failure);
+      this.tellSilence(true);
+      // The old line may come back.
+      return true;
+    },
+  });
+  private readonly work = new SessionWork(() => void this.close('closed'));
+  private closing: Promise<void> | undefined;
   private attempt: AbortController | undefined;
   private isRefused = false;
   private isToldSilent = false;
@@ -51,6 +59,15 @@ export abstract class LastingSession extends ServerSession<FileClient> {
 
   constructor(id: string, channel: 'sftp' | 'monitoring') {
     super(id, channel, FileConnection);
+    // Every command and transfer waits for the session's end.
+    setMaxListeners(0, this.ended);
+    this.ended.addEventListener('abort', () => {
+      if (!this.closing) void this.work.stop('lost');
+    });
+  }
+
+  get isClosing(): boolean {
+    return this.closing !== undefined;
   }
 
   override begin(options: SshConnectOptions): void {
@@ -60,12 +77,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
 
   /** Belongs before something is asked: after a lost line it waits for the next one. */
   async awake(): Promise<FileClient> {
-    if (this.client?.isLost) {
-      this.search ??= this.findLine().finally(() => {
-        this.search = undefined;
-      });
-      await this.search;
-    }
+    if (this.client?.isLost) await this.findLine();
     const { client } = this;
     if (!client) throw new Refusal(say('NOT_CONNECTED'));
     if (client.isLost) throw new CodedError(say('SERVER_SILENT'), NO_ANSWER);
@@ -93,6 +105,27 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     return { client, ended, letGo };
   }
 
+  /** For work that goes on without the page. Gives back the way to say that it is done. */
+  startWork(stop?: StopWork): () => void {
+    return this.work.start(stop);
+  }
+
+  /** The page that opened the session has gone: closes it, or lets its work come to an end first. */
+  abandon(): void {
+    this.work.abandon();
+  }
+
+  /** Ends the work first, and tells the page nothing. Closing several times is closing once. */
+  close(why: SessionEnd): Promise<void> {
+    this.closing ??= this.work.stop(why).then(() => this.disconnect());
+    return this.closing;
+  }
+
+  protected override finish(status: SshStatus, message: string, level?: string): void {
+    if (this.closing) this.disconnect();
+    else super.finish(status, message, level);
+  }
+
   protected override opened(): void {
     this.isReached = true;
     super.opened();
@@ -116,25 +149,20 @@ export abstract class LastingSession extends ServerSession<FileClient> {
 
   /** A line may end while another one is being looked for. */
   protected override lose(error: ConnectionError | null): void {
-    const { client, search } = this;
-    const loseIt = () => super.lose(error);
-    if (search) void search.then(() => client === this.client && loseIt());
+    const { client, nextLine } = this;
+    const loseIt = () => client === this.client && super.lose(error);
+    if (nextLine.running) void nextLine.running.then(loseIt, loseIt);
     else loseIt();
   }
 
   private async findLine(): Promise<void> {
-    const { client } = this;
+    const { nextLine } = this;
+    if (nextLine.running) return nextLine.running.catch(() => {});
     doubtLines();
-    const isNeeded = () => client === this.client && client?.isLost && !this.ended.aborted;
     const longestMs = this.isReached ? LONGEST_SEARCH_MS : OPENING_LIMIT_MS;
-    const until = performance.now() + longestMs;
     const limit = setTimeout(() => this.answerNobody(), longestMs).unref();
-    while (isNeeded() && performance.now() < until) {
-      if (this.mayLogIn()) await this.logInAgain().catch((error) => this.noteRefusal(error));
-      if (!isNeeded()) break;
-      this.tellSilence(true);
-      await wait(BETWEEN_LOGINS_MS, undefined, { ref: false });
-    }
+    // Whoever waits looks what has come of it.
+    await nextLine.find(longestMs).catch(() => {});
     clearTimeout(limit);
   }
 
@@ -147,7 +175,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
 
   private async logInAgain(): Promise<void> {
     const { options } = this;
-    if (!options) return;
+    if (!options || !this.mayLogIn()) return;
     const attempt = new AbortController();
     this.attempt = attempt;
     const { signal } = attempt;
@@ -198,8 +226,8 @@ export abstract class LastingSession extends ServerSession<FileClient> {
   }
 
   /** A server shuts out whoever tries a refused login again and again. */
-  private noteRefusal(error: unknown): void {
-    const { cause } = error as Error;
+  private noteRefusal(failure: unknown): void {
+    const cause = failure instanceof Error ? failure.cause : null;
     this.isRefused ||= isRefusedLogin((cause ?? null) as ConnectionError | null);
   }
 

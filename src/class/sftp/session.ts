@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { setMaxListeners } from 'node:events';
 import pLimit from 'p-limit';
 import { anySignal } from '../../common/any_signal';
 import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
-import { type SshStatus, sshStatus } from '../../types/ssh_event';
+import { sshStatus } from '../../types/ssh_event';
 import { CommandError, type CommandLimits, outputOf, runCommand, runToEnd } from '../server/command';
 import type { FileClient } from '../server/connection';
 import { LastingSession, LostLine } from '../server/lasting_session';
@@ -16,17 +15,11 @@ import { isTidy } from '../storage/files_beside';
 import { noteConnection } from './lost_connection';
 import { tidyServer } from './tidy_server';
 
-/** The person closes the session, its line is lost, or the program ends. */
-export type SessionEnd = 'closed' | 'lost' | 'quit';
-
 /** Servers allow ten channels on a connection. The files take one of them, and transfers need theirs. */
 const COMMANDS_AT_ONCE = 4;
 
 /** What the library says of a server that has them switched off, or starts something else in their place. */
 const NO_FILES = /^Unable to start subsystem|while establishing SFTP session$/;
-
-/** Ends some work of a session, which stays open until that is done, unless its line is lost. */
-type StopWork = (why: SessionEnd) => Promise<unknown>;
 
 /** A connection for remote files, with room for commands beside them. */
 export class SftpSession extends LastingSession implements OpenServer {
@@ -43,30 +36,17 @@ export class SftpSession extends LastingSession implements OpenServer {
     this.reach = reach;
     this.ended.addEventListener('abort', () => fail(this.ended.reason));
   });
-  private closing: Promise<void> | undefined;
   private readonly inTurn = pLimit(COMMANDS_AT_ONCE);
-  private readonly work = new Set<{ stop: StopWork | undefined }>();
-  /** Nobody can see the session any more, so it ends with its work. */
-  private abandoned = false;
 
   constructor(id: string, connectionKey = `adhoc:${randomUUID()}`) {
     super(id, 'sftp');
     this.connectionKey = connectionKey;
-    // Every command and transfer waits for the session's end.
-    setMaxListeners(0, this.ended);
     this.reachable.catch(() => {});
-    this.ended.addEventListener('abort', () => {
-      if (!this.closing) void this.stopWork('lost');
-    });
   }
 
   /** Undefined before the session stands, and from the moment in which it is being closed. */
   get files(): RemoteFiles | undefined {
-    return this.closing || this.ended.aborted ? undefined : this.remoteFiles;
-  }
-
-  get isClosing(): boolean {
-    return this.closing !== undefined;
+    return this.isClosing || this.ended.aborted ? undefined : this.remoteFiles;
   }
 
   override begin(options: SshConnectOptions): void {
@@ -116,28 +96,6 @@ export class SftpSession extends LastingSession implements OpenServer {
     if (files && !isTidy(place)) await tidyServer(files, this);
   }
 
-  /** For work that goes on without the page. Gives back the way to say that it is done. */
-  startWork(stop?: StopWork): () => void {
-    const work = { stop };
-    this.work.add(work);
-    return () => {
-      this.work.delete(work);
-      if (this.abandoned) this.abandon();
-    };
-  }
-
-  /** The page that opened the session has gone: closes it, or lets its work come to an end first. */
-  abandon(): void {
-    this.abandoned = true;
-    if (this.work.size === 0) void this.close('closed');
-  }
-
-  /** Ends the work first, and tells the page nothing. Closing several times is closing once. */
-  close(why: SessionEnd): Promise<void> {
-    this.closing ??= this.stopWork(why).then(() => this.disconnect());
-    return this.closing;
-  }
-
   protected override async open(client: FileClient): Promise<void> {
     this.watchLine(client);
     try {
@@ -147,7 +105,7 @@ export class SftpSession extends LastingSession implements OpenServer {
       // Unless they have been opened over another line.
       if (!this.remoteFiles) return this.finish(sshStatus.ERROR, this.reasonOf(error));
     }
-    if (!this.isReached && !this.closing) this.opened();
+    if (!this.isReached && !this.isClosing) this.opened();
   }
 
   private reasonOf(error: unknown): string {
@@ -189,14 +147,5 @@ export class SftpSession extends LastingSession implements OpenServer {
     };
     if (lineEnded?.aborted) letGo();
     else lineEnded?.addEventListener('abort', letGo);
-  }
-
-  protected override finish(status: SshStatus, message: string, level?: string): void {
-    if (this.closing) this.disconnect();
-    else super.finish(status, message, level);
-  }
-
-  private async stopWork(why: SessionEnd): Promise<void> {
-    await Promise.allSettled([...this.work].map(async ({ stop }) => stop?.(why)));
   }
 }

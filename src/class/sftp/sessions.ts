@@ -5,10 +5,11 @@ import { say } from '../../common/say';
 import type { HostAccess } from '../../types/saved_host';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import type { OnServer } from '../server/open_server';
+import type { SessionEnd } from '../session_work';
 import { PERSON } from '../ssh/prepare';
 import { SessionList } from '../ssh/session_list';
 import { isConnectionKey } from './clipboard_payload';
-import { type SessionEnd, SftpSession } from './session';
+import { SftpSession } from './session';
 
 /** The sessions for remote files, by the ids under which the page knows them. */
 class SftpSessions {

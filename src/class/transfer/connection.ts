@@ -1,9 +1,7 @@
 import type { LimitFunction } from 'p-limit';
+import type { StopWork } from '../session_work';
 import type { AssertCurrent, TransferExecution, TransferOrder } from './execution';
 import type { RemoteSide } from './side';
-
-/** The person closes the connection, its line is lost, or the program ends. */
-export type ConnectionEnd = 'closed' | 'lost' | 'quit';
 
 /** All that the queue of transfers needs of a connection with a server, whatever its protocol. */
 export interface TransferConnection {
@@ -21,7 +19,7 @@ export interface TransferConnection {
   /** Removes what nobody needs any more there. */
   tidy(): Promise<void>;
   /** Keeps it open until the work is done, which the function that it gives back says. */
-  startWork(stop?: (why: ConnectionEnd) => Promise<unknown>): () => void;
+  startWork(stop?: StopWork): () => void;
   /** No page shows it: it ends with its work. */
   abandon(): void;
   /** Where its transfers go one after the other, and beside those of all others. */

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import pLimit from 'p-limit';
-import type { ConnectionEnd, TransferConnection } from './connection';
+import type { SessionEnd } from '../session_work';
+import type { TransferConnection } from './connection';
 import { isToldByHistory, SftpTransferError } from './errors';
 import type { TransferExecution, TransferOrder } from './execution';
 import type { SftpTransferHistory } from './history';
@@ -17,7 +18,7 @@ import type {
 /** Of all connections together. It bounds what is open and in memory, however much is queued. */
 const AT_ONCE = 5;
 
-const CODE_OF_END: Record<ConnectionEnd, TransferErrorCode> = {
+const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
   closed: 'SFTP_TRANSFER_CANCELED',
   lost: 'SFTP_TRANSFER_DISCONNECTED',
   quit: 'SFTP_TRANSFER_UNKNOWN',
