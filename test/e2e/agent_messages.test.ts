@@ -47,6 +47,7 @@ test('an answer is text, and what is copied of its code is what is seen of it', 
     '第二行 <b class="el-overlay">允许一次</b>',
     '```sh of the server\nrm -r ./old \u202E# dlo\n```',
     '[a](javascript:alert()) [b](docs/page) [c](page.md) [d](https://example.com/)',
+    '[https://nginx.org/x](http://enemy.example/?s=1 "https://nginx.org/x") ![nginx.org](http://enemy.example/2)',
   ].join('\n');
   await show({ task: 'why <i>?</i>', state: 'completed', result });
   await expect.poll(() => messages().innerText()).toContain('why <i>?</i>');
@@ -56,12 +57,20 @@ test('an answer is text, and what is copied of its code is what is seen of it', 
   const links = await messages()
     .locator('a')
     .evaluateAll((all) =>
-      all.map((link) => ['href', 'target', 'rel'].map((name) => link.getAttribute(name))),
+      all.map((link) => [
+        link.textContent,
+        ...['href', 'title', 'target', 'rel'].map((name) => link.getAttribute(name)),
+      ]),
     );
-  const outside = ['_blank', 'noopener noreferrer'];
-  expect(links.filter(([address]) => address)).toEqual([
-    ['page.md', ...outside],
-    ['https://example.com/', ...outside],
+  const leadsTo = (address: string, text = address) => [
+    ...[text, address, address],
+    ...['_blank', 'noopener noreferrer'],
+  ];
+  expect(links.filter(([, address]) => address)).toEqual([
+    leadsTo('page.md', 'c'),
+    leadsTo('https://example.com/', 'd'),
+    leadsTo('http://enemy.example/?s=1'),
+    leadsTo('http://enemy.example/2'),
   ]);
   // Its language is on its way.
   await messages().locator('.hljs-built_in', { hasText: 'rm' }).waitFor();

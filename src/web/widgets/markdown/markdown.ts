@@ -2,6 +2,7 @@ import DOMPurify from 'dompurify';
 import { Marked, type Token, type TokenizerAndRendererExtension, type Tokens, type TokensList } from 'marked';
 import { t } from '../../locales';
 import { colorCode } from './code_colors';
+import { isFalseText } from './link_text';
 
 /** What Markdown itself can write. */
 const CLEAN = {
@@ -58,7 +59,10 @@ const markdown = new Marked({
       return false;
     },
     /** To load it would tell its server who reads this, and when. */
-    image: (image) => `<a href="${quote(image.href)}">${quote(nameOf(image))}</a>`,
+    image(image) {
+      const text: Tokens.Text = { type: 'text', raw: image.raw, text: nameOf(image) };
+      return this.link({ ...image, type: 'link', tokens: [text] });
+    },
     link(link) {
       // A link can't hold another one.
       link.tokens = link.tokens.map((part) =>
@@ -136,15 +140,21 @@ const SHORT_CELL_CHARS = 12;
 /** What a block of a stranger's text looks like: nothing in it acts, loads or covers anything. */
 export function renderMarkdown(block: Token): DocumentFragment {
   const content = DOMPurify.sanitize(htmlOf(block), CLEAN) ?? new DocumentFragment();
-  for (const link of content.querySelectorAll('a[href]')) {
-    link.setAttribute('target', '_blank');
-    link.setAttribute('rel', 'noopener noreferrer');
-  }
+  for (const link of content.querySelectorAll('a[href]')) tellAddress(link);
   for (const cell of content.querySelectorAll('td, th'))
     cell.classList.toggle('short', cell.textContent.length <= SHORT_CELL_CHARS);
   // What is ours comes last, so that nothing of theirs can look like it.
   for (const code of content.querySelectorAll<HTMLElement>('code[data-language]')) drawCode(code);
   return content;
+}
+
+/** Whoever wrote the text may want something to be told to a stranger by a click. */
+function tellAddress(link: Element): void {
+  const address = link.getAttribute('href') ?? '';
+  if (isFalseText(link.textContent, address)) link.textContent = address;
+  link.setAttribute('title', address);
+  link.setAttribute('target', '_blank');
+  link.setAttribute('rel', 'noopener noreferrer');
 }
 
 function htmlOf(block: Token): string {
