@@ -11,8 +11,8 @@ import fs, {
 } from 'node:fs';
 import { join, posix, relative } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { localMetadata, type NodeMetadata } from '../class/transfer/tree_stamp';
 import { systemPath } from '../common/byte_names';
+import { localMetadata, type NodeMetadata } from '../local/tree_stamp';
 import { withAllBytesOfNames } from './archive_names';
 
 /** Packing must keep up with the line; more effort saves a tenth of the size and costs three times as long. */

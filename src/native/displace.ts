@@ -1,4 +1,4 @@
-import { LocalError } from '../class/local/local_error';
+import { LocalError } from '../local/local_error';
 import { type HeldFolder, isSupported } from './held_folder';
 
 export interface Displacement {

@@ -1,5 +1,5 @@
 import type { BigIntStats } from 'node:fs';
-import { LocalError } from '../class/local/local_error';
+import { LocalError } from '../local/local_error';
 import type { LocalFileNativeIdentity } from '../types/local_file_identity';
 import type { HeldFolder } from './held_folder';
 import type { NodeIdentity } from './operations';

@@ -1,11 +1,11 @@
 import { accessSync, constants, lstatSync, readFileSync, type Stats, statSync } from 'node:fs';
 import { access, lstat, readlink, stat } from 'node:fs/promises';
 import { basename, dirname, sep } from 'node:path';
-import { LocalError } from '../class/local/local_error';
-import { localFileErrorCode } from '../class/local/path';
-import { realPathSync } from '../class/local/real_path';
-import { MOUNT_TABLE, mountPointsIn } from '../class/local_file/mount_points';
 import { systemPath } from '../common/byte_names';
+import { LocalError } from '../local/local_error';
+import { MOUNT_TABLE, mountPointsIn } from '../local/mount_points';
+import { localFileErrorCode } from '../local/path';
+import { realPathSync } from '../local/real_path';
 import type { LocalFileEntry, LocalFileKind, LocalFileWarning } from '../types/local_file';
 import { kindOf, lookAtFolder, lookAtNode, type ReadAttributes } from './look';
 import { type Names, openNames } from './names';

@@ -1,9 +1,9 @@
 import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
 import { join, posix } from 'node:path';
-import { SftpTransferError } from '../class/transfer/errors';
-import { checkedName, checkedPath, MOST_LEVELS } from '../class/transfer/tree_stamp';
 import { isBesideName } from '../common/beside_name';
 import { systemPath } from '../common/byte_names';
+import { SftpTransferError } from '../common/transfer_error';
+import { checkedName, checkedPath, MOST_LEVELS } from '../local/tree_stamp';
 import { entriesIn } from './names';
 import type { Progress } from './operations';
 

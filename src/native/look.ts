@@ -1,11 +1,11 @@
 import { accessSync, type BigIntStats, constants, lstatSync, type Stats } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { sha256 } from '../class/digest';
-import { LocalError } from '../class/local/local_error';
-import { localFileErrorCode } from '../class/local/path';
-import { realPathSync } from '../class/local/real_path';
 import { systemPath } from '../common/byte_names';
+import { sha256 } from '../common/digest';
 import { isWriteProtected, ORDINARY_RIGHTS } from '../common/file_rights';
+import { LocalError } from '../local/local_error';
+import { localFileErrorCode } from '../local/path';
+import { realPathSync } from '../local/real_path';
 import type { LocalFileKind } from '../types/local_file';
 import type { LocalFolder, LocalNode } from '../types/local_node';
 import { changed } from './identity';

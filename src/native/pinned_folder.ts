@@ -1,5 +1,5 @@
 import { type BigIntStats, closeSync, fstatSync, readSync } from 'node:fs';
-import { LocalError } from '../class/local/local_error';
+import { LocalError } from '../local/local_error';
 import type { LocalErrorCode } from '../types/local_error_code';
 import type { Names } from './names';
 import type { GuardRequest, NodeInfo, PinningOperations, PinRequest } from './operations';

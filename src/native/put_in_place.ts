@@ -11,9 +11,9 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { SftpTransferError } from '../class/transfer/errors';
 import { systemPath } from '../common/byte_names';
 import { longestCopyMs } from '../common/longest_copy';
+import { SftpTransferError } from '../common/transfer_error';
 import type { FileBeside } from '../types/file_beside';
 import { BesideNotes } from './beside_notes';
 import { withArrivedNear } from './copy_near';

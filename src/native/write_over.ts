@@ -1,8 +1,8 @@
 import { fchmodSync, fstatSync, fsyncSync, ftruncateSync, readSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { LocalError } from '../class/local/local_error';
 import { newBesideName } from '../common/beside_name';
 import { ALL_RIGHTS } from '../common/file_rights';
+import { LocalError } from '../local/local_error';
 import type { BesideNotes } from './beside_notes';
 import { changed } from './identity';
 import { unlessRefused } from './node_facts';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { LocalError, localProfileErrorCode } from '../class/local/local_error';
 import { localIpcAuthority } from '../class/page_document/caller';
 import { common } from '../common/common';
+import { LocalError, localProfileErrorCode } from '../local/local_error';
 import type { ShellWindow } from '../shell/types';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import { answerLocal } from './answer_local';

@@ -1,5 +1,5 @@
-import { LocalError } from '../class/local/local_error';
 import { callerSignal } from '../class/page_document/caller';
+import { LocalError } from '../local/local_error';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type { ServiceResult } from '../types/service_result';
 

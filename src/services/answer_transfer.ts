@@ -1,5 +1,5 @@
-import { SftpTransferError, transferErrorCode } from '../class/transfer/errors';
 import { CodedError, Refusal } from '../common/errors';
+import { SftpTransferError, transferErrorCode } from '../common/transfer_error';
 import type { ServiceResult } from '../types/service_result';
 import { answer } from './base';
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { LocalError } from '../class/local/local_error';
 import { CodedError, Refusal } from '../common/errors';
+import { LocalError } from '../local/local_error';
 import { answer } from './base';
 
 afterEach(() => vi.restoreAllMocks());

@@ -1,5 +1,3 @@
-import { localTerminalErrorLog } from '../class/local/error_log';
-import { localFileErrorCode } from '../class/local/path';
 import { localFileDeletions } from '../class/local_file/changes/deletions';
 import { localFileMutations } from '../class/local_file/changes/mutations';
 import { localFileState } from '../class/local_file/device_state';
@@ -10,6 +8,8 @@ import { localFileSearches } from '../class/local_file/search';
 import { localFilePrograms } from '../class/local_file/system_programs';
 import { localFileTexts } from '../class/local_file/texts/texts';
 import { isDiskFull } from '../common/errors';
+import { localTerminalErrorLog } from '../local/error_log';
+import { localFileErrorCode } from '../local/path';
 import type {
   LocalFileLayoutPreferences,
   LocalFileListRequest,

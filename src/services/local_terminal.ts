@@ -1,9 +1,9 @@
-import { localTerminalErrorLog } from '../class/local/error_log';
-import { LocalError, localProfileErrorCode } from '../class/local/local_error';
 import { localTerminalProfiles } from '../class/local_terminal/profiles/profiles';
 import { localTerminalSessions } from '../class/local_terminal/sessions';
 import { requireHandle } from '../common/common';
 import { say } from '../common/say';
+import { localTerminalErrorLog } from '../local/error_log';
+import { LocalError, localProfileErrorCode } from '../local/local_error';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type {
   LocalTerminalDisconnectParams,

@@ -1,6 +1,6 @@
 import type { LocalTransferTasks } from '../class/local_transfer/tasks';
-import { localTransferErrorCode } from '../class/local_transfer/transfer_error';
 import { localTransferClipboard, localTransferTasks } from '../class/local_transfer/transfers';
+import { localTransferErrorCode } from '../local/transfer_error';
 import type { LocalIpcContext } from '../types/local_ipc_context';
 import type {
   LocalTransferAction,

@@ -1,5 +1,5 @@
 /** What travels between the page, the service and the copies between folders of this machine. */
-import type { LocalTransferErrorCode } from '../class/local_transfer/transfer_error';
+import type { LocalTransferErrorCode } from '../local/transfer_error';
 
 /** Only "copy" and "move" between two folders of this machine can run so far. */
 export type LocalTransferOperation = 'copy' | 'move' | 'compress' | 'extract' | 'upload' | 'download';

@@ -9,7 +9,7 @@ import {
   prepareNativeFileOperation,
 } from '../../src/class/agent/machine/files/operation';
 import { AgentFileChangeStore } from '../../src/class/agent/records/file_changes';
-import { sha256 } from '../../src/class/digest';
+import { sha256 } from '../../src/common/digest';
 import { type Handles, openHandles } from './handles';
 
 const id = (digit: number) => `00000000-0000-4000-8000-00000000000${digit}`;

@@ -6,7 +6,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { readProcessStat } from '../../src/class/process/proc_stat';
+import { readProcessStat } from '../../src/local/proc_stat';
 import { follow } from './processes';
 
 export const ownUser = { name: 'tester', password: 'correct horse', id: 61_234 };

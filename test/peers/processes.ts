@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
-import { readProcessStat } from '../../src/class/process/proc_stat';
+import { readProcessStat } from '../../src/local/proc_stat';
 
 /** Which of the processes still run. One that has ended and is not yet cleared away doesn't. */
 export const alive = (pids: number[]) =>

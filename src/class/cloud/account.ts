@@ -1,9 +1,9 @@
 import { requireHandle } from '../../common/common';
+import { sha256 } from '../../common/digest';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import type { CloudUser } from '../../types/cloud_account';
-import { sha256 } from '../digest';
 import { decryptSecret, encryptSecret } from '../secrets/cipher';
 import { ENCRYPTED_SETTINGS } from '../secrets/places';
 import type { JsonStore } from '../storage/json_store';

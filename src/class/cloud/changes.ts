@@ -1,11 +1,11 @@
 /** The changes that one sync remembers for the next one. */
 import { and, eq, inArray, type SQL } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
+import { isSha256, sha256 } from '../../common/digest';
 import { eachInSlices } from '../../common/slices';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { recordFields } from '../../rules/changed_fields';
 import { insertRow } from '../database/rows';
-import { isSha256, sha256 } from '../digest';
 import { readLater, storedTexts } from '../secrets/late_texts';
 import { accountNames, isLegible, type QueuedChange } from './queue';
 

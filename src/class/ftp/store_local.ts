@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { SftpTransferError } from '../transfer/errors';
+import { SftpTransferError } from '../../common/transfer_error';
 import type { FtpCommands } from './commands';
 import { listedAs } from './listing';
 import { findListed } from './new_file';

@@ -1,5 +1,5 @@
+import { LocalError } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalError } from '../local/local_error';
 
 /** Remembers what came of each request, so that one that comes again is not done again. */
 export class AnsweredRequests {

@@ -1,7 +1,7 @@
 import { anySignal } from '../../common/any_signal';
+import { LocalError } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalError } from '../local/local_error';
 import { callerSignal } from '../page_document/caller';
 
 /** Requests that their page can call off by the id that it gave them. */

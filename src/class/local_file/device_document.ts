@@ -1,6 +1,6 @@
 import { common } from '../../common/common';
 import { isDiskFull } from '../../common/errors';
-import { LocalError } from '../local/local_error';
+import { LocalError } from '../../local/local_error';
 import type { JsonStore } from '../storage/json_store';
 
 /** The device's document; a write is on the disk when `set` returns. */

@@ -1,6 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { posix, win32 } from 'node:path';
 import { lazy } from '../../common/lazy';
+import { requireLocalPlatform, requireLocalRecord, requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { localFilePathKey, normalizeLocalFilePath } from '../../local/path';
+import {
+  invalidRequest,
+  requireBoolean,
+  requireFields,
+  requireOneOf,
+  requireWholeNumber,
+} from '../../local/requests';
 import { isPlainRecord } from '../../rules/records';
 import type {
   LocalFileDirectoryView,
@@ -10,16 +20,6 @@ import type {
   LocalFileStateSnapshot,
 } from '../../types/local_file';
 import type { LocalPlatform } from '../../types/local_profile';
-import { requireLocalPlatform, requireLocalRecord, requireUuid } from '../local/checks';
-import { LocalError } from '../local/local_error';
-import { localFilePathKey, normalizeLocalFilePath } from '../local/path';
-import {
-  invalidRequest,
-  requireBoolean,
-  requireFields,
-  requireOneOf,
-  requireWholeNumber,
-} from '../local/requests';
 import { type DeviceDocument, DeviceRecord, requireDeviceDocument } from './device_document';
 
 const MAX_FAVORITES = 100;

@@ -1,6 +1,6 @@
 import { anySignal } from '../../common/any_signal';
-import { withDeadline } from '../local/deadline';
-import { LocalError } from '../local/local_error';
+import { withDeadline } from '../../local/deadline';
+import { LocalError } from '../../local/local_error';
 
 /** One piece of work, as it sees itself. */
 export class FileTask {

@@ -1,6 +1,6 @@
+import { withDeadline } from '../../local/deadline';
+import { LocalError } from '../../local/local_error';
 import type { ListingOperations } from '../../native/operations';
-import { withDeadline } from '../local/deadline';
-import { LocalError } from '../local/local_error';
 import { nativeHelper } from '../process/native_helper';
 import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../process/native_process';
 

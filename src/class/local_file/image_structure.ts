@@ -1,5 +1,5 @@
-import { LocalError } from '../local/local_error';
-import { type LocalPreviewImage, tag, webp } from './preview_format';
+import { LocalError } from '../../local/local_error';
+import { type LocalPreviewImage, tag, webp } from '../../local/preview_format';
 
 /** Gives exactly these bytes of the file. */
 export type ReadAt = (position: number, length: number) => Promise<Buffer>;

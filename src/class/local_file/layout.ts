@@ -1,9 +1,9 @@
 import { lazy } from '../../common/lazy';
+import { requireLocalRecord } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { requireFields, requireOneOf, requireWholeNumber } from '../../local/requests';
 import { isPlainRecord } from '../../rules/records';
 import type { LocalFileLayoutPreferences } from '../../types/local_file';
-import { requireLocalRecord } from '../local/checks';
-import { LocalError } from '../local/local_error';
-import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import { type DeviceDocument, DeviceRecord, requireDeviceDocument } from './device_document';
 
 const POSITIONS = ['left', 'right', 'bottom'] as const;

@@ -3,6 +3,10 @@ import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 import { anySignal } from '../../common/any_signal';
 import { lazy } from '../../common/lazy';
+import { requireLocalPlatform, requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { localFileErrorCode, normalizeLocalFilePath } from '../../local/path';
+import { invalidRequest, requireFields } from '../../local/requests';
 import type { ListingPart } from '../../native/operations';
 import { isPlainRecord } from '../../rules/records';
 import type {
@@ -14,10 +18,6 @@ import type {
 } from '../../types/local_file';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalPlatform } from '../../types/local_profile';
-import { requireLocalPlatform, requireUuid } from '../local/checks';
-import { LocalError } from '../local/local_error';
-import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
-import { invalidRequest, requireFields } from '../local/requests';
 import { callerSignal } from '../page_document/caller';
 import { requestKey } from './cancelable_requests';
 import { type LocalFileDeviceState, localFileState } from './device_state';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { LocalError } from '../local/local_error';
+import { LocalError } from '../../local/local_error';
+import { mountPointsIn } from '../../local/mount_points';
 import { LocalFileDeviceState } from './device_state';
 import { type LocationSources, readLocations } from './locations';
-import { mountPointsIn } from './mount_points';
 
 const { signal } = new AbortController();
 const values = new Map<string, unknown>();

@@ -1,10 +1,10 @@
 import { type FileHandle, open, opendir } from 'node:fs/promises';
 import { posix, win32 } from 'node:path';
+import { MOUNT_TABLE, mountPointsIn } from '../../local/mount_points';
+import { localFileErrorCode, localFilePathKey, normalizeLocalFilePath } from '../../local/path';
 import type { LocalFileLocations, LocalFileRoot } from '../../types/local_file';
 import type { LocalPlatform } from '../../types/local_profile';
-import { localFileErrorCode, localFilePathKey, normalizeLocalFilePath } from '../local/path';
 import type { LocalFileDeviceState } from './device_state';
-import { MOUNT_TABLE, mountPointsIn } from './mount_points';
 import { readLocalWindowsDrives } from './windows_drives';
 
 /** A machine full of containers has thousands of mounts, and nobody looks for a folder among them. */

@@ -1,9 +1,9 @@
 /** What every call of the helper program by this domain shares. */
 
 import { basename } from 'node:path';
+import { LocalError } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
-import { LocalError } from '../local/local_error';
 
 /** The code of this program for each system error that one kind of call can meet. */
 export type SystemCodes = { readonly [systemError: string]: LocalErrorCode };

@@ -1,8 +1,8 @@
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
-import { LocalError } from '../local/local_error';
-import { realPathOf } from '../local/real_path';
+import { LocalError } from '../../local/local_error';
+import { realPathOf } from '../../local/real_path';
 
 const isWindows = process.platform === 'win32';
 /** Follows no link any more, and waits for no other end of a pipe. */

@@ -1,8 +1,8 @@
+import { requireUuid } from '../../local/checks';
+import { normalizeLocalFilePath } from '../../local/path';
+import { requireFields, requireOneOf } from '../../local/requests';
 import { isPlainRecord } from '../../rules/records';
 import { TEXT_ENCODINGS } from '../../types/text_encoding';
-import { requireUuid } from '../local/checks';
-import { normalizeLocalFilePath } from '../local/path';
-import { requireFields, requireOneOf } from '../local/requests';
 
 /** What a page names to look into a file. */
 export function parseOpenRequest(value: unknown): { path: string; requestId: string } {

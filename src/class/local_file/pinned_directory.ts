@@ -6,6 +6,12 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
+import { isSha256 } from '../../common/digest';
+import { withDeadline } from '../../local/deadline';
+import { LocalError } from '../../local/local_error';
+import { isLocalFilePathWithin, localFilePathKey } from '../../local/path';
+import { realPathOf } from '../../local/real_path';
+import { SEARCHED_FILE_BYTES } from '../../local/search_limits';
 import type { NodeIdentity, NodeInfo, PinningOperations } from '../../native/operations';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type {
@@ -16,14 +22,8 @@ import type {
   LocalSearchNodeInfo,
 } from '../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../types/local_profile';
-import { isSha256 } from '../digest';
-import { withDeadline } from '../local/deadline';
-import { LocalError } from '../local/local_error';
-import { isLocalFilePathWithin, localFilePathKey } from '../local/path';
-import { realPathOf } from '../local/real_path';
 import { nativeHelper } from '../process/native_helper';
 import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../process/native_process';
-import { SEARCHED_FILE_BYTES } from './limits';
 import { requireOwnPlatform, type SystemCodes, withSystemCodes } from './native_calls';
 
 const ANY_FILE_BYTES = 1024 ** 4;

@@ -1,6 +1,6 @@
+import { LocalError } from '../../local/local_error';
+import { volumeOf } from '../../local/mount_points';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalError } from '../local/local_error';
-import { volumeOf } from './mount_points';
 
 /**
  * What may be in use at once, in all and by one page document on one disk: a share that hangs may keep its places for

@@ -16,8 +16,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../test/peers/bad_disks';
 import { until } from '../../../test/peers/until';
+import { matchesPattern, parseNamePattern } from '../../local/name_pattern';
 import type { LocalFileSearchEvent } from '../../types/local_file_search';
-import { matchesPattern, parseNamePattern } from './name_pattern';
 import { LocalFileSearches } from './search';
 
 const owner = { webContentsId: 1, rendererGenerationId: 'one' };

@@ -3,6 +3,19 @@ import { anySignal } from '../../common/any_signal';
 import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { languageInForce } from '../../common/say';
+import { requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { parseNamePattern } from '../../local/name_pattern';
+import { localFileErrorCode, normalizeLocalFilePath } from '../../local/path';
+import {
+  invalidRequest,
+  requireBoolean,
+  requireFields,
+  requireOneOf,
+  requireWholeNumber,
+} from '../../local/requests';
+import { SEARCHED_ENTRIES, SEARCHED_FILE_BYTES } from '../../local/search_limits';
+import { newSearchProgress } from '../../local/search_progress';
 import { isPlainRecord } from '../../rules/records';
 import type {
   LocalFileSearchEvent,
@@ -10,21 +23,8 @@ import type {
   LocalFileSearchStarted,
 } from '../../types/local_file_search';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { requireUuid } from '../local/checks';
-import { LocalError } from '../local/local_error';
-import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
-import {
-  invalidRequest,
-  requireBoolean,
-  requireFields,
-  requireOneOf,
-  requireWholeNumber,
-} from '../local/requests';
 import { callerSignal } from '../page_document/caller';
 import { nativeHelper } from '../process/native_helper';
-import { SEARCHED_ENTRIES, SEARCHED_FILE_BYTES } from './limits';
-import { parseNamePattern } from './name_pattern';
-import { newSearchProgress } from './search_progress';
 
 const MAX_SEARCHES = 2;
 /** Of all searches together, as each names its share. */

@@ -2,7 +2,7 @@ import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
-import { LocalError } from '../local/local_error';
+import { LocalError } from '../../local/local_error';
 
 /** Linux's O_PATH, which Node doesn't name: it asks for no right to read what is opened. */
 export const PATH_ONLY = 0x200000;

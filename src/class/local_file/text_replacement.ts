@@ -1,8 +1,8 @@
 import { basename, dirname, join } from 'node:path';
+import { LocalError } from '../../local/local_error';
 import type { FileBeside } from '../../types/file_beside';
 import type { LocalPlatform } from '../../types/local_profile';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../../types/local_text_replacement';
-import { LocalError } from '../local/local_error';
 import { nativeHelper } from '../process/native_helper';
 import { LyingBeside } from '../storage/files_beside';
 import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';

@@ -1,4 +1,4 @@
-import { LocalError } from '../local/local_error';
+import { LocalError } from '../../local/local_error';
 import { nativeHelper } from '../process/native_helper';
 
 /** Never run: the roots of all drives, such as "C:\\". No drive is opened for it. */

@@ -3,10 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { requireHandle } from '../../common/common';
+import { sha256 } from '../../common/digest';
+import { LocalError } from '../../local/local_error';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import type { LocalDirectoryIdentity, LocalSearchDirectoryAccess } from '../../types/local_pinned_directory';
-import { sha256 } from '../digest';
-import { LocalError } from '../local/local_error';
 import { lookAtNode, renameLocalFileNoReplace } from './native_changes';
 import { withLocalSearchDirectory } from './pinned_directory';
 import type { FileToTrash, TrashCall } from './trash';

@@ -1,4 +1,4 @@
-import { LocalError } from '../local/local_error';
+import { LocalError } from '../../local/local_error';
 import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 2000;

@@ -1,7 +1,7 @@
 import { anySignal } from '../../common/any_signal';
 import { untilAborted } from '../../common/until_aborted';
+import { LocalError } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalError } from '../local/local_error';
 import type { TerminalClock } from './clock';
 
 const TIMEOUT_MS = 5000;

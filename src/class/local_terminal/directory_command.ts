@@ -2,12 +2,12 @@
 
 import { constants } from 'node:fs';
 import { untilAborted } from '../../common/until_aborted';
+import { LocalError } from '../../local/local_error';
+import { localFileErrorCode, normalizeLocalFilePath } from '../../local/path';
+import { sharedPathCalls } from '../../local/shared_path_calls';
 import { programOf, takesFolders } from '../../rules/folder_shells';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
-import { LocalError } from '../local/local_error';
-import { localFileErrorCode, normalizeLocalFilePath } from '../local/path';
-import { sharedPathCalls } from '../local/shared_path_calls';
 
 /** The shell as it was started; the profile may have changed since. */
 export interface RunningShell {

@@ -1,7 +1,8 @@
 /** Reads what the page sends about its terminals; anything but the exact form is refused. */
+
+import { requireUuid } from '../../local/checks';
+import { invalidRequest, requireFields, requireWholeNumber } from '../../local/requests';
 import type { LocalTerminalDisconnectParams, LocalTerminalStartParams } from '../../types/local_terminal';
-import { requireUuid } from '../local/checks';
-import { invalidRequest, requireFields, requireWholeNumber } from '../local/requests';
 import { PACKET_LIMIT } from './output_packets';
 
 const MAX_DIRECTORY_BYTES = 32_768;

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { localTerminalErrorLog } from '../../local/error_log';
+import { LocalError, localProfileErrorCode } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type {
   LocalTerminalEvent,
@@ -6,8 +8,6 @@ import type {
   LocalTerminalSnapshot,
   LocalTerminalStartParams,
 } from '../../types/local_terminal';
-import { localTerminalErrorLog } from '../local/error_log';
-import { LocalError, localProfileErrorCode } from '../local/local_error';
 import { RecentOutput } from '../page_document/recent_output';
 import type { TerminalClock } from './clock';
 import { defaultClock } from './clock';

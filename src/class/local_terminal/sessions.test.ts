@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { LocalError } from '../../local/local_error';
 import type { StoredLocalProfile } from '../../types/local_profile';
 import type { LocalTerminalEvent } from '../../types/local_terminal';
-import { LocalError } from '../local/local_error';
 import type { TerminalClock } from './clock';
 import type { LocalTerminalExit, LocalTerminalPty } from './pty/types';
 import { LocalTerminalSessions, type SessionsDependencies } from './sessions';

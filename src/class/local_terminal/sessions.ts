@@ -1,11 +1,11 @@
 import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { requireUuid } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
+import { requireFields } from '../../local/requests';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import type { LocalTerminalSnapshot, LocalTerminalStartParams } from '../../types/local_terminal';
-import { requireUuid } from '../local/checks';
-import { LocalError } from '../local/local_error';
-import { requireFields } from '../local/requests';
 import { callerSignal, onLocalIpcInvalidated } from '../page_document/caller';
 import { wasShown } from '../page_document/workspace';
 import { defaultClock } from './clock';

@@ -1,9 +1,9 @@
 import { anySignal } from '../../common/any_signal';
+import { annotateLocalTerminalError } from '../../local/diagnostics';
+import { localTerminalErrorLog } from '../../local/error_log';
+import { LocalError, localProfileErrorCode } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalTerminalSnapshot } from '../../types/local_terminal';
-import { annotateLocalTerminalError } from '../local/diagnostics';
-import { localTerminalErrorLog } from '../local/error_log';
-import { LocalError, localProfileErrorCode } from '../local/local_error';
 import type { TerminalClock } from './clock';
 import type { LocalTerminalProfileLease } from './profiles/profiles';
 import type { LocalTerminalSession } from './session';

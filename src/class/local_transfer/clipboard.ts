@@ -1,17 +1,17 @@
 import { randomUUID } from 'node:crypto';
+import { requireUuid } from '../../local/checks';
+import { normalizeLocalFilePath } from '../../local/path';
+import { requireFields, requireOneOf } from '../../local/requests';
+import { LocalTransferError, localTransferErrorCode } from '../../local/transfer_error';
 import type { LocalPlatform } from '../../types/local_profile';
 import type {
   LocalTransferClipboardEntry,
   LocalTransferPaste,
   LocalTransferTaskView,
 } from '../../types/local_transfer';
-import { requireUuid } from '../local/checks';
-import { normalizeLocalFilePath } from '../local/path';
-import { requireFields, requireOneOf } from '../local/requests';
 import { FolderReader } from '../local_file/folder_reader';
 import { parseLocalTransferSourcePaths } from './paths';
 import { CONFLICT_POLICIES, orNull } from './records';
-import { LocalTransferError, localTransferErrorCode } from './transfer_error';
 
 const LIFETIME_MS = 30 * 60_000;
 const MAX_REQUESTS = 256;

@@ -1,3 +1,5 @@
+import { requireLocalPlatform } from '../../local/checks';
+import { endStateOf, localTransferErrorCode } from '../../local/transfer_error';
 import type {
   LocalTransferAnswer,
   LocalTransferQuestion,
@@ -6,12 +8,10 @@ import type {
   TransferRequest,
 } from '../../native/transfer/messages';
 import type { LocalTransferProgress } from '../../types/local_transfer';
-import { requireLocalPlatform } from '../local/checks';
 import { nativeHelper } from '../process/native_helper';
 import { LyingBeside } from '../storage/files_beside';
 import { validateLocalTransferLocalPaths } from './paths';
 import { EMPTY_PROGRESS } from './state';
-import { endStateOf, localTransferErrorCode } from './transfer_error';
 
 /** What the queue gives to a run, and wants to hear. */
 export interface LocalTransferExecution {

@@ -1,3 +1,4 @@
+import { LocalTransferError } from '../../local/transfer_error';
 import type {
   LocalTransferAction,
   LocalTransferEvent,
@@ -19,7 +20,6 @@ import {
   parseLocalTransferStoredState,
   parseRecord,
 } from './state';
-import { LocalTransferError } from './transfer_error';
 
 const DAY_MS = 86_400_000;
 

@@ -1,11 +1,6 @@
 import { sep } from 'node:path';
-import type { LeftItem } from '../../native/transfer/messages';
-import type { LocalTransferItem, LocalTransferTask } from '../../types/local_transfer';
-
-/** What the record of a transfer says of its files; the others are counted. */
-export const ITEMS_BYTES = 64 * 1024;
-
-export const itemBytes = (item: LocalTransferItem): number => Buffer.byteLength(JSON.stringify(item));
+import { ITEMS_BYTES, itemBytes, type LeftItem } from '../../native/transfer/messages';
+import type { LocalTransferTask } from '../../types/local_transfer';
 
 /**
  * What a transfer that has done all else has left to do. Undefined where it has done nothing, may have stopped halfway, or

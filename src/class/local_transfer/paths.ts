@@ -1,8 +1,9 @@
 import { posix, win32 } from 'node:path';
+import { localFilePathKey, normalizeLocalFilePath } from '../../local/path';
+import { areApart, isAmongOrIn } from '../../local/path_sets';
+import { LocalTransferError } from '../../local/transfer_error';
 import type { LocalPlatform } from '../../types/local_profile';
-import { localFilePathKey, normalizeLocalFilePath } from '../local/path';
 import { ensure, LOCAL_TRANSFER_ITEM_LIMIT } from './records';
-import { LocalTransferError } from './transfer_error';
 
 /** What somebody wants to copy: absolute paths, each once, and no whole disk. No disk is read. */
 export function parseLocalTransferSourcePaths(input: unknown, platform: LocalPlatform): string[] {
@@ -34,31 +35,7 @@ function assertCount({ length }: readonly unknown[]): void {
   if (length > LOCAL_TRANSFER_ITEM_LIMIT) throw new LocalTransferError('LOCAL_TRANSFER_LIMIT');
 }
 
-/** None of them is another one, or lies in one. Takes normal forms. */
-export function areApart(paths: readonly string[], platform: LocalPlatform): boolean {
-  const keys = new Set(paths.map((path) => localFilePathKey(path, platform)));
-  return (
-    keys.size === paths.length &&
-    !paths.some((path) => foldersAround(path, platform).some((key) => keys.has(key)))
-  );
+function isRoot(path: string, platform: LocalPlatform): boolean {
+  const { dirname } = platform === 'win32' ? win32 : posix;
+  return dirname(path) === path;
 }
-
-/** Whether the path is one of the others, or lies in one. */
-export function isAmongOrIn(path: string, others: readonly string[], platform: LocalPlatform): boolean {
-  const around = new Set([localFilePathKey(path, platform), ...foldersAround(path, platform)]);
-  return others.some((other) => around.has(localFilePathKey(other, platform)));
-}
-
-function foldersAround(path: string, platform: LocalPlatform): string[] {
-  const { dirname } = pathRules(platform);
-  const keys: string[] = [];
-  let folder = localFilePathKey(path, platform);
-  while (dirname(folder) !== folder) {
-    folder = dirname(folder);
-    keys.push(folder);
-  }
-  return keys;
-}
-
-const pathRules = (platform: LocalPlatform) => (platform === 'win32' ? win32 : posix);
-const isRoot = (path: string, platform: LocalPlatform) => pathRules(platform).dirname(path) === path;

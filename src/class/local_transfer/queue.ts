@@ -1,3 +1,8 @@
+import {
+  LocalTransferError,
+  type LocalTransferErrorCode,
+  localTransferErrorCode,
+} from '../../local/transfer_error';
 import type { LeftItem } from '../../native/transfer/messages';
 import type { LocalTransferEvent, LocalTransferRequest, LocalTransferTask } from '../../types/local_transfer';
 import type { LocalTransferExecution, LocalTransferOutcome } from './execution';
@@ -6,7 +11,6 @@ import { leftItems } from './left_items';
 import { LocalTransferRun } from './run';
 import { isWhole } from './state';
 import { canRun, viewTask } from './task_view';
-import { LocalTransferError, type LocalTransferErrorCode, localTransferErrorCode } from './transfer_error';
 
 export interface QueueDependencies {
   deviceId: string;

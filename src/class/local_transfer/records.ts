@@ -1,4 +1,12 @@
 /** What a copy's records look like, and the rules that each value from outside obeys: nothing is repaired. */
+
+import { requireUuid } from '../../local/checks';
+import { requireFields, requireOneOf, requireWholeNumber } from '../../local/requests';
+import {
+  LOCAL_TRANSFER_ERROR_CODES,
+  LocalTransferError,
+  type LocalTransferErrorCode,
+} from '../../local/transfer_error';
 import type {
   LocalTransferAction,
   LocalTransferConflict,
@@ -8,13 +16,6 @@ import type {
   LocalTransferProgress,
   LocalTransferRequest,
 } from '../../types/local_transfer';
-import { requireUuid } from '../local/checks';
-import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
-import {
-  LOCAL_TRANSFER_ERROR_CODES,
-  LocalTransferError,
-  type LocalTransferErrorCode,
-} from './transfer_error';
 
 /** Of paths in a request, and of results and half-written files in a task. */
 export const LOCAL_TRANSFER_ITEM_LIMIT = 1000;

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { normalizeLocalFilePath } from '../local/path';
+import { normalizeLocalFilePath } from '../../local/path';
+import { LocalTransferError, localTransferErrorCode } from '../../local/transfer_error';
 import { askFolder } from '../local_file/folder_reader';
-import { LocalTransferError, localTransferErrorCode } from './transfer_error';
 
 /** Has the system's file manager show what a task names, when it still is there. */
 export async function revealLocalTransferPath(

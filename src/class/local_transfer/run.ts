@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { LocalTransferError } from '../../local/transfer_error';
 import type { LocalTransferAnswer, LocalTransferQuestion } from '../../native/transfer/messages';
 import type {
   LocalTransferAction,
@@ -6,7 +7,6 @@ import type {
   LocalTransferProgress,
   LocalTransferTask,
 } from '../../types/local_transfer';
-import { LocalTransferError } from './transfer_error';
 
 /** What each running copy stores of its progress: at once after a while of quiet, then at most so often. */
 const STORE_MS = 100;

@@ -1,5 +1,8 @@
 /** How the copies of this device are stored, and which state a copy can come to from which. */
 import { isDeepStrictEqual } from 'node:util';
+import { requireUuid } from '../../local/checks';
+import { requireFields, requireOneOf, requireWholeNumber } from '../../local/requests';
+import { LocalTransferError } from '../../local/transfer_error';
 import type {
   LocalTransferAttempt,
   LocalTransferPreferences,
@@ -8,8 +11,6 @@ import type {
   LocalTransferState,
   LocalTransferTask,
 } from '../../types/local_transfer';
-import { requireUuid } from '../local/checks';
-import { requireFields, requireOneOf, requireWholeNumber } from '../local/requests';
 import {
   CONFLICT_POLICIES,
   ensure,
@@ -21,7 +22,6 @@ import {
   parseLocalTransferRequest,
   text,
 } from './records';
-import { LocalTransferError } from './transfer_error';
 
 export interface LocalTransferRecord {
   task: LocalTransferTask;

@@ -1,4 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { requireUuid } from '../../local/checks';
+import { withDeadline } from '../../local/deadline';
+import { requireFields, requireOneOf } from '../../local/requests';
+import {
+  LocalTransferError,
+  type LocalTransferErrorCode,
+  localTransferErrorCode,
+} from '../../local/transfer_error';
 import type {
   LocalTransferAction,
   LocalTransferCapabilities,
@@ -9,9 +17,6 @@ import type {
   LocalTransferTask,
   LocalTransferTaskView,
 } from '../../types/local_transfer';
-import { requireUuid } from '../local/checks';
-import { withDeadline } from '../local/deadline';
-import { requireFields, requireOneOf } from '../local/requests';
 import { AT_REST, type LocalTransferHistory, type Stored } from './history';
 import { LocalTransferQueue, type QueueDependencies } from './queue';
 import {
@@ -22,7 +27,6 @@ import {
 } from './records';
 import { EMPTY_PROGRESS, isActive, LOCAL_TRANSFER_ACTIVE_LIMIT, MAX_PREVIOUS_ATTEMPTS } from './state';
 import { canRun } from './task_view';
-import { LocalTransferError, type LocalTransferErrorCode, localTransferErrorCode } from './transfer_error';
 
 /** How long somebody waits for a copy to stop, or for a folder to be shown. */
 const CONTROL_MS = 5000;

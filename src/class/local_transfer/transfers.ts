@@ -1,8 +1,9 @@
 import { common, requireHandle, sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
+import { requireLocalPlatform } from '../../local/checks';
+import { LocalTransferError } from '../../local/transfer_error';
 import type { LocalTransferTaskView } from '../../types/local_transfer';
-import { requireLocalPlatform } from '../local/checks';
 import { localFileTexts } from '../local_file/texts/texts';
 import { localTerminalProfiles } from '../local_terminal/profiles/profiles';
 import { LocalTransferClipboard, type PasteOrder } from './clipboard';
@@ -12,7 +13,6 @@ import { validateLocalTransferLocalPaths } from './paths';
 import { localResourceId } from './records';
 import { revealLocalTransferPath } from './reveal';
 import { LocalTransferTasks } from './tasks';
-import { LocalTransferError } from './transfer_error';
 
 let tasks: LocalTransferTasks | undefined;
 

@@ -5,8 +5,8 @@
 
 import { setMaxListeners } from 'node:events';
 import { common } from '../../common/common';
+import { LocalError } from '../../local/local_error';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
-import { LocalError } from '../local/local_error';
 import { LocalIpcAuthority } from './ipc_authority';
 
 type InvalidationHandler = (ended: LocalIpcContext) => unknown;

@@ -1,6 +1,6 @@
+import { LocalError } from '../../local/local_error';
 import type { ChangingOperations, OperationName, ReadingOperations } from '../../native/operations';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { LocalError } from '../local/local_error';
 import { afterSilence } from './after_silence';
 import { type Input, NativeProcess, NoNativeAnswer, type OnNews, type Output } from './native_process';
 

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { homedir, tmpdir } from 'node:os';
 import { join, win32 } from 'node:path';
+import { LocalError } from '../../local/local_error';
 import type { Reply, Request } from '../../native/messages';
 import type { NativeOperations, OperationName, Progress } from '../../native/operations';
-import { LocalError } from '../local/local_error';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 
 /** Beside the main process in every build; tests name the one that they have made. */

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { setImmediate } from 'node:timers/promises';
-import { LocalError } from '../local/local_error';
-import { readProcessStat } from './proc_stat';
+import { LocalError } from '../../local/local_error';
+import { readProcessStat } from '../../local/proc_stat';
 import { querySystem } from './system_query';
 
 export type PosixPlatform = 'linux' | 'darwin';

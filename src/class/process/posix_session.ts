@@ -5,7 +5,7 @@
  */
 
 import { setTimeout } from 'node:timers/promises';
-import { LocalError } from '../local/local_error';
+import { LocalError } from '../../local/local_error';
 import { type PosixPlatform, type PosixProcessRecord, readPosixProcesses } from './posix_processes';
 
 /**

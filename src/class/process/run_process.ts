@@ -1,12 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
-import type { LocalErrorCode } from '../../types/local_error_code';
-import { withDeadline } from '../local/deadline';
+import { withDeadline } from '../../local/deadline';
 import {
   annotateLocalTerminalError,
   type LocalTerminalDiagnosticContext,
   LocalTerminalProcessDiagnostics,
-} from '../local/diagnostics';
-import { LocalError } from '../local/local_error';
+} from '../../local/diagnostics';
+import { LocalError } from '../../local/local_error';
+import type { LocalErrorCode } from '../../types/local_error_code';
 import { retireProcess } from './retire_process';
 
 export interface ProcessLimits {

@@ -5,7 +5,7 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { accessByKey, PROMPT, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { requireHandle } from '../../common/common';
-import { sha256 } from '../digest';
+import { sha256 } from '../../common/digest';
 import { serverPlace } from '../place';
 import { buildSshConnectConfig } from './prepare';
 import { TerminalSession } from './terminal_session';

@@ -5,9 +5,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Client } from 'ssh2';
 import { common } from '../../common/common';
+import { sha256 } from '../../common/digest';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
-import { sha256 } from '../digest';
 import { askServer } from './ask_server';
 
 /** What makes typed Chinese safe in the shells of a server. */

@@ -1,7 +1,7 @@
 import { open, readFile } from 'node:fs/promises';
+import { isSha256 } from '../../common/digest';
 import { isPlainRecord } from '../../rules/records';
 import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
-import { isSha256 } from '../digest';
 import { READ } from '../local_file/open_file';
 import { MAX_TEXT_BYTES } from '../local_file/texts/text_form';
 import { parseJson } from '../parse_json';

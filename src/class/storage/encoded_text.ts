@@ -2,10 +2,10 @@
 import { setImmediate } from 'node:timers/promises';
 import iconv from 'iconv-lite';
 import { Refusal } from '../../common/errors';
+import { declaredEncoding, isUtf8Mostly, olderEncodings } from '../../common/older_text';
 import { languageInForce, say } from '../../common/say';
+import { markedEncoding } from '../../local/text_decoding';
 import { TEXT_ENCODINGS, type TextEncoding } from '../../types/text_encoding';
-import { markedEncoding } from '../local_file/text_decoding';
-import { declaredEncoding, isUtf8Mostly, olderEncodings } from './older_text';
 
 export interface DecodedText {
   /** With its byte-order mark. */

@@ -3,8 +3,8 @@ import type { Stats } from 'node:fs';
 import { lstat, mkdir, open, opendir, rename, rm, utimes } from 'node:fs/promises';
 import { join, posix, sep } from 'node:path';
 import { isDiskFull } from '../../common/errors';
+import { LocalError } from '../../local/local_error';
 import { movedPath } from '../../rules/moved_path';
-import { LocalError } from '../local/local_error';
 import { THIS_MACHINE } from '../place';
 import {
   type DraftFacts,

@@ -3,10 +3,11 @@ import { requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
 import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
+import { SftpTransferError } from '../../common/transfer_error';
+import { isRewritten } from '../../local/tree_stamp';
 import type { OpenDialog } from '../../shell/types';
 import type { TransferConnection } from './connection';
 import { assertLive, requireLiveConnection } from './connections';
-import { SftpTransferError } from './errors';
 import type { PreparedTransferBatch } from './execution';
 import { newTask } from './new_task';
 import {
@@ -20,7 +21,6 @@ import type { TransferQueue } from './queue';
 import { transferRecord, transferText } from './requests';
 import type { TransferSources } from './sources';
 import { agreementOn } from './state';
-import { isRewritten } from './tree_stamp';
 import type {
   DownloadConflictCheck,
   TransferConfirmation,

@@ -1,8 +1,8 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
 import { unlessSilent } from '../../common/silence_limit';
+import { SftpTransferError } from '../../common/transfer_error';
 import type { FileClient } from '../server/connection';
 import { RemoteFiles } from '../server/remote_files';
-import { SftpTransferError } from './errors';
 
 /** The file requests of a session, none of which waits for a server that has stopped answering. */
 export function filesInTime(client: Pick<FileClient, 'call' | 'answers'>, silenceMs?: number): RemoteFiles {

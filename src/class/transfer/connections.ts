@@ -1,11 +1,12 @@
 /** The open connections that transfers can go over. Another protocol joins here. */
+
+import { SftpTransferError } from '../../common/transfer_error';
 import { FTP_KEY, ftpSessions, openSavedFtp } from '../ftp/sessions';
 import { THIS_MACHINE } from '../place';
 import { sftpSessions } from '../sftp/sessions';
 import { dropParts } from '../storage/files_beside';
 import { tidyHere } from '../storage/tidy_here';
 import type { TransferConnection } from './connection';
-import { SftpTransferError } from './errors';
 import { ftpConnection } from './ftp_connection';
 import { transferText } from './requests';
 import { sftpConnection } from './sftp_connection';

@@ -1,6 +1,7 @@
+import type { TransferErrorCode } from '../../common/transfer_error';
+import type { NodeMetadata } from '../../local/tree_stamp';
 import type { TransferConnection } from './connection';
-import type { NodeMetadata } from './tree_stamp';
-import type { TransferErrorCode, TransferTask } from './types';
+import type { TransferTask } from './types';
 
 /** What the queue of file transfers asks of a running one, and what it hears back. */
 

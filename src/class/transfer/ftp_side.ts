@@ -1,9 +1,9 @@
 import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
+import { SftpTransferError } from '../../common/transfer_error';
 import { childPath, type FtpCommands } from '../ftp/commands';
 import { listedAs, timeOf, timesIn } from '../ftp/listing';
 import type { FtpSession } from '../ftp/sessions';
-import { SftpTransferError } from './errors';
 import type { AssertCurrent } from './execution';
 import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from './side';
 import type { ReadPiece } from './watch_source';

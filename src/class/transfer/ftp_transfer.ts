@@ -2,6 +2,8 @@ import { relative, sep } from 'node:path';
 import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import type { TransferErrorCode } from '../../common/transfer_error';
+import { isTargetChanged, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
 import { untilAborted } from '../../common/until_aborted';
 import { FTP_CANCELED, type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
 import type { TransferProgress } from '../ftp/data_transfer';
@@ -15,12 +17,10 @@ import { FolderGone } from '../ftp/store_local';
 import type { TransferLine } from '../ftp/transfer_lines';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
-import { isTargetChanged, SftpTransferError, transferErrorCode } from './errors';
 import type { TransferOrder } from './execution';
 import { choiceOf, leftToMove } from './left_out';
 import { RunningTransfer } from './running_transfer';
 import { AGREED_BEFOREHAND, agreedOnListed } from './state';
-import type { TransferErrorCode } from './types';
 
 /** What a server's refusals mean. */
 const FAILED_THERE = 451;

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { common } from '../../common/common';
+import { SftpTransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
 import { type HistoryChange, type StoredChange, TaskHistory, type TaskPolicy } from '../storage/task_history';
 import { openQueue, type QueueFormat, readAhead } from '../storage/task_rows';
 import { forgetParts } from './connections';
-import { SftpTransferError, transferErrorCode } from './errors';
 import { KEPT_MS, MAX_SETTLED, roomToGrow, tidySources } from './retention';
 import {
   checkedSource,
@@ -16,7 +16,6 @@ import {
 } from './state';
 import type {
   RemovedTransfer,
-  TransferErrorCode,
   TransferEvent,
   TransferIdentity,
   TransferSource,

@@ -1,6 +1,7 @@
 /** What of a folder stayed behind while all the rest was moved. */
 import { posix } from 'node:path';
-import type { LeftOutFile, LeftOutRecord, TransferErrorCode } from './types';
+import type { TransferErrorCode } from '../../common/transfer_error';
+import type { LeftOutFile, LeftOutRecord } from './types';
 
 /** Of the names in a record. The others are counted; new work leaves room for as much. */
 export const LEFT_OUT_BYTES = 8 * 1024;

@@ -1,6 +1,6 @@
 import { unlessSilent } from '../../common/silence_limit';
+import { SftpTransferError } from '../../common/transfer_error';
 import type { FileClient } from '../server/connection';
-import { SftpTransferError } from './errors';
 
 /**
  * What the line carries in this time may wait on it, so that a pause, or a folder that a person opens

@@ -2,10 +2,12 @@
 import { constants } from 'node:fs';
 import { join, posix } from 'node:path';
 import pLimit from 'p-limit';
-import { isLocalFilePathWithin } from '../local/path';
+import type { TransferErrorCode } from '../../common/transfer_error';
+import { SftpTransferError, transferErrorCode, withTransferCode } from '../../common/transfer_error';
+import { isLocalFilePathWithin } from '../../local/path';
+import { TreeStamp } from '../../local/tree_stamp';
 import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
 import type { TransferConnection } from './connection';
-import { SftpTransferError, transferErrorCode, withTransferCode } from './errors';
 import type { AssertCurrent, PreparedTransferBatch, TransferInspection, TransferItem } from './execution';
 import { choiceOf, isOfOneFile } from './left_out';
 import { transferText } from './requests';
@@ -17,8 +19,7 @@ import {
   resolveSftpDownloadTarget,
   resolveSftpUploadTarget,
 } from './targets';
-import { TreeStamp } from './tree_stamp';
-import type { TransferDirection, TransferErrorCode, TransferTask } from './types';
+import type { TransferDirection, TransferTask } from './types';
 
 /** All paths of a request together. */
 const MOST_PATH_BYTES = 8 * 1024 * 1024;

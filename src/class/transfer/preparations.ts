@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { SftpTransferError } from './errors';
+import { SftpTransferError } from '../../common/transfer_error';
 
 export const PREPARED_MS = 300_000;
 const MOST = 128;

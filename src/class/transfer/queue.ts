@@ -1,14 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import pLimit from 'p-limit';
+import { isToldByHistory, SftpTransferError, type TransferErrorCode } from '../../common/transfer_error';
 import type { SessionEnd } from '../session_work';
 import type { TransferConnection } from './connection';
-import { isToldByHistory, SftpTransferError } from './errors';
 import type { TransferExecution, TransferOrder } from './execution';
 import type { SftpTransferHistory } from './history';
 import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
 import type {
   TransferDirection,
-  TransferErrorCode,
   TransferIdentity,
   TransferSource,
   TransferTask,

@@ -1,10 +1,6 @@
 import { posix } from 'node:path';
 import { isBesideName } from '../../common/beside_name';
-import { isRefused, type RemoteFiles } from '../server/remote_files';
-import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
-import { STATUS_CODE } from '../server/sftp_numbers';
-import { SftpTransferError } from './errors';
-import type { AssertCurrent } from './execution';
+import { SftpTransferError } from '../../common/transfer_error';
 import {
   checkedName,
   checkedPath,
@@ -12,7 +8,11 @@ import {
   MOST_LEVELS,
   type NodeMetadata,
   refuseUnsafe,
-} from './tree_stamp';
+} from '../../local/tree_stamp';
+import { isRefused, type RemoteFiles } from '../server/remote_files';
+import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
+import { STATUS_CODE } from '../server/sftp_numbers';
+import type { AssertCurrent } from './execution';
 
 /** A far server's answers take their time, so some directories are read side by side. */
 const DIRECTORIES_AT_ONCE = 8;

@@ -1,6 +1,7 @@
 /** The rules that every value obeys which somebody else hands to the file transfers. */
+
+import { SftpTransferError } from '../../common/transfer_error';
 import { isPlainRecord } from '../../rules/records';
-import { SftpTransferError } from './errors';
 import type { TransferIdentity } from './types';
 
 const MAX_PATH_LENGTH = 8192;

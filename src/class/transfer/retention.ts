@@ -1,5 +1,5 @@
 /** How much the history of uploads and downloads remembers. */
-import { SftpTransferError } from './errors';
+import { SftpTransferError } from '../../common/transfer_error';
 import { LEFT_OUT_BYTES } from './left_out';
 import { isActive, MAX_SOURCES } from './state';
 import type { TransferSource, TransferTask } from './types';

@@ -1,8 +1,8 @@
+import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
 import { sizeIfArrived } from './arrived';
 import { assertUnchanged, parseConfirmation } from './batches';
 import type { TransferConnection } from './connection';
 import { assertLive } from './connections';
-import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferInspection } from './execution';
 import type { SftpTransferHistory } from './history';
 import { leftToMove } from './left_out';

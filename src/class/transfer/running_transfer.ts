@@ -1,11 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { TransferErrorCode } from '../../common/transfer_error';
+import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
 import { PutError } from '../sftp/put_error';
-import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { LeftOut } from './left_out';
 import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
-import type { TransferErrorCode, TransferPhase, TransferTask, TransferTaskState } from './types';
+import type { TransferPhase, TransferTask, TransferTaskState } from './types';
 
 /** For a pause, until nothing moves any more, and for what ends with its connection, until all is closed. */
 const STOP_LIMIT_MS = 2000;

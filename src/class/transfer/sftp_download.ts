@@ -6,10 +6,13 @@ import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
 import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
+import type { TransferErrorCode } from '../../common/transfer_error';
+import { nullWhenMissing, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { isLocalName } from '../../local/path';
+import { realPathOf } from '../../local/real_path';
+import type { NodeMetadata } from '../../local/tree_stamp';
 import type { UnpackRequest } from '../../native/archives';
 import type { Unfit } from '../../native/unfit';
-import { isLocalName } from '../local/path';
-import { realPathOf } from '../local/real_path';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { isNotRun } from '../server/command';
@@ -21,7 +24,6 @@ import { withCopyBeside } from '../storage/files_beside';
 import { CopyBeside, type KeptPart } from '../storage/kept_part';
 import { putHere } from '../storage/put_here';
 import { removeBesideHere } from '../storage/remove_beside_here';
-import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import { leftToMove } from './left_out';
 import { remoteMetadata } from './remote_tree';
 import {
@@ -47,8 +49,6 @@ import {
   sortOut,
   type TreeNode,
 } from './tree_nodes';
-import type { NodeMetadata } from './tree_stamp';
-import type { TransferErrorCode } from './types';
 import { localPieces, type ReadPiece, remotePieces, watchSource } from './watch_source';
 
 /** Servers give no more of such a file at once. */

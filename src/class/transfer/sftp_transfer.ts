@@ -1,6 +1,9 @@
 import { createHash } from 'node:crypto';
 import { eachAtOnce } from '../../common/each_at_once';
 import { OWNER_FILLS } from '../../common/file_rights';
+import type { TransferErrorCode } from '../../common/transfer_error';
+import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import type { NodeMetadata } from '../../local/tree_stamp';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
 import type { FileClient } from '../server/connection';
@@ -11,14 +14,11 @@ import type { SftpSession } from '../sftp/session';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
 import { filesInTime } from './bounded_wait';
-import { SftpTransferError, transferErrorCode } from './errors';
 import type { TransferOrder } from './execution';
 import { isOfOneFile } from './left_out';
 import { lineOf } from './line';
 import { RunningTransfer } from './running_transfer';
 import { compareTrees, folderOf, type isSameFile, type TreeNode } from './tree_nodes';
-import type { NodeMetadata } from './tree_stamp';
-import type { TransferErrorCode } from './types';
 import { endsAlike, type ReadPiece } from './watch_source';
 
 /** Bytes. What is smaller is sent again faster than anybody could look what is there. */

@@ -6,6 +6,8 @@ import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
 import { ORDINARY_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
+import { nullWhenMissing, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { localMetadata } from '../../local/tree_stamp';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { isNotRun } from '../server/command';
@@ -18,7 +20,6 @@ import { besidePath } from '../sftp/take_place';
 import { removeBeside, removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import type { KeptPart } from '../storage/kept_part';
-import { nullWhenMissing, SftpTransferError, transferErrorCode } from './errors';
 import { leftToMove } from './left_out';
 import { giveName, SentTree } from './send_tree';
 import {
@@ -42,7 +43,6 @@ import {
   sortOut,
   type TreeNode,
 } from './tree_nodes';
-import { localMetadata } from './tree_stamp';
 import { localPieces, type ReadPiece, type RequireUnchanged, remotePieces, watchLocal } from './watch_source';
 
 interface ContentOptions extends MovedFile {

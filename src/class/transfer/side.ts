@@ -1,12 +1,12 @@
 import { access, lstat, readlink, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { systemPath, textOfPath } from '../../common/byte_names';
-import { realPathOf } from '../local/real_path';
-import { nullWhenMissing } from './errors';
+import { nullWhenMissing } from '../../common/transfer_error';
+import { realPathOf } from '../../local/real_path';
+import { localMetadata, type NodeMetadata } from '../../local/tree_stamp';
 import type { AssertCurrent } from './execution';
 import { kindOf, type NodeKind } from './node_kind';
 import { localPaths } from './targets';
-import { localMetadata, type NodeMetadata } from './tree_stamp';
 import { localPieces, type ReadPiece } from './watch_source';
 
 export type Look = 'itself' | 'through links';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { transferErrorCode } from '../../common/transfer_error';
 import { PutError } from '../sftp/put_error';
-import { transferErrorCode } from './errors';
 import { parseTransferIdentity } from './requests';
 import { parseSftpTransferState } from './state';
 import type { TransferTask } from './types';

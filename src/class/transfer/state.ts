@@ -1,9 +1,9 @@
 /** What the history of file transfers looks like on the disk, and the rules without which nothing gets there. */
 import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
+import { isSha256 } from '../../common/digest';
+import { SftpTransferError, TRANSFER_ERROR_CODES } from '../../common/transfer_error';
 import { hasExactKeys, isPlainRecord } from '../../rules/records';
-import { isSha256 } from '../digest';
-import { SftpTransferError } from './errors';
 import type { TransferInspection } from './execution';
 import { transferCount, transferText, transferUuid } from './requests';
 import { localPaths } from './targets';
@@ -12,7 +12,6 @@ import {
   type LeftOutRecord,
   type PreviousAttempt,
   TRANSFER_DIRECTIONS,
-  TRANSFER_ERROR_CODES,
   TRANSFER_PHASES,
   TRANSFER_STATES,
   type TransferSource,

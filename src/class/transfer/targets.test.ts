@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { SftpTransferError } from './errors';
+import { SftpTransferError } from '../../common/transfer_error';
 import {
   normalizeLocalTransferClaimTarget,
   resolveSftpDownloadTarget,

@@ -1,7 +1,7 @@
 /** Where a transfer writes. The directory and the name come from outside; the whole path never does. */
 import { posix, win32 } from 'node:path';
-import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../local/path';
-import { SftpTransferError } from './errors';
+import { SftpTransferError } from '../../common/transfer_error';
+import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../../local/path';
 import { transferText } from './requests';
 
 const MAX_NAME_LENGTH = 256;

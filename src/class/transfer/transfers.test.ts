@@ -23,6 +23,7 @@ import { startSlowLine } from '../../../test/peers/slow_line';
 import { accessByKey, type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { requireHandle } from '../../common/common';
+import { transferErrorCode } from '../../common/transfer_error';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
 import { insertRow, updateRow } from '../database/rows';
@@ -30,7 +31,6 @@ import { transferDatabase } from '../database/transfers';
 import type { SftpSession } from '../sftp/session';
 import { sftpSessions } from '../sftp/sessions';
 import { knownHosts } from '../trust/known_hosts';
-import { transferErrorCode } from './errors';
 import { transfers } from './transfers';
 import type { TransferAction, TransferSourceQuery, TransferTaskDto, TransferTaskList } from './types';
 

@@ -1,8 +1,8 @@
 import { lstat, open } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
+import { SftpTransferError } from '../../common/transfer_error';
+import { localMetadata, type NodeMetadata } from '../../local/tree_stamp';
 import type { RemoteFiles } from '../server/remote_files';
-import { SftpTransferError } from './errors';
-import { localMetadata, type NodeMetadata } from './tree_stamp';
 
 /** Of a file's beginning and of its end. */
 const PIECE_BYTES = 32 * 1024;

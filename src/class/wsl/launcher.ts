@@ -2,11 +2,11 @@
 
 import { open } from 'node:fs/promises';
 import { win32 } from 'node:path';
+import { withDeadline } from '../../local/deadline';
+import { LocalError } from '../../local/local_error';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
+import { sharedPathCalls } from '../../local/shared_path_calls';
 import type { LocalErrorCode } from '../../types/local_error_code';
-import { withDeadline } from '../local/deadline';
-import { LocalError } from '../local/local_error';
-import { checkLocalProfilePath, type LocalPathFileSystem } from '../local/path_check';
-import { sharedPathCalls } from '../local/shared_path_calls';
 
 const PATH_TIMEOUT_MS = 5000;
 

@@ -3,9 +3,9 @@
  * system, so nothing is told from them: only from exit codes, fixed system codes and the form of the lists.
  */
 
+import { requireLocalWslDistribution } from '../../local/checks';
+import { LocalError } from '../../local/local_error';
 import type { LocalWslDistribution, LocalWslFailureCode } from '../../types/local_wsl';
-import { requireLocalWslDistribution } from '../local/checks';
-import { LocalError } from '../local/local_error';
 
 const MAX_DISTRIBUTIONS = 256;
 

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { until } from '../../../test/peers/until';
-import { localTerminalErrorLog } from '../local/error_log';
-import { LocalError } from '../local/local_error';
+import { localTerminalErrorLog } from '../../local/error_log';
+import { LocalError } from '../../local/local_error';
 import { readExecutableMachine } from './launcher';
 import { discoverLocalWsl, getLocalWslFailure, type LocalWslDependencies } from './wsl';
 

@@ -1,7 +1,7 @@
+import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../local/diagnostics';
+import { localTerminalErrorLog } from '../../local/error_log';
+import { LocalError } from '../../local/local_error';
 import type { LocalWslDiscovery, LocalWslFailureCode } from '../../types/local_wsl';
-import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../local/diagnostics';
-import { localTerminalErrorLog } from '../local/error_log';
-import { LocalError } from '../local/local_error';
 import type { ProcessOutput } from '../process/run_process';
 import { resolveWindowsPowerShellLocation } from '../windows_powershell';
 import { checkLauncher, type LauncherDependencies, sysnativeLauncher, systemLauncher } from './launcher';

@@ -2,7 +2,7 @@ import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
 import { closeSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { Socket } from 'node:net';
 import type { Readable, Writable } from 'node:stream';
-import { readProcessStat } from '../../class/process/proc_stat';
+import { readProcessStat } from '../../local/proc_stat';
 import type { CommandRequest, ListedProcess } from '../command/messages';
 import type { ProcessKeeper, StartedCommand } from '../command/run_command';
 import { changed } from '../identity';

@@ -1,4 +1,4 @@
-import { LocalError } from '../../class/local/local_error';
+import { LocalError } from '../../local/local_error';
 import { changed, isIdentity } from '../identity';
 import type { PinRequest } from '../operations';
 import type { Pin } from '../pinned_folder';

@@ -1,8 +1,8 @@
 import { type BigIntStats, constants, readFileSync, rmdirSync } from 'node:fs';
 import { join, posix } from 'node:path';
-import { LocalError } from '../../class/local/local_error';
-import { MOUNT_TABLE, mountPointsIn } from '../../class/local_file/mount_points';
 import { OWNER_FILLS_FOLDER, STICKY } from '../../common/file_rights';
+import { LocalError } from '../../local/local_error';
+import { MOUNT_TABLE, mountPointsIn } from '../../local/mount_points';
 import { changed, requireFolder, requireNode } from '../identity';
 import { entriesIn } from '../names';
 import type { Progress, RemoveRequest } from '../operations';

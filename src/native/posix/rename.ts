@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { LocalError } from '../../class/local/local_error';
+import { LocalError } from '../../local/local_error';
 import { requireFolder, requireNode } from '../identity';
 import type { RenameRequest } from '../operations';
 import { PosixFolder } from './folder';

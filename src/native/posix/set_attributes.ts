@@ -1,6 +1,6 @@
 import { chmodSync, lchmodSync } from 'node:fs';
 import { posix } from 'node:path';
-import { LocalError } from '../../class/local/local_error';
+import { LocalError } from '../../local/local_error';
 import { requireFolder, requireNode } from '../identity';
 import type { AttributesRequest } from '../operations';
 import { PosixFolder } from './folder';

@@ -1,5 +1,5 @@
 import { type BigIntStats, readFileSync } from 'node:fs';
-import { sha256 } from '../../class/digest';
+import { sha256 } from '../../common/digest';
 import { changed } from '../identity';
 import type { PosixFolder } from './folder';
 

@@ -1,8 +1,8 @@
 import { type BigIntStats, fchmodSync, fchownSync, writeFileSync } from 'node:fs';
 import { posix } from 'node:path';
-import { sha256 } from '../../class/digest';
-import { LocalError } from '../../class/local/local_error';
+import { sha256 } from '../../common/digest';
 import { isWriteProtected } from '../../common/file_rights';
+import { LocalError } from '../../local/local_error';
 import type { FileBeside } from '../../types/file_beside';
 import type {
   LocalFileReceipt,

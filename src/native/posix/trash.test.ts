@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { identityOf } from '../../../test/peers/native_identity';
-import { sha256 } from '../../class/digest';
+import { sha256 } from '../../common/digest';
 import { renameNoReplace } from './system_calls';
 import { trashFile } from './trash';
 

@@ -1,8 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join, posix } from 'node:path';
-import { LocalError } from '../../class/local/local_error';
-import { realPathSync } from '../../class/local/real_path';
 import { trashInfo } from '../../common/trash_info';
+import { LocalError } from '../../local/local_error';
+import { realPathSync } from '../../local/real_path';
 import { changed, requireFolder, requireNode } from '../identity';
 import type { TrashRequest } from '../operations';
 import { PosixFolder } from './folder';

@@ -1,5 +1,5 @@
-import { localFileErrorCode } from '../../class/local/path';
-import { newSearchProgress } from '../../class/local_file/search_progress';
+import { localFileErrorCode } from '../../local/path';
+import { newSearchProgress } from '../../local/search_progress';
 import type { LocalFileSearchProgress, LocalFileSearchResult } from '../../types/local_file_search';
 import type { Progress, SearchRequest } from '../operations';
 

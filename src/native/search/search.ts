@@ -1,10 +1,10 @@
 import { type BigIntStats, type Dirent, lstatSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { LocalError } from '../../class/local/local_error';
-import { realPathSync } from '../../class/local/real_path';
-import { SEARCHED_ENTRIES } from '../../class/local_file/limits';
-import { matchesPattern } from '../../class/local_file/name_pattern';
 import { systemPath } from '../../common/byte_names';
+import { LocalError } from '../../local/local_error';
+import { matchesPattern } from '../../local/name_pattern';
+import { realPathSync } from '../../local/real_path';
+import { SEARCHED_ENTRIES } from '../../local/search_limits';
 import type { LocalFileSearchProgress, LocalFileSearchResult } from '../../types/local_file_search';
 import type { Names } from '../names';
 import type { NodeIdentity, PinRequest, Progress, SearchRequest, WorkingRoot } from '../operations';

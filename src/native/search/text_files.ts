@@ -1,9 +1,9 @@
 import { type BigIntStats, closeSync, fstatSync, readSync } from 'node:fs';
-import { LocalError } from '../../class/local/local_error';
-import { SEARCHED_FILE_BYTES } from '../../class/local_file/limits';
-import { inspectLocalPreviewFormat } from '../../class/local_file/preview_format';
-import { decodeLocalPreviewText, isPlainText } from '../../class/local_file/text_decoding';
-import { textToSearch } from '../../class/storage/older_text';
+import { textToSearch } from '../../common/older_text';
+import { LocalError } from '../../local/local_error';
+import { inspectLocalPreviewFormat } from '../../local/preview_format';
+import { SEARCHED_FILE_BYTES } from '../../local/search_limits';
+import { decodeLocalPreviewText, isPlainText } from '../../local/text_decoding';
 import type { Locale } from '../../rules/settings';
 import type { Pin } from '../pinned_folder';
 import type { FindText } from './find_lines';

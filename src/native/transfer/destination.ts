@@ -1,8 +1,8 @@
 import { accessSync, type BigIntStats, constants } from 'node:fs';
 import { extname, join } from 'node:path';
-import { isLocalName } from '../../class/local/path';
-import { LocalTransferError } from '../../class/local_transfer/transfer_error';
 import { isWriteProtected } from '../../common/file_rights';
+import { isLocalName } from '../../local/path';
+import { LocalTransferError } from '../../local/transfer_error';
 import type { LocalTransferConflictPolicy, LocalTransferDecision } from '../../types/local_transfer';
 import { requireNode } from '../identity';
 import type { Ledger } from './ledger';

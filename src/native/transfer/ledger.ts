@@ -1,10 +1,15 @@
 import { sep } from 'node:path';
-import { ITEMS_BYTES, itemBytes } from '../../class/local_transfer/left_items';
-import { LocalTransferError, type LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
+import { LocalTransferError, type LocalTransferErrorCode } from '../../local/transfer_error';
 import type { LocalTransferItem } from '../../types/local_transfer';
 import { BesideNotes } from '../beside_notes';
 import type { Progress } from '../operations';
-import type { LocalTransferAnswer, LocalTransferQuestion, TransferNews } from './messages';
+import {
+  ITEMS_BYTES,
+  itemBytes,
+  type LocalTransferAnswer,
+  type LocalTransferQuestion,
+  type TransferNews,
+} from './messages';
 
 const PARTIAL_BYTES = 16 * 1024;
 

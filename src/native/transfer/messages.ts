@@ -1,5 +1,5 @@
 /** What the program and the helper say to each other about a copy or a move of files and folders. */
-import type { LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
+import type { LocalTransferErrorCode } from '../../local/transfer_error';
 import type { FileBeside } from '../../types/file_beside';
 import type {
   LocalTransferConflict,
@@ -7,6 +7,11 @@ import type {
   LocalTransferItem,
   LocalTransferProgress,
 } from '../../types/local_transfer';
+
+/** What the record of a transfer says of its files; the others are counted. */
+export const ITEMS_BYTES = 64 * 1024;
+
+export const itemBytes = (item: LocalTransferItem): number => Buffer.byteLength(JSON.stringify(item));
 
 export interface TransferRequest {
   operation: 'copy' | 'move';

@@ -1,9 +1,9 @@
 /** Whether a folder can go to another disk with all that is in it. */
 import { lstatSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import type { LocalTransferErrorCode } from '../../class/local_transfer/transfer_error';
 import { systemPath } from '../../common/byte_names';
 import { roomIn } from '../../common/disk_room';
+import type { LocalTransferErrorCode } from '../../local/transfer_error';
 import { tryDisk, type Unfit } from '../unfit';
 import type { Ledger } from './ledger';
 import { nodeKey, type Workplace } from './place';

@@ -1,8 +1,8 @@
 import { type BigIntStats, readlinkSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { LocalTransferError } from '../../class/local_transfer/transfer_error';
 import { roomIn } from '../../common/disk_room';
 import { ALL_RIGHTS } from '../../common/file_rights';
+import { LocalTransferError } from '../../local/transfer_error';
 import type { HoldFolder } from '../held_folder';
 import { changed, type NodeVersion, requireContent, requireNode } from '../identity';
 import { type Overwriting, writeOver } from '../write_over';

@@ -1,14 +1,14 @@
 import { accessSync, type BigIntStats, constants } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { isLocalName } from '../../class/local/path';
-import { realPathSync } from '../../class/local/real_path';
+import { isBesideName } from '../../common/beside_name';
+import { STICKY } from '../../common/file_rights';
+import { isLocalName } from '../../local/path';
+import { realPathSync } from '../../local/real_path';
 import {
   LocalTransferError,
   type LocalTransferErrorCode,
   localTransferErrorCode,
-} from '../../class/local_transfer/transfer_error';
-import { isBesideName } from '../../common/beside_name';
-import { STICKY } from '../../common/file_rights';
+} from '../../local/transfer_error';
 import type { HeldFolder, HoldFolder } from '../held_folder';
 import { type NodeVersion, requireNode } from '../identity';
 import { openNames } from '../names';

@@ -1,15 +1,11 @@
 import { accessSync, type BigIntStats, constants, lstatSync, mkdirSync, rmdirSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { requireLocalPlatform } from '../../class/local/checks';
-import { realPathSync } from '../../class/local/real_path';
-import { areApart, isAmongOrIn } from '../../class/local_transfer/paths';
-import {
-  endStateOf,
-  LocalTransferError,
-  localTransferErrorCode,
-} from '../../class/local_transfer/transfer_error';
 import { systemPath } from '../../common/byte_names';
 import { ALL_RIGHTS, ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
+import { requireLocalPlatform } from '../../local/checks';
+import { areApart, isAmongOrIn } from '../../local/path_sets';
+import { realPathSync } from '../../local/real_path';
+import { endStateOf, LocalTransferError, localTransferErrorCode } from '../../local/transfer_error';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
 import { changed } from '../identity';

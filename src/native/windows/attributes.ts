@@ -2,7 +2,7 @@
 
 import { readdirSync } from 'node:fs';
 import { win32 } from 'node:path';
-import { LocalError } from '../../class/local/local_error';
+import { LocalError } from '../../local/local_error';
 import { requireFolder } from '../identity';
 import type { AttributesRequest, RemoveRequest } from '../operations';
 import { ATTRIBUTE } from './attribute_bits';

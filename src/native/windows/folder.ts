@@ -10,7 +10,7 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { win32 } from 'node:path';
-import { LocalError } from '../../class/local/local_error';
+import { LocalError } from '../../local/local_error';
 import type { HeldFile, HeldFolder } from '../held_folder';
 import { changed } from '../identity';
 import type { NodeIdentity, WorkingRoot } from '../operations';

@@ -1,7 +1,7 @@
 /** Never run: the calls of Windows that Node doesn't offer. */
 
 import koffi from 'koffi';
-import { LocalError } from '../../class/local/local_error';
+import { LocalError } from '../../local/local_error';
 
 const kernel = koffi.load('kernel32.dll');
 

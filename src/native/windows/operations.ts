@@ -1,5 +1,5 @@
 /** Written for Windows and never run. */
-import { LocalError } from '../../class/local/local_error';
+import { LocalError } from '../../local/local_error';
 import { archiveOperations } from '../archives';
 import { runCommand } from '../command/run_command';
 import { create } from '../create';

@@ -1,7 +1,7 @@
 /** Never run. */
 import { closeSync, fstatSync, lstatSync, openSync } from 'node:fs';
 import { win32 } from 'node:path';
-import { sha256 } from '../../class/digest';
+import { sha256 } from '../../common/digest';
 import { changed } from '../identity';
 import { openNames } from '../names';
 import type { GuardRequest, PinRequest } from '../operations';

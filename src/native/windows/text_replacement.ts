@@ -1,7 +1,7 @@
 import { closeSync, existsSync, fstatSync, fsyncSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
 import { win32 } from 'node:path';
-import { sha256 } from '../../class/digest';
-import { LocalError } from '../../class/local/local_error';
+import { sha256 } from '../../common/digest';
+import { LocalError } from '../../local/local_error';
 import type {
   LocalFileReceipt,
   LocalTextInstallReceipt,

@@ -7,7 +7,7 @@ import { shareServer } from '../../../../test/peers/shared_server';
 import { until } from '../../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
-import { sha256 } from '../../digest';
+import { sha256 } from '../../../common/digest';
 import { addFtpConnection } from '../../ftp/connections';
 import { AgentFileChangeStore } from '../records/file_changes';
 import { toAgentFileChangeDTO } from '../records/page_records';

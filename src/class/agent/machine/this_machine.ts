@@ -1,8 +1,8 @@
 /** The agent's one hold on this machine: its environments, and the sessions of runs in them. */
 import { requireHandle } from '../../../common/common';
 import { onQuit } from '../../../common/quit';
+import { requireLocalPlatform } from '../../../local/checks';
 import type { AgentLocalResourceRef } from '../../../types/agent_resource';
-import { requireLocalPlatform } from '../../local/checks';
 import { localTerminalProfiles } from '../../local_terminal/profiles/profiles';
 import { localTerminalSessions } from '../../local_terminal/sessions';
 import { onLocalIpcInvalidated } from '../../page_document/caller';

@@ -1,4 +1,4 @@
-import { sha256 } from '../../digest';
+import { sha256 } from '../../../common/digest';
 
 /** The same text for equal values, whatever the order of their members. */
 export function canonicalAgentArguments(value: unknown): string {

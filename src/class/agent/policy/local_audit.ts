@@ -2,11 +2,12 @@
  * What is kept of calls on this machine: which file or command it was, never what stood in the file or came out of the
  * command. The model gets the rest from memory.
  */
+
+import { sha256 } from '../../../common/digest';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_message';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
-import { sha256 } from '../../digest';
 import { parseJson } from '../../parse_json';
 import { fitJson, tellMissing } from './fitted_json';
 import { adviceOn } from './local_advice';

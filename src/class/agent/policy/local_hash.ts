@@ -1,8 +1,9 @@
 /** The digests by which an approval on this machine is bound to exactly one call. */
+
+import { sha256 } from '../../../common/digest';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
 import type { LocalExecutionSnapshot, LocalPathStyle } from '../../../types/local_agent_session';
-import { sha256 } from '../../digest';
 import { LocalAgentContextError } from './local_errors';
 import { isLocalAgentPath } from './local_target';
 

@@ -1,4 +1,6 @@
 /** What a run keeps of its work on this machine, as it is read back: exactly right, or refused. */
+
+import { asUuid, CONTROL } from '../../../local/checks';
 import { LOCAL_AGENT_CONTEXT_CODES } from '../../../rules/local_agent_codes';
 import { AGENT_PERMISSION_MODES } from '../../../rules/permission_modes';
 import { hasExactKeys } from '../../../rules/records';
@@ -8,7 +10,6 @@ import type {
   LocalPathStyle,
   LocalSessionState,
 } from '../../../types/local_agent_session';
-import { asUuid, CONTROL } from '../../local/checks';
 import { parseJson } from '../../parse_json';
 import { LocalAgentContextError } from './local_errors';
 import { asLocalTarget, isLocalAgentPath } from './local_target';

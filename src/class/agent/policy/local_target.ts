@@ -1,8 +1,8 @@
+import { asUuid } from '../../../local/checks';
+import { normalizeLocalFilePath } from '../../../local/path';
 import { hasExactKeys } from '../../../rules/records';
 import type { AgentLocalResourceRef, AgentResourceRef } from '../../../types/agent_resource';
 import type { LocalPathStyle } from '../../../types/local_agent_session';
-import { asUuid } from '../../local/checks';
-import { normalizeLocalFilePath } from '../../local/path';
 
 export const isLocalTarget = (ref: AgentResourceRef): ref is AgentLocalResourceRef => ref.kind === 'local';
 

@@ -1,6 +1,7 @@
 /** What the thread for long texts does with artifacts, which can have megabytes. */
 
 import { and, asc, eq, getTableColumns, inArray, ne, or, type SQL, sql } from 'drizzle-orm';
+import { sha256 } from '../../../common/digest';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AgentArtifact } from '../../../entity/agent_artifact';
@@ -8,7 +9,6 @@ import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
-import { sha256 } from '../../digest';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';

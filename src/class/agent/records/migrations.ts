@@ -1,10 +1,10 @@
 import type { Database } from 'better-sqlite3';
 import { getTableName } from 'drizzle-orm';
+import { sha256 } from '../../../common/digest';
 import { Refusal } from '../../../common/errors';
 import { AgentSchemaMigration } from '../../../entity/agent_schema_migration';
 import type { AppDatabase } from '../../database/open';
 import { insertRow } from '../../database/rows';
-import { sha256 } from '../../digest';
 
 /**
  * A step that brings the agent's database to its present form, as far as the upkeep of tables doesn't do it. Its

@@ -1,5 +1,6 @@
 import { and, asc, eq, inArray, ne, or, type SQL, sql } from 'drizzle-orm';
 import { newId } from '../../../common/common';
+import { isSha256 } from '../../../common/digest';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AgentRun } from '../../../entity/agent_conversation';
@@ -8,7 +9,6 @@ import type { AgentToolRisk } from '../../../rules/agent_permissions';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
 import { findRow, insertRow, updateRow } from '../../database/rows';
-import { isSha256 } from '../../digest';
 import { parseJson } from '../../parse_json';
 import { readLater, storedTexts } from '../../secrets/late_texts';
 import { isLocalAgentMutation, localAgentArgumentSummary } from '../policy/local_audit';

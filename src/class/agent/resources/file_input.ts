@@ -1,10 +1,10 @@
 /** What tools for files check of their arguments before they ask a server for anything. */
 
 import { Refusal } from '../../../common/errors';
+import { OLDER_TEXT_ENCODINGS } from '../../../common/older_text';
 import { say, sayNames } from '../../../common/say';
 import type { AgentResourceKind, AgentResourceRef } from '../../../types/agent_resource';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { OLDER_TEXT_ENCODINGS } from '../../storage/older_text';
 import { agentResourceRefKey } from '../policy/resource_refs';
 
 const RESOURCE_PATH_MAX_CHARS = 4096;

@@ -1,10 +1,10 @@
 /** Texts of files, in whatever encoding each of them is: page by page, line by line, or whole. */
 import { isUtf8 } from 'node:buffer';
 import { Refusal } from '../../../common/errors';
+import { isUtf8Mostly, olderEncodings, textToSearch } from '../../../common/older_text';
 import { languageInForce, say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { type DecodedText, decodePiece, decodeText } from '../../storage/encoded_text';
-import { isUtf8Mostly, olderEncodings, textToSearch } from '../../storage/older_text';
 
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf];
 

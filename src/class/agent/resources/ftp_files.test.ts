@@ -7,8 +7,8 @@ import { type FtpScript, startScriptedFtp } from '../../../../test/peers/scripte
 import { until } from '../../../../test/peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../../../../test/peers/vsftpd';
 import { newId } from '../../../common/common';
+import { sha256 } from '../../../common/digest';
 import type { AgentResourceRef } from '../../../types/agent_resource';
-import { sha256 } from '../../digest';
 import { addFtpConnection } from '../../ftp/connections';
 import type { ResourceScope } from './operations';
 import { createCurrentAgentExecutionRouter } from './router';

@@ -3,10 +3,10 @@
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { Refusal } from '../../../common/errors';
+import { olderForms, textToSearch } from '../../../common/older_text';
 import { languageInForce, say } from '../../../common/say';
+import { inspectLocalPreviewFormat } from '../../../local/preview_format';
 import type { FtpCommands } from '../../ftp/commands';
-import { inspectLocalPreviewFormat } from '../../local_file/preview_format';
-import { olderForms, textToSearch } from '../../storage/older_text';
 import { isOwnPath } from '../policy/own_folders';
 import { isSensitiveFilePath } from '../policy/sensitive_paths';
 import { readFromSite } from './file_content';

@@ -1,12 +1,13 @@
 /** Environments of this machine as resources. */
+
+import { annotateLocalTerminalError } from '../../../local/diagnostics';
+import { localTerminalErrorLog } from '../../../local/error_log';
 import { LOCAL_AGENT_ENVIRONMENT_ERROR_CODES } from '../../../rules/local_agent_codes';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type {
   LocalAgentEnvironment,
   LocalAgentEnvironmentCatalog,
 } from '../../../types/local_agent_environment';
-import { annotateLocalTerminalError } from '../../local/diagnostics';
-import { localTerminalErrorLog } from '../../local/error_log';
 import { LocalAgentContextError } from '../policy/local_errors';
 import { agentResourceRefKey } from '../policy/resource_refs';
 import { LOCAL_NATIVE_ADAPTER, LOCAL_WSL_ADAPTER } from './adapters';

@@ -1,7 +1,7 @@
+import { isSha256 } from '../../../common/digest';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
-import { isSha256 } from '../../digest';
 import { shellWord } from '../../server/shell_word';
 import { encodeText, parseEncoding } from '../../storage/encoded_text';
 import { isServed } from '../policy/powerful_paths';

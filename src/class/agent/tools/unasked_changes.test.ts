@@ -2,7 +2,7 @@ import { chmodSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { ServerFiles } from '../../../../test/peers/agent_files';
 import { shareServer } from '../../../../test/peers/shared_server';
-import { sha256 } from '../../digest';
+import { sha256 } from '../../../common/digest';
 import { fileRollbackTool } from './server/file_rollback';
 import { fileWriteAtomicTool } from './server/file_write';
 import { terminalExecTool } from './server/terminal';

@@ -2,6 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { requireHandle } from '../../../common/common';
 import { lazy } from '../../../common/lazy';
+import { requireUuid } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
+import { isLocalFilePathWithin, localFileErrorCode, normalizeLocalFilePath } from '../../../local/path';
+import { invalidRequest, requireFields, requireOneOf } from '../../../local/requests';
 import type {
   LocalFileDeleteConfirmation,
   LocalFileDeleteMode,
@@ -9,10 +13,6 @@ import type {
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalNode } from '../../../types/local_node';
-import { requireUuid } from '../../local/checks';
-import { LocalError } from '../../local/local_error';
-import { isLocalFilePathWithin, localFileErrorCode, normalizeLocalFilePath } from '../../local/path';
-import { invalidRequest, requireFields, requireOneOf } from '../../local/requests';
 import { onLocalIpcInvalidated } from '../../page_document/caller';
 import type { FileTask } from '../file_work';
 import { lookAtNode, removeLocalTarget } from '../native_changes';

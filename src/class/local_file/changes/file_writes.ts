@@ -1,8 +1,8 @@
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
+import { LocalError } from '../../../local/local_error';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
 import type { LocalFolder, LocalNode } from '../../../types/local_node';
-import { LocalError } from '../../local/local_error';
 import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
 import { AnsweredRequests } from '../answered_requests';
 import { requestKey } from '../cancelable_requests';

@@ -1,20 +1,20 @@
 import { dirname, join } from 'node:path';
+import { isSha256 } from '../../../common/digest';
 import { ORDINARY_RIGHTS } from '../../../common/file_rights';
 import { lazy } from '../../../common/lazy';
-import type { LocalFileMutationContext } from '../../../types/local_file_editing';
-import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import type { LocalPlatform } from '../../../types/local_profile';
-import { isSha256 } from '../../digest';
-import { requireLocalPlatform, requireUuid } from '../../local/checks';
-import { LocalError } from '../../local/local_error';
-import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../../local/path';
+import { requireLocalPlatform, requireUuid } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
+import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../../../local/path';
 import {
   invalidRequest,
   requireBoolean,
   requireFields,
   requireOneOf,
   requireWholeNumber,
-} from '../../local/requests';
+} from '../../../local/requests';
+import type { LocalFileMutationContext } from '../../../types/local_file_editing';
+import type { LocalIpcContext } from '../../../types/local_ipc_context';
+import type { LocalPlatform } from '../../../types/local_profile';
 import {
   createLocalNode,
   lookAtFolder,

@@ -1,5 +1,5 @@
+import { localFileErrorCode } from '../../../local/path';
 import type { LocalErrorCode } from '../../../types/local_error_code';
-import { localFileErrorCode } from '../../local/path';
 import { byteRange } from './byte_range';
 import type { ServedPicture } from './served_picture';
 

@@ -1,9 +1,9 @@
+import { inspectLocalPreviewFormat, type LocalPreviewImage } from '../../../local/preview_format';
+import { decodeLocalPreviewText, isPlainText } from '../../../local/text_decoding';
 import type { LocalFilePreviewContent } from '../../../types/local_file_editing';
 import { decodeText } from '../../storage/encoded_text';
 import { validateLocalPreviewImage } from '../image_structure';
 import type { OpenFile } from '../open_file';
-import { inspectLocalPreviewFormat, type LocalPreviewImage } from '../preview_format';
-import { decodeLocalPreviewText, isPlainText } from '../text_decoding';
 
 /** Tells all formats, and holds the size of nearly every photo. */
 const HEAD_BYTES = 256 * 1024;

@@ -14,7 +14,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, hungFolder } from '../../../../test/peers/bad_disks';
 import { PageDocument } from '../../../../test/peers/page_document';
 import { until } from '../../../../test/peers/until';
-import { localFileErrorCode } from '../../local/path';
+import { localFileErrorCode } from '../../../local/path';
 import { LocalFilePreviews } from './previews';
 
 const MIB = 1024 * 1024;

@@ -1,10 +1,10 @@
 import { basename } from 'node:path';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
+import { requireUuid } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
 import type { LocalFilePreviewContent, LocalFilePreviewResult } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { requireUuid } from '../../local/checks';
-import { LocalError } from '../../local/local_error';
 import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
 import { CancelableRequests } from '../cancelable_requests';
 import { type FileTask, FileWork } from '../file_work';

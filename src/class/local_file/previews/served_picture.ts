@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { anySignal } from '../../../common/any_signal';
+import { LocalError } from '../../../local/local_error';
+import { localFileErrorCode } from '../../../local/path';
+import type { LocalPreviewImage } from '../../../local/preview_format';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { LocalError } from '../../local/local_error';
-import { localFileErrorCode } from '../../local/path';
 import { callerSignal } from '../../page_document/caller';
 import type { OpenFile } from '../open_file';
-import type { LocalPreviewImage } from '../preview_format';
 import type { ByteRange } from './byte_range';
 
 /** A page that has left a preview open loses its picture by then. */

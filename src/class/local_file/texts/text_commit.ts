@@ -3,11 +3,11 @@ import { access, type FileHandle, lstat, open, stat, unlink } from 'node:fs/prom
 import { basename, dirname, join } from 'node:path';
 import { newBesideName } from '../../../common/beside_name';
 import { systemPath } from '../../../common/byte_names';
+import { sha256 } from '../../../common/digest';
+import { LocalError } from '../../../local/local_error';
+import { realPathOf } from '../../../local/real_path';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { LocalTextReplaceRequest } from '../../../types/local_text_replacement';
-import { sha256 } from '../../digest';
-import { LocalError } from '../../local/local_error';
-import { realPathOf } from '../../local/real_path';
 import { BesideText } from '../beside_text';
 import type { FileTask } from '../file_work';
 import { descriptorPath, TargetFolder } from '../target_folder';

@@ -1,9 +1,9 @@
+import { LocalError } from '../../../local/local_error';
+import { invalidRequest } from '../../../local/requests';
+import { isPlainText } from '../../../local/text_decoding';
 import type { LocalTextLineEnding } from '../../../types/local_file_editing';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { LocalError } from '../../local/local_error';
-import { invalidRequest } from '../../local/requests';
 import { encodeText, MissingCharacter } from '../../storage/encoded_text';
-import { isPlainText } from '../text_decoding';
 
 /** Of a file that can be edited, and of a text that is to be saved. */
 export const MAX_TEXT_BYTES = 4 * 1024 * 1024;

@@ -2,16 +2,16 @@ import { type BigIntStats, constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { systemPath } from '../../../common/byte_names';
+import { sha256 } from '../../../common/digest';
 import { isWriteProtected } from '../../../common/file_rights';
+import { LocalError } from '../../../local/local_error';
+import { inspectLocalPreviewFormat } from '../../../local/preview_format';
+import { isLongTextPlain } from '../../../local/text_decoding';
 import type { LocalPlatform } from '../../../types/local_profile';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { sha256 } from '../../digest';
-import { LocalError } from '../../local/local_error';
 import { decodeText } from '../../storage/encoded_text';
 import { supportsLocalFileRename } from '../native_changes';
 import { OpenFile } from '../open_file';
-import { inspectLocalPreviewFormat } from '../preview_format';
-import { isLongTextPlain } from '../text_decoding';
 import { lineEndingOf, MAX_TEXT_BYTES, type TextForm } from './text_form';
 
 /** Enough to tell a picture or a document from a text. */

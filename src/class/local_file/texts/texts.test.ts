@@ -23,9 +23,9 @@ import { attributesOf, setAttribute } from '../../../../test/peers/extended_attr
 import { PageDocument } from '../../../../test/peers/page_document';
 import { until } from '../../../../test/peers/until';
 import { common } from '../../../common/common';
+import { sha256 } from '../../../common/digest';
+import { LocalError } from '../../../local/local_error';
 import type { LocalTextDocument } from '../../../types/local_file_editing';
-import { sha256 } from '../../digest';
-import { LocalError } from '../../local/local_error';
 import { TargetFolder } from '../target_folder';
 import * as replacement from '../text_replacement';
 import { readVersion } from './text_version';

@@ -2,8 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { anySignal } from '../../../common/any_signal';
 import { requireHandle, sendToPage } from '../../../common/common';
+import { isSha256, sha256 } from '../../../common/digest';
 import { lazy } from '../../../common/lazy';
 import { onQuit } from '../../../common/quit';
+import { requireUuid } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
+import { localFilePathKey, normalizeLocalFilePath } from '../../../local/path';
+import { invalidRequest, requireFields } from '../../../local/requests';
 import { movedPath } from '../../../rules/moved_path';
 import type {
   LocalTextDocument,
@@ -12,11 +17,6 @@ import type {
   LocalTextSaveResult,
 } from '../../../types/local_file_editing';
 import type { LocalIpcContext } from '../../../types/local_ipc_context';
-import { isSha256, sha256 } from '../../digest';
-import { requireUuid } from '../../local/checks';
-import { LocalError } from '../../local/local_error';
-import { localFilePathKey, normalizeLocalFilePath } from '../../local/path';
-import { invalidRequest, requireFields } from '../../local/requests';
 import { callerSignal, onLocalIpcInvalidated } from '../../page_document/caller';
 import { THIS_MACHINE } from '../../place';
 import { TextDrafts } from '../../storage/text_drafts';

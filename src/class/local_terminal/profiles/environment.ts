@@ -4,9 +4,9 @@
  */
 
 import { win32 } from 'node:path';
+import { LocalError } from '../../../local/local_error';
 import { PUBLIC_VARIABLE } from '../../../rules/shell_environment';
 import type { LocalProfile } from '../../../types/local_profile';
-import { LocalError } from '../../local/local_error';
 import { resolveWindowsPowerShellLocation } from '../../windows_powershell';
 import {
   buildWindowsTerminalPath,

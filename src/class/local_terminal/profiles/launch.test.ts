@@ -2,9 +2,9 @@ import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { getLocalTerminalDiagnostics } from '../../../local/diagnostics';
+import type { LocalPathFileSystem } from '../../../local/path_check';
 import type { StoredLocalProfile } from '../../../types/local_profile';
-import { getLocalTerminalDiagnostics } from '../../local/diagnostics';
-import type { LocalPathFileSystem } from '../../local/path_check';
 import { type LaunchDependencies, prepareLocalTerminalLaunch } from './launch';
 import { resolveLocalWslDirectory } from './wsl_directory';
 

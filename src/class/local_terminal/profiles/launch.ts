@@ -1,9 +1,9 @@
 import { homedir, userInfo } from 'node:os';
 import { win32 } from 'node:path';
+import { requireLocalWslDirectory } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
 import type { LocalProfile, StoredLocalProfile } from '../../../types/local_profile';
-import { requireLocalWslDirectory } from '../../local/checks';
-import { LocalError } from '../../local/local_error';
-import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
 import { discoverLocalWsl, getLocalWslFailure } from '../../wsl/wsl';
 import type { LocalTerminalLaunch } from '../pty/types';
 import { buildLocalTerminalEnvironment, type Environment } from './environment';

@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
+import { requireLocalAbsolutePath } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
 import type { LocalPlatform, LocalProfile } from '../../../types/local_profile';
 import type { LocalWslDiscovery } from '../../../types/local_wsl';
-import { requireLocalAbsolutePath } from '../../local/checks';
-import { LocalError } from '../../local/local_error';
-import { checkLocalProfilePath, type LocalPathFileSystem } from '../../local/path_check';
 import type { discoverLocalWsl } from '../../wsl/wsl';
 import { isWslLauncher } from './launch';
 import { parseLocalProfile } from './profile_validation';

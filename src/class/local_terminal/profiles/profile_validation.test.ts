@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { requireLocalRecord } from '../../local/checks';
-import { LocalError } from '../../local/local_error';
+import { requireLocalRecord } from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
 import { parseLocalProfile, parseLocalProfileParams, parseLocalTerminalState } from './profile_validation';
 
 const INVALID = 'LOCAL_PROFILE_INVALID';

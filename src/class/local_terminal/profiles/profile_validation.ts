@@ -1,6 +1,16 @@
 /** The one form that a shell's profile has, in the page's requests and in the device's document. */
 
 import { win32 } from 'node:path';
+import {
+  CONTROL,
+  requireLocalAbsolutePath,
+  requireLocalRecord,
+  requireLocalWslDirectory,
+  requireLocalWslDistribution,
+  requireUuid,
+} from '../../../local/checks';
+import { LocalError } from '../../../local/local_error';
+import { requireFields } from '../../../local/requests';
 import { isPlainRecord } from '../../../rules/records';
 import { mayInherit, variableKey } from '../../../rules/shell_environment';
 import type {
@@ -10,16 +20,6 @@ import type {
   LocalTerminalState,
   StoredLocalProfile,
 } from '../../../types/local_profile';
-import {
-  CONTROL,
-  requireLocalAbsolutePath,
-  requireLocalRecord,
-  requireLocalWslDirectory,
-  requireLocalWslDistribution,
-  requireUuid,
-} from '../../local/checks';
-import { LocalError } from '../../local/local_error';
-import { requireFields } from '../../local/requests';
 
 const PROFILE_FIELDS = [
   'name',

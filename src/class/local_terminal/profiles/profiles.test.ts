@@ -2,10 +2,10 @@ import { mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { LocalPathFileSystem } from '../../../local/path_check';
 import type { LocalPlatform, LocalProfile, LocalShell } from '../../../types/local_profile';
 import type { LocalTerminalProfileList } from '../../../types/local_terminal';
 import type { LocalWslDiscovery } from '../../../types/local_wsl';
-import type { LocalPathFileSystem } from '../../local/path_check';
 import type { ProfileMachine } from './profile_check';
 import { LocalTerminalProfiles } from './profiles';
 

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { common } from '../../../common/common';
 import { isDiskFull } from '../../../common/errors';
 import { lazy } from '../../../common/lazy';
+import { requireLocalPlatform, requireUuid } from '../../../local/checks';
+import { LocalError, localProfileErrorCode } from '../../../local/local_error';
 import type { LocalProfile, LocalTerminalState, StoredLocalProfile } from '../../../types/local_profile';
 import type {
   LocalProfileAvailability,
@@ -9,8 +11,6 @@ import type {
   LocalTerminalProfileList,
 } from '../../../types/local_terminal';
 import type { LocalWslDiscovery, LocalWslFailureCode } from '../../../types/local_wsl';
-import { requireLocalPlatform, requireUuid } from '../../local/checks';
-import { LocalError, localProfileErrorCode } from '../../local/local_error';
 import { checkProfile, executableKey, type ProfileMachine } from './profile_check';
 import { parseLocalProfileParams, parseLocalTerminalState } from './profile_validation';
 import { type Detection, detectShells, isFault, isSameShell, mergeDetected } from './shell_detection';

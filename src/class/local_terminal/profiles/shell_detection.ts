@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { win32 } from 'node:path';
+import { localProfileErrorCode } from '../../../local/local_error';
 import type { LocalProfile, StoredLocalProfile } from '../../../types/local_profile';
 import type { LocalWslDiscovery } from '../../../types/local_wsl';
-import { localProfileErrorCode } from '../../local/local_error';
 import { discoverLocalWsl } from '../../wsl/wsl';
 import { checkPath, checkProfile, executableKey, type ProfileMachine, profileKey } from './profile_check';
 import { parseLocalProfile } from './profile_validation';

@@ -11,7 +11,7 @@ import { access, readdir, realpath, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { LocalError } from '../../local/local_error';
+import { LocalError } from '../../../local/local_error';
 import { type InstallationFileSystem, inspectLocalShellInstallation } from './shell_installation';
 
 let drive = '';

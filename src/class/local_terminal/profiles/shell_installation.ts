@@ -5,18 +5,18 @@
 
 import { opendir } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import type { LocalErrorCode } from '../../../types/local_error_code';
-import { requireLocalAbsolutePath } from '../../local/checks';
-import { withDeadline } from '../../local/deadline';
-import { LocalError } from '../../local/local_error';
+import { requireLocalAbsolutePath } from '../../../local/checks';
+import { withDeadline } from '../../../local/deadline';
+import { LocalError } from '../../../local/local_error';
 import {
   checkLocalProfilePath,
   type LocalPathFileSystem,
   type LocalPathKind,
   pathCheckCode,
-} from '../../local/path_check';
-import { requireFields } from '../../local/requests';
-import { sharedPathCalls } from '../../local/shared_path_calls';
+} from '../../../local/path_check';
+import { requireFields } from '../../../local/requests';
+import { sharedPathCalls } from '../../../local/shared_path_calls';
+import type { LocalErrorCode } from '../../../types/local_error_code';
 
 /** In the order in which they are offered. The last one needs nothing but the installation itself. */
 export const LOCAL_MSYS2_ENVIRONMENTS = ['MINGW64', 'UCRT64', 'CLANG64', 'MSYS'] as const;

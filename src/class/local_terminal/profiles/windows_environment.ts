@@ -1,6 +1,6 @@
 /** The variables of a Windows terminal that may take something over from this process, cleaned. */
 import { win32 } from 'node:path';
-import { requireLocalAbsolutePath, WINDOWS_ROOT } from '../../local/checks';
+import { requireLocalAbsolutePath, WINDOWS_ROOT } from '../../../local/checks';
 import type { Environment } from './environment';
 
 /** Windows takes names for the same whatever their case. */

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
+import { requireLocalWslDirectory } from '../../../local/checks';
+import { annotateLocalTerminalError } from '../../../local/diagnostics';
+import { LocalError } from '../../../local/local_error';
 import type { LocalErrorCode } from '../../../types/local_error_code';
-import { requireLocalWslDirectory } from '../../local/checks';
-import { annotateLocalTerminalError } from '../../local/diagnostics';
-import { LocalError } from '../../local/local_error';
 import { type ProcessLimits, runProcess } from '../../process/run_process';
 
 const LIMITS: ProcessLimits = {

@@ -1,4 +1,4 @@
-import { LocalError } from '../../local/local_error';
+import { LocalError } from '../../../local/local_error';
 import { defaultClock } from '../clock';
 import { type ConptyParts, requireConptyParts } from './conpty_parts';
 

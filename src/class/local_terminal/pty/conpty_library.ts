@@ -5,7 +5,7 @@ import { createRequire } from 'node:module';
 import { release } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { IPty, spawn } from 'node-pty';
-import { LocalError } from '../../local/local_error';
+import { LocalError } from '../../../local/local_error';
 import { loadNativeModule } from './native_module';
 
 /** From here on Windows has a pseudo-console that works. */

@@ -1,4 +1,4 @@
-import { LocalError } from '../../local/local_error';
+import { LocalError } from '../../../local/local_error';
 
 /**
  * The inner parts of the pseudo-terminal library that an orderly end of a Windows terminal needs. Its

@@ -5,7 +5,7 @@
 import { readFileSync, readlinkSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { parseProcessStat } from '../../process/proc_stat';
+import { parseProcessStat } from '../../../local/proc_stat';
 import { isShellName } from '../../process/shell_names';
 
 export type CwdReader = () => Promise<string | null>;

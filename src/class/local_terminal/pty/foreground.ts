@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { readProcessStat } from '../../process/proc_stat';
+import { readProcessStat } from '../../../local/proc_stat';
 import { querySystem } from '../../process/system_query';
 
 const LIMITS = { timeoutMs: 400, maxBytes: 4096 };

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { readProcessStat, readWaiting } from '../../process/proc_stat';
+import { readProcessStat, readWaiting } from '../../../local/proc_stat';
 import { takesLinesAsText } from '../../process/shell_names';
 import { isAtPrompt } from '../../process/shell_prompt';
 import { createLocalProcessCwdReader } from './cwd';

@@ -3,7 +3,7 @@
  * this far: the program opens without it.
  */
 
-import { LocalError } from '../../local/local_error';
+import { LocalError } from '../../../local/local_error';
 import { requireConptyLibrary } from './conpty_library';
 import { PosixPty } from './posix_pty';
 import type { LocalTerminalLaunch, LocalTerminalPty } from './types';

@@ -1,11 +1,11 @@
 import { lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { sha256 } from '../../../digest';
-import { CONTROL } from '../../../local/checks';
-import { withDeadline } from '../../../local/deadline';
-import { hostPlatform, pathsOf } from '../../../local/host';
-import { isLate } from '../../../local/local_error';
-import { sharedPathCalls } from '../../../local/shared_path_calls';
+import { sha256 } from '../../../../common/digest';
+import { CONTROL } from '../../../../local/checks';
+import { withDeadline } from '../../../../local/deadline';
+import { hostPlatform, pathsOf } from '../../../../local/host';
+import { isLate } from '../../../../local/local_error';
+import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import { contextError } from '../../policy/local_errors';
 import { isLocalAgentPath } from '../../policy/local_target';
 import type { LocalNativeCallContext } from './call_context';

@@ -1,7 +1,7 @@
+import { requireLocalPlatform } from '../../../../local/checks';
+import { type HostPlatform, hostPlatform } from '../../../../local/host';
+import { checkLocalProfilePath } from '../../../../local/path_check';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
-import { requireLocalPlatform } from '../../../local/checks';
-import { type HostPlatform, hostPlatform } from '../../../local/host';
-import { checkLocalProfilePath } from '../../../local/path_check';
 import { nativeHelper } from '../../../process/native_helper';
 
 type ShellFamily = LocalExecutionSnapshot['shellFamily'];

@@ -19,9 +19,9 @@ import {
   STARTED_MS,
 } from '../../../../../test/peers/processes';
 import { until } from '../../../../../test/peers/until';
+import { readProcessStat } from '../../../../local/proc_stat';
 import { CommandSession } from '../../../process/command_session';
 import { nativeHelper } from '../../../process/native_helper';
-import { readProcessStat } from '../../../process/proc_stat';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { type NativeRunOptions, UnfinishedNativeRun } from './native_run';
 import { nativeRunnerOn, runLocalNativeProcess } from './native_runner';

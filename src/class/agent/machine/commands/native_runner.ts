@@ -1,8 +1,8 @@
 /** Runs programs for the agent, each until nothing that came from it is left. */
 import { stat } from 'node:fs/promises';
 import { untilAborted } from '../../../../common/until_aborted';
+import { withDeadline } from '../../../../local/deadline';
 import type { CommandRequest } from '../../../../native/command/messages';
-import { withDeadline } from '../../../local/deadline';
 import { type NativeHelper, nativeHelper } from '../../../process/native_helper';
 import type { NativeProcess } from '../../../process/native_process';
 import {

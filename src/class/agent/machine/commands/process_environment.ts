@@ -4,7 +4,13 @@
  */
 import { homedir, tmpdir } from 'node:os';
 import { win32 } from 'node:path';
-import { folderKey, type HostPlatform, hostPlatform, isSearchableFolder, pathsOf } from '../../../local/host';
+import {
+  folderKey,
+  type HostPlatform,
+  hostPlatform,
+  isSearchableFolder,
+  pathsOf,
+} from '../../../../local/host';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalNativeCallContext } from '../calls/call_context';

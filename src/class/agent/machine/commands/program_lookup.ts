@@ -1,8 +1,8 @@
 import { constants } from 'node:fs';
-import { withDeadline } from '../../../local/deadline';
-import { type HostPlatform, hostPlatform, isSearchableFolder, pathsOf } from '../../../local/host';
-import type { LocalPathFileSystem } from '../../../local/path_check';
-import { sharedPathCalls } from '../../../local/shared_path_calls';
+import { withDeadline } from '../../../../local/deadline';
+import { type HostPlatform, hostPlatform, isSearchableFolder, pathsOf } from '../../../../local/host';
+import type { LocalPathFileSystem } from '../../../../local/path_check';
+import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { MAX_SEARCHED_FOLDERS, type ProcessEnvironment } from './process_environment';
 

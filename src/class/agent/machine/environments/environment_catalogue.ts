@@ -1,7 +1,8 @@
 /** Environments as the page and the sessions of the agent know them. */
+
+import { localAgentHostPlatform } from '../../../../local/host';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type { LocalAgentEnvironmentCatalog } from '../../../../types/local_agent_environment';
-import { localAgentHostPlatform } from '../../../local/host';
 import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import {
   type LocalAgentEnvironmentRecord,

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { localTerminalErrorLog } from '../../../local/error_log';
+import { localTerminalErrorLog } from '../../../../local/error_log';
 import { LocalAgentEnvironmentError, localAgentEnvironmentErrorCode } from './environment_errors';
 import { logLocalAgentEnvironmentError, setLocalAgentEnvironmentStage } from './environment_log';
 

@@ -1,7 +1,11 @@
 /** What the error log is told when this machine's environments can't be found: fixed words and numbers only. */
+
+import {
+  annotateLocalTerminalError,
+  type LocalTerminalDiagnosticContext,
+} from '../../../../local/diagnostics';
+import { localTerminalErrorLog } from '../../../../local/error_log';
 import { LOCAL_AGENT_ENVIRONMENT_ERROR_CODES } from '../../../../rules/local_agent_codes';
-import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
-import { localTerminalErrorLog } from '../../../local/error_log';
 
 interface LocalAgentEnvironmentStage {
   stage:

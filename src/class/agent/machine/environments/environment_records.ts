@@ -2,11 +2,12 @@
  * What this device remembers of its environments. A record that breaks a rule is reported and left for a
  * person to look at: read wrongly, it could allow what was taken back.
  */
+
+import { isSha256 } from '../../../../common/digest';
+import { asUuid, CONTROL } from '../../../../local/checks';
 import { hasExactKeys } from '../../../../rules/records';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalPlatform } from '../../../../types/local_profile';
-import { isSha256 } from '../../../digest';
-import { asUuid, CONTROL } from '../../../local/checks';
 import { LocalAgentEnvironmentError } from './environment_errors';
 
 /** What a look at the machine tells of one environment. */

@@ -14,7 +14,7 @@ import { access, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { requireLocalPlatform } from '../../../local/checks';
+import { requireLocalPlatform } from '../../../../local/checks';
 import {
   assertNativeShell,
   discoverNativeShells,

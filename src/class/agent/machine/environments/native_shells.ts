@@ -5,14 +5,14 @@
 
 import { type BigIntStats, realpathSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import { sha256 } from '../../../../common/digest';
+import { withDeadline } from '../../../../local/deadline';
+import { isLate, LocalError } from '../../../../local/local_error';
+import { isLocalFilePathWithin } from '../../../../local/path';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../../local/path_check';
+import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 import type { LocalPlatform } from '../../../../types/local_profile';
-import { sha256 } from '../../../digest';
-import { withDeadline } from '../../../local/deadline';
-import { isLate, LocalError } from '../../../local/local_error';
-import { isLocalFilePathWithin } from '../../../local/path';
-import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
-import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { platformCandidates } from '../../../local_terminal/profiles/shell_candidates';
 import { LocalAgentEnvironmentError, unavailable } from './environment_errors';
 import { setLocalAgentEnvironmentStage } from './environment_log';

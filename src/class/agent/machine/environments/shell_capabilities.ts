@@ -1,5 +1,5 @@
+import { hostPlatform } from '../../../../local/host';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
-import { hostPlatform } from '../../../local/host';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { LOCAL_NATIVE_ADAPTER } from '../../resources/adapters';
 import { probeNativeCommandSupport } from '../commands/command_support';

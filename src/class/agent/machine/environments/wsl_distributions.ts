@@ -1,8 +1,8 @@
 /** The distributions of this machine. None of them is started or looked into. */
 import { spawn } from 'node:child_process';
 import { win32 } from 'node:path';
+import { sha256 } from '../../../../common/digest';
 import type { LocalWslDiscovery, LocalWslDistribution } from '../../../../types/local_wsl';
-import { sha256 } from '../../../digest';
 import { StartedProcesses } from '../../../process/started_processes';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { discoverLocalWsl, getLocalWslFailure } from '../../../wsl/wsl';

@@ -1,6 +1,7 @@
 /** Whether a distribution can serve the agent now, and whether it is still the one that did. */
+
+import { requireLocalPlatform } from '../../../../local/checks';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
-import { requireLocalPlatform } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
 import { probeWslFileCapabilities } from '../wsl/files/capabilities';

@@ -1,5 +1,5 @@
+import { isSha256 } from '../../../../common/digest';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
-import { isSha256 } from '../../../digest';
 import { LOCAL_WSL_ADAPTER } from '../../resources/adapters';
 import { verifyLocalAgentWslRegistration } from './discovery';
 import type { EnvironmentProofs, WslProof } from './environment_catalogue';

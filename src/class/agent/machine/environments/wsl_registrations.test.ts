@@ -1,6 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { getLocalTerminalDiagnostics } from '../../../local/diagnostics';
+import { getLocalTerminalDiagnostics } from '../../../../local/diagnostics';
 import {
   parseLocalEnvironmentWslRegistrations,
   queryLocalEnvironmentWslRegistrations,

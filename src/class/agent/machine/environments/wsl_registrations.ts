@@ -2,9 +2,12 @@
 
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
+import {
+  annotateLocalTerminalError,
+  type LocalTerminalDiagnosticContext,
+} from '../../../../local/diagnostics';
+import { LocalError } from '../../../../local/local_error';
 import { hasExactKeys } from '../../../../rules/records';
-import { annotateLocalTerminalError, type LocalTerminalDiagnosticContext } from '../../../local/diagnostics';
-import { LocalError } from '../../../local/local_error';
 import { runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
 import { systemProgramEnvironment } from '../../../windows_powershell';

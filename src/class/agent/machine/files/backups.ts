@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import { and, ne, sql } from 'drizzle-orm';
 import { AgentFileChange } from '../../../../entity/agent_file_change';
-import { localFileErrorCode } from '../../../local/path';
+import { localFileErrorCode } from '../../../../local/path';
 import { removeLocalTarget } from '../../../local_file/native_changes';
 import { agentDatabase } from '../../records/database';
 import { BoundNode } from './bound_node';

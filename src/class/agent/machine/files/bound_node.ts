@@ -1,14 +1,14 @@
 import { type BigIntStats, lstatSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { systemPath } from '../../../../common/byte_names';
+import { sha256 } from '../../../../common/digest';
+import { withDeadline } from '../../../../local/deadline';
+import { isLate, LocalError } from '../../../../local/local_error';
+import { localFilePathKey } from '../../../../local/path';
+import { realPathSync } from '../../../../local/real_path';
+import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import type { LocalFileNativeIdentity } from '../../../../types/local_file_identity';
 import type { LocalSearchNodeInfo } from '../../../../types/local_pinned_directory';
-import { sha256 } from '../../../digest';
-import { withDeadline } from '../../../local/deadline';
-import { isLate, LocalError } from '../../../local/local_error';
-import { localFilePathKey } from '../../../local/path';
-import { realPathSync } from '../../../local/real_path';
-import { sharedPathCalls } from '../../../local/shared_path_calls';
 
 const LOOK_MS = 5000;
 

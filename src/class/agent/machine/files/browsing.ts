@@ -1,11 +1,11 @@
+import { hostPlatform, pathsOf } from '../../../../local/host';
+import { localFileErrorCode } from '../../../../local/path';
 import type {
   LocalDirectoryIdentity,
   LocalSearchDirectoryAccess,
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../../../types/local_profile';
-import { hostPlatform, pathsOf } from '../../../local/host';
-import { localFileErrorCode } from '../../../local/path';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';

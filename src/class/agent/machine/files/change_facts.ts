@@ -1,6 +1,7 @@
 /** What a change of a file is known by later, when somebody wants to take it back. */
+
+import { isSha256, sha256 } from '../../../../common/digest';
 import { hasExactKeys, isPlainRecord } from '../../../../rules/records';
-import { isSha256, sha256 } from '../../../digest';
 import { parseJson } from '../../../parse_json';
 import { asLocalTarget } from '../../policy/local_target';
 import type { AgentFileChangeRow } from '../../records/file_changes';

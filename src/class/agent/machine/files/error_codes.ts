@@ -1,6 +1,6 @@
+import { localFileErrorCode } from '../../../../local/path';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
-import { localFileErrorCode } from '../../../local/path';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 
 const CODES: { readonly [code in LocalErrorCode]?: LocalAgentContextCode } = {

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { sha256 } from '../../../../common/digest';
+import { LocalError } from '../../../../local/local_error';
+import { localFileErrorCode } from '../../../../local/path';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import type { LocalPlatform } from '../../../../types/local_profile';
 import type { LocalFileReceipt, LocalTextInstallReceipt } from '../../../../types/local_text_replacement';
-import { sha256 } from '../../../digest';
-import { LocalError } from '../../../local/local_error';
-import { localFileErrorCode } from '../../../local/path';
 import { BesideText } from '../../../local_file/beside_text';
 import { replaceLocalTextFile } from '../../../local_file/text_replacement';
 import { BoundNode } from './bound_node';

@@ -1,7 +1,7 @@
+import { hostPlatform, pathsOf } from '../../../../local/host';
+import { LocalError } from '../../../../local/local_error';
+import { normalizeLocalFilePath } from '../../../../local/path';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
-import { hostPlatform, pathsOf } from '../../../local/host';
-import { LocalError } from '../../../local/local_error';
-import { normalizeLocalFilePath } from '../../../local/path';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import { isOwnByAnotherName } from '../../policy/own_folders';

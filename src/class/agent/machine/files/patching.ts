@@ -1,5 +1,5 @@
-import { sha256 } from '../../../digest';
-import { LocalError } from '../../../local/local_error';
+import { sha256 } from '../../../../common/digest';
+import { LocalError } from '../../../../local/local_error';
 import { decodeWhole } from '../../resources/file_text';
 import { applyTextPatch, normalizePatchOperations } from '../../resources/text_patch';
 import type { Fields } from '../calls/request';

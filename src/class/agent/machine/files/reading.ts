@@ -1,11 +1,11 @@
+import { sha256 } from '../../../../common/digest';
+import { LocalError } from '../../../../local/local_error';
 import type {
   LocalSearchDirectoryAccess,
   LocalSearchFileHandle,
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
 import type { LocalPlatform } from '../../../../types/local_profile';
-import { sha256 } from '../../../digest';
-import { LocalError } from '../../../local/local_error';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';

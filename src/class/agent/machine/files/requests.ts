@@ -1,6 +1,6 @@
 /** What may be asked of the file tools, and what they take for granted: the same wherever the files are. */
-import { isSha256 } from '../../../digest';
-import { CONTROL } from '../../../local/checks';
+import { isSha256 } from '../../../../common/digest';
+import { CONTROL } from '../../../../local/checks';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { validateEncoding } from '../../resources/file_input';
 import { type Fields, invalidInput, requireInteger } from '../calls/request';

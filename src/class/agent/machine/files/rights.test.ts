@@ -3,7 +3,7 @@ import { chmodSync, chownSync, mkdirSync, statSync, writeFileSync } from 'node:f
 import { expect, test, vi } from 'vitest';
 import { failedWith, nativeFiles, writeOf } from '../../../../../test/peers/native_files';
 import { asRoot, becomeOrdinaryUser, isRoot } from '../../../../../test/peers/ordinary_user';
-import { sha256 } from '../../../digest';
+import { sha256 } from '../../../../common/digest';
 
 becomeOrdinaryUser();
 const { at, text, names, carryOut } = nativeFiles();

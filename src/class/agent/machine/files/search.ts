@@ -1,13 +1,13 @@
 import { setImmediate } from 'node:timers/promises';
+import { hostPlatform, pathsOf } from '../../../../local/host';
+import { LocalError } from '../../../../local/local_error';
+import { localFileErrorCode } from '../../../../local/path';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import type {
   LocalDirectoryIdentity,
   LocalSearchDirectoryAccess,
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
-import { hostPlatform, pathsOf } from '../../../local/host';
-import { LocalError } from '../../../local/local_error';
-import { localFileErrorCode } from '../../../local/path';
 import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders';
 import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { decodeWith } from '../../resources/file_text';

@@ -1,6 +1,7 @@
 /** What a model sees of a file's text: never its secrets. */
+
+import { sha256 } from '../../../../common/digest';
 import type { TextEncoding } from '../../../../types/text_encoding';
-import { sha256 } from '../../../digest';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { redactAgentText } from '../../policy/redaction';

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { failedWith, nativeFiles } from '../../../../../test/peers/native_files';
-import { sha256 } from '../../../digest';
+import { sha256 } from '../../../../common/digest';
 
 const { at, text, carryOut } = nativeFiles();
 beforeEach(() => {

@@ -1,7 +1,7 @@
+import { LocalError } from '../../../../local/local_error';
+import { localFileErrorCode } from '../../../../local/path';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
-import { LocalError } from '../../../local/local_error';
-import { localFileErrorCode } from '../../../local/path';
 import { trashLocalFile } from '../../../local_file/trash';
 import type { BoundNode } from './bound_node';
 import { nativeFileErrorCode } from './error_codes';

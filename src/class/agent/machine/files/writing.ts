@@ -1,8 +1,8 @@
+import { sha256 } from '../../../../common/digest';
 import { isWriteProtected } from '../../../../common/file_rights';
+import { LocalError } from '../../../../local/local_error';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
-import { sha256 } from '../../../digest';
-import { LocalError } from '../../../local/local_error';
 import { type DecodedText, encodeText, MissingCharacter } from '../../../storage/encoded_text';
 import { decodeWhole, tellingWords } from '../../resources/file_text';
 import { type BoundNode, changed } from './bound_node';

@@ -1,10 +1,10 @@
 import { win32 } from 'node:path';
+import { withDeadline } from '../../../../local/deadline';
+import { type HostPlatform, hostPlatform } from '../../../../local/host';
+import { isLate } from '../../../../local/local_error';
+import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../../local/path_check';
+import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
-import { withDeadline } from '../../../local/deadline';
-import { type HostPlatform, hostPlatform } from '../../../local/host';
-import { isLate } from '../../../local/local_error';
-import { checkLocalProfilePath, type LocalPathFileSystem } from '../../../local/path_check';
-import { sharedPathCalls } from '../../../local/shared_path_calls';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { resolveNativeExecutable } from '../commands/program_lookup';

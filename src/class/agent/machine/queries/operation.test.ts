@@ -4,7 +4,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, test, vi } from 'vitest';
-import { type HostPlatform, hostPlatform } from '../../../local/host';
+import { type HostPlatform, hostPlatform } from '../../../../local/host';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalNativeCallContext } from '../calls/call_context';
 import { type NativeProcessResult, type NativeRunOptions, UnfinishedNativeRun } from '../commands/native_run';

@@ -1,4 +1,4 @@
-import { type HostPlatform, hostPlatform } from '../../../local/host';
+import { type HostPlatform, hostPlatform } from '../../../../local/host';
 import { contextError, LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { requireOwnTarget, withCode } from '../calls/call_checks';
 import type { LocalNativeCallContext } from '../calls/call_context';

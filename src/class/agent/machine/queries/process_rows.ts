@@ -1,4 +1,4 @@
-import { CONTROL } from '../../../local/checks';
+import { CONTROL } from '../../../../local/checks';
 import { redactAgentText } from '../../policy/redaction';
 import { itemsOf, linesOf, malformed, requireCount } from './output';
 

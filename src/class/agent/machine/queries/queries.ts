@@ -1,5 +1,5 @@
 /** What the agent can ask about a system. Each asks the same of the system every time, and picks from that. */
-import { CONTROL } from '../../../local/checks';
+import { CONTROL } from '../../../../local/checks';
 import { type Fields, invalidInput, requireInteger } from '../calls/request';
 import { PAGE_FIELDS, pageOf, requirePage } from './page';
 import type { NativePortRow } from './port_rows';

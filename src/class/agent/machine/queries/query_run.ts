@@ -1,4 +1,4 @@
-import { folderKey, type HostPlatform, isSearchableFolder, pathsOf } from '../../../local/host';
+import { folderKey, type HostPlatform, isSearchableFolder, pathsOf } from '../../../../local/host';
 import { resolveWindowsPowerShellLocation } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { NativeProcessResult, NativeRunner } from '../commands/native_run';

@@ -1,7 +1,7 @@
 import { chmodSync, linkSync, mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { authorizedFolder } from '../../../../../test/peers/authorized_folder';
-import { sha256 } from '../../../digest';
+import { sha256 } from '../../../../common/digest';
 import { replaceLocalTextFile } from '../../../local_file/text_replacement';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import type { LocalAgentCall } from './calls';

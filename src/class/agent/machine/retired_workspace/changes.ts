@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import { isSha256, sha256 } from '../../../../common/digest';
+import { localFilePathKey } from '../../../../local/path';
 import { isPlainRecord } from '../../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../../types/agent_file_change';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
-import { isSha256, sha256 } from '../../../digest';
-import { localFilePathKey } from '../../../local/path';
 import { parseJson } from '../../../parse_json';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../../records/file_changes';
 import { decodeWhole } from '../../resources/file_text';

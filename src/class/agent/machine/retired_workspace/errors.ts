@@ -1,6 +1,6 @@
 import { CodedError } from '../../../../common/errors';
+import { localFileErrorCode } from '../../../../local/path';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
-import { localFileErrorCode } from '../../../local/path';
 
 export type LocalAgentErrorCode =
   | LocalErrorCode

@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { authorizedFolder } from '../../../../../test/peers/authorized_folder';
-import { sha256 } from '../../../digest';
+import { sha256 } from '../../../../common/digest';
 import { LocalAgentFiles } from './files';
 
 const peer = authorizedFolder();

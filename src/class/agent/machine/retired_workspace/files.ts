@@ -1,11 +1,11 @@
 import type { BigIntStats } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { sha256 } from '../../../../common/digest';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type {
   LocalSearchDirectoryAccess,
   LocalSearchNodeInfo,
 } from '../../../../types/local_pinned_directory';
-import { sha256 } from '../../../digest';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { redactAgentText } from '../../policy/redaction';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';

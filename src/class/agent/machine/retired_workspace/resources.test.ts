@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { authorizedFolder } from '../../../../../test/peers/authorized_folder';
 import { until } from '../../../../../test/peers/until';
 import { common } from '../../../../common/common';
+import { sha256 } from '../../../../common/digest';
 import type { BoundAgentResourceSnapshot } from '../../../../types/agent_resource';
-import { sha256 } from '../../../digest';
 import {
   assertLocalAgentSnapshot,
   createLocalAgentExecutionAdapter,

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { authorizedFolder } from '../../../../../test/peers/authorized_folder';
-import { sha256 } from '../../../digest';
+import { sha256 } from '../../../../common/digest';
 import { trashLocalFile } from '../../../local_file/trash';
 import { LocalAgentTrash } from './trash';
 

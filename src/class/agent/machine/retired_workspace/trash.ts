@@ -1,5 +1,5 @@
 import { isWriteProtected } from '../../../../common/file_rights';
-import { localFilePathKey } from '../../../local/path';
+import { localFilePathKey } from '../../../../local/path';
 import { deleteRequest } from '../files/requests';
 import { LostOnItsWay, trashNode } from '../files/trash';
 import { CallPlaces, type LocalAgentCall, requireCall } from './calls';

@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:f
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { LocalError } from '../../../../local/local_error';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type { LocalDirectoryIntent, LocalSessionState } from '../../../../types/local_agent_session';
-import { LocalError } from '../../../local/local_error';
 import { JsonStore } from '../../../storage/json_store';
 import type { LocalAgentOutcome } from '../../tools/local_execution';
 import { UnfinishedNativeRun } from '../commands/native_run';

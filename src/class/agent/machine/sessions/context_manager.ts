@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { anySignal } from '../../../../common/any_signal';
+import { withDeadline } from '../../../../local/deadline';
+import { isLate } from '../../../../local/local_error';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type {
   LocalContextChoice,
   LocalExecutionSnapshot,
   PreparedLocalContext,
 } from '../../../../types/local_agent_session';
-import { withDeadline } from '../../../local/deadline';
-import { isLate } from '../../../local/local_error';
 import { contextError } from '../../policy/local_errors';
 import type { LocalAgentEnvironmentDto } from '../calls/call_context';
 import type { LocalAgentEnvironmentRegistry } from '../environments/environments';

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { anySignal } from '../../../../common/any_signal';
+import { withDeadline } from '../../../../local/deadline';
+import { isLate } from '../../../../local/local_error';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import type { AgentPermissionMode } from '../../../../rules/permission_modes';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
@@ -8,8 +10,6 @@ import type {
   LocalExecutionSnapshot,
   PreparedLocalContext,
 } from '../../../../types/local_agent_session';
-import { withDeadline } from '../../../local/deadline';
-import { isLate } from '../../../local/local_error';
 import type { LocalTerminalSessions } from '../../../local_terminal/sessions';
 import { contextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { agentResourceRefKey } from '../../policy/resource_refs';

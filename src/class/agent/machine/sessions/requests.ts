@@ -1,4 +1,6 @@
 /** What the page may ask of the sessions on this machine: exactly right, or refused. */
+
+import { asUuid } from '../../../../local/checks';
 import { hasExactKeys } from '../../../../rules/records';
 import type { AgentLocalResourceRef } from '../../../../types/agent_resource';
 import type {
@@ -6,7 +8,6 @@ import type {
   LocalContextRequest,
   LocalDirectoryIntent,
 } from '../../../../types/local_agent_session';
-import { asUuid } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { asLocalTarget } from '../../policy/local_target';
 import { agentResourceRefKey } from '../../policy/resource_refs';

@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
+import { hostPlatform, pathsOf } from '../../../../local/host';
+import { LocalError } from '../../../../local/local_error';
+import { sharedPathCalls } from '../../../../local/shared_path_calls';
 import type { LocalDirectoryIntent } from '../../../../types/local_agent_session';
-import { hostPlatform, pathsOf } from '../../../local/host';
-import { LocalError } from '../../../local/local_error';
-import { sharedPathCalls } from '../../../local/shared_path_calls';
 import type { LocalTerminalAgentContext } from '../../../local_terminal/session';
 import type { LocalAgentEnvironmentDto, WslCallTarget } from '../calls/call_context';
 import { invalidFolder, type NativeDirectory, prepareNativeDirectory } from '../calls/working_folder';

@@ -1,6 +1,6 @@
+import { isSha256 } from '../../../../common/digest';
+import { CONTROL } from '../../../../local/checks';
 import { isPlainRecord } from '../../../../rules/records';
-import { isSha256 } from '../../../digest';
-import { CONTROL } from '../../../local/checks';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LocalNativeCallContext, WslCallTarget } from '../calls/call_context';
 import { invalidFolder, type NativeDirectory, type NativeDirectoryRequest } from '../calls/working_folder';

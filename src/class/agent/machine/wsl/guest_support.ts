@@ -1,5 +1,5 @@
+import { isSha256 } from '../../../../common/digest';
 import { isPlainRecord } from '../../../../rules/records';
-import { isSha256 } from '../../../digest';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { runWslPython } from './run_python';
 

@@ -1,6 +1,6 @@
 import { isAbsolute, win32 } from 'node:path';
-import { isSha256 } from '../../../digest';
-import { CONTROL } from '../../../local/checks';
+import { isSha256 } from '../../../../common/digest';
+import { CONTROL } from '../../../../local/checks';
 import { systemProgramEnvironment } from '../../../windows_powershell';
 import { LocalAgentContextError } from '../../policy/local_errors';
 import { invalidInput, requireInteger } from '../calls/request';

@@ -1,7 +1,7 @@
+import { CONTROL } from '../../../../local/checks';
+import { hostPlatform } from '../../../../local/host';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import { isPlainRecord } from '../../../../rules/records';
-import { CONTROL } from '../../../local/checks';
-import { hostPlatform } from '../../../local/host';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import type { LocalNativeCallContext, WslCallTarget } from '../calls/call_context';
 import type { PreparedNativeOperation } from '../calls/prepared_operation';

@@ -1,8 +1,8 @@
 /** Which distributions run. The launcher tells it in the language of the system, so no word of it is understood. */
 
 import { spawn } from 'node:child_process';
-import { CONTROL } from '../../../local/checks';
-import { LocalError } from '../../../local/local_error';
+import { CONTROL } from '../../../../local/checks';
+import { LocalError } from '../../../../local/local_error';
 import { type ProcessOutput, runProcess } from '../../../process/run_process';
 import { StartedProcesses } from '../../../process/started_processes';
 import { encodingOf } from '../../../wsl/listing';

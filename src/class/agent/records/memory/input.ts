@@ -1,5 +1,6 @@
 /** What a memory may be, as it is stored. */
 
+import { sha256 } from '../../../../common/digest';
 import type { AgentMemory } from '../../../../entity/agent_memory';
 import {
   type AgentMemoryKind,
@@ -10,7 +11,6 @@ import {
   MEMORY_KINDS,
   MEMORY_SCOPES,
 } from '../../../../rules/agent_memories';
-import { sha256 } from '../../../digest';
 import { redactStoredText } from '../../policy/stored_redaction';
 import { AgentRefusal } from '../../refusal';
 import { normalizeText } from './terms';

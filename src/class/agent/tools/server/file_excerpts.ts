@@ -2,9 +2,9 @@
 
 import { textOfBytes } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
+import { olderForms } from '../../../../common/older_text';
 import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
-import { olderForms } from '../../../storage/older_text';
 import { isOwnPath } from '../../policy/own_folders';
 import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';

@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { shareServer } from '../../../../../test/peers/shared_server';
-import { sha256 } from '../../../digest';
+import { sha256 } from '../../../../common/digest';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { applyTextPatch, normalizePatchOperations } from '../../resources/text_patch';
 import { fileDeleteTool } from './file_delete';

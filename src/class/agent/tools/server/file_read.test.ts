@@ -5,8 +5,8 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { callTool, saveServer } from '../../../../../test/peers/agent_tools';
 import { type Handles, openHandles } from '../../../../../test/peers/handles';
 import { type SshServer, startSshServer } from '../../../../../test/peers/sshd';
+import { sha256 } from '../../../../common/digest';
 import type { AgentResourceRef } from '../../../../types/agent_resource';
-import { sha256 } from '../../../digest';
 import { fileReadTool, parseReadOutput } from './file_read';
 
 let handles: Handles;

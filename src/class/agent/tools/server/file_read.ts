@@ -1,7 +1,7 @@
+import { sha256 } from '../../../../common/digest';
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
-import { sha256 } from '../../../digest';
 import { READ_IN, validateEncoding } from '../../resources/file_input';
 import { decodeTextPage, NoTextFile } from '../../resources/file_text';
 import { schemaOf } from '../schema';

@@ -4,11 +4,11 @@
  */
 
 import { posix } from 'node:path';
+import { sha256 } from '../../../../common/digest';
 import { Refusal } from '../../../../common/errors';
 import { longestCopyMs } from '../../../../common/longest_copy';
 import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
-import { sha256 } from '../../../digest';
 import { shellWord } from '../../../server/shell_word';
 import { OLD_TEXTS } from '../../../sftp/tidy_server';
 import { encodeAtOnce } from '../../../storage/encoded_text';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { isSha256, sha256 } from '../../../../../common/digest';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
-import { isSha256, sha256 } from '../../../../digest';
 import { encodeAtOnce, parseEncoding } from '../../../../storage/encoded_text';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import {

@@ -1,7 +1,7 @@
+import { olderEncodings } from '../../../../../common/older_text';
 import { languageInForce } from '../../../../../common/say';
 import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
-import { olderEncodings } from '../../../../storage/older_text';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { validateEncoding } from '../../../resources/file_input';
 import { requireInteger } from '../../calls/request';

@@ -20,7 +20,7 @@ import { canHaveOwnUser } from '../../../../../../test/peers/own_users';
 import { until } from '../../../../../../test/peers/until';
 import { wslCall } from '../../../../../../test/peers/wsl_call';
 import { canBeGuest, WslLauncher } from '../../../../../../test/peers/wsl_launcher';
-import { sha256 } from '../../../../digest';
+import { sha256 } from '../../../../../common/digest';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { type AgentFileChangeRow, AgentFileChangeStore } from '../../../records/file_changes';
 import type { LocalNativeCallContext } from '../../calls/call_context';

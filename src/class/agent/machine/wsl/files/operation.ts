@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
+import { isSha256 } from '../../../../../common/digest';
 import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
-import { isSha256 } from '../../../../digest';
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../../policy/local_errors';
 import { holdsOnlySecrets, isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import { decodeWhole, tellingWords } from '../../../resources/file_text';

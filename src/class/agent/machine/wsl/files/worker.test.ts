@@ -24,7 +24,7 @@ import {
 } from '../../../../../../test/peers/extended_attributes';
 import { type GuestRun, guestPrograms } from '../../../../../../test/peers/guest_program';
 import { isRoot } from '../../../../../../test/peers/ordinary_user';
-import { sha256 } from '../../../../digest';
+import { sha256 } from '../../../../../common/digest';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import { WSL_FILE_WORKER } from './worker_program';
 

@@ -1,4 +1,4 @@
-import type { LocalFileSearchProgress } from '../../types/local_file_search';
+import type { LocalFileSearchProgress } from '../types/local_file_search';
 
 /** Of a search that has only begun. */
 export function newSearchProgress(): LocalFileSearchProgress {

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
-import type { LocalErrorCode } from '../../types/local_error_code';
-import type { LocalPlatform } from '../../types/local_profile';
+import type { LocalErrorCode } from '../types/local_error_code';
+import type { LocalPlatform } from '../types/local_profile';
 import { requireLocalAbsolutePath } from './checks';
 import { withDeadline } from './deadline';
 import { LocalError } from './local_error';

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { systemPath, textOfPath } from '../../common/byte_names';
+import { systemPath, textOfPath } from '../common/byte_names';
 import { normalizeLocalFilePath } from './path';
 
 /** Where a path leads, by whatever links. */

@@ -3,9 +3,9 @@
  * says of itself, the person's language and the words that somebody looks for do.
  */
 import iconv from 'iconv-lite';
-import { OLDER_ENCODINGS } from '../../rules/older_encodings';
-import type { Locale } from '../../rules/settings';
-import type { TextEncoding } from '../../types/text_encoding';
+import { OLDER_ENCODINGS } from '../rules/older_encodings';
+import type { Locale } from '../rules/settings';
+import type { TextEncoding } from '../types/text_encoding';
 
 /** As web pages, style sheets and XML have it. */
 const DECLARATION = /(?:<meta\s[^>]*\bcharset\s*=|<\?xml\s[^>]*\bencoding\s*=|@charset)\s*["']?([\w-]+)/i;

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import type { TextEncoding } from '../../types/text_encoding';
+import type { TextEncoding } from '../types/text_encoding';
 
 export interface LocalPreviewText {
   /** Without a byte-order mark. */

@@ -5,7 +5,7 @@
  */
 
 import { posix, win32 } from 'node:path';
-import type { LocalErrorCode } from '../../types/local_error_code';
+import type { LocalErrorCode } from '../types/local_error_code';
 import { LocalError, localProfileErrorCode } from './local_error';
 
 /** The longest path that Windows can name, in UTF-16 code units. */

@@ -1,5 +1,5 @@
 /** Patterns such as "*.{ts,md}" for the names that a search looks at. */
-import { invalidRequest } from '../local/requests';
+import { invalidRequest } from './requests';
 
 const MAX_LENGTH = 128;
 const MAX_PATTERNS = 32;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { LocalCallerError } from '../page_document/caller';
+import { LocalCallerError } from '../class/page_document/caller';
 import { requireLocalAbsolutePath } from './checks';
 import { LocalError, localProfileErrorCode } from './local_error';
 

@@ -2,7 +2,7 @@ import { appendFileSync, lstatSync, mkdirSync, renameSync, writeFileSync } from 
 import { arch, homedir, platform, release } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { localTime } from '../../common/local_time';
+import { localTime } from '../common/local_time';
 import { getLocalTerminalDiagnostics, type LocalTerminalDiagnosticContext } from './diagnostics';
 import { redactLogText } from './log_redaction';
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { parse } from 'node:path';
-import { isLocalFilePathWithin } from '../local/path';
+import { isLocalFilePathWithin } from './path';
 
 /** Where Linux says that other file systems begin. */
 export const MOUNT_TABLE = '/proc/self/mountinfo';

@@ -15,7 +15,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { annotateLocalTerminalError, LocalTerminalProcessDiagnostics } from './diagnostics';
 import { LocalTerminalErrorLog } from './error_log';
 
-const appPath = resolve(import.meta.dirname, '../../..');
+const appPath = resolve(import.meta.dirname, '../..');
 const entry = { operation: '启动终端', code: 'LOCAL_PTY_START_FAILED', summary: '本机终端启动未完成' };
 
 let userData = '';
@@ -78,7 +78,7 @@ test('one failure, reported by every layer, gives one record with all that is kn
     '',
     '',
   ]);
-  expect(current()).toContain('<app>/src/class/local/error_log.test.ts:');
+  expect(current()).toContain('<app>/src/local/error_log.test.ts:');
   expect(current()).not.toMatch(/private|file:/);
 });
 

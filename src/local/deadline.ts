@@ -1,6 +1,6 @@
-import { anySignal } from '../../common/any_signal';
-import { untilAborted } from '../../common/until_aborted';
-import type { LocalErrorCode } from '../../types/local_error_code';
+import { anySignal } from '../common/any_signal';
+import { untilAborted } from '../common/until_aborted';
+import type { LocalErrorCode } from '../types/local_error_code';
 import { LocalError } from './local_error';
 
 /**

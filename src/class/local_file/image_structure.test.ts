@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { inspectLocalPreviewFormat, type LocalPreviewImage } from '../../local/preview_format';
+import { decodeLocalPreviewText } from '../../local/text_decoding';
 import { validateLocalPreviewImage } from './image_structure';
-import { inspectLocalPreviewFormat, type LocalPreviewImage } from './preview_format';
-import { decodeLocalPreviewText } from './text_decoding';
 
 const bytes = (...parts: (string | number[])[]) =>
   Buffer.concat(

@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
-import type { LocalExecutionSnapshot } from '../../types/local_agent_session';
-import type { LocalPlatform } from '../../types/local_profile';
+import type { LocalExecutionSnapshot } from '../types/local_agent_session';
+import type { LocalPlatform } from '../types/local_profile';
 import { CONTROL } from './checks';
 
 export type HostPlatform = LocalExecutionSnapshot['platform'];

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { SftpTransferError } from './errors';
+import { SftpTransferError } from '../common/transfer_error';
 
 /** The root and so many levels, less one, below it. */
 export const MOST_LEVELS = 128;

@@ -1,5 +1,59 @@
-import { CodedError } from '../../common/errors';
-import { TRANSFER_ERROR_CODES, type TransferErrorCode } from './types';
+import { CodedError } from './errors';
+
+export const TRANSFER_ERROR_CODES = [
+  'SFTP_TRANSFER_INVALID',
+  'SFTP_TRANSFER_NOT_FOUND',
+  'SFTP_TRANSFER_SOURCE_MISMATCH',
+  'SFTP_TRANSFER_DISCONNECTED',
+  'SFTP_TRANSFER_STALE_ATTEMPT',
+  'SFTP_TRANSFER_UNSUPPORTED',
+  'SFTP_TRANSFER_BUSY',
+  'SFTP_TRANSFER_LIMIT',
+  'SFTP_TRANSFER_STATE_INVALID',
+  'SFTP_TRANSFER_WRITE_FAILED',
+  'SFTP_TRANSFER_UNKNOWN',
+  'SFTP_TRANSFER_FAILED',
+  'SFTP_TRANSFER_CANCELED',
+  'SFTP_TRANSFER_TIMEOUT',
+  'SFTP_TRANSFER_PATH_MISSING',
+  'SFTP_TRANSFER_PERMISSION',
+  'SFTP_TRANSFER_NO_SPACE',
+  'SFTP_TRANSFER_CONFLICT',
+  'SFTP_TRANSFER_TARGET_CHANGED',
+  'SFTP_TRANSFER_TYPE_MISMATCH',
+  'SFTP_TRANSFER_RETRY_EXPIRED',
+  'SFTP_TRANSFER_ARCHIVE_UNSAFE',
+  /** A file was rewritten while it waited for its turn or was being sent. */
+  'SFTP_TRANSFER_SOURCE_CHANGED',
+  /** There is room for the new content only in the place of the old one. A retry asks whether to risk that. */
+  'SFTP_TRANSFER_NO_ROOM_BESIDE',
+  /** A part of the new content stands at the target. */
+  'SFTP_TRANSFER_INCOMPLETE',
+  /** The connection or the program ended before its turn had come. */
+  'SFTP_TRANSFER_NOT_BEGUN',
+  /** The server said no to a step, and the protocol has no word for why. */
+  'SFTP_TRANSFER_REFUSED',
+  /** It is too long for the target's file system, or has characters that this doesn't take. */
+  'SFTP_TRANSFER_NAME_REFUSED',
+  'SFTP_TRANSFER_READ_ONLY_DISK',
+  'SFTP_TRANSFER_DISK_FAILED',
+  /** The server took everything and kept less. */
+  'SFTP_TRANSFER_NOT_STORED',
+  /** The server could not pack or unpack a folder. */
+  'SFTP_TRANSFER_ARCHIVE_FAILED',
+  /** A socket, a pipe or a device. */
+  'SFTP_TRANSFER_NO_FILE',
+  /** The target's disk reads its name like that of something else that goes there. */
+  'SFTP_TRANSFER_NAMES_ALIKE',
+  /** The target's disk holds no links. */
+  'SFTP_TRANSFER_LINK_REFUSED',
+  /** The target's disk holds no file of this size. */
+  'SFTP_TRANSFER_FILE_TOO_LARGE',
+  /** Links go along with the folder that they are in. */
+  'SFTP_TRANSFER_LINK_ALONE',
+] as const;
+
+export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];
 
 /** Carries its code alone: no path, no host and no text of the system leaves the file transfers. */
 export class SftpTransferError extends CodedError<TransferErrorCode> {

@@ -1,5 +1,5 @@
-import { CodedError } from '../../common/errors';
-import type { LocalErrorCode } from '../../types/local_error_code';
+import { CodedError } from '../common/errors';
+import type { LocalErrorCode } from '../types/local_error_code';
 
 /**
  * What every part that acts on the local machine fails with. Only the code reaches the page, no path and no text of the

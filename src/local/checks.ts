@@ -5,9 +5,9 @@
  */
 
 import { posix, win32 } from 'node:path';
-import { hasExactKeys } from '../../rules/records';
-import type { LocalErrorCode } from '../../types/local_error_code';
-import type { LocalPlatform } from '../../types/local_profile';
+import { hasExactKeys } from '../rules/records';
+import type { LocalErrorCode } from '../types/local_error_code';
+import type { LocalPlatform } from '../types/local_profile';
 import { LocalError } from './local_error';
 
 /** A plain record whose own keys are exactly the given ones, in any order. */
