@@ -228,10 +228,11 @@ export default {
     askFirst: 'Ask first',
     fullAccess: 'Full access',
     describe: {
-      read_only: 'Only looks at states: no files, logs or web pages, no changes',
+      read_only:
+        'Looks at states and reads files of this computer; no files or logs of servers, no web pages, no changes',
       confirm:
-        'Looks at states without asking; asks before it reads files, logs or web pages and before any change',
-      auto: 'Reads and writes without asking; still asks before each deletion and each command',
+        'Looks at states and reads files of this computer without asking; asks before it reads files or logs of servers or web pages, and before any change',
+      auto: 'Reads and writes files, starts and stops services and installs packages without asking; still asks before each deletion and each command',
       full_access: 'Never asks, not even before it deletes or runs commands',
     },
   },
