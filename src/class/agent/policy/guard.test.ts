@@ -66,11 +66,16 @@ test.each<[string, unknown, answer: string | undefined, exposes: boolean]>([
   expect(exposedBy(call, answer)).toEqual(exposes ? [agentResourceRefKey(targetRef)] : undefined);
 });
 
-test('what a command here prints after its time limit counts as well', () => {
-  const tool = tools.get('local_command_wait') ?? { paths: {} };
+test.each([
+  // Also after its time limit.
+  ['local_command_wait', { running: 1 }, true],
+  ['file_read', { path: '/srv/shop/settings.ini' }, true],
+  ['web_source_read', { artifactId: 'a' }, false],
+])('whether something that was taken out of an answer of %s counts as a secret', (name, args, exposes) => {
   const targetRef: AgentResourceRef = { kind: 'local', deviceId: 'device', environmentId: 'native' };
-  const call = { tool, arguments: { running: 1, targetRef } };
-  expect(exposedBy(call, 'PASSWORD=[redacted]')).toEqual([agentResourceRefKey(targetRef)]);
+  const call = { tool: tools.get(name) ?? { paths: {} }, arguments: { ...args, targetRef } };
+  const known = exposes ? [agentResourceRefKey(targetRef)] : undefined;
+  expect(exposedBy(call, 'PASSWORD=[redacted]')).toEqual(known);
   expect(exposedBy(call, 'PORT=80')).toBeUndefined();
 });
 

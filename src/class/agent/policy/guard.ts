@@ -17,7 +17,10 @@ import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
 
 interface GuardedCall {
-  tool: Pick<AgentTool, 'paths' | 'pathBehind' | 'sendsOut' | 'localExecutionClass' | 'requiredCapabilities'>;
+  tool: Pick<
+    AgentTool,
+    'paths' | 'pathBehind' | 'sendsOut' | 'localExecutionClass' | 'requiredCapabilities' | 'targetKinds'
+  >;
   arguments: Record<string, unknown>;
   /** See the checkpoint of the run. */
   exposedTo?: readonly string[] | undefined;
@@ -43,14 +46,20 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
 }
 
 /**
- * Who may know a secret once the call is carried out; undefined as long as none was read. Of a command its `answer` tells
- * more than its text.
+ * Who may know a secret once the call is carried out; undefined as long as none was read. What was taken out of the answer
+ * was one, and what else stands there may be as well.
  */
-export function exposedBy(call: GuardedCall, answer = ''): string[] | undefined {
+export function exposedBy(
+  call: GuardedCall,
+  answer = '',
+  isRedacted = holdsRedactionMark(answer),
+): string[] | undefined {
   const hasRead =
     call.exposedTo !== undefined ||
     pathsOf(call).some(({ path, use }) => showsSecrets(path, use)) ||
-    (isCommand(call) && (namesSecrets(call.arguments) || mayHoldSecrets(answer)));
+    // All others show what everybody can read on the web, or what was read before.
+    (isRedacted && call.tool.targetKinds !== undefined) ||
+    (isCommand(call) && (namesSecrets(call.arguments) || isUnreadable(answer)));
   return hasRead ? [...new Set([...(call.exposedTo ?? []), ...readersOf(call)])] : undefined;
 }
 
@@ -67,9 +76,8 @@ function namesSecrets({ command, cwd }: Record<string, unknown>): boolean {
   return words.some((word) => word !== '' && isSensitiveFilePath(pathOf(word)));
 }
 
-/** Something was taken out of it, or it is written so that nobody could know what to take out. */
-const mayHoldSecrets = (answer: string): boolean =>
-  holdsRedactionMark(answer) ||
+/** It is written so that nobody could know what to take out. */
+const isUnreadable = (answer: string): boolean =>
   (answer.match(ENCODED) ?? []).some((run) => /[a-z]/.test(run) && /[A-Z]/.test(run) && /\d/.test(run));
 
 /** Longer than the digests that logs are full of, and no path. */

@@ -36,6 +36,14 @@ test.each([
   ],
   ['0 3 * * * mysqldump -u a -phunter2 shop', '0 3 * * * mysqldump -u a -p[redacted] shop'],
   ['curl -s -u app:hunter2 http://a', 'curl -s -u app:[redacted] http://a'],
+  [
+    `GITHUB_PAT=ghp_${'Ab1'.repeat(12)}\nSTRIPE_KEY='sk_live_${'Ab1'.repeat(8)}' https://sk-proj-${'Ab1'.repeat(9)}@a`,
+    "GITHUB_PAT=[redacted]\nSTRIPE_KEY='[redacted]' https://[redacted]@a",
+  ],
+  [
+    `"a\\nxoxb-12345678901-abc1 AKIA${'A1'.repeat(8)}, eyJhbGciOiJ9.eyJzdWIiOiIx.a_b-c"`,
+    '"a\\n[redacted] [redacted], [redacted]"',
+  ],
   // As `head`, `tail`, `sed` and a search leave them.
   [`a -----BEGIN RSA PRIVATE KEY-----\n${KEY_LINE}\n${KEY_LINE.slice(9)}`, 'a [redacted-pem]'],
   [`b.pem:-----BEGIN PRIVATE KEY-----\nc.pem`, 'b.pem:[redacted-pem]c.pem'],
@@ -69,6 +77,7 @@ test('what only speaks of secrets reaches the model as it is', () => {
     '%wheel ALL=(ALL:ALL) NOPASSWD: ALL; first pass: all files; param token: Name of a file',
     "logIn(password: string): Promise<void> { return { token: key.token, pass: '密码', secrets: [1] } }",
     '<a accesskey="n"> <Field prop="pass" :label="x"> def f(pwd=None): password = b""',
+    'npm_package_dependencies_es5_shim=1 .sk-fading-circle-dot12 hf_hub_download_2 ghp_ eyJhbGci sk-learn',
     'Basic authentication, Basic realm="shop", <td>password</td> - name: SECRET_FILE',
   ].join('\n');
   expect(redactAgentText(text)).toBe(text);
@@ -175,6 +184,9 @@ test.each([
   'env token',
   '-----BEGIN A-----\n',
   `${KEY_LINE}\n`,
+  'ghp_',
+  'sk-a-',
+  'eyJ.',
 ])('no text takes long: %j', (part) => {
   const text = part.repeat(1_000_000 / part.length);
   redactAgentText(text);

@@ -27,6 +27,21 @@ const END_OF_PUBLIC = /^[A-Za-z\d+/=]*\s*-----END (?![^-]*PRIVATE)/;
 const BEARER = /(\bBearer[ \t]+)(?=[\w.~+/=-]{0,64}\d|[\w.~+/=-]{20})[\w.~+/=-]+/gi;
 const BASIC = /(\bauthorization\W{1,8}basic[ \t]+)[a-z\d+/=]{4,}/gi;
 
+/** Many services begin their keys with letters of their own, by which they are known whatever name stands before them. */
+const BEGINNINGS = [
+  'gh[oprsu]_ github_pat_ gl(?:pat|dt|rt|ptt|oas|cbt|ft)- glsa_ [rs]k_(?:live|test)_ whsec_ xox[a-z]- xapp- AIza GOCSPX-',
+  String.raw`ya29\. hvs\. shp(?:at|ca|pa|ss)_ dckr_[op]at_ do[opr]_v1_ tskey- AGE-SECRET-KEY-`,
+].flatMap((line) => line.split(' '));
+const KNOWN_KEYS = [
+  `(?:${BEGINNINGS.join('|')})[\\w-]{12,}`,
+  // Ordinary names begin so, too.
+  String.raw`(?:sk-(?:[a-z\d]+-){0,3}|npm_|hf_|gsk_|pypi-)[A-Za-z\d]{20,}[\w-]*`,
+  String.raw`(?:AKIA|ASIA)[A-Z\d]{16}(?![\w-])`,
+  String.raw`eyJ[\w-]{8,}\.eyJ[\w-]{8,}(?:\.[\w-]*)?|SG\.[\w-]{16,}\.[\w-]{16,}`,
+];
+/** Ends of lines and signs of addresses can be written as letters. */
+const KNOWN_KEY = new RegExp(String.raw`(?<=^|[^\w-]|\\[nrt]|%[\dA-F]{2})(?:${KNOWN_KEYS.join('|')})`, 'g');
+
 /** Nested deeper than this, a value is cut. It also ends the walk through one that holds itself. */
 const MAX_DEPTH = 8;
 
@@ -36,9 +51,12 @@ export function redactAgentText(text: string): string {
   return redactLiteralSecrets(redactKeysAndTokens(text), REDACTED);
 }
 
-/** Private keys, whole or in part, and what proves who somebody is to a web server. */
+/** Private keys, whole or in part, and what proves who somebody is to a web server or a service. */
 export function redactKeysAndTokens(text: string): string {
-  return redactCutKeys(redactPem(text)).replace(BEARER, `$1${REDACTED}`).replace(BASIC, `$1${REDACTED}`);
+  return redactCutKeys(redactPem(text))
+    .replace(BEARER, `$1${REDACTED}`)
+    .replace(BASIC, `$1${REDACTED}`)
+    .replace(KNOWN_KEY, REDACTED);
 }
 
 /** One pattern for a whole block would search the rest of the text again for each start without an end. */

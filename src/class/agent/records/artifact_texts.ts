@@ -9,6 +9,7 @@ import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
+import { holdsRedactionMark } from '../policy/redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
@@ -66,14 +67,15 @@ function storeToolResult(
   result: AgentToolResult,
   maxInlineChars: number,
 ): StoredToolResult {
-  let artifact: AgentArtifactDescriptor | undefined;
+  let kept: Pick<StoredToolResult, 'artifact' | 'isRedacted'> = {};
   // Its model reads the rest by the same rules as the beginning.
   const observation = observe(result, maxInlineChars, (json) => {
-    artifact = store(origin, json, 'tool_result', 'application/json');
+    const artifact = store(origin, json, 'tool_result', 'application/json');
+    kept = { artifact, isRedacted: holdsRedactionMark(json) };
     const { id, contentChars } = artifact;
     return { id, contentChars, truncated: true };
   });
-  return { observation, ...(artifact && { artifact }) };
+  return { observation, ...kept };
 }
 
 /** Keeps the text as it is: whoever copies or compares files needs every letter. */

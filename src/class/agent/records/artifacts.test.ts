@@ -45,8 +45,9 @@ test('a result is kept apart from the conversation as soon as it is too long for
 test('a long result holds no secret, and its conversation hears whether it was a failure', async () => {
   const data = { lines: ['DB_PASSWORD=hidden', JSON.stringify({ token: 'hidden' })], rest: 'x'.repeat(5000) };
   const result = { ok: false, error: 'full', data };
-  const { observation, artifact } = await store.storeToolResult('run', 'call', result, 100);
+  const { observation, artifact, isRedacted } = await store.storeToolResult('run', 'call', result, 100);
   expect(observation).toMatchObject({ ok: false, error: 'full' });
+  expect(isRedacted).toBe(true);
   expect(JSON.stringify(observation)).not.toContain('hidden');
   const { content } = await store.read('run', artifact?.id ?? '');
   expect(content).toContain('DB_PASSWORD=[redacted]');

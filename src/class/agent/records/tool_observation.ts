@@ -21,6 +21,8 @@ export interface StoredToolResult {
   observation: unknown;
   /** Where the whole of a long result is kept. */
   artifact?: AgentArtifactDescriptor;
+  /** Whether a secret was taken out of a long one, be it where it is cut. */
+  isRedacted?: boolean;
 }
 
 /** Where a run leaves the results that are too long for its model. */

@@ -85,8 +85,9 @@ function noteExposure(
   { id, checkpoint, dependencies }: ActiveRun,
   call: PreparedCall,
   answer?: string,
+  isRedacted?: boolean,
 ): void {
-  const exposedTo = exposedBy({ ...call, exposedTo: checkpoint.exposedTo }, answer);
+  const exposedTo = exposedBy({ ...call, exposedTo: checkpoint.exposedTo }, answer, isRedacted);
   if (!exposedTo || exposedTo.length === checkpoint.exposedTo?.length) return;
   checkpoint.exposedTo = exposedTo;
   dependencies.store.noteExposure(id, exposedTo);
@@ -101,14 +102,14 @@ async function keepResult(
   const { maxToolOutputChars } = limits;
   const kept = summarizeLocalAgentResult(result);
   const stored = await artifactWriter.storeToolResult(run.id, callId, kept, maxToolOutputChars);
-  const { observation, artifact } = stored;
+  const { observation, artifact, isRedacted } = stored;
   const status = toolResultStatus(result);
   store.updateToolCall(id, { status, output: observation, error: result.error, durationMs });
   const answer = isLocalResult(result)
     ? localAgentModelObservation(result, maxToolOutputChars)
     : safeAgentJson(observation, maxToolOutputChars);
   run.answer(callId, answer);
-  noteExposure(run, prepared, answer);
+  noteExposure(run, prepared, answer, isRedacted);
   return { callId, toolName, result: observation, ...(artifact && { artifact }), durationMs };
 }
 

@@ -30,6 +30,7 @@ type DecidedTool = Pick<
   | 'approvalScopes'
   | 'localExecutionClass'
   | 'requiredCapabilities'
+  | 'targetKinds'
 >;
 
 export interface AgentPolicy {
