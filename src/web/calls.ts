@@ -1,5 +1,5 @@
 import { NOTHING_CHOSEN, type ServiceFailure, type ServiceResult } from '../types/service_result';
-import { whenReady } from './focus';
+import { whenReady } from './focus/awaited';
 import { t } from './locales';
 import type { OperationResult } from './widgets/dialogs/OperationResultDialog.vue';
 import { showErrorToast, showSuccessToast } from './widgets/toasts';

@@ -1,4 +1,4 @@
-import { whenReady } from './focus';
+import { whenReady } from './focus/awaited';
 import { t } from './locales';
 import { closeParts, type OpenPart } from './open_parts';
 import { askToConfirm } from './widgets/dialogs/confirm_dialog';

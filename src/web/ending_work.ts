@@ -1,5 +1,5 @@
 import { unfinishedTransfers } from './files/transfers/unfinished_transfers';
-import { expectChange } from './focus';
+import { expectChange } from './focus/awaited';
 import { t } from './locales';
 import { runningTasks } from './stores/agent_session/running_tasks';
 import { askToConfirm } from './widgets/dialogs/confirm_dialog';

@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue';
 import { mayEndProgram, mayEndWork } from './ending_work';
-import { expectChange, giveFocusBack } from './focus';
+import { expectChange } from './focus/awaited';
+import { giveFocusBack } from './focus/places';
 import { t } from './locales';
 import type { TextPath } from './locales/paths';
 import { showErrorToast } from './widgets/toasts';

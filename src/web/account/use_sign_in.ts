@@ -1,7 +1,7 @@
 import { computed, ref } from 'vue';
 import { reportOutcome } from '../calls';
 import { errorText } from '../failure';
-import { giveFocusBack } from '../focus';
+import { giveFocusBack } from '../focus/places';
 import { t } from '../locales';
 import { useCloudAccountStore } from '../stores/cloud_account';
 import { askToConfirm } from '../widgets/dialogs/confirm_dialog';

@@ -1,5 +1,5 @@
 import { computed, type Ref, ref } from 'vue';
-import { whenReady } from '../focus';
+import { whenReady } from '../focus/awaited';
 import { t } from '../locales';
 import { useNewestAnswer } from '../use_newest_answer';
 import { showErrorToast } from '../widgets/toasts';

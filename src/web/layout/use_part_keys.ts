@@ -1,5 +1,5 @@
 import { useEventListener } from '@vueuse/core';
-import { findUnentered, focusDialog } from '../focus';
+import { findUnentered, focusDialog } from '../focus/dialog_focus';
 
 /** The parts of the window. What a screen marks with `data-part` is one of its own. */
 const PARTS = '#kv-header, #kv-side, #kv-side ~ main, main aside, #kv-side ~ aside, [data-part]';

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, ref, watch } from 'vue';
-import { noteUnlocked } from '../focus';
+import { noteUnlocked } from '../focus/awaited';
 import { setLocale, t } from '../locales';
 import { useAppStore } from '../stores/app';
 import { useCloudAccountStore } from '../stores/cloud_account';

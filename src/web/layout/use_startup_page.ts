@@ -1,6 +1,6 @@
 import { watch } from 'vue';
 import { useRoute } from 'vue-router';
-import { isStartAwaited } from '../focus';
+import { isStartAwaited } from '../focus/awaited';
 import { t } from '../locales';
 import { withSettingsTimeout } from '../stores/settings_timeout';
 import { useTerminalStore } from '../stores/terminal';

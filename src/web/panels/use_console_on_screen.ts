@@ -1,7 +1,7 @@
 import { promiseTimeout, useMutationObserver } from '@vueuse/core';
 import { nextTick, type Ref, ref, watch } from 'vue';
 import { answerOf } from '../calls';
-import { isAwaited } from '../focus';
+import { isAwaited } from '../focus/awaited';
 import { findConsolePlace } from './use_console_place';
 
 /**

@@ -1,6 +1,6 @@
 import type { RecordList } from '../../types/record_list';
 import type { ServiceResult } from '../../types/service_result';
-import { awaitKeys } from '../focus';
+import { awaitKeys } from '../focus/awaited';
 import { showSaved } from './saved_lists';
 
 /** What a form has added. It is shown in its list once the form has closed, to be opened by the next key. */

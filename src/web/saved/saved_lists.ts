@@ -1,5 +1,5 @@
 import type { RecordList } from '../../types/record_list';
-import { mayTakeFocus } from '../focus';
+import { mayTakeFocus } from '../focus/awaited';
 
 type Show = (id: string, mayTakeKeys: () => boolean) => void;
 

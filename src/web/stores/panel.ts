@@ -3,7 +3,7 @@ import { ref, shallowRef, watch } from 'vue';
 import type { ConsoleDownload, ConsoleEvent, PanelGroup } from '../../types/panel';
 import { answerOf } from '../calls';
 import { closeConsole, consolePart } from '../close_console';
-import { noteRequest } from '../focus';
+import { noteRequest } from '../focus/awaited';
 import { t } from '../locales';
 import { registerOpenPart } from '../open_parts';
 

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, readonly, ref, shallowRef, watch } from 'vue';
 import type { HostAccess } from '../../types/saved_host';
-import { awaitKeys, isStartAwaited } from '../focus';
+import { awaitKeys, isStartAwaited } from '../focus/awaited';
 import { t } from '../locales';
 import { timeId } from '../time_id';
 import { nextInFront } from './next_in_front';

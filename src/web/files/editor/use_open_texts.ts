@@ -1,7 +1,7 @@
 import { until } from '@vueuse/core';
 import { computed, onUnmounted, ref, shallowRef } from 'vue';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { expectChange } from '../../focus';
+import { expectChange } from '../../focus/awaited';
 import { showErrorToast } from '../../widgets/toasts';
 import { askToClose } from './ask_to_close';
 import type { OpenText } from './open_text';

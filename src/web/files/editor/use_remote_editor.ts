@@ -1,6 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue';
 import type { TextEncoding } from '../../../types/text_encoding';
-import { whenReady } from '../../focus';
+import { whenReady } from '../../focus/awaited';
 import { leftDrafts, lookForDrafts } from './remote_draft';
 import { openRemoteText, type RemoteText } from './remote_text';
 import { REMOTE_TEXTS } from './remote_texts';

@@ -1,6 +1,6 @@
 import { watch } from 'vue';
 import { useOpenTexts } from '../../files/editor/use_open_texts';
-import { changeUnasked } from '../../focus';
+import { changeUnasked } from '../../focus/awaited';
 import { t } from '../../locales';
 import { showSuccessToast } from '../../widgets/toasts';
 import { type LocalText, openLocalText } from './local_text';

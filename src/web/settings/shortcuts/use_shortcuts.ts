@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue';
 import type { ShortcutAction } from '../../../rules/shortcuts_registry';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
-import { giveFocusBack } from '../../focus';
+import { giveFocusBack } from '../../focus/places';
 import { t } from '../../locales';
 import { reloadShortcuts, type Shortcuts } from '../../shortcut_resolver';
 import { showErrorToast } from '../../widgets/toasts';

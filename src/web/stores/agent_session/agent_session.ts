@@ -3,7 +3,7 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import type { AgentStartResult } from '../../../types/agent_contract';
 import { NO_ANSWER } from '../../../types/service_result';
-import { awaitKeys } from '../../focus';
+import { awaitKeys } from '../../focus/awaited';
 import { useActiveConversation } from './active_conversation';
 import { dataOf, read, useAgentCalls } from './calls';
 import { useAgentConversations } from './conversations';

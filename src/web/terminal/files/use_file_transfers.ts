@@ -12,7 +12,7 @@ import {
   type ConflictReaders,
   useConflictQuestion,
 } from '../../files/use_conflict_question';
-import { expectChange } from '../../focus';
+import { expectChange } from '../../focus/awaited';
 import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';

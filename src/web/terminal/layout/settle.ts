@@ -1,5 +1,6 @@
 import { nextTick } from 'vue';
-import { isAwaited, returnToText } from '../../focus';
+import { isAwaited } from '../../focus/awaited';
+import { returnToText } from '../../focus/places';
 import { usePaneLayoutTree } from '../../stores/pane_layout_tree';
 import type { PaneSide } from '../../stores/panes/geometry';
 import { getPane } from '../pane/pane_registry';

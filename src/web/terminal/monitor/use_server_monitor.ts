@@ -7,7 +7,7 @@ import {
   type SshStatusEvent,
   sshStatus,
 } from '../../../types/ssh_event';
-import { isAwaited } from '../../focus';
+import { isAwaited } from '../../focus/awaited';
 import { t } from '../../locales';
 import {
   bringBackOthers,

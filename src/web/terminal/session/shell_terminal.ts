@@ -4,7 +4,7 @@ import type { Terminal } from '@xterm/xterm';
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from '../../../rules/terminal_theme';
 import { openOutside } from '../../calls';
 import { mayEndWork } from '../../ending_work';
-import { whenReady } from '../../focus';
+import { whenReady } from '../../focus/awaited';
 import { resolveShortcut } from '../../shortcut_resolver';
 import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';

@@ -8,7 +8,7 @@ import { SshLink } from './ssh_link';
 
 const showErrorToast = vi.hoisted(() => vi.fn());
 vi.mock('../../widgets/toasts', () => ({ showErrorToast }));
-vi.mock('../../focus', () => ({ isAwaited: () => true, isStartAwaited: () => true }));
+vi.mock('../../focus/awaited', () => ({ isAwaited: () => true, isStartAwaited: () => true }));
 vi.mock('../../locales', () => ({ t: (path: string) => path.split('.').at(-1) }));
 
 const ssh = {

@@ -1,7 +1,7 @@
 import type { HostAccess } from '../../../types/saved_host';
 import { NO_ANSWER } from '../../../types/service_result';
 import { SSH_KEY_LOCKED, type SshEvent, type SshStatusEvent, sshStatus } from '../../../types/ssh_event';
-import { isAwaited } from '../../focus';
+import { isAwaited } from '../../focus/awaited';
 import { t } from '../../locales';
 import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';

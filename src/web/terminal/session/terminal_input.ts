@@ -1,4 +1,4 @@
-import { GLANCE } from '../../focus';
+import { GLANCE } from '../../focus/glance';
 import { PasteGate } from './clipboard_paste';
 import { INTERRUPT } from './command_input';
 import { InputQueue } from './input_queue';

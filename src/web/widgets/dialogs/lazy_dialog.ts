@@ -1,5 +1,5 @@
 import { type Component, defineAsyncComponent, defineComponent, h, onMounted } from 'vue';
-import { whenReady } from '../../focus';
+import { whenReady } from '../../focus/awaited';
 import { afterFirstScreen } from '../after_first_screen';
 
 /** A dialog whose code is fetched once the screen around it stands, or when `showModel` first asks for it. */

@@ -1,5 +1,5 @@
 import { computed, type Ref, ref, watch } from 'vue';
-import { GLANCE } from '../../focus';
+import { GLANCE } from '../../focus/glance';
 import type { ListedItem } from './use_items_in_sight';
 
 interface ItemSelection<Item extends ListedItem> {

@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core';
 import { type Ref, watch } from 'vue';
-import { GLANCE } from '../../focus';
+import { GLANCE } from '../../focus/glance';
 import { keyOfElement, type ListedItem } from './use_items_in_sight';
 
 /**
