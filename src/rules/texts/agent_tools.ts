@@ -212,6 +212,11 @@ export const AGENT_TOOLS_TEXTS = {
     'Not carried out: {name}, ahead of it in the same answer, has failed. Look at its result before you decide whether this is still to be done',
     '未執行：同一次回答中，前面的 {name} 沒有成功。請先查看它的結果，再決定是否仍要執行',
   ],
+  AGENT_TOO_MANY_CHANGES: [
+    '未执行，也未询问用户：此会话未经询问改动过这台机器上超过 {max} 个文件，执行命令前没有人能逐一核对。请让用户自己在终端中执行此命令',
+    'Not carried out, and nobody was asked: this conversation has changed more than {max} files of the machine without asking, and nobody looks through so many ahead of a command. Have the person run it in a terminal',
+    '未執行，也未詢問用戶：此會話未經詢問改動過這台機器上超過 {max} 個檔案，執行命令前沒有人能逐一核對。請讓用戶自己在終端中執行此命令',
+  ],
   AGENT_NOT_CARRIED_OUT: [
     '未执行：程序在此工具调用开始前中断',
     'Not carried out: the app ended before this call began',

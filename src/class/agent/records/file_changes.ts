@@ -209,14 +209,18 @@ export class AgentFileChangeStore {
 
   /** Of all these runs that can still be taken back, oldest first. */
   listRestorable(runIds: readonly string[]): AgentFileChangeRow[] {
+    return this.listOfRuns(runIds).filter(canBeTakenBack);
+  }
+
+  /** Of all these runs, oldest first. */
+  listOfRuns(runIds: readonly string[]): AgentFileChangeRow[] {
     const { runId, createdTime } = AgentFileChange;
     return agentDatabase()
       .select(columns)
       .from(AgentFileChange)
       .where(sql`${runId} IN (SELECT value FROM json_each(${JSON.stringify(runIds)}))`)
       .orderBy(asc(createdTime), asc(sql`${AgentFileChange}.rowid`))
-      .all()
-      .filter(canBeTakenBack);
+      .all();
   }
 
   /** Newest first. */

@@ -39,9 +39,9 @@ test('a command is shown with what its run has changed unasked, and runs only wh
   const { call, shown } = await look();
   expect(shown).toEqual([
     { path: script, before: 'echo one\n', after: 'echo three\n' },
-    { path: uploaded, after: 'a' },
-    { path: image },
     { path: files.path('gone') },
+    { path: image },
+    { path: uploaded, after: 'a' },
   ]);
   const run = async () => files.call(terminalExecTool, (await look()).call);
   expect(await run()).toMatchObject({ ok: true, data: { execution: { stdout: 'three\n' } } });
@@ -53,4 +53,17 @@ test('a command is shown with what its run has changed unasked, and runs only wh
   const asRoot = await files.lookFirst(terminalExecTool, command, [script], true);
   expect(asRoot.shown).toEqual([{ path: script, before: 'echo one\n', after: 'echo three\n' }]);
   expect((await files.lookFirst(terminalExecTool, command)).call.found).toEqual({});
+});
+
+test('no text is left out behind many others, and a command is refused where nobody could read them all', async () => {
+  const make = (from: number, to: number) =>
+    Array.from({ length: to - from }, (_, at) => files.make(`trifle ${from + at}`, 'a'));
+  const command = { command: 'sh run', missingCapability: 'none' };
+  const paths = [...make(0, 30), files.make('run', 'id'), ...make(30, 199)];
+  const { shown } = await files.lookFirst(terminalExecTool, command, paths);
+  expect(shown).toHaveLength(200);
+  expect(shown[0]).toEqual({ path: files.path('run'), after: 'id' });
+  expect(shown.every(({ after }) => after)).toBe(true);
+  const tooMany = files.lookFirst(terminalExecTool, command, [...paths, ...make(199, 200)]);
+  await expect(tooMany).rejects.toThrow('超过 200 个文件');
 });

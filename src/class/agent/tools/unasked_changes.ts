@@ -2,6 +2,9 @@
  * A command may run, read or pass on whatever lies on its machine. So its card tells which files its conversation has
  * changed there while nobody was asked, without guessing what the command uses.
  */
+import pLimit from 'p-limit';
+import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentFileChangeStatus } from '../../../types/agent_file_change';
 import type { AgentFindings, ShownFile } from '../../../types/agent_findings';
@@ -13,8 +16,11 @@ import type { LocalCall, ReadText } from './local_execution';
 import { parseFileRef, readResource } from './resource_texts';
 import type { AgentToolContext, UnaskedChange } from './tool';
 
-/** Of more files only the paths are told, as of those that hold more, or no text. */
-const MAX_TEXTS = 20;
+/** Nobody looks through more of them ahead of a command. */
+const MAX_FILES = 200;
+/** A server far away takes its time for each. */
+const READ_AT_ONCE = 4;
+/** Of a file that holds more, or no text, only the path is told. */
 const MAX_BYTES = 192 * 1024;
 
 type ChangedFile = Pick<UnaskedChange, 'ref' | 'path' | 'asRoot'>;
@@ -46,52 +52,66 @@ export const onThisMachine = ({ readText: read }: LocalCall, signal: AbortSignal
   show: async (file) => file,
 });
 
+/** First those that the command names, then the newest. */
 export async function findUnaskedChanges(
   changes: readonly UnaskedChange[],
-  { read, show }: TextPlace,
+  command: unknown,
+  place: TextPlace,
 ): Promise<AgentFindings | undefined> {
-  const files: ShownFile[] = [];
-  const changed: object[] = [];
-  /** By file: its latest change, and all tasks that have made one. */
-  const unasked = new Map<string, { change: UnaskedChange; runIds: Set<string> }>();
-  for (const change of changes) {
+  const newest = new Map<string, UnaskedChange>();
+  for (const change of [...changes].reverse()) {
     const key = agentResourceRefKey(change.ref) + change.path;
-    const { runIds = new Set<string>() } = unasked.get(key) ?? {};
-    unasked.set(key, { change, runIds: runIds.add(change.runId) });
+    if (!newest.has(key)) newest.set(key, change);
   }
-  for (const { change, runIds } of unasked.values()) {
-    const { ref, path, asRoot = false, seen = [] } = change;
-    const file = { ref, path, asRoot };
-    const records = recordsOf(runIds, file);
-    const standing = records.find(({ status }) => !TAKEN_BACK.includes(status));
-    if (records.length > 0 && !standing) continue;
-    const after = files.length < MAX_TEXTS ? await read(file) : undefined;
-    if (seen.includes(after?.sha256 ?? path)) continue;
-    if (after === undefined) {
-      files.push({ path });
-      changed.push(file);
-      continue;
-    }
-    const { content, sha256 } = after;
-    if (standing && sha256 === oldDigestOf(standing)) continue;
-    const before = standing && (await readOld(standing, (path) => read({ ...file, path })));
-    // It was refused, as nothing but its record says.
-    if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
-      continue;
-    files.push(await show({ path, after: content, ...(before && { before: before.content }) }));
-    changed.push({ ...file, sha256 });
-  }
-  return files.length > 0 ? { changed, files } : undefined;
+  const isNamed = ({ path }: UnaskedChange) => String(command).includes(path.replace(/.*[\\/]/, ''));
+  const files = [...newest.values()].sort((a, b) => Number(isNamed(b)) - Number(isNamed(a)));
+  const recorded = new AgentFileChangeStore().listOfRuns([...new Set(changes.map(({ runId }) => runId))]);
+  let count = 0;
+  const found = await pLimit(READ_AT_ONCE).map(files, async (change) => {
+    if (count > MAX_FILES) return [];
+    const seen = await findChange(change, recorded, place);
+    if (!seen) return [];
+    count += 1;
+    return [seen];
+  });
+  if (count > MAX_FILES) throw new Refusal(say('AGENT_TOO_MANY_CHANGES', { max: MAX_FILES }));
+  const shown = found.flat();
+  if (shown.length === 0) return undefined;
+  return { changed: shown.map(({ changed }) => changed), files: shown.map(({ file }) => file) };
+}
+
+/** Undefined for a file that is as it was, and for one that the person has seen as it is. */
+async function findChange(
+  { ref, path, asRoot = false, seen = [] }: UnaskedChange,
+  recorded: readonly AgentFileChangeRow[],
+  { read, show }: TextPlace,
+): Promise<{ file: ShownFile; changed: object } | undefined> {
+  const changed = { ref, path, asRoot };
+  const records = recorded.filter((one) => isOf(one, changed));
+  // Beside the first one that stands lies what the file held before all of them.
+  const standing = records.find(({ status }) => !TAKEN_BACK.includes(status));
+  if (records.length > 0 && !standing) return undefined;
+  const after = await read(changed);
+  if (seen.includes(after?.sha256 ?? path)) return undefined;
+  if (after === undefined) return { file: { path }, changed };
+  const { content, sha256 } = after;
+  if (standing && sha256 === oldDigestOf(standing)) return undefined;
+  const before = standing && (await readOld(standing, (path) => read({ ...changed, path })));
+  // It was refused, as nothing but its record says.
+  if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
+    return undefined;
+  const file = await show({ path, after: content, ...(before && { before: before.content }) });
+  return { file, changed: { ...changed, sha256 } };
 }
 
 /** Fails when one of them is no longer what the person has seen. */
 export async function assertAsShown({ changed }: AgentFindings, { read }: TextPlace): Promise<void> {
   if (!Array.isArray(changed)) return;
-  for (const { ref, path, sha256, asRoot } of changed.filter(isPlainRecord)) {
-    if (typeof path !== 'string' || typeof sha256 !== 'string') continue;
+  await pLimit(READ_AT_ONCE).map(changed.filter(isPlainRecord), async ({ ref, path, sha256, asRoot }) => {
+    if (typeof path !== 'string' || typeof sha256 !== 'string') return;
     const file = { ref: parseAgentResourceRef(ref, 'ref'), path, asRoot: asRoot === true };
     if ((await read(file))?.sha256 !== sha256) throw changedSince(path);
-  }
+  });
 }
 
 /** Empty for a new file; undefined where the copy is gone, and for what is no text. */
@@ -107,10 +127,5 @@ async function readOld(
 
 const TAKEN_BACK: readonly AgentFileChangeStatus[] = ['rolled_back', 'rolled_back_validation_failed'];
 
-/** Oldest first: beside the first one that stands lies what the file held before all of them. */
-function recordsOf(runIds: ReadonlySet<string>, { ref, path }: ChangedFile): AgentFileChangeRow[] {
-  const terminalId = ref.kind === 'terminal' ? ref.connectionId : '';
-  return [...runIds]
-    .flatMap((runId) => new AgentFileChangeStore().list({ runId, limit: 200 }).reverse())
-    .filter((change) => change.terminalId === terminalId && change.path === path);
-}
+const isOf = (change: AgentFileChangeRow, { ref, path }: ChangedFile): boolean =>
+  change.terminalId === (ref.kind === 'terminal' ? ref.connectionId : '') && change.path === path;

@@ -10,6 +10,7 @@ import {
   parseAgentResourceRef,
   parseOptionalStoredAgentResourceRef,
 } from '../../policy/resource_refs';
+import { AgentFileChangeStore } from '../../records/file_changes';
 import type { AgentToolCallRow } from '../../records/tool_call_store';
 import { NoRoot } from '../../resources/no_root';
 import type { AgentTool, PathUse, UnaskedChange } from '../../tools/tool';
@@ -32,7 +33,7 @@ export async function lookFirst(run: ActiveRun, prepared: PreparedCall): Promise
       const { signal } = lifetime;
       const isCommand = tool.localExecutionClass === 'arbitrary_command';
       const found = isCommand
-        ? await findUnaskedChanges(changes, onThisMachine(localCall, signal))
+        ? await findUnaskedChanges(changes, args.command, onThisMachine(localCall, signal))
         : await localCall.look?.(signal);
       return found ? { ...prepared, call: { ...call, found } } : prepared;
     }
@@ -81,6 +82,11 @@ function unaskedChanges(run: ActiveRun, { targetRef, tool }: PreparedCall): Unas
   );
   const runIds = store.listRunIds(run.request.run.conversationId, MAX_TASKS).reverse();
   const rows = runIds.flatMap((runId) => store.listWeightyCalls(runId));
+  const recorded = new Map(
+    new AgentFileChangeStore()
+      .listOfRuns(runIds)
+      .map(({ runId, toolCallId, path }) => [runId + toolCallId, path]),
+  );
   const seen = rows.flatMap((row) =>
     row.approval === 'approved' && runsCommands(tools.get(row.toolName)) ? shownWith(row) : [],
   );
@@ -91,11 +97,12 @@ function unaskedChanges(run: ActiveRun, { targetRef, tool }: PreparedCall): Unas
     if (changed.length === 0 || approval !== 'not_required' || !ref || !isThere(ref) || !mayHaveChanged(row))
       return [];
     const isEarlier = runId !== run.id;
-    // What is stored lacks what looks like a secret.
-    const args = parseJson(isEarlier ? row.arguments : (asked.get(callId)?.arguments ?? ''));
+    // What is stored lacks what looks like a secret, and what the model has written on this machine can be relative.
+    const isStored = isEarlier || ref.kind === 'local';
+    const args = parseJson(isStored ? row.arguments : (asked.get(callId)?.arguments ?? ''));
     if (!isPlainRecord(args)) return [];
     return changed.flatMap(([argument]) => {
-      const path = args[argument];
+      const path = recorded.get(runId + callId) ?? args[argument];
       if (typeof path !== 'string') return [];
       return { ref, path, asRoot: args.asRoot === true, runId, ...(isEarlier && { seen }) };
     });

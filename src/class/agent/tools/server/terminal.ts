@@ -100,11 +100,11 @@ export const terminalExecTool = serverTool({
   timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 60_000,
   capability: 'command.exec',
   async look(context, args) {
-    const { cwd } = prepareTerminalExecInput(args);
+    const { command, cwd } = prepareTerminalExecInput(args);
     const mayTell = cwd !== undefined && context.mayTell(requireTarget(context));
     const failure = mayTell && failureOf(await executeAgentCommand(context, enterFolder(cwd)));
     if (failure) throw new Refusal(failure);
-    return findUnaskedChanges(context.unaskedChanges, onServers(context));
+    return findUnaskedChanges(context.unaskedChanges, command, onServers(context));
   },
   async execute(context, args) {
     if (args.waitFor !== undefined) return waitForMore(context, args);
