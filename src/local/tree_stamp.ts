@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import { SftpTransferError } from '../common/transfer_error';
 
@@ -54,28 +53,6 @@ export function isRewritten(before: NodeMetadata, now: NodeMetadata): boolean {
   const size = before.size ?? 0;
   const grown = (now.size ?? 0) - size;
   return grown < 0 || (grown === 0 && size > 0 && before.modified !== now.modified);
-}
-
-/**
- * Differs as soon as anything in a tree has changed. The digests of all entries are added up, so that neither
- * their order nor their number matters to memory.
- */
-export class TreeStamp {
-  private count = 0;
-  private sum = 0n;
-
-  /** The path begins at the tree's root. */
-  add(path: string, metadata: NodeMetadata, link: string | null): void {
-    const digest = createHash('sha512')
-      .update(JSON.stringify([path, metadata, link]))
-      .digest('hex');
-    this.sum = BigInt.asUintN(512, this.sum + BigInt(`0x${digest}`));
-    this.count += 1;
-  }
-
-  toString(): string {
-    return `${this.count}:${this.sum.toString(16).padStart(128, '0')}`;
-  }
 }
 
 export function refuseUnsafe(): never {

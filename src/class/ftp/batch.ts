@@ -150,8 +150,9 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
       },
       connection,
       allowOverwrite: true,
+      standing: null,
       mayRiskOld: false,
-      checkTarget: async () => {},
+      checkTarget: async () => [],
       makeExecution(order) {
         const name = withoutCase(item.name);
         const transfer = new FtpTransfer(order, session, line, after(byName.get(name)?.whenOver, item));

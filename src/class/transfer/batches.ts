@@ -3,7 +3,7 @@ import { requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
 import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
-import { SftpTransferError } from '../../common/transfer_error';
+import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
 import { isRewritten } from '../../local/tree_stamp';
 import type { OpenDialog } from '../../shell/types';
 import type { TransferConnection } from './connection';
@@ -191,7 +191,7 @@ export class TransferBatches {
     }
   }
 
-  /** Looks once more, then claims, stores and queues everything in one go, or nothing of it. */
+  /** Looks once more, then claims, stores and queues everything in one go, or nothing of it where nothing can go. */
   private async admit(preparation: Preparation, paths: string[], allowOverwrite: boolean): Promise<void> {
     const { batch, connection, direction } = preparation;
     const prepared = new Map(batch.items.map((item) => [item.sourcePath, item]));
@@ -202,7 +202,7 @@ export class TransferBatches {
       return item;
     });
     const check = (item: PreparedItem, signal?: AbortSignal) =>
-      assertUnchanged(direction, item, connection, signal);
+      findChanged(direction, item, connection, signal);
     const source = this.sources.ensure(connection);
     const now = Date.now();
     const taskOf = (item: PreparedItem) => ({
@@ -210,8 +210,11 @@ export class TransferBatches {
       ...agreementOn(item),
     });
     try {
-      await severalAtOnce(items, (item) => check(item));
+      const refusals = await severalAtOnce(items, (item) => check(item).then(() => null, transferErrorCode));
       assertLive(connection);
+      // Of several, one that has changed since the question ends by itself, and the list says why.
+      const [refusal] = refusals;
+      if (refusal && !refusals.includes(null)) throw new SftpTransferError(refusal);
     } catch (error) {
       if (!connection.ended.aborted) throw error;
       // The line was lost meanwhile. One click sends them over the next one.
@@ -223,6 +226,7 @@ export class TransferBatches {
         task: taskOf(item),
         connection,
         allowOverwrite: item.conflict,
+        standing: item.standing,
         mayRiskOld: false,
         checkTarget: (signal) => check(item, signal),
       })),
@@ -231,14 +235,16 @@ export class TransferBatches {
 }
 
 /**
- * Fails once the target is no longer what the person was asked about, or a file that is to be sent has been rewritten.
+ * Fails once the target is no longer what the person was asked about, or a file that is to be sent has been rewritten. Of
+ * a folder it gives what has come or changed in it since, by the paths there.
  */
-export async function assertUnchanged(
+export async function findChanged(
   direction: TransferDirection,
-  item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp' | 'source'> & Pick<TransferTask, 'leftOut'>,
+  item: Pick<PreparedItem, 'sourcePath' | 'targetPath' | 'stamp' | 'standing' | 'source'> &
+    Pick<TransferTask, 'leftOut'>,
   connection: TransferConnection,
   signal?: AbortSignal,
-): Promise<void> {
+): Promise<string[]> {
   const assertCurrent = () => {
     if (signal?.aborted) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
     assertLive(connection);
@@ -248,6 +254,7 @@ export async function assertUnchanged(
   if (item.source && now.source && isRewritten(item.source, now.source)) {
     throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
   }
+  return item.standing && now.standing ? now.standing.newerThan(item.standing) : [];
 }
 
 async function inspectBatch(

@@ -1,6 +1,7 @@
 import type { TransferErrorCode } from '../../common/transfer_error';
 import type { NodeMetadata } from '../../local/tree_stamp';
 import type { TransferConnection } from './connection';
+import type { StandingFiles } from './standing_files';
 import type { TransferTask } from './types';
 
 /** What the queue of file transfers asks of a running one, and what it hears back. */
@@ -31,15 +32,18 @@ export interface TransferOrder {
   connection: TransferConnection;
   /** Something stood at the target, and the person has agreed to replace it. */
   allowOverwrite: boolean;
+  /** Of a folder that is replaced: what was in the way when the person agreed. */
+  standing: StandingFiles | null;
   /** The person has agreed to write over the old file where the server has no room for both. */
   mayRiskOld: boolean;
   /** Stores a change at once. After a failure nothing more may be read or written. */
   report(change: TransferReport): void;
   /**
-   * Fails when the source or the target is no longer what the person was asked about. Called before the
-   * target is opened, and again before a folder is unpacked.
+   * Fails when the source or the target is no longer what the person was asked about. Of a folder it gives what has come or
+   * changed in it since, by the paths there: that stays as it is. Called before anything is written, and again before
+   * anything gets its name.
    */
-  checkTarget(signal: AbortSignal): Promise<void>;
+  checkTarget(signal: AbortSignal): Promise<string[]>;
   /**
    * Called once, when the run is over, also when its end couldn't be stored. With how it really ended when it had to be
    * reported before that.
@@ -74,8 +78,10 @@ export interface TransferItem {
 }
 
 export interface TransferInspection {
-  /** Differs as soon as anything has changed that the transfer would write over. */
+  /** Differs as soon as the target is another one: a file with other content, or a folder in another place. */
   stamp: string;
+  /** Of a folder that exists: what in it is in the way. */
+  standing: StandingFiles | null;
   /** Of a file; a folder is sent as it is when its turn comes. */
   source: NodeMetadata | null;
   /** The target exists. */

@@ -45,7 +45,8 @@ export class FtpSide extends Side implements RemoteSide {
       const isLink = entry.isSymbolicLink;
       const changed = timeOf(entry);
       const metadata = { mode: 0, size: entry.size, modified: Number.isFinite(changed) ? changed : null };
-      if ((await see({ inTree, path, isLink, metadata, changed })) && entry.isDirectory) {
+      const kind = entry.isDirectory ? 'directory' : entry.isFile ? 'file' : 'other';
+      if ((await see({ inTree, path, kind, isLink, metadata, changed })) && entry.isDirectory) {
         await this.walk(path, see, inTree);
       }
     }

@@ -88,7 +88,8 @@ export class FtpTransfer extends RunningTransfer {
     };
     signal.addEventListener('abort', stop);
     try {
-      if (this.order.allowOverwrite) await this.checkTarget();
+      if (this.order.allowOverwrite && (await this.checkTarget()).length > 0)
+        throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
       this.tell({ status: FtpTransferStatus.pending });
       const leftOut = new LeftOut();
       // Until then it may wait for others, and changes nothing.

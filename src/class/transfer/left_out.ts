@@ -29,6 +29,10 @@ export class LeftOut {
     this.reasons.set(file, errorCode);
   }
 
+  has(file: string): boolean {
+    return this.reasons.has(file);
+  }
+
   /** Nothing where all has come along. */
   get record(): LeftOutRecord | undefined {
     const files: LeftOutFile[] = [];

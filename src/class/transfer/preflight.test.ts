@@ -10,6 +10,8 @@ import type { SftpSession } from '../sftp/session';
 import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
 import { walkRemoteTree } from './remote_tree';
 import { sftpConnection } from './sftp_connection';
+import type { StandingFiles } from './standing_files';
+import { agreementOn } from './state';
 import { nodesThere } from './tree_nodes';
 import type { TransferDirection } from './types';
 
@@ -119,16 +121,20 @@ test.each<TransferDirection>(['upload', 'download'])(
       ['the rights of its parent', () => chmodSync(join(to, 'into'), 0o751)],
     ];
     const noticed: string[] = [];
+    const newer: string[][] = [];
     expect(await look(direction, 'tree', 'into/tree')).toMatchObject({ conflict: false, isDirectory: true });
     mkdirSync(join(to, 'into/tree/deep'), { recursive: true });
     let last = await look(direction, 'tree', 'into/tree');
     for (const [what, change] of changes) {
       change();
       const next = await look(direction, 'tree', 'into/tree');
-      if (next.stamp !== last.stamp) noticed.push(what);
+      if (agreementOn(next).agreement !== agreementOn(last).agreement) noticed.push(what);
+      if (next.stamp === last.stamp)
+        newer.push(next.standing?.newerThan(last.standing as StandingFiles) ?? []);
       last = next;
     }
     expect(noticed).toEqual(changes.slice(4).map(([what]) => what));
+    expect(newer).toEqual([[], [], [], [], ['deep/file'], ['deep/file']]);
     expect(last.conflict).toBe(true);
   },
 );

@@ -5,13 +5,13 @@ import pLimit from 'p-limit';
 import type { TransferErrorCode } from '../../common/transfer_error';
 import { SftpTransferError, transferErrorCode, withTransferCode } from '../../common/transfer_error';
 import { isLocalFilePathWithin } from '../../local/path';
-import { TreeStamp } from '../../local/tree_stamp';
 import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
 import type { TransferConnection } from './connection';
 import type { AssertCurrent, PreparedTransferBatch, TransferInspection, TransferItem } from './execution';
 import { choiceOf, isOfOneFile } from './left_out';
 import { transferText } from './requests';
 import { LocalSide, type RemoteSide, type Side } from './side';
+import { StandingFiles } from './standing_files';
 import {
   localPaths,
   normalizeLocalTransferClaimTarget,
@@ -149,13 +149,12 @@ export function inspectSftpTransferTarget(
     if (itself && !isReplaced && target?.kind !== source.kind) refuse('SFTP_TRANSFER_TYPE_MISMATCH');
     if (target && direction === 'download' && !isReplaced) await local.requireAccess(targetPath, W_OK);
     const replaced =
-      isDirectory && target ? await treesInTurn(() => stampReplaced(direction, item, remote, local)) : null;
+      isDirectory && target ? await treesInTurn(() => findStanding(direction, item, remote, local)) : null;
     const stamp = JSON.stringify([
       source.kind,
       target?.metadata ?? null,
       // Its size and times change with the other items of a request, and with a transfer's own archive.
       [...parent.identity, await realParent, isFollowed && (await to.realPath(targetPath))],
-      replaced?.stamp ?? null,
     ]);
     const conflict = target !== null;
     // Whoever sends what was left out has agreed to the folder, and not to what has come there since.
@@ -163,25 +162,22 @@ export function inspectSftpTransferTarget(
     const newest = isDirectory ? (replaced?.newest ?? 0) : (target?.changed ?? 0);
     const { listed } = target ?? {};
     return {
-      ...{ stamp, source: isDirectory ? null : source.metadata },
+      ...{ stamp, standing: replaced?.standing ?? null, source: isDirectory ? null : source.metadata },
       ...{ conflict, replaces, newest, listed, isDirectory },
     };
   });
 }
 
-/**
- * Differs as soon as something has changed that a folder would replace. What merely lies there, such as a log that grows,
- * makes no difference.
- */
-async function stampReplaced(
+/** What in a folder is in the way of another one. What merely lies there, such as a log that grows, is no part of it. */
+async function findStanding(
   direction: TransferDirection,
   { sourcePath, targetPath, leftOut }: Pick<TransferTask, 'sourcePath' | 'targetPath' | 'leftOut'>,
   remote: RemoteSide,
   local: LocalSide,
-): Promise<{ stamp: string; holdsFiles: boolean; newest: number }> {
+): Promise<{ standing: StandingFiles; holdsFiles: boolean; newest: number }> {
   const isUpload = direction === 'upload';
   const [here, there] = isUpload ? [sourcePath, targetPath] : [targetPath, sourcePath];
-  const stamp = new TreeStamp();
+  const standing = new StandingFiles();
   const isMoved = choiceOf(leftOut);
   let holdsFiles = false;
   let newest = 0;
@@ -190,14 +186,19 @@ async function stampReplaced(
     const path = join(here, theirs.inTree);
     const ours = await local.find(path);
     if (!ours) return false;
-    const [side, replaced] = isUpload ? [remote, theirs] : [local, { ...ours, path }];
-    stamp.add(theirs.inTree, replaced.metadata, replaced.isLink ? await side.readLink(replaced.path) : null);
-    const isFolder = ours.kind === 'directory';
-    holdsFiles ||= !isFolder;
-    if (!isFolder) newest = Math.max(newest, replaced.changed);
-    return isFolder;
+    const folders = [ours, theirs].filter(({ kind }) => kind === 'directory').length;
+    if (folders === 2) return true;
+    const [side, old] = isUpload ? [remote, theirs] : [local, { ...ours, path }];
+    const { kind, metadata, isLink } = old;
+    standing.add(theirs.inTree, { kind, metadata, link: isLink ? await side.readLink(old.path) : null });
+    // A file and a folder never take each other's place.
+    if (folders === 0) {
+      holdsFiles = true;
+      newest = Math.max(newest, old.changed);
+    }
+    return false;
   });
-  return { stamp: stamp.toString(), holdsFiles, newest };
+  return { standing, holdsFiles, newest };
 }
 
 /** A folder's archive is written there, and must not become part of itself. */

@@ -26,8 +26,7 @@ const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
 /** Of this machine; each server has one of its own. */
 const LOCAL_SCOPE = 'local';
 
-export interface QueuedTransfer
-  extends Pick<TransferOrder, 'task' | 'connection' | 'allowOverwrite' | 'mayRiskOld' | 'checkTarget'> {
+export interface QueuedTransfer extends Omit<TransferOrder, 'report' | 'settled'> {
   /** In place of what the connection makes of the order. */
   makeExecution?(order: TransferOrder): TransferExecution;
 }
@@ -77,17 +76,11 @@ export class TransferQueue {
     this.history().enqueue(tasks.map((task) => ({ ...task, ...end, endedAt: task.createdAt, termId: null })));
   }
 
-  private add(
-    { task, connection, allowOverwrite, mayRiskOld, checkTarget, makeExecution }: QueuedTransfer,
-    claim: string,
-  ): void {
+  private add({ makeExecution, ...transfer }: QueuedTransfer, claim: string): void {
+    const { task, connection } = transfer;
     const { sourceId, taskId, attempt } = task;
     const order: TransferOrder = {
-      task,
-      connection,
-      allowOverwrite,
-      mayRiskOld,
-      checkTarget,
+      ...transfer,
       report: (change) => {
         this.history().update({ sourceId, taskId, attempt }, change);
         if (change.state === 'paused') rest();

@@ -1,6 +1,6 @@
 import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
 import { sizeIfArrived } from './arrived';
-import { assertUnchanged, parseConfirmation } from './batches';
+import { findChanged, parseConfirmation } from './batches';
 import type { TransferConnection } from './connection';
 import { assertLive } from './connections';
 import type { TransferInspection } from './execution';
@@ -101,11 +101,7 @@ export class TransferRetries {
     if (!preparation.accepted) {
       const [{ inspection }] = items as [RetryItem];
       const task = this.requireRetry(identity);
-      await assertUnchanged(
-        task.direction,
-        { ...task, ...inspection, leftOut: leftToMove(task) },
-        connection,
-      );
+      await findChanged(task.direction, { ...task, ...inspection, leftOut: leftToMove(task) }, connection);
     }
     const [begun] = await this.begin(preparation, preparation.items, allowOverwrite);
     return this.view(this.history().get(begun as TransferIdentity));
@@ -231,11 +227,12 @@ export class TransferRetries {
         },
         connection,
         allowOverwrite: inspection.conflict,
+        standing: inspection.standing,
         // The question said so.
         mayRiskOld: risksOld(task),
         checkTarget: async (signal) => {
           this.sources.requireConnection(sourceId, connection.id);
-          await assertUnchanged(direction, item, connection, signal);
+          return findChanged(direction, item, connection, signal);
         },
       };
     };

@@ -34,10 +34,10 @@ import { startSlowLine } from '../../../test/peers/slow_line';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
 import { systemPath, textOfPath } from '../../common/byte_names';
-import { SftpTransferError } from '../../common/transfer_error';
 import type { RemoteFiles } from '../server/remote_files';
 import { listDirectory } from '../sftp/listing';
 import type { SftpSession } from '../sftp/session';
+import { findChanged } from './batches';
 import { filesInTime } from './bounded_wait';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { inspectSftpTransferTarget } from './preflight';
@@ -74,8 +74,8 @@ async function order(
 ) {
   const reports: TransferReport[] = [];
   const connection = sftpConnection(through);
-  const look = () => inspectSftpTransferTarget(direction, { sourcePath, targetPath, leftOut }, connection);
-  const { stamp, conflict } = await look();
+  const item = { sourcePath, targetPath, leftOut };
+  const agreed = await inspectSftpTransferTarget(direction, item, connection);
   const given: TransferOrder = {
     task: {
       ...{ direction, sourcePath, targetPath, filename: basename(sourcePath) },
@@ -83,13 +83,11 @@ async function order(
       leftOut,
     } as TransferTask,
     connection,
-    allowOverwrite: conflict,
+    allowOverwrite: agreed.conflict,
+    standing: agreed.standing,
     mayRiskOld: false,
     report: (change) => void reports.push(change),
-    async checkTarget() {
-      const now = await look();
-      if (now.stamp !== stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
-    },
+    checkTarget: (signal) => findChanged(direction, { ...item, ...agreed }, connection, signal),
     settled() {},
     ...changes,
   };
@@ -289,9 +287,10 @@ test.each<[TransferDirection, 'file' | 'folder']>([
   let looks = 0;
   const checkTarget = async () => {
     looks += 1;
-    if (looks < 2) return;
+    if (looks < 2) return [];
     if (kind === 'folder') mkdirSync(target);
     writeFileSync(join(target, file), 'theirs');
+    return [];
   };
   expect(await transfer(direction, source, target, { checkTarget })).toEqual({
     ...DONE,
@@ -333,6 +332,45 @@ test('a folder merges into the one that the person agreed to overwrite, also whi
   expect(readdirSync(join(local, 'folder'))).toEqual(['both', 'mine', 'theirs']);
   expect(readFileSync(join(local, 'folder/both'), 'utf8')).toBe('new');
 });
+
+test.each<[TransferDirection, login: string, config: string[]]>([
+  ['upload', 'any', []],
+  ['upload', 'one that may run no commands', ['ForceCommand internal-sftp']],
+  ['download', 'any', []],
+])(
+  '%s, %s login: what others change in a folder that is being replaced stays and is named, and all else is new',
+  async (direction, _, config) => {
+    const own = await startSshServer({ config });
+    const through = await openFileSession(own);
+    const [from, to] = direction === 'upload' ? [local, own.home] : [own.home, local];
+    const write = (folder: string, files: Record<string, string>) => {
+      mkdirSync(join(folder, 'site/logs'), { recursive: true });
+      for (const [file, text] of Object.entries(files)) writeFileSync(join(folder, 'site', file), text);
+    };
+    write(from, { 'a page': 'new', 'logs/app.log': 'new', 'logs/come.log': 'new', notes: 'new' });
+    write(to, { 'a page': 'an old one', 'logs/app.log': 'theirs', 'logs/other.log': '', notes: 'old' });
+    execFileSync('chown', ['-R', '--reference', server.home, join(own.home, 'site')]);
+    const writing = setInterval(() => appendFileSync(join(to, 'site/logs/app.log'), ' and more'), 5);
+    const report = ({ phase }: TransferReport) => {
+      if (phase === 'transferring') write(to, { notes: 'theirs', 'logs/come.log': 'theirs' });
+    };
+    const { run } = await order(direction, join(from, 'site'), join(to, 'site'), {
+      session: through,
+      report,
+    });
+    await run.start();
+    clearInterval(writing);
+    expect(run.task).toMatchObject(DONE);
+    const left = run.task.leftOut?.files.map(({ file, errorCode }) => `${file} ${errorCode}`);
+    const changed = ['logs/app.log', 'logs/come.log', 'notes'];
+    expect(left?.toSorted()).toEqual(changed.map((file) => `${file} SFTP_TRANSFER_TARGET_CHANGED`));
+    const textOf = (file: string) => readFileSync(join(to, 'site', file), 'utf8');
+    expect(['a page', 'logs/come.log', 'notes'].map(textOf)).toEqual(['new', 'theirs', 'theirs']);
+    expect(textOf('logs/app.log')).toMatch(/^theirs and more/);
+    through.disconnect();
+    await own.stop();
+  },
+);
 
 test.runIf(process.getuid?.() === 0)(
   'what an uploaded folder meets keeps its owner and its rights, whoever uploads it',
@@ -856,7 +894,7 @@ test.each<TransferDirection>(['upload', 'download'])(
       const { run } = await order(direction, source, target, {
         session: far,
         report,
-        checkTarget: async () => {},
+        checkTarget: async () => [],
       });
       await run.start();
       expect({ what, errorCode: run.task.errorCode }).toEqual({ what, errorCode });

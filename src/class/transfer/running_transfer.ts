@@ -158,10 +158,14 @@ export abstract class RunningTransfer implements TransferExecution {
     this.update({ phase, completedBytes: this.completedBytes });
   }
 
-  /** Nothing is written over what the person hasn't been asked about. */
-  protected async checkTarget(): Promise<void> {
-    await this.order.checkTarget(this.signal);
+  /**
+   * Nothing is written over what the person hasn't been asked about. Gives what in a folder has come or changed since, by
+   * the paths there.
+   */
+  protected async checkTarget(): Promise<string[]> {
+    const changed = await this.order.checkTarget(this.signal);
     await this.checkpoint();
+    return changed;
   }
 
   /** All bytes of the transfer begin to move, perhaps a second time on another way. Some may have come earlier. */

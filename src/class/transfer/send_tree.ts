@@ -6,6 +6,7 @@ import { ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import { SftpTransferError } from '../../common/transfer_error';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { type Content, putFile, sendNew } from '../sftp/put_file';
 import { besidePath, replaceName } from '../sftp/take_place';
 import { withCopyBeside } from '../storage/files_beside';
@@ -19,6 +20,8 @@ export interface TreeTarget {
   path: string;
   /** It stands already, and the person has agreed to merge into it. */
   overwrite: boolean;
+  /** Fails for what stands in a node's place and isn't what the person has agreed to replace. */
+  requireAgreed(node: TreeNode, old: RemoteStats): Promise<void>;
   /** Opens a file of this machine for `put`, which looks at it once more when all of it has been sent. */
   withContent(node: TreeNode, put: PutContent): Promise<unknown>;
   /** What goes wrong with this one alone leaves it out. */
@@ -77,7 +80,7 @@ export class SentTree {
     const make = async (node: TreeNode) => {
       const text = textOfPath(await readlink(systemPath(node.path), 'buffer'));
       const makeLink = (path: string) => files.makeLink(text, path);
-      if (overwrite && (await files.findItself(this.pathOf(node)))) await this.replace(node, makeLink);
+      if (overwrite && (await this.findOld(node))) await this.replace(node, makeLink);
       else await makeLink(this.pathOf(node));
     };
     await eachAtOnce(nodes, REQUESTS_AT_ONCE, (node) => unlessLeftOut(node, () => make(node)));
@@ -111,9 +114,16 @@ export class SentTree {
         });
       }
       if (!overwrite) return this.sendOrRemove(target, content, send);
-      if ((await files.findItself(target))?.isSymbolicLink()) return this.replace(node, send);
+      if ((await this.findOld(node))?.isSymbolicLink()) return this.replace(node, send);
       return putFile(files, server, target, content, { overwrite, rights, beforeChange: requireUnchanged });
     });
+  }
+
+  /** What a node takes the place of. */
+  private async findOld(node: TreeNode): Promise<RemoteStats | null> {
+    const old = await this.target.files.findItself(this.pathOf(node));
+    if (old) await this.target.requireAgreed(node, old);
+    return old;
   }
 
   /** What was refused at once is somebody else's: to some servers two names are one. */

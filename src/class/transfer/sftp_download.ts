@@ -37,6 +37,7 @@ import {
 } from './sftp_transfer';
 import { changedWhilePacked } from './tar_warnings';
 import {
+  asChanged,
   bytesOf,
   FILES_AT_ONCE,
   folderOf,
@@ -91,12 +92,12 @@ export class SftpDownload extends SftpTransfer {
     // A file takes the place of a link: what that leads to is nothing that the server may write to.
     const replaced = old?.isSymbolicLink() && source.isFile() ? null : old;
     const isFolder = await this.isFolder(source, replaced);
-    await checked;
+    const changed = await checked;
     // Links on the way are followed once, so that none which changes meanwhile leads anywhere else.
     const target = allowOverwrite
       ? join(await realPathOf(dirname(targetPath)), basename(targetPath))
       : targetPath;
-    if (isFolder) await this.fetchFolder(sourcePath, target);
+    if (isFolder) await this.fetchFolder(sourcePath, target, changed);
     else {
       // What replaces a file gets the old one's rights in the end.
       const rights = replaced ? OWNER_FILLS : source.mode & FETCHED_RIGHTS;
@@ -115,17 +116,17 @@ export class SftpDownload extends SftpTransfer {
     await beside.hold(join(dirname(target), newBesideName()), async (path) => {
       await this.fetchFile(sourcePath, path, { part, rights: rights | OWNER_FILLS });
       if ((rights & OWNER_FILLS) !== OWNER_FILLS) await chmod(systemPath(path), rights);
+      await this.checkTarget();
       await this.putInPlace(path, target);
     });
   }
 
-  private async putInPlace(arrived: string, target: string): Promise<void> {
-    await this.checkTarget();
-    await putHere({ arrived, target, overwrite: this.order.allowOverwrite });
+  private putInPlace(arrived: string, target: string): Promise<void> {
+    return putHere({ arrived, target, overwrite: this.order.allowOverwrite });
   }
 
   /** It arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
-  private async fetchFolder(sourcePath: string, target: string): Promise<void> {
+  private async fetchFolder(sourcePath: string, target: string, changed: string[]): Promise<void> {
     const { filename } = this.task;
     const { allowOverwrite } = this.order;
     const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled());
@@ -136,10 +137,11 @@ export class SftpDownload extends SftpTransfer {
     await part.hold(newPath, async (into, done) => {
       const arrived = join(into, filename);
       await mkdir(systemPath(arrived), { mode: OWNER_FILLS_FOLDER, recursive: true });
-      const unfit = await this.findUnfit(found, into, there);
+      const unfit = new Map([...(await this.findUnfit(found, into, there)), ...asChanged(changed)]);
       const nodes = sortOut(found, this.leftOut, { only: leftToMove(this.task), standing, unfit });
       if (done > 0) await this.unpackParts(nodes, arrived, done);
       await this.fill(nodes, arrived, part, done > 0);
+      await this.leaveChanged(arrived);
       await this.putInPlace(arrived, target);
       // Only now: a folder that is read-only doesn't move.
       const isClosed = ({ inTree, mode }: TreeNode) => !isOpen(mode) && !standing.has(inTree);

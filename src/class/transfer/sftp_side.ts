@@ -41,7 +41,6 @@ export class SftpSide extends Side implements RemoteSide {
   protected async look(path: string, how: Look): Promise<Node> {
     const found = await (how === 'itself' ? this.files.lstat(path) : this.files.stat(path));
     return {
-      kind: kindOf(found),
       ...factsOf(found),
       identity: [found.mode, null, null],
       isLink: found.isSymbolicLink(),
@@ -49,4 +48,8 @@ export class SftpSide extends Side implements RemoteSide {
   }
 }
 
-const factsOf = (found: RemoteStats) => ({ metadata: remoteMetadata(found), changed: found.mtime * 1000 });
+const factsOf = (found: RemoteStats) => ({
+  kind: kindOf(found),
+  metadata: remoteMetadata(found),
+  changed: found.mtime * 1000,
+});

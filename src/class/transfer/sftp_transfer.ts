@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { posix } from 'node:path';
 import { eachAtOnce } from '../../common/each_at_once';
 import { OWNER_FILLS } from '../../common/file_rights';
 import type { TransferErrorCode } from '../../common/transfer_error';
@@ -246,6 +247,15 @@ export abstract class SftpTransfer extends RunningTransfer {
     const { whole, useless } = compareTrees(nodes, await this.to.nodesIn(arrived), isSame);
     await eachAtOnce(useless, REMOVED_AT_ONCE, ({ path }) => this.to.remove(path));
     return whole;
+  }
+
+  /** What somebody has changed at the target since the person was asked stays there, and what was to replace it goes. */
+  protected async leaveChanged(arrived: string): Promise<void> {
+    const changed = (await this.checkTarget()).filter((inTree) => !this.leftOut.has(inTree));
+    await eachAtOnce(changed, REMOVED_AT_ONCE, async (inTree) => {
+      this.leftOut.add(inTree, 'SFTP_TRANSFER_TARGET_CHANGED');
+      await this.to.remove(posix.join(arrived, inTree));
+    });
   }
 
   protected async moveFile(

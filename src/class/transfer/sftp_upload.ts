@@ -12,6 +12,7 @@ import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { isNotRun } from '../server/command';
 import { isRefused } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import { mergeFolder } from '../sftp/merge_folder';
 import { type Content, contentOf, findPlace, type Place, putAt, sendNew } from '../sftp/put_file';
@@ -21,6 +22,8 @@ import { removeBeside, removeTree } from '../sftp/trees';
 import { withCopyBeside } from '../storage/files_beside';
 import type { KeptPart } from '../storage/kept_part';
 import { leftToMove } from './left_out';
+import { kindOf } from './node_kind';
+import { remoteMetadata } from './remote_tree';
 import { giveName, SentTree } from './send_tree';
 import {
   ARCHIVE,
@@ -34,6 +37,7 @@ import {
   SftpTransfer,
 } from './sftp_transfer';
 import {
+  asChanged,
   bytesOf,
   nodesHere,
   nodesThere,
@@ -76,8 +80,8 @@ export class SftpUpload extends SftpTransfer {
     for (const look of looks) look.catch(() => {});
     const [found, checked, place] = looks;
     const isFolder = await this.isFolder(source, await found);
-    await checked;
-    if (isFolder) await this.sendFolder(sourcePath, targetPath);
+    const changed = await checked;
+    if (isFolder) await this.sendFolder(sourcePath, targetPath, changed);
     else await this.sendFile(sourcePath, await place, source.mode & ORDINARY_RIGHTS);
   }
 
@@ -132,12 +136,12 @@ export class SftpUpload extends SftpTransfer {
   }
 
   /** It arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
-  private async sendFolder(sourcePath: string, targetPath: string): Promise<void> {
+  private async sendFolder(sourcePath: string, targetPath: string, changed: string[]): Promise<void> {
     const { files, session, task } = this;
     const { allowOverwrite } = this.order;
     const target = allowOverwrite ? await files.realPath(targetPath) : targetPath;
     const mayUnpack = await this.mayRunTar(allowOverwrite ? `test -w ${escapePath(target)}` : undefined);
-    const { nodes, standing } = await this.nodesFor(sourcePath, allowOverwrite ? target : null);
+    const { nodes, standing } = await this.nodesFor(sourcePath, allowOverwrite ? target : null, changed);
     // In a folder that may only be changed below, nothing can lie beside what is replaced.
     if (allowOverwrite && !mayUnpack) {
       const tree = await this.fill(nodes, { path: target, overwrite: true });
@@ -151,7 +155,7 @@ export class SftpUpload extends SftpTransfer {
       else await this.unpackPart(beside, done);
       const left = done === 0 ? new Set<string>() : await this.findWhole(nodes, arrived);
       const tree = await this.fill(nodes, { path: arrived, overwrite: false }, { part, left, mayUnpack });
-      await this.checkTarget();
+      await this.leaveChanged(arrived);
       const refuse = (file: string, error: unknown) => this.leftOut.add(file, transferErrorCode(error));
       if (!allowOverwrite) await giveName(files, arrived, target);
       else await mergeFolder(files, session, arrived, target, () => this.checkCanceled(), refuse);
@@ -159,7 +163,7 @@ export class SftpUpload extends SftpTransfer {
     });
   }
 
-  private async nodesFor(sourcePath: string, standingPath: string | null) {
+  private async nodesFor(sourcePath: string, standingPath: string | null, changed: string[]) {
     const found = await nodesHere(sourcePath, this.signal);
     const standing = new Map<string, boolean>();
     // Whatever is in a folder that meets something else would be sent for nothing.
@@ -170,8 +174,18 @@ export class SftpUpload extends SftpTransfer {
       if (there) standing.set(inTree, there.isDirectory());
     };
     if (standingPath) await eachAtOnce(ofKind(found, 'directory'), REQUESTS_AT_ONCE, look);
-    const nodes = sortOut(found, this.leftOut, { only: leftToMove(this.task), standing });
+    const rules = { only: leftToMove(this.task), standing, unfit: asChanged(changed) };
+    const nodes = sortOut(found, this.leftOut, rules);
     return { nodes, standing };
+  }
+
+  /** Fails for what somebody has put or changed in the folder since the person agreed to replace what was there. */
+  private async requireAgreed({ inTree }: TreeNode, old: RemoteStats): Promise<void> {
+    const link = old.isSymbolicLink()
+      ? await this.files.readLink(posix.join(this.task.targetPath, inTree))
+      : null;
+    const facts = { kind: kindOf(old), metadata: remoteMetadata(old), link };
+    if (!this.order.standing?.has(inTree, facts)) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
   }
 
   private async fill(
@@ -184,6 +198,7 @@ export class SftpUpload extends SftpTransfer {
     const tree = new SentTree({
       ...target,
       ...{ files, server },
+      requireAgreed: (node, old) => this.requireAgreed(node, old),
       withContent: ({ path, inTree, mode, size, modified }, put) =>
         this.withLocalFile(path, 'r', async (file) => {
           const own = part && {

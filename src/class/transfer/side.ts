@@ -24,7 +24,7 @@ export interface Node {
 }
 
 /** Something below a folder, from that on. */
-export interface NodeInTree extends Pick<Node, 'metadata' | 'changed' | 'isLink'> {
+export interface NodeInTree extends Pick<Node, 'kind' | 'metadata' | 'changed' | 'isLink'> {
   inTree: string;
   path: string;
 }

@@ -49,10 +49,10 @@ export const agreedOnListed = (listed: string): string =>
 
 const digestOf = (text: string) => createHash('sha256').update(text).digest('base64url');
 
-/** Differs as soon as the target does; undefined where there is none. */
-export function agreementOn({ conflict, stamp }: TransferInspection): { agreement?: string } {
+/** Differs as soon as the target does, or anything in the way there; undefined where there is none. */
+export function agreementOn({ conflict, stamp, standing }: TransferInspection): { agreement?: string } {
   if (!conflict) return {};
-  return { agreement: digestOf(stamp).slice(0, MAX_AGREEMENT_LENGTH) };
+  return { agreement: digestOf(`${stamp}${standing ?? ''}`).slice(0, MAX_AGREEMENT_LENGTH) };
 }
 
 /** It has ended, and didn't do what it was meant to. */

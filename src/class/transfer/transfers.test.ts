@@ -148,6 +148,20 @@ test('what has changed since the question is left alone, and an answer to a new 
   expect(readFileSync(mine, 'utf8')).toBe('new and more');
 });
 
+test('of several files, one that has changed since the question keeps none of the others from arriving', async () => {
+  const paths = write(remote, { log: 'new', page: 'new' });
+  write(local, { log: 'mine', page: 'old' });
+  const { token } = await transfers().batches.checkDownload(session.id, local, paths);
+  write(local, { log: 'mine again' });
+  await transfers().batches.download(session.id, local, paths, { token, allowOverwrite: true });
+  const ends = (await ended()).map(({ filename, state, errorCode }) => [filename, state, errorCode]);
+  expect(ends).toEqual([
+    ['log', 'failed', 'SFTP_TRANSFER_TARGET_CHANGED'],
+    ['page', 'completed', null],
+  ]);
+  expect(readFileSync(join(local, 'log'), 'utf8')).toBe('mine again');
+});
+
 test('a folder that is opened through a link takes uploads, and they stay there when the link turns', async () => {
   const [file = ''] = write(local, { file: 'mine' });
   for (const name of ['one', 'other']) await session.files?.makeDirectory(join(remote, name));

@@ -94,8 +94,8 @@ export interface SortingRules {
   only: LeftOutRecord | undefined;
   /** What stands at the target: whether it is a folder. */
   standing: ReadonlyMap<string, boolean>;
-  /** By their paths, what its disk can't hold. */
-  unfit?: ReadonlyMap<string, TransferErrorCode>;
+  /** By their paths, what else can't go there. */
+  unfit: ReadonlyMap<string, TransferErrorCode>;
 }
 
 /** What of a folder is moved. The rest is left out, with the reason. */
@@ -106,7 +106,7 @@ export function sortOut(nodes: TreeNode[], leftOut: LeftOut, rules: SortingRules
     if (kind === 'other') return 'SFTP_TRANSFER_NO_FILE';
     if (isClosed) return 'SFTP_TRANSFER_PERMISSION';
     const isOtherKind = (standing.get(inTree) ?? kind === 'directory') !== (kind === 'directory');
-    return isOtherKind ? 'SFTP_TRANSFER_TYPE_MISMATCH' : (unfit?.get(inTree) ?? null);
+    return isOtherKind ? 'SFTP_TRANSFER_TYPE_MISMATCH' : (unfit.get(inTree) ?? null);
   };
   const folders = new Set<string>();
   return nodes.filter((node) => {
@@ -121,6 +121,10 @@ export function sortOut(nodes: TreeNode[], leftOut: LeftOut, rules: SortingRules
     return true;
   });
 }
+
+/** Of what was to be replaced, and has changed since the person was asked. */
+export const asChanged = (changed: string[]): Map<string, TransferErrorCode> =>
+  new Map(changed.map((inTree) => [inTree, 'SFTP_TRANSFER_TARGET_CHANGED']));
 
 export const folderOf = (inTree: string) => inTree.slice(0, Math.max(0, inTree.lastIndexOf('/')));
 
