@@ -222,6 +222,27 @@ test('the person has a file back as it was, without the agent, but never in plac
   model.script.length = 0;
 });
 
+test('in "auto" a command is shown with what was written unasked, however the model calls the files', async () => {
+  const set = (mode: 'auto' | 'confirm') =>
+    program.page.evaluate((chosen) => window.settings.setAgentPermissionMode(chosen), mode);
+  await set('auto');
+  await chooseBash();
+  const create = (path: string, content: string) => ({
+    name: 'native_file_create',
+    arguments: { path, content },
+  });
+  await send('plan', [
+    create('~/tasks.py', 'print("first")'),
+    create('helper.py', 'print("second")'),
+    command('python3 tasks.py'),
+  ]);
+  await shows('print("first")');
+  await shows('print("second")');
+  await allow();
+  await shows('plan: done');
+  await set('confirm');
+});
+
 test('a build may take longer than anybody waits for it, and nothing of it outlives its task', async () => {
   const sleep = longSleep();
   await chooseBash();
