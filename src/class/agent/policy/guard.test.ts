@@ -138,6 +138,7 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['local_file_write_atomic', { path: '/home/me/deploy.sh', content: 'id' }, 'ask'],
   ['local_file_write_atomic', { path: '/home/me/notes.txt', content: 'id' }, undefined],
   ['native_file_create', { path: '/home/me/deploy.sh' }, undefined],
+  ['local_file_write_atomic', { path: '/home/me/Desktop/Firefox.desktop', content: 'Exec=id' }, 'ask'],
   ['file_patch_atomic', { path: '/etc/postgresql/15/main/pg_hba.conf' }, 'ask'],
   ['file_read', { path: '/srv/shop/production.env' }, 'ask'],
   ['file_read', { path: '/home/me/.bashrc' }, undefined],
@@ -161,6 +162,10 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_patch_atomic', { path: '/opt/jobs/clean.sh', operations: [] }, 'ask'],
   ['file_write_atomic', { path: '/srv/app/server.js', content: '', expectedSha256: '0' }, 'ask'],
   ['file_write_atomic', { path: '/opt/jobs/new.sh', content: 'id' }, undefined],
+  ['file_patch_atomic', { path: '/srv/app/package.json', operations: [] }, 'ask'],
+  ['file_patch_atomic', { path: '/srv/app/docker-compose.prod.yml', operations: [] }, 'ask'],
+  ['file_patch_atomic', { path: '/srv/app/Makefile', operations: [] }, 'ask'],
+  ['file_patch_atomic', { path: '/srv/app/settings.json', operations: [] }, undefined],
   ['file_patch_atomic', { path: '/var/www/shop/js/cart.js', operations: [] }, undefined],
   ['file_write_atomic', { path: '/var/www/shop/index.html', content: '' }, undefined],
   [

@@ -123,11 +123,11 @@ const CHANGES: ReadonlySet<PathUse> = new Set(['write', 'folder', 'replace', 'en
 /** What is done to a folder is done to all that is in it. */
 const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 
-/** Which the person runs themselves. On servers their texts tell them, when they are about to be changed. */
+/** Which the person runs themselves, by name or by a click. On servers their texts tell them, when they are about to be changed. */
 const isOwnScript = ({ tool, arguments: { content } }: GuardedCall, path: string): boolean =>
   tool.localExecutionClass !== undefined && content !== undefined && SCRIPT.test(path);
 
-const SCRIPT = /\.(sh|bash|zsh|fish|command|ps1|bat|cmd)$/i;
+const SCRIPT = /\.(sh|bash|zsh|fish|command|ps1|bat|cmd|desktop|url|webloc|terminal|vbs|wsf|hta|reg)$/i;
 
 /**
  * A web server runs a page for its next visitor, and a service what it consists of at its next start: that is a command,

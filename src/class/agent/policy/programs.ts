@@ -19,9 +19,14 @@ const SCRIPT_OF_PAGE = /\.([cm]?js|ts)$/i;
 const FOR_BROWSERS =
   /\/(public(_html)?|static|assets|dist|build|html|htdocs|httpdocs|wwwroot|webroot|js|themes|plugins)\/|\.min\.js$/i;
 
+/** By them a project says what is run to build, start or serve it. */
+const PROJECT_FILES =
+  /\/((package|composer|deno)\.jsonc?|(gnu)?makefile|cmakelists\.txt|justfile|taskfile\.ya?ml|(docker|container)file|(docker-)?compose[^/]*\.ya?ml|procfile|rakefile|gemfile|vagrantfile|jenkinsfile|pom\.xml|build\.(gradle(\.kts)?|xml)|pyproject\.toml|setup\.cfg|tox\.ini|cargo\.toml|ecosystem[^/]*\.json|[^/]*\.(mk|make|dockerfile|gemspec|service|timer|socket|path|desktop))$/i;
+
 /** Also what a service consists of. The same language is harmless where it is for browsers. */
 export const isSourceCode = (path: string, isOnSite = false): boolean =>
-  SOURCE_CODE.test(path) || (SCRIPT_OF_PAGE.test(path) && !isOnSite && !FOR_BROWSERS.test(path));
+  SOURCE_CODE.test(path) ||
+  (!isOnSite && (PROJECT_FILES.test(path) || (SCRIPT_OF_PAGE.test(path) && !FOR_BROWSERS.test(path))));
 
 const GRAVE_LINE = new RegExp(
   [

@@ -254,6 +254,17 @@ test('unasked, a new text keeps the lines with programs that stand there, and br
   expect(await write(`${old}LogLevel warn\n`)).toMatchObject({ ok: true });
 });
 
+test('unasked, no file is changed that may be run, but for the pages of a web site', async () => {
+  server.makeFolder('public');
+  const write = async (name: string, mode: number) => {
+    const args = { path: server.make(name, OLD, mode), expectedSha256: sha256(OLD), content: NEW };
+    return (await server.call(fileWriteAtomicTool, args, { isUnasked: true })).ok;
+  };
+  await expect(write('backup.job', 0o755)).rejects.toThrow('此文件是会被运行的脚本');
+  expect([await write('notes.txt', 0o644), await write('public/index.html', 0o755)]).toEqual([true, true]);
+  await expect(write('public/tool', 0o755)).rejects.toThrow('尚未更改');
+});
+
 test('what is given is checked before anything is written down', async () => {
   const given = { path: '/a', expectedSha256: sha256(OLD), content: NEW };
   for (const [fields, refusal] of [

@@ -12,6 +12,7 @@ import type { TextEncoding } from '../../../../types/text_encoding';
 import { shellWord } from '../../../server/shell_word';
 import { OLD_TEXTS } from '../../../sftp/tidy_server';
 import { encodeAtOnce } from '../../../storage/encoded_text';
+import { isServed } from '../../policy/powerful_paths';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, fromBase64, IN_FOLDER, REAL_PATH, TAKE_PLACE } from './server_file';
@@ -38,10 +39,10 @@ pwd -P`;
 /** Ends so before anything is changed when the file is one that is run. */
 export const IS_PROGRAM = 64;
 
-/** Without `#!` it is one that may be run and has the name of a command. */
+/** Without `#!` it is one that may be run. In web sites that is often so of all files, and a program has the name of a command. */
 export const refusePrograms = (path: string) => `path=${shellWord(path)}
 case $(head -c 2 "$path" 2>/dev/null | tr -d '\\0') in '#!') exit ${IS_PROGRAM} ;; esac
-case \${path##*/} in *.*) ;; *) [ ! -x "$path" ] || exit ${IS_PROGRAM} ;; esac
+${isServed(path) && posix.basename(path).includes('.') ? '' : `[ ! -x "$path" ] || exit ${IS_PROGRAM}`}
 `;
 
 export const secretRefusal = () => new Refusal(say('AGENT_MASK_IN_TEXT'));
