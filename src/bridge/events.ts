@@ -21,6 +21,8 @@ export const EVENT_BRIDGES = {
   ssh_callbacks: 'ssh',
   sftp_callbacks: 'sftp',
   sftp_transfer_callbacks: 'sftp_transfer',
+  sftp_upload_callbacks: 'sftp_upload',
+  sftp_download_callbacks: 'sftp_download',
   monitoring_callbacks: 'monitoring',
   update_callbacks: 'update',
   window_callbacks: 'window_event',
@@ -54,6 +56,9 @@ export interface EventPayloads {
   ssh: SshEvent;
   sftp: SshStatusEvent;
   sftp_transfer: TransferEvent;
+  /** Nothing is sent on these two: `sftp_transfer` tells of both directions. */
+  sftp_upload: never;
+  sftp_download: never;
   ftp: FtpSessionEvent;
   ftp_upload: FtpTransferEvent;
   ftp_download: FtpTransferEvent;

@@ -8,6 +8,7 @@ import {
   startSocksProxy,
   type TestProxy,
 } from '../../../test/peers/proxies';
+import { toProxyRules } from './proxy_rules';
 import { createProxySocket, type ProxyServer } from './proxy_socket';
 
 const login = { username: 'me', password: 'p@ss' };
@@ -109,4 +110,11 @@ test.each([
 test('an address with a line break adds nothing to the request', async () => {
   proxy = await startHttpProxy();
   await expect(createProxySocket(server('http'), 'a\r\nX: y', port)).rejects.toThrow('Invalid target');
+});
+
+test('rules text', () => {
+  const socks: ProxyServer = { type: 'socks5', host: 'proxy', port: 1080, ...login };
+  expect(toProxyRules(socks)).toBe('socks5://me:p%40ss@proxy:1080');
+  expect(toProxyRules({ ...socks, password: '' })).toBe('socks5://proxy:1080');
+  expect(() => toProxyRules({ ...socks, type: 'ftp' as 'http' })).toThrow('Unsupported proxy type');
 });

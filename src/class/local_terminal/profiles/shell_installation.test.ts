@@ -12,7 +12,11 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { LocalError } from '../../../local/local_error';
-import { type InstallationFileSystem, inspectLocalShellInstallation } from './shell_installation';
+import {
+  checkLocalShellStartup,
+  type InstallationFileSystem,
+  inspectLocalShellInstallation,
+} from './shell_installation';
 
 let drive = '';
 const host = (path: string) => join(drive, path.slice(3).replaceAll('\\', '/'));
@@ -96,4 +100,33 @@ test('what says nothing about the installation passes on unchanged', async () =>
     },
   );
   await expect(search).rejects.toBe(gone);
+});
+
+test('a profile starts only with the Bash, the environment and the folders that it names', async () => {
+  put('C:\\Git\\ucrt64\\bin\\a.exe');
+  const check = (
+    kind: string,
+    program: string,
+    environment: 'UCRT64' | 'CLANG64',
+    pathEntries: string[] = [],
+  ) =>
+    checkLocalShellStartup(
+      {
+        platform: 'win32',
+        executable: `C:\\Git\\${program}`,
+        startup: { kind, msys2: { environment }, pathEntries },
+      },
+      caller,
+      disk,
+    );
+  await check('msys2', 'usr\\bin\\bash.exe', 'UCRT64', ['C:\\Git\\etc']);
+  await check('git-bash', 'bin\\bash.exe', 'UCRT64');
+  await check('other', 'any.exe', 'UCRT64', ['C:\\Git']);
+  await checkLocalShellStartup({ platform: 'win32', executable: '' }, caller);
+  for (const [start, code] of [
+    [() => check('git-bash', 'usr\\bin\\bash.exe', 'UCRT64'), 'LOCAL_SHELL_INSTALLATION_INVALID'],
+    [() => check('msys2', 'usr\\bin\\bash.exe', 'CLANG64'), 'LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE'],
+    [() => check('msys2', 'usr\\bin\\bash.exe', 'UCRT64', ['C:\\none']), 'LOCAL_FILE_NOT_FOUND'],
+  ] as const)
+    await expect(start()).rejects.toThrow(code);
 });

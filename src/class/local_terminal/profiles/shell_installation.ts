@@ -5,7 +5,7 @@
 
 import { opendir } from 'node:fs/promises';
 import { win32 } from 'node:path';
-import { requireLocalAbsolutePath } from '../../../local/checks';
+import { requireLocalAbsolutePath, requireLocalPlatform } from '../../../local/checks';
 import { withDeadline } from '../../../local/deadline';
 import { LocalError } from '../../../local/local_error';
 import {
@@ -31,6 +31,12 @@ export interface LocalShellInstallation {
   /** The installation's Bash. */
   executable: string;
   environments: LocalMsys2Environment[];
+}
+
+export interface LocalShellStartup {
+  kind: string;
+  msys2?: { environment: LocalMsys2Environment };
+  pathEntries: string[];
 }
 
 const STEP_TIMEOUT_MS = 5000;
@@ -70,6 +76,36 @@ export async function inspectLocalShellInstallation(
     if (error instanceof LocalError && UNUSABLE.has(error.code)) throw invalidInstallation(error);
     throw error;
   }
+}
+
+/** Checks what a profile needs beside its program, as it is now. */
+export async function checkLocalShellStartup(
+  profile: { platform: string; executable: string; startup?: LocalShellStartup },
+  signal: AbortSignal,
+  fileSystem: InstallationFileSystem = sharedPathCalls,
+  timeoutMs = STEP_TIMEOUT_MS,
+): Promise<void> {
+  const { executable, startup } = profile;
+  if (!startup) return;
+  const { kind, msys2, pathEntries } = startup;
+  if (kind === 'git-bash' || kind === 'msys2') {
+    const directory = win32.join(win32.dirname(executable), kind === 'msys2' ? '..\\..' : '..');
+    const request = { kind, directory };
+    const found = await inspectLocalShellInstallation(
+      request,
+      profile.platform,
+      signal,
+      fileSystem,
+      timeoutMs,
+    );
+    if (!isSamePath(found.executable, executable)) throw invalidInstallation();
+    if (kind === 'msys2' && !found.environments.some((name) => name === msys2?.environment))
+      throw new LocalError('LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE');
+  }
+  const platform = requireLocalPlatform(profile.platform);
+  for (const folder of pathEntries)
+    await checkLocalProfilePath(folder, 'directory', platform, signal, fileSystem, timeoutMs);
+  signal.throwIfAborted();
 }
 
 class Installation {

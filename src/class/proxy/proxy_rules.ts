@@ -1,0 +1,13 @@
+import { Refusal } from '../../common/errors';
+import { hostAndPort } from '../../rules/typed_address';
+import type { ProxyServer } from './proxy_socket';
+
+const TYPES = ['socks5', 'http', 'https'];
+
+/** A proxy as the rules text of an embedded browser session. */
+export function toProxyRules({ type, host, port, username, password }: ProxyServer): string {
+  if (!TYPES.includes(type)) throw new Refusal('Unsupported proxy type');
+  const login =
+    username && password ? `${encodeURIComponent(username)}:${encodeURIComponent(password)}@` : '';
+  return `${type}://${login}${hostAndPort(host, port)}`;
+}
