@@ -11,6 +11,8 @@ export default defineConfig({
       output: {
         // Node reads these at once, where it would send for ES modules one by one.
         format: 'cjs',
+        // A package too: what Node 20 has compiled at an earlier start can't run `import()`.
+        dynamicImportInCjs: false,
         entryFileNames: '[name].cjs',
         // Class names are channel names, and a bundle renames what stands twice.
         keepNames: true,

@@ -1,3 +1,5 @@
+import { existsSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Sqlite from 'better-sqlite3';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -7,17 +9,26 @@ import { startSocksProxy, type TestProxy } from '../peers/proxies';
 import { accessByKey, accessTo, PROMPT, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { label } from './label';
-import { type Program, startProgram } from './program';
+import { type Program, removeHome, startProgram } from './program';
 
+const home = mkdtempSync(join(tmpdir(), 'kv-sessions-'));
 let program: Program;
 let server: SshServer;
 /** Asks for its password as a question, hangs up on a wrong one, and is behind the jump host and the proxy. */
 let asking: SshServer;
 let proxy: TestProxy;
 
+/** From the second start on the program runs code that the first one has compiled. */
+async function startTwice(): Promise<Program> {
+  const first = await startProgram({ home });
+  await until(() => expect(existsSync(join(first.dataDir, 'compiled-code'))).toBe(true));
+  await first.stop();
+  return startProgram({ home });
+}
+
 beforeAll(async () => {
   [program, server, asking, proxy] = await Promise.all([
-    startProgram(),
+    startTwice(),
     startSshServer(),
     startSshServer({ passwordBy: 'keyboard-interactive', config: ['MaxAuthTries 1'] }),
     startSocksProxy({
@@ -56,6 +67,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([program.stop(), server.stop(), asking.stop(), proxy.close()]);
+  removeHome(home);
 });
 
 async function open(fields: HostAccess, kind: 'ssh' | 'sftp' | 'monitoring' = 'ssh'): Promise<string> {
