@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PasteGate } from './clipboard_paste';
+import { PasteBurst } from './clipboard_paste';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -7,32 +7,31 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a burst of requests pastes once, and another one too soon after it not at all', async () => {
-  const read = vi.fn(async () => 'text');
-  const insert = vi.fn();
-  const settled = vi.fn();
-  const gate = new PasteGate({ read, insert, settled });
+test('a burst of requests pastes once, and one too soon after it only behind something else', async () => {
+  const paste = vi.fn(async () => true);
+  const pastes = new PasteBurst(paste);
   const burst: Promise<boolean>[] = [];
   for (let request = 0; request < 3; request++) {
-    burst.push(gate.request());
+    burst.push(pastes.request());
     await vi.advanceTimersByTimeAsync(100);
   }
-  expect(read).not.toHaveBeenCalled();
-  expect([gate.isPending(), settled.mock.calls.length]).toEqual([true, 0]);
+  expect(paste).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(20);
   expect(await Promise.all(burst)).toEqual([true, true, true]);
-  expect([gate.isPending(), settled.mock.calls.length]).toEqual([false, 1]);
+  expect(paste).toHaveBeenCalledOnce();
 
-  const soon = gate.request();
+  const soon = pastes.request();
   await vi.advanceTimersByTimeAsync(120);
   expect(await soon).toBe(false);
-  await vi.advanceTimersByTimeAsync(500);
-  const later = gate.request();
-  await vi.advanceTimersByTimeAsync(120);
-  expect(await later).toBe(true);
-  expect(insert.mock.calls).toEqual([['text'], ['text']]);
+  pastes.end();
+  const next = [pastes.request('given')];
+  pastes.end();
+  next.push(pastes.request());
+  pastes.end();
+  expect(await Promise.all(next)).toEqual([true, true]);
+  expect(paste.mock.calls).toEqual([[undefined], ['given'], [undefined]]);
 
-  const given = gate.request();
-  gate.cancel();
+  const given = pastes.request();
+  pastes.cancel();
   expect(await given).toBe(false);
 });

@@ -5,66 +5,57 @@ const PAUSE_MS = 500;
 
 type Answer = (pasted: boolean) => void;
 
-interface Pasting {
-  /** The clipboard's text; empty when there is none, or none to be had. */
-  read(): Promise<string>;
-  insert(text: string): void;
-  /** None is on its way any more. */
-  settled(failed: boolean): void;
-}
-
 /** Gathers requests to paste, so that a burst of them pastes once; all of them learn how it went. */
-export class PasteGate {
+export class PasteBurst {
   private timer: number | undefined;
   private lastPaste = Number.NEGATIVE_INFINITY;
   private waiting: Answer[] = [];
-  /** Those whom the text that is being read will answer. */
-  private reading: Answer[] | undefined;
+  /** Those who have asked for the paste that is under way. */
+  private asked: Answer[] | undefined;
+  private given: string | undefined;
 
-  constructor(private readonly work: Pasting) {}
+  constructor(
+    /** Pastes what was given, or else the clipboard's text; true once that went to the session. */
+    private readonly paste: (given?: string) => Promise<boolean>,
+  ) {}
 
-  isPending(): boolean {
-    return this.reading !== undefined || this.waiting.length > 0;
-  }
-
-  request(): Promise<boolean> {
+  request(given?: string): Promise<boolean> {
+    this.given = given;
     clearTimeout(this.timer);
-    this.timer = window.setTimeout(() => void this.run(), SETTLE_MS);
+    this.timer = window.setTimeout(() => this.settle(), SETTLE_MS);
     return new Promise((answer) => this.waiting.push(answer));
   }
 
-  /** For good: a text that still comes is not pasted. */
-  cancel(): void {
+  /** The person does something else: what waits is pasted at once, and the next request is for a paste of its own. */
+  end(): void {
     clearTimeout(this.timer);
-    const given = [...(this.reading ?? []), ...this.waiting];
-    this.reading = undefined;
-    this.waiting = [];
-    for (const answer of given) answer(false);
+    if (this.waiting.length > 0) this.settle();
+    this.lastPaste = Number.NEGATIVE_INFINITY;
+    this.asked = undefined;
   }
 
-  private async run(): Promise<void> {
-    const asked = this.waiting;
+  /** As `end`, but what waits is not pasted. */
+  cancel(): void {
+    for (const answer of this.waiting.splice(0)) answer(false);
+    this.end();
+  }
+
+  private settle(): void {
+    const answers = this.waiting;
     this.waiting = [];
     const now = performance.now();
-    if (this.reading) {
-      this.reading.push(...asked);
-    } else if (now - this.lastPaste < PAUSE_MS) {
-      for (const answer of asked) answer(false);
-      this.work.settled(false);
-    } else {
+    if (this.asked) this.asked.push(...answers);
+    else if (now - this.lastPaste < PAUSE_MS) for (const answer of answers) answer(false);
+    else {
       this.lastPaste = now;
-      this.reading = asked;
-      const text = await this.work.read();
-      if (this.reading === asked) this.finish(asked, text);
+      this.asked = answers;
+      void this.run(answers);
     }
   }
 
-  private finish(asked: Answer[], text: string): void {
-    this.reading = undefined;
-    if (text) this.work.insert(text);
-    for (const answer of asked) answer(text !== '');
-    // Who has asked meanwhile gets a paste of their own, before which the keys still wait.
-    if (!text) this.cancel();
-    if (!this.isPending()) this.work.settled(!text);
+  private async run(answers: Answer[]): Promise<void> {
+    const isPasted = await this.paste(this.given);
+    if (this.asked === answers) this.asked = undefined;
+    for (const answer of answers) answer(isPasted);
   }
 }

@@ -72,7 +72,10 @@ export class ShellTerminal {
     keepOwnButtons(this.emulator, element);
     takeInsertedText(this.emulator, element);
     keepCompositionInSight(this.emulator, element);
-    this.input = new TerminalInput(this.transport, (given) => this.readPaste(given));
+    this.input = new TerminalInput(this.transport, {
+      read: readClipboard,
+      prepare: (text) => this.preparePaste(text),
+    });
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => {
       this.killed.noteSent(text);
@@ -385,14 +388,14 @@ export class ShellTerminal {
     if (text) void this.input.paste(text);
   }
 
-  private async readPaste(given?: string): Promise<string> {
-    const copied = given ?? (await readClipboard());
+  /** Empty when the person has been asked about it and doesn't want it. */
+  private async preparePaste(copied: string): Promise<string> {
     const knowsPasting = () => this.emulator.modes.bracketedPasteMode;
     // A password that was copied with its line's end needs no question, which would show it.
     const isAnswer = !knowsPasting() && isQuestion(textBeforeCursor(this.emulator));
     const text = isAnswer ? copied.replace(/^(.*)\r?\n$/, '$1') : copied;
     const isSafe = knowsPasting() || (hasSeveralLines(text) && (await this.takesLinesAsText()));
-    if (text === '' || !(isSafe || (await mayBeTyped(text)))) return '';
+    if (!(isSafe || (await mayBeTyped(text)))) return '';
     // As with a key: whoever doesn't see what they have pasted pastes once more.
     this.emulator.scrollToBottom();
     return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());

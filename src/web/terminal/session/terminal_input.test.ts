@@ -6,6 +6,8 @@ let sent: string;
 let input: TerminalInput;
 const reconnect = vi.fn(async () => {});
 let clipboard: Promise<string>;
+/** What the person says to a question about a paste. */
+let wantsPaste: Promise<boolean>;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -14,6 +16,7 @@ beforeEach(() => {
   state = 'ready';
   sent = '';
   clipboard = Promise.resolve('');
+  wantsPaste = Promise.resolve(true);
   makeInput();
 });
 afterEach(() => vi.useRealTimers());
@@ -34,7 +37,10 @@ function makeInput(): void {
     reconnect,
     disconnect: async () => {},
   };
-  input = new TerminalInput(transport, () => clipboard);
+  input = new TerminalInput(transport, {
+    read: () => clipboard,
+    prepare: async (text) => ((await wantsPaste) ? text : ''),
+  });
   input.see(() => '$ ');
 }
 
@@ -128,6 +134,19 @@ test.each<[string, () => Promise<void>, string]>([
     'ls',
   ],
   [
+    'keys that come between a new page and its old output are not sent later',
+    async () => {
+      await type('anuary/ol');
+      state = 'ready';
+      input.missKeys();
+      input.see(() => '$ ls 2019/j');
+      await type('d\r');
+      await wait(1000);
+      await type('\x15ls\r');
+    },
+    '\x15ls\r',
+  ],
+  [
     'nothing that was typed for a shell that never came reaches the next one',
     async () => {
       await type('secret');
@@ -210,7 +229,7 @@ test('what is typed on for a terminal that has closed isn’t run by the next on
 });
 
 const never = new Promise<string>(() => {});
-const late = (ms: number, text: string) => new Promise<string>((done) => setTimeout(() => done(text), ms));
+const late = <T>(ms: number, answer: T) => new Promise<T>((done) => setTimeout(() => done(answer), ms));
 
 test.each<[string, () => Promise<string>, () => Promise<void>, string]>([
   ['what follows a paste waits for it', () => late(1500, 'a b'), () => type(' c\r'), 'rm a b c\r'],
@@ -236,6 +255,30 @@ test.each<[string, () => Promise<string>, () => Promise<void>, string]>([
       await type('\r');
     },
     'rm \r',
+  ],
+  [
+    'after a no only what was typed before the question is dropped',
+    () => {
+      wantsPaste = late(500, false);
+      return late(0, 'a b');
+    },
+    async () => {
+      await type('/old');
+      await wait(300);
+      await type('x\r');
+    },
+    'rm x\r',
+  ],
+  [
+    'two pastes with a key between them are two, however fast they come',
+    () => late(100, 'a b'),
+    async () => {
+      input.type(' ');
+      void input.paste();
+      input.type('.');
+      await type('bak\r');
+    },
+    'rm a b a b.bak\r',
   ],
   ['an interrupt ends the wait at once', () => never, () => type('x\x03ls\r'), 'rm \x03ls\r'],
   [

@@ -1,5 +1,5 @@
 import { GLANCE } from '../../focus/glance';
-import { PasteGate } from './clipboard_paste';
+import { PasteBurst } from './clipboard_paste';
 import { INTERRUPT } from './command_input';
 import { InputQueue } from './input_queue';
 import type { TerminalTransport } from './transport';
@@ -21,8 +21,19 @@ const QUESTION = /[:：?？]$|[[(（](?:y|yes)\/(?:n|no)\b[^\])）]*[\])）]$/i;
 /** Whether a program waits there for an answer, and would take a command for one. */
 export const isQuestion = (line: string): boolean => QUESTION.test(line.trimEnd());
 
+const whenAborted = (signal: AbortSignal) =>
+  new Promise<false>((stop) => signal.addEventListener('abort', () => stop(false), { once: true }));
+
 /** When a terminal was closed in mid-line: what is typed on comes to the next one, and isn't meant for it. */
 let brokenOffAt = Number.NEGATIVE_INFINITY;
+
+/** What is pasted, and the form in which the session takes it. */
+export interface PasteSource {
+  /** The clipboard's text; empty when there is none, or none to be had. */
+  read(): Promise<string>;
+  /** Empty when the person has looked at the text and said no. */
+  prepare(text: string): Promise<string>;
+}
 
 /**
  * What is on its way from the keys to a session. None of it reaches a shell that it wasn't typed for, nor one that
@@ -47,24 +58,12 @@ export class TerminalInput {
   private gapSince: number | undefined;
   /** The emulator draws what a program has asked long ago. */
   ignoresAnswers = false;
-  private readonly gate: PasteGate;
-  /** What is to be pasted, unless it is the clipboard's text. */
-  private given: string | undefined;
+  private readonly pastes = new PasteBurst((given) => this.pasteInTurn(given ?? this.source.read()));
 
   constructor(
     private readonly transport: TerminalTransport,
-    /** The given text or the clipboard's, in the form in which the session takes it; empty when it gets none. */
-    readPaste: (given?: string) => Promise<string>,
-  ) {
-    this.gate = new PasteGate({
-      read: () => readPaste(this.given),
-      insert: (text) => this.queue.fillPaste(text),
-      settled: (failed) => {
-        this.gapSince = failed ? performance.now() : undefined;
-        this.queue.closePaste(failed);
-      },
-    });
-  }
+    private readonly source: PasteSource,
+  ) {}
 
   /** Takes everything that the emulator sends: keys, and answers to a program's queries. */
   type(text: string): void {
@@ -93,17 +92,20 @@ export class TerminalInput {
       this.typedAt = Number.NEGATIVE_INFINITY;
       void transport.reconnect();
     } else if (text === INTERRUPT) this.interrupt();
-    else if (!this.followsGap(text, pause)) this.queue.add(text);
+    else {
+      this.pastes.end();
+      if (!this.followsGap(text, pause)) this.queue.addTyped(text);
+    }
   }
 
   /**
    * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it,
-   * and an interrupt or another session calls it off. Undefined when it never had its turn, such as behind a paste that
-   * is still to come.
+   * and an interrupt or another session calls it off. Undefined when it never had its turn.
    */
   async takeLine<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
+    this.pastes.end();
     const hasShell = this.hasBegun || this.transport.isReady();
-    return hasShell && !this.gate.isPending() ? this.queue.addCommand(work) : undefined;
+    return hasShell ? this.queue.addWork(work) : undefined;
   }
 
   /** Goes ahead of all that waits: it is a command's that has the line, or mends what has gone before. */
@@ -113,10 +115,8 @@ export class TerminalInput {
 
   /** True when the given text, or else the clipboard's, went to the session. */
   paste(given?: string): Promise<boolean> {
-    this.given = given;
     this.typedAt = performance.now();
-    if (!this.gate.isPending()) this.queue.openPaste();
-    return this.gate.request();
+    return this.pastes.request(given);
   }
 
   /** The session takes keys, though it may still be busy with its start. */
@@ -145,6 +145,7 @@ export class TerminalInput {
 
   /** Another page had the session until now: keys that were typed in between are lost. */
   missKeys(): void {
+    this.forget();
     this.typedAt = performance.now();
     this.gapSince = this.typedAt;
   }
@@ -174,8 +175,28 @@ export class TerminalInput {
 
   /** Nothing of what still waits reaches any shell. */
   private forget(): void {
-    this.queue.dropFrom();
-    this.gate.cancel();
+    this.pastes.cancel();
+    this.queue.drop();
+  }
+
+  /** The clipboard is read when it is asked for its text, and the session looked at when that text has its turn. */
+  private async pasteInTurn(asked: string | Promise<string>): Promise<boolean> {
+    const isPasted = await this.queue.addWork((signal) =>
+      Promise.race([this.insert(asked, signal), whenAborted(signal)]),
+    );
+    return isPasted ?? false;
+  }
+
+  /** What was typed on for a line that lacks its paste goes with it. */
+  private async insert(asked: string | Promise<string>, signal: AbortSignal): Promise<boolean> {
+    const copied = await asked;
+    const text = copied && !signal.aborted ? await this.source.prepare(copied) : '';
+    if (signal.aborted) return false;
+    if (text) this.send(text);
+    else this.queue.dropWaiting();
+    // Whoever has said no knows that the text isn't there.
+    this.gapSince = copied ? undefined : performance.now();
+    return text !== '';
   }
 
   private interrupt(): void {
