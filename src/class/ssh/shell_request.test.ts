@@ -76,8 +76,10 @@ test.each<[string, { takesVariables?: boolean; config?: string[]; startFile?: st
   // The answer is kept.
   const shell = await openShell(server, '2');
   const [greeting] = shell.output().split(PROMPT);
-  if (remedy) expect(greeting).toContain(`${remedy}\r\n`);
-  else expect(greeting).not.toContain('\n');
+  if (remedy) {
+    expect(greeting).toContain(`${remedy}\r\n`);
+    await shell.run(remedy);
+  } else expect(greeting).not.toContain('\n');
   await shell.run('ls -d ~/data');
   await shell.type('rm -r ', '记录', '\r');
   await until(() => expect(readdirSync(server?.home ?? '')).not.toContain('记录'));

@@ -14,7 +14,6 @@ import { findShellActivity } from './shell_activity';
 import { ShellOutput } from './shell_output';
 import { ShellRequest } from './shell_request';
 import { handshakeTrace } from './trace';
-import { keepFromKeys } from './typed_text';
 import { WeakEncryption } from './weak_encryption';
 
 const BEFORE_SHELL: Patience = { answered: 3000, silent: OPENING_LIMIT_MS };
@@ -36,7 +35,6 @@ export class TerminalSession extends ServerSession<Client> {
   private place = '';
   private shared: SharedLogin | undefined;
   private noteShell = () => {};
-  private takesTextForKeys = false;
 
   constructor(id: string) {
     super(id, 'ssh', SshConnection);
@@ -65,7 +63,7 @@ export class TerminalSession extends ServerSession<Client> {
   /** Drops the text while the shell is not open, and on a dead line: later it would meet what nobody has foreseen. */
   write(text: string): void {
     if (!this.shell?.writable || this.heartbeat?.isSilent) return;
-    this.shell.write(this.takesTextForKeys ? keepFromKeys(text, this.recent.read()) : text);
+    this.shell.write(text);
     this.heartbeat?.expect();
   }
 
@@ -150,7 +148,6 @@ export class TerminalSession extends ServerSession<Client> {
       });
       this.watchLine(client);
       this.opened();
-      this.takesTextForKeys = warning !== undefined;
       for (const line of [this.weakness.warning(this.hostKey), warning]) if (line) this.print(`${line}\r\n`);
     });
   }

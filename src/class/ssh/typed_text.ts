@@ -24,10 +24,6 @@ const QUESTION = `exec sh -lc 'echo "charmap=$(locale charmap) $LC_ALL"; locale 
 const FIRST_LIMIT_MS = 3000;
 const LATER_LIMIT_MS = 60_000;
 
-/** How a program says whether it tells pastes from keys. */
-const [PASTES_ON, PASTES_OFF] = ['\x1b[?2004h', '\x1b[?2004l'];
-const PASTE_START = '\x1b[200~';
-
 /** Since the program was started. */
 const askedPlaces = new Set<string>();
 
@@ -49,13 +45,6 @@ export async function checkRemedy(client: Client, place: string): Promise<void> 
   askedPlaces.add(place);
   const remedy = await ask(client, place, LATER_LIMIT_MS);
   if (remedy !== undefined) keep(place, remedy);
-}
-
-/** For a shell without the remedy: what comes as a paste is text to it, whatever its bytes are. */
-export function keepFromKeys(typed: string, output: string): string {
-  const takesPastes = output.lastIndexOf(PASTES_ON) > output.lastIndexOf(PASTES_OFF);
-  if (!takesPastes || typed.startsWith(PASTE_START)) return typed;
-  return typed.replace(/\P{ASCII}+/gu, `${PASTE_START}$&\x1b[201~`);
 }
 
 /** Undefined without an answer: a login that may run no commands, or none beside its shell, still gets the shell. */

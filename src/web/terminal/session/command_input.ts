@@ -32,4 +32,16 @@ export function pasteInput(text: string, knowsPasting: boolean, followsEscape = 
   return (followsEscape ? '\0' : '') + markPaste(lines);
 }
 
+/**
+ * What is typed into a shell that knows pasting. Without a locale it takes the bytes of Chinese for keys, and a command
+ * then means other files, but whatever is pasted is text to it. It marks that on the screen until the next key, which
+ * the empty paste stands for.
+ */
+export function typedInput(text: string): string {
+  return text.replaceAll(/\P{ASCII}+/gu, (part, at: number) => {
+    const isWithAlt = text[at - 1] === '\x1b';
+    return isWithAlt ? part : markPaste(part) + markPaste('');
+  });
+}
+
 const markPaste = (lines: string) => `${PASTE_START}${lines}${PASTE_END}`;

@@ -10,7 +10,7 @@ import { terminalFontOptions } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import { INPUT_METHOD_KEY } from '../../widgets/key_events';
 import { readClipboard, writeClipboard } from './clipboard';
-import { commandInput, INTERRUPT, LINE_KEYS, pasteInput } from './command_input';
+import { commandInput, INTERRUPT, LINE_KEYS, pasteInput, typedInput } from './command_input';
 import { keepCompositionInSight } from './composition_place';
 import { CursorBlink } from './cursor_blink';
 import { textBeforeCursor } from './cursor_line';
@@ -27,6 +27,7 @@ import { isQuestion, TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
 import { scrollByLines } from './wheel_lines';
 import { joinWrappedWords } from './wrapped_words';
+import { watchForZsh } from './zsh_prompt';
 
 /** In milliseconds. A shell that has shown its prompt anew is silent for so long, and takes a command. */
 const PROMPT_REST = 80;
@@ -49,6 +50,7 @@ export class ShellTerminal {
   private readonly output: OutputFeed;
   private readonly input: TerminalInput;
   private readonly killed: KilledProgram;
+  private readonly isZsh: () => boolean;
   private fitTimer: number | undefined;
   private destroyed = false;
   /** Whether the session may end is being found out. */
@@ -67,14 +69,15 @@ export class ShellTerminal {
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
+    this.isZsh = watchForZsh(this.emulator);
     this.killed = new KilledProgram(this.emulator, this.transport);
     scrollByLines(this.emulator, (keys) => this.sendToProgram(keys));
     keepOwnButtons(this.emulator, element);
     takeInsertedText(this.emulator, element);
     keepCompositionInSight(this.emulator, element);
-    this.input = new TerminalInput(this.transport, {
-      read: readClipboard,
-      prepare: (text) => this.preparePaste(text),
+    this.input = new TerminalInput(this.transport, readClipboard, {
+      pasted: (text) => this.preparePaste(text),
+      typed: (text) => (this.takesBytesForKeys() ? typedInput(text) : text),
     });
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => {
@@ -399,6 +402,14 @@ export class ShellTerminal {
     // As with a key: whoever doesn't see what they have pasted pastes once more.
     this.emulator.scrollToBottom();
     return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());
+  }
+
+  /**
+   * Perhaps, and then it knows pasting. A full-screen program may do more with a paste than with keys, and zsh puts it in
+   * place of what Ctrl+Y brings back.
+   */
+  private takesBytesForKeys(): boolean {
+    return this.emulator.modes.bracketedPasteMode && !this.isFullScreen() && !this.isZsh();
   }
 
   private async takesLinesAsText(): Promise<boolean> {

@@ -37,9 +37,9 @@ function makeInput(): void {
     reconnect,
     disconnect: async () => {},
   };
-  input = new TerminalInput(transport, {
-    read: () => clipboard,
-    prepare: async (text) => ((await wantsPaste) ? text : ''),
+  input = new TerminalInput(transport, () => clipboard, {
+    pasted: async (text) => ((await wantsPaste) ? text : ''),
+    typed: (text) => text.replace('记录', '<记录>'),
   });
   input.see(() => '$ ');
 }
@@ -187,6 +187,12 @@ test('only an Enter after a look at the screen starts another session', async ()
   input.type('\r');
   expect(reconnect).toHaveBeenCalledOnce();
   expect(sent).toBe('half a li');
+});
+
+test('typed text has the form that its shell takes, but where an editor like vi may take it for a command', async () => {
+  for (const key of ['记录', '\x1b', 'h', '记录', 'a', '记录', '\x1b', '\r', '记录']) input.type(key);
+  await wait(10);
+  expect(sent).toBe('<记录>\x1bh记录a<记录>\x1b\r<记录>');
 });
 
 test.each<[string, () => Promise<void>, string]>([

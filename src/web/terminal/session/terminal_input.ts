@@ -13,6 +13,8 @@ const ENTER = '\r';
 /** Enter, an interrupt and the end of input leave nothing at the prompt that a next key would belong to. */
 const LINE_ENDS = [ENTER, INTERRUPT, '\x04'];
 const ESCAPE = '\x1b';
+/** With these vi takes keys for text again. */
+const INSERTS = /^[acirs]$/i;
 /** Behind an escape: what the emulator itself answers to a program, which may wait for it before it goes on. */
 const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
 /** In place of a prompt: a new password is wanted, or a yes. */
@@ -27,12 +29,11 @@ const whenAborted = (signal: AbortSignal) =>
 /** When a terminal was closed in mid-line: what is typed on comes to the next one, and isn't meant for it. */
 let brokenOffAt = Number.NEGATIVE_INFINITY;
 
-/** What is pasted, and the form in which the session takes it. */
-export interface PasteSource {
-  /** The clipboard's text; empty when there is none, or none to be had. */
-  read(): Promise<string>;
+/** The form in which a session takes a text, which depends on the program that reads there. */
+export interface TextForms {
   /** Empty when the person has looked at the text and said no. */
-  prepare(text: string): Promise<string>;
+  pasted(text: string): Promise<string>;
+  typed(text: string): string;
 }
 
 /**
@@ -46,10 +47,12 @@ export class TerminalInput {
   private hasBegun = false;
   private readonly queue = new InputQueue(
     () => this.hasBegun,
-    (text) => this.send(text),
+    (text) => this.send(this.takesCommands ? text : this.forms.typed(text)),
   );
   /** The last key was an Escape by itself. */
   followsEscape = false;
+  /** A line editor that works like vi may take keys for commands, and would take the marks of a paste for some, too. */
+  private takesCommands = false;
   private startTimer: number | undefined;
   private typedAt = Number.NEGATIVE_INFINITY;
   /** Something that was typed stands at the prompt, as far as can be known here. */
@@ -58,11 +61,13 @@ export class TerminalInput {
   private gapSince: number | undefined;
   /** The emulator draws what a program has asked long ago. */
   ignoresAnswers = false;
-  private readonly pastes = new PasteBurst((given) => this.pasteInTurn(given ?? this.source.read()));
+  private readonly pastes = new PasteBurst((given) => this.pasteInTurn(given ?? this.readClipboard()));
 
   constructor(
     private readonly transport: TerminalTransport,
-    private readonly source: PasteSource,
+    /** Empty when there is no text, or none to be had. */
+    private readonly readClipboard: () => Promise<string>,
+    private readonly forms: TextForms,
   ) {}
 
   /** Takes everything that the emulator sends: keys, and answers to a program's queries. */
@@ -81,6 +86,7 @@ export class TerminalInput {
     const pause = now - this.typedAt;
     this.typedAt = now;
     this.isMidLine = !LINE_ENDS.some((end) => text.endsWith(end));
+    this.takesCommands = this.followsEscape || (this.takesCommands && this.isMidLine && !INSERTS.test(text));
     const { transport } = this;
     if (!transport.isReady() && !transport.isStarting()) {
       this.forget();
@@ -190,13 +196,15 @@ export class TerminalInput {
   /** What was typed on for a line that lacks its paste goes with it. */
   private async insert(asked: string | Promise<string>, signal: AbortSignal): Promise<boolean> {
     const copied = await asked;
-    const text = copied && !signal.aborted ? await this.source.prepare(copied) : '';
+    const text = copied && !signal.aborted ? await this.forms.pasted(copied) : '';
     if (signal.aborted) return false;
-    if (text) this.send(text);
-    else this.queue.dropWaiting();
+    const isSent = text !== '' && this.transport.isReady();
     // Whoever has said no knows that the text isn't there.
-    this.gapSince = copied ? undefined : performance.now();
-    return text !== '';
+    const isRefused = text === '' && copied !== '';
+    this.gapSince = isSent || isRefused ? undefined : performance.now();
+    if (isSent) this.send(text);
+    else this.queue.dropWaiting();
+    return isSent;
   }
 
   private interrupt(): void {

@@ -1,0 +1,115 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
+import { until } from '../peers/until';
+import { label } from './label';
+import { makePlainShellDefault } from './plain_shell';
+import { letTimePass, type Program, startProgram } from './program';
+
+/** What a shell runs is the line that the person has typed and pasted. */
+let program: Program;
+let page: Page;
+let server: SshServer;
+
+beforeAll(async () => {
+  [server, program] = await Promise.all([startSshServer(), startProgram()]);
+  page = program.page;
+  server.trustIn(program.dataDir);
+  await makePlainShellDefault(page);
+  await page.evaluate(async (key) => {
+    await window.settings.setExplorerPosition('hidden');
+    await window.terminal.add({ ...key, name: '工作机', osType: 0 });
+  }, accessByKey(server));
+  await page.reload();
+});
+afterAll(async () => {
+  await Promise.all([program.stop(), server.stop()]);
+});
+
+const shows = (text: RegExp) =>
+  until(async () =>
+    expect((await page.locator('.xterm-rows:visible').innerText()).replaceAll('\u00a0', ' ')).toMatch(text),
+  );
+const copy = (text: string) => page.evaluate((copied) => navigator.clipboard.writeText(copied), text);
+
+/** Presses the keys that are named, and gives each other text as a person's keys or their input method do. */
+async function type(...parts: string[]): Promise<void> {
+  for (const part of parts) {
+    if (/^(?:Control\+.|Enter|Escape)$/.test(part)) await page.keyboard.press(part);
+    else if (/\P{ASCII}/u.test(part)) await page.keyboard.insertText(part);
+    else await page.keyboard.type(part);
+  }
+}
+
+describe.each([
+  ['a server', () => page.getByRole('treeitem', { name: '工作机' }).dblclick()],
+  [
+    'this machine',
+    () =>
+      page
+        .getByRole('button', { name: label('word.localTerminal') })
+        .first()
+        .dblclick(),
+  ],
+])('on %s', (_name, open) => {
+  let folder = '';
+  beforeAll(async () => {
+    await open();
+    await shows(/[$#]\s*$/);
+    folder = mkdtempSync(join(tmpdir(), 'kv-typed-'));
+    chmodSync(folder, 0o777);
+  });
+  afterAll(() => rmSync(folder, { recursive: true }));
+
+  /** Has another shell read the lines, until it is left. */
+  async function startShell(command: string): Promise<void> {
+    await letTimePass(page);
+    await type(`cd ${folder}; clear; env -i HOME=$HOME TERM=$TERM PS1='in> ' ${command}`, 'Enter');
+    await shows(/^in> /m);
+  }
+  const written = (name: string, text: string) =>
+    until(() => {
+      const file = join(folder, name);
+      expect(existsSync(file) && readFileSync(file, 'utf8')).toBe(text);
+    });
+
+  test.each([
+    ['bash --norc', ['ls -d ~/data', 'Enter', 'echo rm -r ', '记录'], 'rm -r 记录'],
+    // There the marks of a paste would be commands.
+    ['env LANG=C.UTF-8 bash --norc -o vi', ['echo rm abc', 'Escape', 'h', '记录', 'A', '记录'], 'rm abc记录'],
+    ['env LANG=C.UTF-8 zsh -f', ['echo one two', 'Control+w', '记录', 'Control+y'], 'one 记录two'],
+    ['env LANG=C.UTF-8 RPROMPT=% zsh -f', ['echo one two', 'Control+w', '记录', 'Control+y'], 'one 记录two'],
+    ['sh', ['echo rm -r ', '记录'], 'rm -r 记录'],
+  ])('%s runs %j as it reads', async (shell, keys, line) => {
+    await startShell(shell);
+    await type(...keys, ' > ran', 'Enter', 'exit', 'Enter');
+    await written('ran', `${line}\n`);
+  });
+
+  test.each(['bash --norc', 'zsh -f', 'sh'])(
+    'in %s a hurried person’s pastes are all there',
+    async (shell) => {
+      await startShell(shell);
+      await copy('name');
+      await letTimePass(page);
+      await type('echo ', 'Control+v', ' ', 'Control+v', '.bak > pasted', 'Enter');
+      await written('pasted', 'name name.bak\n');
+      await type('rm pasted; exit', 'Enter');
+    },
+  );
+
+  test('after a refused paste the next line runs whole', async () => {
+    await startShell('sh');
+    await copy('echo one\necho two\n');
+    await letTimePass(page);
+    await type('Control+v');
+    await page.getByRole('dialog').waitFor();
+    await type('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'hidden' });
+    await type('echo next > refused', 'Enter', 'exit', 'Enter');
+    await written('refused', 'next\n');
+  });
+});
