@@ -12,6 +12,8 @@ export interface TransactionItem {
   sourcePath: string;
   targetPath: string;
   allowOverwrite: boolean;
+  /** When the person was asked about the target, in seconds since 1970 by the server's clock; without it, just now. */
+  askedAt?: string | undefined;
 }
 
 export type TemporaryPurpose = 'incoming' | 'backup';
@@ -42,8 +44,11 @@ export interface TransactionAdapter {
    * folder.
    */
   mergeFolder(path: string, targetPath: string, isWhole?: boolean): Promise<boolean>;
-  /** Gives the way to see whether what `incoming` would replace there is still as it was. */
-  watchTarget(targetPath: string): Promise<(incoming: string) => Promise<boolean>>;
+  /**
+   * Gives the way to see whether the target is still as it was when the person was asked. In a folder only that counts
+   * which `incoming` has, too, and is no reason against all the rest: `mergeFolder` then leaves it as it is.
+   */
+  watchTarget(targetPath: string, askedAt?: string): Promise<(incoming: string) => Promise<boolean>>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
@@ -79,6 +84,10 @@ export class SftpClipboardTransactionError extends Refusal {
   }
 }
 
+/** What stands at the target is no longer what the person has agreed to replace. */
+export const targetChanged = (targetPath: string) =>
+  new SftpClipboardTransactionError(say('PASTE_NAME_CHANGED', { targetPath }), 'target-changed');
+
 /** Fails with a `SftpClipboardTransactionError` only. */
 export function executeSftpClipboardTransaction(
   item: TransactionItem,
@@ -108,11 +117,13 @@ class Transaction {
 
   async run(): Promise<TransactionResult> {
     try {
-      const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
+      const { operation, allowOverwrite, sourcePath, targetPath, askedAt } = this.item;
       const isTaken = await this.adapter.pathExists(targetPath);
-      if (isTaken && !allowOverwrite) throw this.changed();
+      if (isTaken && !allowOverwrite) throw targetChanged(targetPath);
       if (operation === 'cut' && isTaken && (await this.adapter.canMoveInto(sourcePath, targetPath))) {
         await this.adapter.requireRemovable(sourcePath);
+        const isUnchanged = await this.adapter.watchTarget(targetPath, askedAt);
+        if (!(await isUnchanged(sourcePath))) throw targetChanged(targetPath);
         // Wherever this ends, each file is in one of the two.
         await this.adapter.mergeFolder(sourcePath, targetPath);
         this.targetCommitted = true;
@@ -128,27 +139,21 @@ class Transaction {
 
   /** The source stands, or can come back, until all of it has its place. */
   private async replace(isTaken: boolean): Promise<void> {
-    const { operation, sourcePath, targetPath } = this.item;
-    const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath) : undefined;
+    const { operation, sourcePath, targetPath, askedAt } = this.item;
+    const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath, askedAt) : undefined;
     if (operation === 'copy' || !(await this.moveIn(isTaken))) {
       if (operation === 'cut') await this.adapter.requireRemovable(sourcePath);
       await this.copyIn();
       // A copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
-      if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw this.changed();
+      if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw targetChanged(targetPath);
     }
     if (!this.targetCommitted) await this.install(isTaken);
   }
 
-  /** Somebody else has put something there. */
-  private changed(): SftpClipboardTransactionError {
-    return new SftpClipboardTransactionError(
-      say('PASTE_NAME_CHANGED', { targetPath: this.item.targetPath }),
-      'target-changed',
-    );
-  }
-
+  /** Fails when somebody else has put something there. */
   private async refuseTarget(): Promise<void> {
-    if (await this.adapter.pathExists(this.item.targetPath)) throw this.changed();
+    const { targetPath } = this.item;
+    if (await this.adapter.pathExists(targetPath)) throw targetChanged(targetPath);
   }
 
   private async copyIn(): Promise<void> {

@@ -19,6 +19,15 @@ interface Step extends NewNode {
   old: RemoteStats | undefined;
 }
 
+interface MergeOptions {
+  /** Called before each step; throws when the work must stop. */
+  assertCurrent(): void;
+  /** Hears of what can't take its name, by its path in the folder; without it, the first such thing ends the work. */
+  leaveOut?(path: string, error: PutError): void;
+  /** Whether what stands at a path in the folder may give way; without it, all may. What may not stays without a word. */
+  mayReplace?(path: string): boolean;
+}
+
 /**
  * Gives a folder that has arrived on a server its name. Where one stands already, what is in the new one takes the place
  * of what is in that, name by name, each whole or not at all; owners, rights, second names and access lists stay. Tells
@@ -29,10 +38,7 @@ export async function mergeFolder(
   server: OpenServer,
   arrived: string,
   target: string,
-  /** Called before each step; throws when the work must stop. */
-  assertCurrent: () => void,
-  /** Hears of what can't take its name, by its path in the folder; without it, the first such thing ends the work. */
-  leaveOut?: (path: string, error: PutError) => void,
+  { assertCurrent, leaveOut, mayReplace = () => true }: MergeOptions,
 ): Promise<number> {
   const refuse = (path: string, code: PutErrorCode) => {
     const error = new PutError(code, {}, `${posix.basename(target)}/${path}`);
@@ -47,7 +53,8 @@ export async function mergeFolder(
   ]);
   const isClosed = ({ to, attrs, old }: Step) =>
     closed.has(attrs.isFile() && old?.isFile() ? to : posix.dirname(to));
-  const steps = found.filter((step) => !isClosed(step));
+  const isKept = ({ to, old }: Step) => old !== undefined && !mayReplace(posix.relative(target, to));
+  const steps = found.filter((step) => !isClosed(step) && !isKept(step));
   for (const { to } of found.filter(isClosed)) refuse(posix.relative(target, to), 'FILE_REFUSED');
   let placed = steps.length;
   const take = async (step: Step) => {

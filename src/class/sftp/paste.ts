@@ -44,6 +44,12 @@ interface Outcome {
 /** A session that is closed waits so long until an old target is back in its place. */
 const UNDO_LIMIT_MS = 2000;
 
+/** What the person was asked about last. */
+const questions = new WeakMap<
+  SftpSession,
+  { nonce: string; targetDirectory: string; askedAt: string | undefined }
+>();
+
 /** The cuts that are being pasted: what moves can't be moved a second time. */
 const movingCuts = new Set<string>();
 
@@ -54,7 +60,18 @@ export async function checkPaste(
 ): Promise<{ operation: ClipboardOperation; conflicts: PasteConflict[] }> {
   const context = await sftpClipboard().pasteContext(termId, directory, nonce);
   const { operation, paths } = context.payload;
-  return { operation, conflicts: await findConflicts(context, paths) };
+  const conflicts = await findConflicts(context, paths);
+  const { session, targetDirectory } = context;
+  if (conflicts.some(({ conflict }) => conflict)) {
+    questions.set(session, { nonce, targetDirectory, askedAt: await timeAt(session) });
+  }
+  return { operation, conflicts };
+}
+
+/** By the server's clock, in seconds since 1970; undefined where no command runs, or where it knows no parts of them. */
+async function timeAt(session: SftpSession): Promise<string | undefined> {
+  const time = await session.run('date +%s.%N').catch(() => '');
+  return /^\d+\.\d+$/.test(time) ? time : undefined;
 }
 
 /** Copies or moves each path within the server, one after the other; a failure doesn't stop the rest. */
@@ -106,7 +123,10 @@ async function pasteItems(
   }
 
   // What comes there only now was in nobody's question.
-  const seen = steps.map((step) => ({ ...step, allowOverwrite: step.conflict }));
+  const question = questions.get(context.session);
+  const isMeant = question?.nonce === nonce && question.targetDirectory === context.targetDirectory;
+  const askedAt = isMeant ? question.askedAt : undefined;
+  const seen = steps.map((step) => ({ ...step, allowOverwrite: step.conflict, askedAt }));
   const { failures, missing } = await runSteps(context, seen, signal);
   if (operation === 'cut') {
     // What remains of a source that has arrived is no longer to be moved: it would replace the whole by a part.

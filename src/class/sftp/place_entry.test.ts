@@ -54,33 +54,35 @@ test.each(['copy', 'cut'] as const)(
     make(sourcePath, { index: 'new', 'inner/file': 'new', 'fresh/file': 'new' });
     make(targetPath, { index: 'old', 'inner/theirs': 'kept', 'uploads/picture': 'kept', log: '' });
     execFileSync('chown', ['-R', '--reference', server.home, join(server.home, operation)]);
-    const place = () =>
+    execFileSync('find', [targetPath, '-exec', 'touch', '-d', '1 hour ago', '{}', '+']);
+    const place = (askedAt?: string) =>
       placeEntry(session.files as RemoteFiles, session, {
         operation,
         sourcePath,
         targetPath,
         allowOverwrite: true,
+        askedAt,
       });
-    const whileWriting = async (name: string, work: () => Promise<unknown>) => {
-      const writing = setInterval(() => appendFileSync(join(targetPath, name), 'more'), 2);
-      await work().finally(() => clearInterval(writing));
-    };
-    if (operation === 'copy') {
-      // Somebody works on what would be replaced.
-      await whileWriting('index', () =>
-        expect(place()).rejects.toMatchObject({ code: 'target-changed', targetCommitted: false }),
-      );
-      expect(readFileSync(join(targetPath, 'index'), 'utf8')).toMatch(/^old/);
-    }
-    await whileWriting('log', place);
+    // Somebody has written to one that would be replaced, and to another one.
+    const aMinuteAgo = `${Date.now() / 1000 - 60}`;
+    for (const name of ['index', 'log']) appendFileSync(join(targetPath, name), 'more');
+    expect(await place(aMinuteAgo)).toMatch(/在确认后又被修改.*\/site\/index$/);
+    expect(readFileSync(join(targetPath, 'index'), 'utf8')).toBe('oldmore');
+    expect(readFileSync(join(sourcePath, 'index'), 'utf8')).toBe('new');
+    const left = readdirSync(sourcePath, { recursive: true }).length;
+    expect(left).toBe(operation === 'cut' ? 1 : 5);
+    // Nothing but that is left of what was cut.
+    if (operation === 'cut')
+      await expect(place(aMinuteAgo)).rejects.toMatchObject({ code: 'target-changed' });
+    expect(await place()).toBe('');
     const textOf = (name: string) => readFileSync(join(targetPath, name), 'utf8');
     expect(['index', 'inner/file', 'fresh/file'].map(textOf)).toEqual(['new', 'new', 'new']);
     expect(['inner/theirs', 'uploads/picture'].map(textOf)).toEqual(['kept', 'kept']);
     expect(textOf('log')).toMatch(/^more/);
     expect(statSync(join(targetPath, 'index')).mode & 0o777).toBe(0o640);
     expect(existsSync(sourcePath)).toBe(operation === 'copy');
-    const left = [join(targetPath, '..'), targetPath].flatMap((path) => readdirSync(path));
-    expect(left.filter((name) => name.startsWith('.kv-'))).toEqual([]);
+    const names = [join(targetPath, '..'), targetPath].flatMap((path) => readdirSync(path));
+    expect(names.filter((name) => name.startsWith('.kv-'))).toEqual([]);
   },
 );
 

@@ -36,11 +36,15 @@ export async function placeEntry(
   try {
     const { unread } = await executeSftpClipboardTransaction(item, adapter);
     await follow();
-    const kept = adapter.kept.map((file) => posix.join(targetPath, file));
+    const inTarget = (file: string) => posix.join(targetPath, file);
+    const changed = adapter.changed.map(inTarget);
+    const closed = adapter.kept.filter((file) => !adapter.changed.includes(file)).map(inTarget);
     const told = [
       unread.length > 0 && say('PASTED_BUT_UNREAD', { paths: firstOf(unread) }),
-      kept.length > 0 &&
-        say(isCut ? 'MOVED_BUT_PROTECTED' : 'PASTED_BUT_PROTECTED', { paths: firstOf(kept) }),
+      closed.length > 0 &&
+        say(isCut ? 'MOVED_BUT_PROTECTED' : 'PASTED_BUT_PROTECTED', { paths: firstOf(closed) }),
+      changed.length > 0 &&
+        say(isCut ? 'MOVED_BUT_CHANGED' : 'PASTED_BUT_CHANGED', { paths: firstOf(changed) }),
     ];
     return sayAll(told.filter((one) => one !== false));
   } catch (error) {

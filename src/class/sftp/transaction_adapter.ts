@@ -1,5 +1,6 @@
 import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
+import { bytesOfText } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
@@ -9,7 +10,7 @@ import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import { type NotedFile, noteBeside, withCopyBeside } from '../storage/files_beside';
 import type { ClipboardOperation } from './clipboard_payload';
-import type { TransactionAdapter } from './clipboard_transaction';
+import { type TransactionAdapter, targetChanged } from './clipboard_transaction';
 import { mergeFolder } from './merge_folder';
 import type { PutError } from './put_error';
 import { escapePath } from './remote_path';
@@ -25,9 +26,13 @@ export function transactionAdapter(
   server: OpenServer,
   operation: ClipboardOperation,
   signal?: AbortSignal,
-): TransactionAdapter & AsyncDisposable & { kept: string[] } {
-  /** What may not be replaced in a folder that another one merges into, by its path there. */
+): TransactionAdapter & AsyncDisposable & { kept: string[]; changed: string[] } {
+  /** What isn't replaced in a folder that another one merges into, by its path there. */
   const kept: string[] = [];
+  /** Those among them that somebody has changed since the person was asked. */
+  const changed: string[] = [];
+  /** All that has changed in the target since then, as a command prints it. */
+  let newer: ReadonlySet<string> = new Set();
   const noted = new Map<string, NotedFile>();
   /** What was stopped says why, and not that some command was. */
   const run = async (command: string) => {
@@ -48,6 +53,8 @@ export function transactionAdapter(
     await remove(files, server, path);
     forget(path);
   };
+  /** The target, once it is known that files can be made in it. That may not be so beside it. */
+  let mayMakeMarks: string | undefined;
   /** Whatever changes from now on is newer than these. */
   const marks: string[] = [];
   const newMark = (folder: string) => {
@@ -60,6 +67,7 @@ export function transactionAdapter(
   let copied: { mark: string; changes: string } | undefined;
   return {
     kept,
+    changed,
     async createTemporaryPath(targetPath, purpose, name) {
       for (let attempt = 0; attempt < TEMPORARY_NAMES; attempt++) {
         const path = posix.join(posix.dirname(targetPath), newBesideName(`clipboard-${purpose}-`));
@@ -128,6 +136,7 @@ export function transactionAdapter(
           await files.withFile(from, 'create', async () => {});
           await files.rename(from, to);
         });
+        mayMakeMarks = targetPath;
         return true;
       } catch {
         // Whatever else is in the way, the other way says so.
@@ -139,34 +148,47 @@ export function transactionAdapter(
       if (!folder.isDirectory() || !target?.isDirectory()) return false;
       const assertCurrent = () => signal?.throwIfAborted();
       if (isWhole) {
-        await mergeFolder(files, server, path, targetPath, assertCurrent);
+        await mergeFolder(files, server, path, targetPath, { assertCurrent });
         return true;
       }
       let refusal: PutError | undefined;
-      const keep = (file: string, error: PutError) => {
-        if (error.code !== 'FILE_REFUSED') throw error;
-        refusal ??= error;
-        kept.push(file);
-      };
-      const placed = await mergeFolder(files, server, path, targetPath, assertCurrent, keep);
-      if (refusal && placed === 0) throw refusal;
+      const placed = await mergeFolder(files, server, path, targetPath, {
+        assertCurrent,
+        leaveOut(file, error) {
+          if (error.code !== 'FILE_REFUSED') throw error;
+          refusal ??= error;
+          kept.push(file);
+        },
+        mayReplace(file) {
+          if (!newer.has(bytesOfText(file).toString())) return true;
+          changed.push(file);
+          kept.push(file);
+          return false;
+        },
+      });
+      if (kept.length > 0 && placed === 0) throw refusal ?? targetChanged(targetPath);
       return true;
     },
-    async watchTarget(targetPath) {
+    async watchTarget(targetPath, askedAt) {
       const found = await files.findItself(targetPath);
       if (!found?.isDirectory()) {
         const factsOf = (file: RemoteStats | null) => JSON.stringify([file?.mode, file?.size, file?.mtime]);
         return async () => factsOf(await files.findItself(targetPath)) === factsOf(found);
       }
-      const mark = newMark(posix.dirname(targetPath));
+      const mark = newMark(mayMakeMarks ?? posix.dirname(targetPath));
       try {
-        await run(`touch ${escapePath(mark)}`);
+        const markNow = `touch ${escapePath(mark)}`;
+        // The smallest systems know no parts of a second.
+        await run(askedAt ? `touch -d @${askedAt} ${escapePath(mark)} 2>/dev/null || ${markNow}` : markNow);
       } catch (error) {
         // Then nothing can be copied either.
         if (isNotRun(error)) return async () => true;
         throw error;
       }
-      return async (incoming) => (await run(replacedSince(mark, targetPath, incoming))) === '';
+      return async (incoming) => {
+        newer = new Set((await run(replacedSince(mark, targetPath, incoming))).split('\0'));
+        return true;
+      };
     },
     pathExists,
     removePath: (path) => removePath(path),
@@ -249,4 +271,4 @@ fi
 /** Prints what has changed in a folder since a file was made, as far as `incoming` has something of the same name. */
 const replacedSince = (mark: string, folder: string, incoming: string) =>
   `cd -- ${escapePath(folder)} && find . ! -type d -newer ${escapePath(mark)} -exec sh -c '
-for path; do [ ! -e "$0/$path" ] && [ ! -L "$0/$path" ] || printf "%s\\n" "$path"; done' ${escapePath(incoming)} {} +`;
+for path; do [ ! -e "$0/$path" ] && [ ! -L "$0/$path" ] || printf "%s\\0" "\${path#./}"; done' ${escapePath(incoming)} {} +`;

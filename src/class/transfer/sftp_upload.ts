@@ -156,9 +156,12 @@ export class SftpUpload extends SftpTransfer {
       const left = done === 0 ? new Set<string>() : await this.findWhole(nodes, arrived);
       const tree = await this.fill(nodes, { path: arrived, overwrite: false }, { part, left, mayUnpack });
       await this.leaveChanged(arrived);
-      const refuse = (file: string, error: unknown) => this.leftOut.add(file, transferErrorCode(error));
       if (!allowOverwrite) await giveName(files, arrived, target);
-      else await mergeFolder(files, session, arrived, target, () => this.checkCanceled(), refuse);
+      else
+        await mergeFolder(files, session, arrived, target, {
+          assertCurrent: () => this.checkCanceled(),
+          leaveOut: (file, error) => this.leftOut.add(file, transferErrorCode(error)),
+        });
       await tree.closeFolders(target, standing);
     });
   }

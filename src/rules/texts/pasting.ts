@@ -127,6 +127,16 @@ export const PASTING_TEXTS = {
     'All the rest was moved. You don’t have permission to change these, and what was to replace them stays where it was: {paths}',
     '其餘已移動，以下沒有寫入權限，保持原樣，來源檔案留在原處：{paths}',
   ],
+  PASTED_BUT_CHANGED: [
+    '其余已复制，以下在确认后又被修改，保持原样：{paths}',
+    'All the rest was copied. These were changed after you were asked, and stay as they are: {paths}',
+    '其餘已複製，以下在確認後又被修改，保持原樣：{paths}',
+  ],
+  MOVED_BUT_CHANGED: [
+    '其余已移动，以下在确认后又被修改，保持原样，源文件留在原处：{paths}',
+    'All the rest was moved. These were changed after you were asked and stay as they are, and what was to replace them stays where it was: {paths}',
+    '其餘已移動，以下在確認後又被修改，保持原樣，來源檔案留在原處：{paths}',
+  ],
   SOME_NOT_PASTED: [
     '{failed}/{total} 个路径粘贴失败：{reason}',
     '{failed} of {total} couldn’t be pasted: {reason}',
