@@ -645,10 +645,13 @@ test('on a slow line the last of several folders is shown, with the way back; ty
   // All that the server knows of the file has come.
   await rights.getByText(/\(\d+\)$/).waitFor();
   expect(await rights.getByText('inner', { exact: true }).count()).toBe(1);
-  await press('Escape');
   const sent = join(program.home, 'sent.txt');
   writeFileSync(sent, '');
+  // The dialog takes as long to go as for most people, and what is dropped meanwhile is for the folder below it.
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await press('Escape');
   await send(sent);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
   await row('sent.txt').waitFor();
   await pane()
     .getByRole('button', { name: label('localWorkspace.files.back') })
