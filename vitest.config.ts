@@ -22,7 +22,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts'],
-          globalSetup: 'test/other_programs.ts',
+          globalSetup: ['test/own_folder.ts', 'test/other_programs.ts'],
           // Half of their time they wait for other programs.
           maxWorkers: Math.ceil(availableParallelism() * 1.5),
         },
@@ -34,7 +34,7 @@ export default defineConfig({
           name: 'e2e',
           sequence: { groupOrder: 1 },
           include: ['test/e2e/**/*.test.ts'],
-          globalSetup: 'test/shared_gallery.ts',
+          globalSetup: ['test/own_folder.ts', 'test/shared_gallery.ts'],
           // Each keeps a little less than one core busy.
           maxWorkers: availableParallelism(),
         },

@@ -32,7 +32,9 @@ export interface Display {
 
 /** A screen of its own with a window manager, so that tests side by side never share focus or clipboard. */
 export async function openDisplay(): Promise<Display> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp'], {
+  // The screen ends with this process, also where a test breaks off before it closes that.
+  const command = ['--pdeathsig', 'TERM', 'Xvfb', '-displayfd', '3', '-screen', '0', '1920x1080x24'];
+  const server = spawn('setpriv', [...command, '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
   });
   let complaints = '';
