@@ -46,9 +46,10 @@ test('a line that only rested brings figures as soon as it is back, where no oth
   vi.advanceTimersByTime(1000);
   const waiting = expect(sampleMonitor(id)).rejects.toThrow();
   await until(() => expect(last()).toBe(sshStatus.SILENT));
-  // So long nobody waits for a line.
-  vi.advanceTimersByTime(30_000);
+  // So long nobody waits for a line. On a busy machine a wait may begin only after the first such leap of the clock.
+  const clock = setInterval(() => vi.advanceTimersByTime(30_000), 100);
   await waiting;
+  clearInterval(clock);
   line.rest(false);
   await until(() => expect(last()).toBe(sshStatus.CONNECTED));
   expect(await sampleMonitor(id)).toMatchObject({ mem: {} });

@@ -23,6 +23,9 @@ shareServer(ServerFiles.start, async (started) => {
 afterAll(() => web.close());
 
 test('open ports and the connections of a server are listed', async () => {
+  // Only ours: among all ports of a busy machine it may be one that the answer has no room for.
+  for (const command of ['ss', 'netstat'])
+    server.replaceCommand(command, `PATH=\${PATH#*:}; ${command} "$@" | grep ':${port} '`);
   const listening = expect.stringContaining(`127.0.0.1:${port}`);
   expect(await server.call(portListTool, {})).toMatchObject({ ok: true, data: { stdout: listening } });
   server.replaceCommand('ss', 'exit 127');
