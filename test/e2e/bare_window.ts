@@ -53,6 +53,7 @@ export async function openBareWindow(
     openOutside: (address: string) => void opened.push(address),
     onPrepared: () => {},
     onLoaded: () => {},
+    hasKeys: async () => true,
   };
   const contents: BrowserContents = new BrowserContents(socket, host, () => void contents.close());
   await prepare?.(contents, page);

@@ -150,10 +150,9 @@ test('a page that dies before it has started waits for the person to try again',
   await expect.poll(() => contents.mainFrame.url).toMatch(/^data:/);
   contents.off('committed', die);
   heard.length = 0;
-  // The first key gives a page that has come in place of a crashed one the keyboard. What is pressed before it
-  // is drawn is lost, and a person presses again.
+  // What is pressed before the page is drawn is lost, and a person presses again.
   const press = async () => {
-    if (!heard.includes('started')) await display.run('xdotool', 'key', '--delay', '300', 'Tab', 'Return');
+    if (!heard.includes('started')) await display.run('xdotool', 'key', 'Return');
     return heard;
   };
   await expect.poll(press, { interval: 1000 }).toContain('call first');

@@ -101,6 +101,11 @@ test('a page that is reloaded, one that crashes and a browser that does leave th
   await crashed;
   page = await nextPage(program);
   await crashNotice().waitFor();
+  await paneWith('here-42').waitFor();
+  await letTimePass(page);
+  // By the keyboard itself, and without a click: keys of the debugger arrive in any case.
+  await program.display.run('xdotool', 'type', 'echo $A-$((5*5))\n');
+  await paneWith('here-25').waitFor();
   await expectSameSessions();
 
   await killBrowser();

@@ -47,6 +47,8 @@ export interface PageHost {
   onPrepared(): void;
   /** The page has loaded for the first time. */
   onLoaded(page: DevToolsSession): void;
+  /** What somebody types now goes to this window. */
+  hasKeys(): Promise<boolean>;
 }
 
 /** False for what has not answered in time. */
@@ -70,6 +72,8 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   /** The main document has the bridge. */
   private isBridged = false;
   private isLoaded = false;
+  /** The next document comes in place of one that has crashed. */
+  private hasCrashed = false;
   /** The window has been led away from the program's page. */
   private isForeign = false;
   /** Where the window is being led, by the page or past it: the browser begins before it asks the page. */
@@ -181,6 +185,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
       case 'Page.loadEventFired':
         this.isLoaded = this.isBridged;
         if (this.isLoaded) this.loading?.resolve();
+        if (this.hasCrashed) void this.takeKeysBack();
         break;
       case 'Page.javascriptDialogOpening':
         void this.refuseDialog(params.type === 'beforeunload');
@@ -206,9 +211,17 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private recover(): void {
     const hadStarted = this.isLoaded;
     this.isBridged = false;
+    this.hasCrashed = true;
     this.emit('renderer-gone');
     if (hadStarted) void this.page?.attempt('Page.reload');
     else void this.page?.attempt('Page.navigate', { url: retryPage(this.home.href) });
+  }
+
+  /** Within the browser they are still with the page that has gone, until somebody clicks. */
+  private async takeKeysBack(): Promise<void> {
+    this.hasCrashed = false;
+    // Whoever works in another window would lose them to this one.
+    if (await this.host.hasKeys()) await this.page?.attempt('Page.bringToFront');
   }
 
   private commit({ parentId, url, urlFragment = '', unreachableUrl }: FrameInfo): void {

@@ -42,6 +42,10 @@ export class PlainWindow extends EventEmitter<SystemWindowEvents> implements Sys
     void this.page.attempt('Page.bringToFront');
   }
 
+  async hasKeys(): Promise<boolean> {
+    return false;
+  }
+
   callAttention(): void {}
   follow(): void {}
   watchPaste(): void {}

@@ -184,6 +184,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       openOutside: (address) => void this.openExternal(address),
       onPrepared: () => this.notePreparedPage(),
       onLoaded: (page) => void this.finishWindow(page, options),
+      hasKeys: () => window.hasKeys(),
     };
     const window: BrowserWindow = new BrowserWindow(this.socket, host, (view) => this.openView(view));
     this.windows.add(window);

@@ -98,6 +98,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements ShellWi
     this.system?.callAttention();
   }
 
+  async hasKeys(): Promise<boolean> {
+    return (await this.system?.hasKeys()) ?? false;
+  }
+
   /** The page's title bar or an edge is being pulled. */
   follow(move: GripMove): void {
     this.system?.follow(move);

@@ -72,6 +72,8 @@ export interface SystemWindow extends EventEmitter<SystemWindowEvents> {
   hide(): void;
   show(): void;
   focus(): void;
+  /** What somebody types now goes to this window. False where the system doesn't tell. */
+  hasKeys(): Promise<boolean>;
   /** Says that there is something to see, and leaves the keys where they are. */
   callAttention(): void;
   /** Moves or resizes the window after the pointer. */

@@ -144,6 +144,11 @@ export class X11Window extends EventEmitter<SystemWindowEvents> implements Syste
     void this.display.tellManager(this.id, '_NET_ACTIVE_WINDOW', [FROM_PERSON, 0, 0]);
   }
 
+  async hasKeys(): Promise<boolean> {
+    const [active] = await this.display.numbers(this.display.root, '_NET_ACTIVE_WINDOW');
+    return active === this.id;
+  }
+
   async callAttention(): Promise<void> {
     const attention = await this.display.atom('_NET_WM_STATE_DEMANDS_ATTENTION');
     await this.display.tellManager(this.id, '_NET_WM_STATE', [ADD, attention, 0, FROM_PERSON]);
