@@ -189,6 +189,24 @@ test('a double click takes a Chinese path whole that goes over several lines', a
   }
 });
 
+test('all text is copied with its long lines whole, also after a rectangle was selected', async () => {
+  const { page } = program;
+  const long = 'long'.repeat(99);
+  await run(`clear; echo ${long}; echo end""ed`);
+  await shows('ended');
+  const place = await page.locator('.xterm-screen:visible').boundingBox();
+  const [x, y] = [place?.x ?? 0, place?.y ?? 0];
+  await page.keyboard.down('Alt');
+  await page.mouse.move(x + 50, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(x + 90, y + 50);
+  await page.mouse.up();
+  await page.keyboard.up('Alt');
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.press('Control+C');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain(`${long}\nended`);
+});
+
 test('the key for a menu opens the one of the terminal, and the shell gets nothing of it', async () => {
   const { page } = program;
   await run('echo wor""d');

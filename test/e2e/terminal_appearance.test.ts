@@ -115,6 +115,24 @@ test('a screen reader finds the lines of a terminal that is open already, once t
   await lines.filter({ hasText: 'read-42' }).waitFor({ state: 'attached' });
 });
 
+test('reversed text stands in the colours of the terminal exchanged, also where the system forces its own', async () => {
+  const { page } = program;
+  await page.keyboard.press('Escape');
+  await page.locator('.xterm').click();
+  await page.keyboard.type("printf '\\e[7mrev%s\\e[m\\n' ersed\n");
+  const reversed = page.locator('.xterm-rows').getByText('reversed', { exact: true });
+  const colors = () =>
+    reversed.evaluate((element) => {
+      const { color, backgroundColor } = getComputedStyle(element);
+      return [color, backgroundColor];
+    });
+  for (const forcedColors of ['none', 'active'] as const) {
+    await page.emulateMedia({ forcedColors });
+    expect(await colors()).toEqual([await ground(), 'rgb(37, 37, 37)']);
+  }
+  await page.emulateMedia({ forcedColors: 'none' });
+});
+
 test.each([
   ['moves three lines in a program that has the screen for itself', '', /^\$'(\\E\[B){3}'/],
   ['is left to a program that takes the mouse', '\\e[?1000h\\e[?1006h', /^\$'\\E\[<65;\d+;\d+M'/],

@@ -23,6 +23,8 @@ import { KilledProgram } from './killed_program';
 import { OutputFeed } from './output_feed';
 import { keepOwnButtons } from './own_buttons';
 import { hasSeveralLines, mayBeTyped } from './paste_question';
+import { keepReversedTextReadable } from './reversed_text';
+import { selectAll } from './select_all';
 import { isQuestion, TerminalInput } from './terminal_input';
 import type { LastOutput, TerminalTransport } from './transport';
 import { scrollByLines } from './wheel_lines';
@@ -66,6 +68,7 @@ export class ShellTerminal {
     this.emulator.loadAddon(this.fit);
     this.emulator.open(element);
     drawOnlyInSight(this.emulator);
+    keepReversedTextReadable(this.emulator);
     this.emulator.loadAddon(new CursorBlink());
     drawEmojiSequencesInPlace(this.emulator);
     joinWrappedWords(this.emulator);
@@ -312,7 +315,7 @@ export class ShellTerminal {
   private readonly actions: Partial<Record<string, () => unknown>> = {
     'session.copy': () => this.copyData(),
     'session.paste': () => this.pasteData(),
-    'session.selectAll': () => this.emulator.selectAll(),
+    'session.selectAll': () => selectAll(this.emulator),
     'session.clear': () => this.clear(),
     'session.reconnect': () => {
       this.input.noteRestartKey();
