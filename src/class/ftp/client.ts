@@ -23,7 +23,7 @@ import { requirePlainPassword } from '../trust/plain_passwords';
 import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
-import { ControlConnection, type FtpServer, type LineEnd } from './control_connection';
+import { ControlConnection, type FtpServer, LineEnd } from './control_connection';
 import { FtpRefusal, SilentLine, toRefusal } from './refusals';
 import { tidyServer } from './tidy_server';
 
@@ -159,6 +159,10 @@ export class FtpClient {
   /** Nobody has ended it: it only carries nothing any more. */
   get isSilent(): boolean {
     return this.hasEnded && (this.isProving || this.end?.status === FtpSessionStatus.timeout);
+  }
+
+  get lineEnd(): LineEnd {
+    return this.end ?? new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
   }
 
   /** Hears why the connection has ended; of its own `close` too. */

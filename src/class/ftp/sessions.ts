@@ -4,7 +4,6 @@ import { Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { onQuit } from '../../common/quit';
 import { say } from '../../common/say';
-import { FtpSessionStatus } from '../../types/ftp_session';
 import type { FtpAccess } from '../../types/saved_ftp';
 import { NextLine } from '../next_line';
 import { onLocalIpcInvalidated } from '../page_document/caller';
@@ -12,7 +11,7 @@ import { type SessionEnd, SessionWork, type StopWork } from '../session_work';
 import { type FtpClient, FtpRefusal, logInToFtp, placeOfSite, SilentLine } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
-import { LineEnd } from './control_connection';
+import type { LineEnd } from './control_connection';
 import { TransferLine, TransferLines } from './transfer_lines';
 
 /** No server ends a connection sooner. */
@@ -48,6 +47,7 @@ export class FtpSession implements FtpLine {
     logIn: () => this.logInAgain(),
     // A server shuts out whoever tries a refused login again and again.
     mayTryAgain: (failure) => this.isOpen && !(failure instanceof FtpRefusal && failure.code !== undefined),
+    gaveUp: () => this.onLost(this.client.lineEnd),
   });
 
   constructor(
@@ -157,21 +157,13 @@ export class FtpSession implements FtpLine {
       if (client !== this.client) return;
       if (!client.isSilent) this.onLost(end);
       // Whoever waits for it hears why it has found none.
-      else this.findLine(client, end).catch(() => {});
+      else this.findLine(client).catch(() => {});
     };
   }
 
-  private async findLine(
-    lost: FtpClient,
-    end = new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT')),
-  ): Promise<void> {
-    if (lost !== this.client) return;
-    try {
-      await this.nextLine.find();
-    } catch (error) {
-      this.onLost(end);
-      throw error;
-    }
+  private async findLine(lost: FtpClient): Promise<void> {
+    const isFound = lost !== this.client || (await this.nextLine.find());
+    if (!isFound) throw new FtpRefusal(say('FTP_TIMEOUT'));
   }
 
   private async logInAgain(): Promise<void> {

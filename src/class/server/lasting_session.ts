@@ -4,7 +4,7 @@ import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
 import { NO_ANSWER } from '../../types/service_result';
 import { type SshStatus, sshStatus } from '../../types/ssh_event';
-import { LONGEST_SEARCH_MS, NextLine } from '../next_line';
+import { NextLine, PATIENCE_MS } from '../next_line';
 import { type SessionEnd, SessionWork, type StopWork } from '../session_work';
 import { type ConnectionError, isRefusedLogin } from '../ssh/client';
 import { type Connection, logInBy } from '../ssh/connection';
@@ -15,6 +15,8 @@ import { ServerSession } from '../ssh/session';
 import { findSharedLogin } from '../ssh/shared_login';
 import { type FileClient, FileConnection } from './connection';
 
+/** Where a login takes longer, as on a server whose disk hangs, the page says that there is no answer. */
+const TOLD_SILENT_MS = 10_000;
 /** A line that has rested, as in a tunnel, goes on with what is being moved over it; for longer that isn't held up. */
 const REVIVAL_MS = 20_000;
 
@@ -134,10 +136,15 @@ export abstract class LastingSession extends ServerSession<FileClient> {
   protected watchLine(client: FileClient): void {
     client.onSilence = (isSilent) => {
       if (client !== this.client) return;
-      // Whoever waits hears of it by the end of the search.
-      if (isSilent) return void this.awake().catch(() => {});
-      this.attempt?.abort();
-      this.tellSilence(false);
+      if (!isSilent) {
+        this.attempt?.abort();
+        return this.tellSilence(false);
+      }
+      void this.findLine();
+      setTimeout(
+        () => client === this.client && client.isLost && this.tellSilence(true),
+        TOLD_SILENT_MS,
+      ).unref();
     };
   }
 
@@ -157,13 +164,12 @@ export abstract class LastingSession extends ServerSession<FileClient> {
 
   private async findLine(): Promise<void> {
     const { nextLine } = this;
-    if (nextLine.running) return nextLine.running.catch(() => {});
-    doubtLines();
-    const longestMs = this.isReached ? LONGEST_SEARCH_MS : OPENING_LIMIT_MS;
-    const limit = setTimeout(() => this.answerNobody(), longestMs).unref();
+    if (!nextLine.running) doubtLines();
     // Whoever waits looks what has come of it.
-    await nextLine.find(longestMs).catch(() => {});
-    clearTimeout(limit);
+    await nextLine.find(this.isReached ? PATIENCE_MS : OPENING_LIMIT_MS).catch(() => {});
+    if (!this.client?.isLost) return;
+    this.answerNobody();
+    this.tellSilence(true);
   }
 
   /** A login that a person has answered for may be followed by one over their next terminal. */
@@ -185,7 +191,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
       // It can fall silent, too. So does a server that only takes its time.
       line.client.onSilence = (isSilent) => {
         clearTimeout(limit);
-        if (isSilent) limit = setTimeout(() => attempt.abort(), LONGEST_SEARCH_MS).unref();
+        if (isSilent) limit = setTimeout(() => attempt.abort(), PATIENCE_MS).unref();
       };
       await untilAborted(line.ended, this.enter(line.client));
       this.attempt = undefined;

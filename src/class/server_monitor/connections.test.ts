@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
@@ -12,6 +14,16 @@ beforeAll(() => {
   handles = openHandles();
 });
 afterAll(() => handles.close());
+
+/** Whoever waits for an answer gives up within seconds. The server and its line keep their own time. */
+function hurryTime(): void {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const clock = setInterval(() => vi.advanceTimersByTime(1000), 50);
+  onTestFinished(() => {
+    clearInterval(clock);
+    vi.useRealTimers();
+  });
+}
 
 test('figures go on over another login once the line has fallen silent', async () => {
   const server = await startSshServer();
@@ -38,18 +50,13 @@ test('a line that only rested brings figures as soon as it is back, where no oth
   const id = await openMonitor({ ...accessByKey(server), port });
   const last = () => handles.events('monitoring').findLast(({ termId }) => termId === id)?.status;
   await until(() => expect(last()).toBe(sshStatus.CONNECTED));
-  vi.useFakeTimers({ toFake: ['performance'] });
-  onTestFinished(() => void vi.useRealTimers());
   await sampleMonitor(id);
   line.refuse();
   line.rest(true);
-  vi.advanceTimersByTime(1000);
-  const waiting = expect(sampleMonitor(id)).rejects.toThrow();
-  await until(() => expect(last()).toBe(sshStatus.SILENT));
-  // So long nobody waits for a line. On a busy machine a wait may begin only after the first such leap of the clock.
-  const clock = setInterval(() => vi.advanceTimersByTime(30_000), 100);
-  await waiting;
-  clearInterval(clock);
+  hurryTime();
+  // The last figures count for a moment.
+  await until(() => expect(sampleMonitor(id)).rejects.toThrow());
+  expect(last()).toBe(sshStatus.SILENT);
   line.rest(false);
   await until(() => expect(last()).toBe(sshStatus.CONNECTED));
   expect(await sampleMonitor(id)).toMatchObject({ mem: {} });
@@ -66,5 +73,29 @@ test('a server that allows one command at a time tells its figures and its disks
   await until(() => expect(handles.events('monitoring')).toContainEqual(connected));
   await until(async () => expect((await sampleMonitor(id)).disks).toBeDefined());
   closeMonitor(id);
+  await server.stop();
+});
+
+test('a server whose shell hangs behind a new login is told as silent, and watched on once its disk is back', async () => {
+  const server = await startSshServer();
+  const line = await startSlowLine(server.port, 10_000_000);
+  const { port } = line;
+  trustedOptions({ ...server, port });
+  const id = await openMonitor({ ...accessByKey(server), port });
+  const last = () => handles.events('monitoring').findLast(({ termId }) => termId === id)?.status;
+  await until(() => expect(last()).toBe(sshStatus.CONNECTED));
+  await sampleMonitor(id);
+  const disk = join(server.home, 'hangs');
+  writeFileSync(disk, '');
+  writeFileSync(join(server.home, '.bashrc'), `while [ -e '${disk}' ]; do sleep 0.1; done\n`);
+  line.fallSilent();
+  hurryTime();
+  await until(() => expect(sampleMonitor(id)).rejects.toThrow());
+  expect(last()).toBe(sshStatus.SILENT);
+  rmSync(disk);
+  await until(() => expect(last()).toBe(sshStatus.CONNECTED));
+  expect(await sampleMonitor(id)).toMatchObject({ mem: {} });
+  closeMonitor(id);
+  line.close();
   await server.stop();
 });
