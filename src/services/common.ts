@@ -1,4 +1,4 @@
-import { readClipboardFiles } from '../class/clipboard/files';
+import { markOfClipboardFiles, readClipboardFiles } from '../class/clipboard/files';
 import { readSmallText } from '../class/storage/small_text';
 import { requireHandle } from '../common/common';
 import { CodedError } from '../common/errors';
@@ -17,6 +17,14 @@ export class Common extends ServiceBase {
       // Whatever the desktop said is no help to the user.
       return Common.err(say('CLIPBOARD_UNREADABLE'));
     }
+  }
+
+  /** Tells whether the desktop's clipboard has other files than before; empty where it has none. */
+  static clipboardFilesMark(): Promise<ServiceResult<string>> {
+    return answer(() => {
+      const { clipboard, facts } = requireHandle('shell');
+      return markOfClipboardFiles(clipboard, facts.platform);
+    });
   }
 
   /** Not choosing is an answer too, not a failure. */

@@ -339,6 +339,8 @@ export interface ShellClipboard {
   formats(): Promise<string[]>;
   readBytes(format: string): Promise<Buffer>;
   readText(format: string): Promise<string>;
+  /** Another number once somebody has copied again; missing, or undefined, where nobody tells. */
+  takenAt?(): Promise<number | undefined>;
   /** Makes this the clipboard's whole content; missing where the platform gives no way to change it. */
   write?(format: string, content: Buffer): Promise<void>;
   /** There wherever `write` is. */

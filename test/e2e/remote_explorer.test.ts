@@ -590,6 +590,21 @@ test('files are copied to this machine and back, also by dragging, and stay wher
     .getByRole('button', { name: label('word.cancel') })
     .click();
 
+  // What another program has copied since is newer.
+  await localRow('new.txt').click();
+  await press('Control+c');
+  await page
+    .getByText(label('localWorkspace.files.transfer.copyReady', { count: 1 }))
+    .first()
+    .waitFor();
+  writeFileSync(join(program.home, 'late.txt'), 'late');
+  const address = `file://${join(program.home, 'late.txt')}`;
+  const copy = `printf 'copy\n${address}' | xclip -selection clipboard -t x-special/gnome-copied-files`;
+  await program.display.run('sh', '-c', `${copy} >/dev/null 2>&1`);
+  await row('docs').click();
+  await press('Control+v');
+  await row('late.txt').waitFor();
+
   // A small window with an open text has room for one side only, and files still find their way across.
   await page.setViewportSize({ width: 640, height: 600 });
   const choose = (side: string) => page.getByRole('button', { name: side }).first().click();

@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { realpath, stat } from 'node:fs/promises';
 import { win32 } from 'node:path';
 import { promisify } from 'node:util';
+import { sha256 } from '../../common/digest';
 import { CodedError } from '../../common/errors';
 import { say } from '../../common/say';
 import type { ShellClipboard } from '../../shell/types';
@@ -35,14 +36,23 @@ const FILE_DROP_SCRIPT = [
 ].join('; ');
 
 export async function readClipboardFiles(clipboard: ShellClipboard, platform: string): Promise<string[]> {
-  const dropped = platform === 'win32' ? await readWindowsFileDropList().catch(() => []) : [];
-  const first = filterAbsoluteClipboardPaths(dropped, platform);
-  const paths =
-    first.length > 0 ? first : parseClipboardFilePaths(await readFormats(clipboard, platform), platform);
+  const paths = await listFiles(clipboard, platform);
   // The rest would be missing where they are pasted, and nobody would know.
   if (paths.length === MAX_CLIPBOARD_FILE_PATHS)
     throw new CodedError(say('CLIPBOARD_TOO_MANY', { max: paths.length }), 'CLIPBOARD_TOO_MANY');
   return filterExistingClipboardFilePaths(paths);
+}
+
+/** Another text once other files were copied there, or the same ones again where the desktop tells; empty without any. */
+export async function markOfClipboardFiles(clipboard: ShellClipboard, platform: string): Promise<string> {
+  const paths = await listFiles(clipboard, platform);
+  return paths.length === 0 ? '' : sha256(JSON.stringify([await clipboard.takenAt?.(), paths]));
+}
+
+async function listFiles(clipboard: ShellClipboard, platform: string): Promise<string[]> {
+  const dropped = platform === 'win32' ? await readWindowsFileDropList().catch(() => []) : [];
+  const first = filterAbsoluteClipboardPaths(dropped, platform);
+  return first.length > 0 ? first : parseClipboardFilePaths(await readFormats(clipboard, platform), platform);
 }
 
 /** Each wanted format as bytes and as text: which of the two a desktop fills is its own affair. */

@@ -63,6 +63,11 @@ export class X11Clipboard implements ShellClipboard {
     return (await this.readBytes(format)).toString('utf8');
   }
 
+  async takenAt(): Promise<number | undefined> {
+    const time = await this.readBytes('TIMESTAMP');
+    return time.length < 4 ? undefined : time.readUInt32LE();
+  }
+
   /** Nothing when the clipboard has no such format. */
   readBytes(format: string): Promise<Buffer> {
     const answer = this.last.then(() => this.ask(format));

@@ -1,14 +1,22 @@
 import { expect, test, vi } from 'vitest';
 import { effectScope, reactive } from 'vue';
-import { noteCopy, useFilePair } from './file_pair';
+import { isLastCopyOurs, noteCopy, pasteAcross, useFilePair } from './file_pair';
 
 const showErrorToast = vi.hoisted(() => vi.fn());
 vi.mock('../../widgets/toasts', () => ({ showErrorToast }));
 vi.mock('../../locales', () => ({ t: (path: string) => path }));
 
+/** `desktop.files` changes when another program copies some. */
+function stubClipboards(data: { token: string; paths: string[] }, desktop = { files: '' }): void {
+  vi.stubGlobal('window', {
+    localTransfer: { readClipboard: async () => ({ ok: true, data }) },
+    common: { clipboardFilesMark: async () => ({ ok: true, data: desktop.files }) },
+  });
+}
+
 test('what is pasted while the last paste is under way, or the server lists a folder, goes after it', async () => {
   const data = { token: 'token', paths: ['/home/a.txt'] };
-  vi.stubGlobal('window', { localTransfer: { readClipboard: async () => ({ ok: true, data }) } });
+  stubClipboards(data);
   const remote = reactive({ directory: '/1', isReady: false });
   const sent: string[] = [];
   const upload = async (_: string[], directory: string) => {
@@ -54,7 +62,7 @@ test.each([
 ])('a copy $copy is pasted on the other side, or the person hears why not', async (given) => {
   const { isTransferable = true, goTo, held = 'token', operation = 'copy', refusal } = given;
   const data = { token: held, paths: ['/home/a.txt'] };
-  vi.stubGlobal('window', { localTransfer: { readClipboard: async () => ({ ok: true, data }) } });
+  stubClipboards(data);
   showErrorToast.mockClear();
   const upload = vi.fn(async () => {});
   const shown = reactive({ directory: '/home' });
@@ -75,4 +83,21 @@ test.each([
   expect(showErrorToast.mock.calls).toEqual(refusal ? [[refusal]] : []);
   const sent = [[['/home/a.txt'], '/srv', expect.any(Function)]];
   expect(upload.mock.calls).toEqual(refusal ? [] : sent);
+});
+
+test('of files that were copied here and in the desktop’s file manager the later ones are pasted', async () => {
+  const data = { token: 'token', paths: ['/home/a.txt'] };
+  const desktop = { files: 'old' };
+  stubClipboards(data, desktop);
+  const isPastedAcross = () => pasteAcross('remote', undefined, isLastCopyOurs());
+  const copyHere = () => noteCopy('local', 'copy', undefined, async () => data);
+  await copyHere();
+  expect(await isPastedAcross()).toBe(true);
+  // A text was copied since.
+  desktop.files = '';
+  expect(await isPastedAcross()).toBe(true);
+  desktop.files = 'new';
+  expect(await isPastedAcross()).toBe(false);
+  await copyHere();
+  expect(await isPastedAcross()).toBe(true);
 });

@@ -50,6 +50,8 @@ interface Copied {
   pair: FilePair | undefined;
   /** Where it was copied. */
   place: string | undefined;
+  /** Which files the desktop's own clipboard held then. */
+  desktopFiles: string | undefined;
 }
 
 const copied = shallowRef<Copied>();
@@ -65,14 +67,27 @@ export function noteCopy(
 ): Promise<void> {
   const place = pair?.placeOf(side);
   const isTransferable = pair?.isTransferable(side) ?? false;
-  const copy = take().then((taken) => {
+  const copy = Promise.all([take(), markDesktopFiles()]).then(([taken, desktopFiles]) => {
     // Another one has begun since.
     if (underWay.value !== copy) return;
     underWay.value = undefined;
-    if (taken) copied.value = { side, operation, ...taken, isTransferable, pair, place };
+    if (taken) copied.value = { side, operation, ...taken, isTransferable, pair, place, desktopFiles };
   });
   underWay.value = copy;
   return copy;
+}
+
+async function markDesktopFiles(): Promise<string | undefined> {
+  const mark = await window.common.clipboardFilesMark();
+  return mark.ok ? mark.data : undefined;
+}
+
+/** Whether nobody has copied files in another program since the last copy in a file pane. */
+export async function isLastCopyOurs(): Promise<boolean> {
+  await underWay.value;
+  if (!copied.value) return false;
+  const mark = await markDesktopFiles();
+  return !mark || mark === copied.value.desktopFiles;
 }
 
 export const isCopying = () => underWay.value !== undefined;
@@ -82,12 +97,19 @@ export function isCopiedElsewhere(side: Side): boolean {
   return copied.value !== undefined && copied.value.side !== side;
 }
 
-/** True when a paste was dealt with, or refused, because the last copy was made on the other side. */
-export async function pasteAcross(to: Side, pair: FilePair | undefined): Promise<boolean> {
-  if (pair) return pair.paste(to);
+/**
+ * True when a paste was dealt with, or refused, because the last copy was made on the other side. `isOurs` is false
+ * where files of another program are meant.
+ */
+export async function pasteAcross(
+  to: Side,
+  pair: FilePair | undefined,
+  isOurs: Promise<boolean> = Promise.resolve(true),
+): Promise<boolean> {
+  if (pair) return pair.paste(to, isOurs);
   await underWay.value;
-  if (!isCopiedElsewhere(to)) return false;
-  showErrorToast(t('sftp.clipboard.unavailable'));
+  if (!isCopiedElsewhere(to) || !(await isOurs)) return false;
+  showErrorToast(t('sftpFiles.copyBeside'));
   return true;
 }
 
@@ -192,14 +214,15 @@ export function useFilePair(isEnabled: () => boolean) {
     },
 
     /** False when the last copy was made on this side, so that the pane pastes by its own means. */
-    async paste(to: Side): Promise<boolean> {
+    async paste(to: Side, isOurs = Promise.resolve(true)): Promise<boolean> {
       const target = panes[to]?.directory() ?? '';
       await underWay.value;
       const copy = copied.value;
-      if (!copy || copy.side === to) return false;
-      const isHere = copy.pair === pair && copy.place === placeOf(copy.side);
-      const mayGo = isHere && copy.isTransferable && isEnabled() && target !== '' && panes.local?.isReady();
+      if (!copy || copy.side === to || !(await isOurs)) return false;
+      const isHere = copy.place === placeOf(copy.side);
+      const mayGo = isHere && copy.isTransferable && target !== '' && panes.local?.isReady();
       if (copy.operation === 'cut') showErrorToast(t('sftpFiles.crossCutUnsupported'));
+      else if (copy.pair !== pair || !isEnabled()) showErrorToast(t('sftpFiles.copyBeside'));
       else if (!mayGo || !(await isStillCopied(copy))) showErrorToast(t('sftp.clipboard.unavailable'));
       else await send(copy.side, copy.paths, target);
       return true;

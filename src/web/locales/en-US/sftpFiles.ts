@@ -13,6 +13,8 @@ export default {
   transferFailed: 'The transfer couldn’t be prepared. Check the connection and the folders, and try again.',
   crossCutUnsupported:
     'Files can’t be cut between this computer and a server. Copy them: the originals stay.',
+  copyBeside:
+    'To take files between this computer and a server, choose “Show local files” beside the server’s files, and copy and paste there.',
   unsavedLocalFiles: 'Save or close the local files that you are editing first.',
   resize: 'Drag to resize the file panes, or use the arrow keys',
   resizeValue: 'Local file pane size: {size} pixels',

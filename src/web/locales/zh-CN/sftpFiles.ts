@@ -12,6 +12,7 @@ export default {
   transferUnavailable: '请先连接服务器并打开本机目录',
   transferFailed: '传输准备失败，请检查连接和文件夹后重试',
   crossCutUnsupported: '本机与服务器之间不能剪切，请复制后粘贴，原文件会保留',
+  copyBeside: '在本机与服务器之间复制文件时，请在服务器文件旁点击“展开本机文件”，并在那里复制和粘贴',
   unsavedLocalFiles: '请先保存或关闭正在编辑的本机文件',
   resize: '拖动调整两侧文件区大小，或使用方向键',
   resizeValue: '本机文件区大小 {size} 像素',

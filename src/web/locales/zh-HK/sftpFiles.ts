@@ -12,6 +12,7 @@ export default {
   transferUnavailable: '請先連線伺服器並開啟本機目錄',
   transferFailed: '傳輸準備失敗，請檢查連線和資料夾後重試',
   crossCutUnsupported: '本機與伺服器之間不能剪下，請複製後貼上，原檔案會保留',
+  copyBeside: '在本機與伺服器之間複製檔案時，請在伺服器檔案旁點擊「展開本機檔案」，並在那裡複製和貼上',
   unsavedLocalFiles: '請先儲存或關閉正在編輯的本機檔案',
   resize: '拖曳調整兩側檔案區大小，或使用方向鍵',
   resizeValue: '本機檔案區大小 {size} 像素',

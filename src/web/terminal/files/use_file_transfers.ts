@@ -3,7 +3,7 @@ import type { ServiceFailure, ServiceResult } from '../../../types/service_resul
 import { showFailure } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
 import { lastSteps } from '../../files/last_steps';
-import { type FilePair, noteCopy, pasteAcross } from '../../files/pair/file_pair';
+import { type FilePair, isLastCopyOurs, noteCopy, pasteAcross } from '../../files/pair/file_pair';
 import { isSameSession } from '../../files/remote/same_session';
 import type { RemoteWork } from '../../files/remote/use_remote_work';
 import {
@@ -225,12 +225,15 @@ export function useFileTransfers(pane: FilePane) {
         return answer.ok ? { token: answer.data.nonce, paths: answer.data.paths } : undefined;
       }),
 
-    /** What another program has copied comes first: it is newer than anything copied here. */
+    /** Of the files that were copied here and in other programs, the newest ones. */
     async paste(): Promise<void> {
       const scene = look();
-      if (await pasteAcross('remote', pane.pair)) return;
       // Now, since something else may have been copied when its turn comes.
-      const files = await window.common.readClipboardFilePaths();
+      const isOurs = isLastCopyOurs();
+      if (await pasteAcross('remote', pane.pair, isOurs)) return;
+      const files = (await isOurs)
+        ? { ok: true as const, data: [] }
+        : await window.common.readClipboardFilePaths();
       // Without a code nobody can read them, and what was copied here may be meant.
       if (!files.ok && files.code) return showFailure(files);
       const paths = files.ok ? [...new Set(files.data)] : [];
