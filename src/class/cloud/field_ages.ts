@@ -9,7 +9,7 @@ import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { recordFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
 import { insertRow } from '../database/rows';
-import { type Change, type CloudChange, fieldsOf, namedFields } from './changes';
+import { type Change, type CloudChange, fieldsOf, namedFields } from './change';
 import { addQueue, isShared, isWaiting } from './queue';
 import { findRecord, syncedKinds } from './synced_records';
 import { unsentChanges, withSaved } from './unsent';

@@ -3,7 +3,7 @@ import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
 import { listName, listsOf, type Place } from '../ordered_tree/places';
 import { LAST_POSITION } from '../ordered_tree/tree';
-import { changeOf } from './changes';
+import { changeOf } from './change';
 import { SyncHistory } from './history';
 import type { ListOrder } from './list_order';
 import { queueChange, queuedPlaces } from './queue';

@@ -1,5 +1,5 @@
 import { listName, type Places } from '../ordered_tree/places';
-import type { Change, CloudChange } from './changes';
+import type { Change, CloudChange } from './change';
 import { namedId } from './synced_kind';
 import { syncedKind, syncedKinds } from './synced_records';
 

@@ -1,24 +1,20 @@
 import { requireHandle } from '../../common/common';
 import { tellFailure } from '../../common/tell_failure';
 import { endsTransaction } from '../database/open';
+import { type Change, type CloudChange, changeOf, fieldsOf, namedFields } from './change';
+import { joinDoubles } from './doubles';
+import { forgetDeleted, meetReturned, noteAges, replaceReturned, sendAgain } from './field_ages';
+import { takeGroupsOver } from './first_order';
+import type { ListOrder } from './list_order';
 import {
-  type Change,
-  type CloudChange,
-  changeOf,
-  fieldsOf,
   forgetFailed,
-  namedFields,
   noteDoubtful,
   noteFailed,
   noteMissed,
   takeDoubtful,
   takeFailed,
   takeMissed,
-} from './changes';
-import { joinDoubles } from './doubles';
-import { forgetDeleted, meetReturned, noteAges, replaceReturned, sendAgain } from './field_ages';
-import { takeGroupsOver } from './first_order';
-import type { ListOrder } from './list_order';
+} from './noted_changes';
 import { addQueue, markTaken, queuedDeletions } from './queue';
 import { isRemade, noteRemade, takeRemade } from './record_owners';
 import { restoreChange } from './restore';

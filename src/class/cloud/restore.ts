@@ -2,7 +2,7 @@ import { requireHandle } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { isPlainRecord } from '../../rules/records';
 import { type Entity, findRow } from '../database/rows';
-import type { Change } from './changes';
+import type { Change } from './change';
 import type { SyncAction } from './queue';
 import { syncedKind } from './synced_records';
 import { fromCloud } from './traveling_form';

@@ -6,7 +6,7 @@ import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { listName, listsOf, numberRows, type Place } from '../ordered_tree/places';
-import { changeOf } from './changes';
+import { changeOf } from './change';
 import type { SyncHistory } from './history';
 import { ListOrder } from './list_order';
 import { isLegible, type QueuedChange, queuedPlaces } from './queue';

@@ -4,7 +4,7 @@
  */
 import { LOGIN_FIELDS, ROUTE } from '../../rules/changed_fields';
 import { HostAuth, HostRoute } from '../../types/saved_host';
-import { type Change, namedFields } from './changes';
+import { type Change, namedFields } from './change';
 import { findRecord } from './synced_records';
 
 /** A person's own change of a host's login always names the address that it is for. */

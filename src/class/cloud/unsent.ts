@@ -3,7 +3,7 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { withCompanions } from '../../rules/changed_fields';
-import { type Change, changeOf, fieldsOf, namedFields } from './changes';
+import { type Change, changeOf, fieldsOf, namedFields } from './change';
 import { isLegible, isShared, isWaiting, type QueuedChange, waitingChanges, written } from './queue';
 import { restoreChange } from './restore';
 import { findRecord } from './synced_records';

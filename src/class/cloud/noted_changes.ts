@@ -4,46 +4,14 @@ import { newId, requireHandle } from '../../common/common';
 import { isSha256, sha256 } from '../../common/digest';
 import { eachInSlices } from '../../common/slices';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
-import { recordFields } from '../../rules/changed_fields';
 import { insertRow } from '../database/rows';
 import { readLater, storedTexts } from '../secrets/late_texts';
-import { accountNames, isLegible, type QueuedChange } from './queue';
-
-/** A change as the cloud service numbers it and gives it out. */
-export interface CloudChange {
-  ServerSeq: number;
-  ExtId: string;
-  TableName: string;
-  Action: string;
-  /** The change as JSON text. */
-  Value: string;
-}
+import type { Change, CloudChange } from './change';
+import { accountNames, isLegible } from './queue';
 
 const isOfSent = eq(CloudSyncNote.kind, 'sent');
 /** By the account of now. */
 const isSent = () => and(isOfSent, inArray(CloudSyncNote.account, accountNames()));
-
-export type Change = Omit<CloudChange, 'ServerSeq'>;
-
-export const changeOf = ({ tableName, extId, action, value }: QueuedChange): Change => ({
-  TableName: tableName,
-  ExtId: extId,
-  Action: action,
-  Value: value,
-});
-
-/** The fields that a change names as its own. Earlier versions name none, and send the whole record. */
-export function namedFields({ Value }: Change): string[] | undefined {
-  const { changed } = JSON.parse(Value);
-  return Array.isArray(changed) ? changed.map(String) : undefined;
-}
-
-/** What a change sets of its record. */
-export function fieldsOf(change: Change): string[] {
-  const value = JSON.parse(change.Value);
-  if (change.Action === 'move') return [value.type === 'group' ? 'parentId' : 'groupId'];
-  return namedFields(change) ?? recordFields(value);
-}
 
 /**
  * A change is about to go out. The service may take it even when its answer never arrives, and shows it to
