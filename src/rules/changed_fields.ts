@@ -25,7 +25,7 @@ const ACCESS = [
 export const ROUTE = ['proxyType', 'proxyId', 'jumpId'];
 
 /** Follows from the record's place or its history, and is nobody's change. */
-const KEPT = new Set(['id', 'createdTime', 'updatedTime', 'sort', 'group', 'changed', 'ages']);
+const KEPT = new Set(['id', 'createdTime', 'updatedTime', 'sort', 'group', 'changed', 'changedAt', 'ages']);
 
 /** All that a record holds and a person can change. */
 export const recordFields = (record: object) => Object.keys(record).filter((name) => !KEPT.has(name));

@@ -28,8 +28,21 @@ export function namedFields({ Value }: Change): string[] | undefined {
 }
 
 /** What a change sets of its record. */
-export function fieldsOf(change: Change): string[] {
-  const value = JSON.parse(change.Value);
-  if (change.Action === 'move') return [value.type === 'group' ? 'parentId' : 'groupId'];
-  return namedFields(change) ?? recordFields(value);
+export const fieldsOf = ({ Action, Value }: Change): string[] => fieldsIn(Action, JSON.parse(Value));
+
+export function fieldsIn(action: string, value: { type?: string; changed?: unknown }): string[] {
+  if (action === 'move') return [value.type === 'group' ? 'parentId' : 'groupId'];
+  return Array.isArray(value.changed) ? value.changed.map(String) : recordFields(value);
+}
+
+/** Milliseconds since 1970 for each field that a person has changed, by the clock of the device where that was done. */
+export type ChangeTimes = Record<string, number>;
+
+/**
+ * When the change was made of each of its fields: never for what only follows from something else, and for what earlier
+ * versions send. A time in the future is that of a wrong clock, and counts as now.
+ */
+export function timesOf({ Value }: Change): (name: string) => number {
+  const { changedAt = {} }: { changedAt?: ChangeTimes } = JSON.parse(Value);
+  return (name) => Math.min(changedAt[name] ?? 0, Date.now());
 }

@@ -215,7 +215,8 @@ test('an unsent edit outlives its own older value when the service hands its cha
   const [office, laptop] = await twoSignedIn();
   service.changesAtOnce = 3;
   for (const id of ['a', 'b', 'c', 'd', 'e', 'f']) office.save(id, '1');
-  service.fault = (path) => (path === '/cloud/sync/pull' ? 'cut' : undefined);
+  service.fault = (path) =>
+    path === '/cloud/sync/pull' && service.changesOf('ada').length > 0 ? 'cut' : undefined;
   await office.push();
   service.fault = () => undefined;
   office.save('f', 'edited');

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { CloudService } from '../../../test/peers/cloud_service';
 import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
@@ -96,6 +96,9 @@ const SORTING: Act[] = [
   ...(['moveGroup', 'moveGroup', 'moveCommandGroup', 'moveCommandGroup'] as const),
 ];
 
+/** Nobody deletes anything, or puts it elsewhere. */
+const EDITING: Act[] = ['changeAddress', 'changeLogin', 'shareLogin'];
+
 async function syncAll(): Promise<void> {
   for (let round = 0; round < 4; round++) {
     for (const device of devices) {
@@ -161,6 +164,35 @@ test.each([
     const noted = devices.flatMap((device) => device.do(() => all(CloudSyncNote)));
     const left = noted.filter(({ kind, extId }) => kind === 'ages' && !ids.has(extId));
     expect(left, steps.join('\n')).toEqual([]);
+  },
+  TIMEOUT_MS,
+);
+
+test.each([7, 11])(
+  'three devices that only edit end with the newest of each (%i)',
+  async (seed) => {
+    const roll = dice(seed);
+    const person = new RandomPerson(roll, EDITING);
+    devices[0]?.do(() => person.begin());
+    await syncAll();
+    vi.useFakeTimers({ toFake: ['Date'] });
+    try {
+      for (let step = 0; step < 60; step++) {
+        vi.setSystemTime(Date.now() + 1000);
+        const device = devices[roll(3)] as Installation;
+        const action = roll(8);
+        if (action === 0) await device.pull();
+        else if (action === 1) await device.push();
+        else device.do(() => person.act());
+      }
+      await syncAll();
+    } finally {
+      vi.useRealTimers();
+    }
+    const edits = [...person.entered].filter(([text]) => text.startsWith('new'));
+    const newest = Object.fromEntries(edits.map(([text, id]) => [id, text]));
+    for (const device of devices)
+      expect(Object.fromEntries(device.do(entries)), person.steps.join('\n')).toMatchObject(newest);
   },
   TIMEOUT_MS,
 );

@@ -185,6 +185,50 @@ test.each<[string, Partial<HostFields>, Partial<HostFields>, object]>([
   }
 });
 
+test.each([
+  ['the laptop sends first', 0, ['laptop', 'office'], 'in the evening'],
+  ['the office sends first', 0, ['office', 'laptop'], 'in the evening'],
+  ['a clock that is a year behind', -365, ['laptop', 'office'], 'in the evening'],
+  ['a clock that is a year ahead may choose the other one', 365, ['laptop', 'office'], 'morning'],
+] as const)(
+  'of two unsent changes of a field the later one stands on both devices: %s',
+  async (_, days, order, newest) => {
+    office.do(() => addHost(server('old'), 'a'));
+    await syncAll();
+    const noon = Date.UTC(2027, 0, 2, 12);
+    const at = async (hour: number, one: Installation, work: () => unknown) => {
+      const skew = one === laptop ? days * 86_400_000 : 0;
+      vi.setSystemTime(noon + hour * 3_600_000 + skew);
+      await work();
+    };
+    const edit = (one: Installation, time: string) =>
+      one.do(() => {
+        change('a', { pass: time, remark: time });
+        writeSetting('app.terminal.keepAlive.interval', time.length);
+      });
+    vi.useFakeTimers({ toFake: ['Date'] });
+    try {
+      await at(-4, laptop, () => edit(laptop, 'morning'));
+      await at(-3, laptop, () => laptop.do(() => change('a', { name: 'web' })));
+      await at(6, office, () => edit(office, 'in the evening'));
+      for (const name of [...order, ...order]) {
+        const one = name === 'office' ? office : laptop;
+        await at(7, one, () => one.push());
+      }
+      for (const one of [office, laptop]) {
+        await at(8, one, () => one.pull());
+        expect(one.do(() => getHost('a'))).toMatchObject({
+          ...{ name: 'web', pass: newest, remark: newest },
+        });
+        const interval = one.do(() => requireHandle('store').get('app.terminal.keepAlive.interval'));
+        expect(interval).toBe(newest.length);
+      }
+    } finally {
+      vi.useRealTimers();
+    }
+  },
+);
+
 test('the whole record of an earlier version takes back nothing that is still to be sent', async () => {
   office.do(() => addHost(server('old'), 'a'));
   await syncAll();
@@ -564,7 +608,6 @@ test('a login that a server still needs comes back, though the sync that had del
   });
   await laptop.push();
   clock.mockRestore();
-  expect(laptop.do(listCredentials)).toEqual([]);
   await syncAll();
   for (const one of [office, laptop]) {
     expect(one.do(() => getHost('a'))).toMatchObject({ host: 'new', credentialId: 'c' });

@@ -1,7 +1,7 @@
 import { requireHandle } from '../../common/common';
 import { tellFailure } from '../../common/tell_failure';
 import { endsTransaction } from '../database/open';
-import { type Change, type CloudChange, changeOf, fieldsOf, namedFields } from './change';
+import { type Change, type CloudChange, changeOf, fieldsOf, timesOf } from './change';
 import { joinDoubles } from './doubles';
 import { forgetDeleted, meetReturned, noteAges, replaceReturned, sendAgain } from './field_ages';
 import { takeGroupsOver } from './first_order';
@@ -260,30 +260,33 @@ export class Merge {
   }
 
   /**
-   * What of a change still counts beside what has been done here and not been sent yet, since that was made upon own
-   * changes that the cloud got later. Undefined when nothing does.
+   * What of a change still counts beside what has been done here and not been sent yet: of two changes of a field the later
+   * one stands. An own change that comes back is older than all of that. Undefined when nothing counts.
    */
   private withoutNewer(change: CloudChange): Change | undefined {
     const isOwn = this.own.has(change);
     const unsent = unsentChanges(change);
-    // Only a new insertion undoes a deletion.
-    if (change.Action === 'delete')
-      return [...this.laterOwn(change), ...(isOwn ? unsent : [])].some(({ Action }) => Action === 'insert')
-        ? undefined
-        : change;
-    if (unsent.length === 0) return change;
     const later = this.laterOwn(change);
-    // An earlier version doesn't say what has been changed, and its old password must not replace a new one.
-    const named = namedFields(change) ? [] : unsent.filter(namedFields);
-    const newer = [...later, ...(isOwn ? unsent : named)].flatMap((one) => {
-      const stray = strayLogin(one, JSON.parse(change.Value));
-      return fieldsOf(one).filter((name) => !stray.includes(name));
+    // Only a new insertion undoes a deletion.
+    if (isDeletion(change)) return [...later, ...unsent].some(isInsertion) ? undefined : change;
+    if (unsent.length === 0) return change;
+    const changedAt = timesOf(change);
+    const newer = unsent.flatMap((one) => {
+      const unsentAt = timesOf(one);
+      return fieldsBeside(one, change).filter((name) => isOwn || unsentAt(name) > changedAt(name));
     });
-    return withoutFields(change, newer);
+    return withoutFields(change, [...later.flatMap((one) => fieldsBeside(one, change)), ...newer]);
   }
 }
 
+/** What a change sets of its record that still counts where another one has been made. */
+function fieldsBeside(change: Change, other: Change): string[] {
+  const stray = strayLogin(change, JSON.parse(other.Value));
+  return fieldsOf(change).filter((name) => !stray.includes(name));
+}
+
 const isDeletion = ({ Action }: Change) => Action === 'delete';
+const isInsertion = ({ Action }: Change) => Action === 'insert';
 
 const updatedFields = (changes: Change[]) => [
   ...new Set(changes.filter(({ Action }) => Action === 'update').flatMap(fieldsOf)),

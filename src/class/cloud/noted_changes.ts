@@ -21,12 +21,6 @@ export function noteSent(change: Change, seq: number | null): void {
   note('sent', { ...change, Value: sha256(change.Value), ServerSeq: seq ?? 0 });
 }
 
-/** The service may have taken some of these, and nothing has shown yet whether it has. */
-export function hasSent(): boolean {
-  const notes = requireHandle('dataSource').select({ id: CloudSyncNote.id }).from(CloudSyncNote);
-  return notes.where(isSent()).limit(1).get() !== undefined;
-}
-
 /**
  * Those of the changes that are our own, with their places in the queue. Each note stands for one, since the same change
  * may be made again. Only a sync writes such notes, so nobody adds one between the slices.

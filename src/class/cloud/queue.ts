@@ -25,6 +25,7 @@ import { endsTransaction, type Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { isLocked, whenUnlocked } from '../secrets/keys';
 import type { JsonStore } from '../storage/json_store';
+import { type ChangeTimes, fieldsIn } from './change';
 import { SyncHistory } from './history';
 import { isForeign, noteOwners, ownerOf } from './record_owners';
 import type { SyncedTable } from './synced_records';
@@ -105,20 +106,24 @@ function queueWithin(tx: Transaction | null, queue: (inner: Transaction) => void
 
 /**
  * The same for a saved record that was `before` and is `after` now. The whole of it goes out, since earlier versions
- * take it over as it is, and names what has been changed: the rest may have been changed elsewhere.
+ * take it over as it is, and names what has been changed: the rest may have been changed elsewhere. `following` are the
+ * fields of a change that only follows from that of another record, and gives way to what a person has changed.
  */
 export function queueUpdate<T extends { id: string }>(
   tx: Transaction,
   table: SyncedTable,
   before: object,
   after: T,
-  changed = changedFields({ ...before, ...OWN_FIELDS[table] }, { ...after, ...OWN_FIELDS[table] }),
+  following?: string[],
 ): void {
-  if (changed.length > 0) addQueue(table, 'update', { ...after, changed }, tx);
+  const own = OWN_FIELDS[table];
+  const changed = following ?? changedFields({ ...before, ...own }, { ...after, ...own });
+  if (changed.length > 0)
+    addQueue(table, 'update', { ...after, changed, ...(following && { changedAt: {} }) }, tx);
 }
 
 /** `seq` puts it ahead of what has been queued already. */
-export function queueChange<T extends { id: string; changed?: string[] }>(
+export function queueChange<T extends { id: string; changed?: string[]; changedAt?: ChangeTimes }>(
   tx: Transaction,
   table: SyncedTable,
   action: SyncAction,
@@ -126,19 +131,27 @@ export function queueChange<T extends { id: string; changed?: string[] }>(
   seq?: number,
 ): void {
   const other = otherAccount(tx, table, action, value);
-  let { changed } = value;
+  let { changed, changedAt = timesNow(action, value) } = value;
   if (action === 'delete' && isShared(table)) keepChanges(tx, value.id, accountNames(other));
   // What the new change makes pointless is not sent any more.
   if (action !== 'insert' && seq === undefined) {
     const [name, otherName] = accountNames(other);
     const pointless = deletePointless(tx, table, action).all({ id: value.id, name, otherName });
     for (const earlier of pointless.filter(isLegible)) {
-      const { changed: before }: { changed?: string[] } = JSON.parse(earlier.value);
-      changed = before && changed && [...new Set([...before, ...changed])];
+      const before: { changed?: string[]; changedAt?: ChangeTimes } = JSON.parse(earlier.value);
+      changed = before.changed && changed && [...new Set([...before.changed, ...changed])];
+      changedAt = changedAt && { ...before.changedAt, ...changedAt };
     }
   }
-  const change = { ...toCloud(table, value), ...OWN_FIELDS[table], changed };
+  const change = { ...toCloud(table, value), ...OWN_FIELDS[table], changed, changedAt };
   putChange(tx, table, action, change, other, seq);
+}
+
+/** A new record has no other version, and of a deletion nothing is left to compare. */
+function timesNow(action: SyncAction, value: { changed?: string[] }): ChangeTimes | undefined {
+  if (action === 'delete' || (action === 'insert' && !value.changed)) return undefined;
+  const now = Date.now();
+  return Object.fromEntries(fieldsIn(action, value).map((name) => [name, now]));
 }
 
 /** A record that has been here for long as a new one, for the account that it belongs to. */

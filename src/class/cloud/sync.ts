@@ -1,5 +1,5 @@
 import { requireHandle, sendToPage } from '../../common/common';
-import { CodedError } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import { tellFailure } from '../../common/tell_failure';
@@ -13,8 +13,8 @@ import { type CloudChange, changeOf } from './change';
 import { withAges } from './field_ages';
 import { SyncHistory } from './history';
 import { Merge, retryFailed } from './merge';
-import { findOwn, forgetSent, hasSent, leaveSentTo, noteSent } from './noted_changes';
-import { findQueued, markSent, namedRecords, type QueuedChange, queuedRows } from './queue';
+import { findOwn, forgetSent, leaveSentTo, noteSent } from './noted_changes';
+import { findQueued, markSent, namedRecords, newestUnsent, type QueuedChange, queuedRows } from './queue';
 import { claimRecords } from './record_owners';
 import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
 import { readOrder, saveOrder } from './shown_lists';
@@ -74,25 +74,16 @@ export class RecordSync {
     let total = 0;
     try {
       await this.meetAccount();
-      const reply = await this.fetchChanges();
-      if (reply.code !== CloudCode.success) {
-        report(failureOf(reply), 0, 0, reply.message);
-        return false;
-      }
+      const changes = await this.fetchChanges();
       retryFailed();
-      const changes = reply.data;
-      if (changes.length === 0) {
-        forgetSent();
-        report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PULL'));
-        return true;
-      }
       total = changes.length;
       await this.takeOver(changes, (failure) => {
         done += 1;
         if (failure) report(SyncStatus.error, done, total, failure);
         else report(SyncStatus.loading, done, total, say('SYNC_PULLED', { done, total }));
       });
-      report(SyncStatus.success, done, total, say('SYNC_PULL_DONE'));
+      if (total === 0) report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PULL'));
+      else report(SyncStatus.success, done, total, say('SYNC_PULL_DONE'));
       return true;
     } catch (error) {
       report(failureStatus(error), done, total, tellFailure(error));
@@ -108,8 +99,8 @@ export class RecordSync {
     let total = 0;
     try {
       await this.meetAccount();
-      // What the service had taken when a push was broken off must not go out once more, over newer changes.
-      if (hasSent()) await this.catchUp(0);
+      // Nothing old goes out over what is newer elsewhere, nor once more what the service had taken before it broke off.
+      if (newestUnsent() !== undefined) await this.takeOver(await this.fetchChanges());
       const queued = queuedRows();
       if (queued.length === 0) {
         report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PUSH'));
@@ -145,11 +136,10 @@ export class RecordSync {
    * When that fails, the position stays and the next pull does it.
    */
   private async catchUp(sent: number): Promise<void> {
-    const reply = await this.fetchChanges().catch(() => null);
-    if (reply?.code !== CloudCode.success) return;
-    if (reply.data.length > 0) return this.takeOver(reply.data, () => {});
-    forgetSent();
-    this.history.reach(this.history.position + sent);
+    const changes = await this.fetchChanges().catch(() => null);
+    if (!changes) return;
+    await this.takeOver(changes);
+    if (changes.length === 0) this.history.reach(this.history.position + sent);
   }
 
   /** Fails while nobody is signed in. What the account before has left counts for that one only. */
@@ -177,7 +167,7 @@ export class RecordSync {
     let refusal = cause ? held.get(cause) : tellUnreadable(change);
     if (refusal === undefined) {
       const reply = await this.send(change);
-      if (reply.code === CloudCode.signedOut) throw new CodedError(reply.message, CloudCode.signedOut);
+      if (reply.code === CloudCode.signedOut) throw refusalOf(reply);
       if (reply.code === CloudCode.success) {
         markSent(change);
         return undefined;
@@ -205,16 +195,16 @@ export class RecordSync {
    * Everything since the position, in the cloud's order. The service may hand it out in parts, but which of
    * two changes to a record stands shows only in the whole.
    */
-  private async fetchChanges(): Promise<CloudReply<CloudChange[]>> {
+  private async fetchChanges(): Promise<CloudChange[]> {
     const changes: CloudChange[] = [];
     let { position } = this.history;
     while (true) {
       const reply = await this.request<{ items: CloudChange[] | null }>('/cloud/sync/pull', {
         lastSeq: position,
       });
-      if (reply.code !== CloudCode.success) return { ...reply, data: [] };
+      if (reply.code !== CloudCode.success) throw refusalOf(reply);
       const news = (reply.data.items ?? []).filter(({ ServerSeq }) => ServerSeq > position);
-      if (news.length === 0) return { ...reply, data: changes };
+      if (news.length === 0) return changes;
       changes.push(...news.toSorted((one, other) => one.ServerSeq - other.ServerSeq));
       position = changes.at(-1)?.ServerSeq ?? position;
     }
@@ -227,7 +217,11 @@ export class RecordSync {
     return reply;
   }
 
-  private async takeOver(changes: CloudChange[], onStep: (failure?: string) => void): Promise<void> {
+  private async takeOver(
+    changes: CloudChange[],
+    onStep: (failure?: string) => void = () => {},
+  ): Promise<void> {
+    if (changes.length === 0) return forgetSent();
     const own = await findOwn(changes);
     const order = readOrder(this.history);
     const merge = new Merge(changes, own, this.history.known, this.history.taken, order);
@@ -277,8 +271,8 @@ function nameOf({ extId }: QueuedChange): string {
   return 'name' in record ? String(record.name) : '';
 }
 
-const failureOf = (reply: CloudReply) =>
-  reply.code === CloudCode.signedOut ? SyncStatus.authorizationFailed : SyncStatus.error;
+const refusalOf = ({ code, message }: CloudReply) =>
+  code === CloudCode.signedOut ? new CodedError(message, code) : new Refusal(message);
 
 const failureStatus = (error: unknown) =>
   isUnauthorized(error) || (error instanceof CodedError && error.code === CloudCode.signedOut)

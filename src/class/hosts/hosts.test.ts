@@ -135,7 +135,7 @@ test('an update keeps what it leaves out, and moves the host to its new group', 
   });
   const [update, move] = data.queued().slice(-2);
   expect(update).toMatchObject({ action: 'update', value: { name: 'renamed', pass: 'secret', group: null } });
-  expect(move).toEqual({
+  expect(move).toMatchObject({
     table: 'terminal',
     action: 'move',
     value: { id: host.id, targetGroupId: 'office', targetSort: Number.MAX_SAFE_INTEGER, type: 'terminal' },

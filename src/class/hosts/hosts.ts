@@ -69,9 +69,9 @@ export function updateHost(id: string, given: HostFields, restore = false): void
   if (groupId !== (fields.groupId ?? '')) moveHost(id, fields.groupId, LAST_POSITION, restore);
 }
 
-/** `before` is the host as it was saved. */
-export function queueHostUpdate(tx: Transaction, before: SavedHost, changed?: string[]): void {
-  queueUpdate(tx, 'terminal', withGroupId(tx, before), withGroupId(tx, readHost(tx, before.id)), changed);
+/** `before` is the host as it was saved; `following` as in `queueUpdate`. */
+export function queueHostUpdate(tx: Transaction, before: SavedHost, following?: string[]): void {
+  queueUpdate(tx, 'terminal', withGroupId(tx, before), withGroupId(tx, readHost(tx, before.id)), following);
 }
 
 /** A host that has taken the login of a deleted credential over goes on naming that, until it gets another one. */

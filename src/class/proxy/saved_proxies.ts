@@ -4,6 +4,7 @@ import { MissingRecord, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { SavedProxy } from '../../entity/proxy';
 import { Terminal } from '../../entity/terminal';
+import { ROUTE } from '../../rules/changed_fields';
 import { HostRoute } from '../../types/saved_host';
 import { type ProxyFields, ProxyProtocol, type ProxyRecord } from '../../types/saved_proxy';
 import { addQueue, queueUpdate } from '../cloud/queue';
@@ -49,7 +50,7 @@ export function deleteProxy(id: string, restore = false, changed: string[] = [])
     if (restore && (changed.length > 0 || users.length > 0)) return;
     const direct = { proxyType: HostRoute.direct, proxyId: '' };
     tx.update(Terminal).set(direct).where(isUser).run();
-    for (const host of users) queueUpdate(tx, 'terminal', host, { ...host, ...direct });
+    for (const host of users) queueUpdate(tx, 'terminal', host, { ...host, ...direct }, ROUTE);
     tx.delete(SavedProxy).where(eq(SavedProxy.id, id)).run();
     if (!restore) addQueue('proxy', 'delete', { id, proxy }, tx);
   });
