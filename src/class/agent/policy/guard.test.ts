@@ -97,11 +97,27 @@ test('once a secret was read, each file for the visitors of a web site asks', ()
   expect(guardCall(write(page, exposedBy(write(page, known))))).toBe('ask');
 });
 
+const SITE = { kind: 'ftp', connectionId: 'a' };
+const TO_SITE = { sourceRef: { kind: 'terminal', connectionId: 'a' }, destinationRef: SITE, targetRef: SITE };
+
 test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_rename', { oldPath: '/srv/junk', newPath: '/srv/shop.db', overwrite: true }, 'ask'],
   ['file_rename', { oldPath: '/srv/new', newPath: '/srv/old' }, undefined],
   ['file_rename', { oldPath: '/var/www/a/config.php', newPath: '/var/www/a/config.php.bak' }, 'ask'],
   ['file_rename', { oldPath: '/var/www/a/old.php', newPath: '/var/www/a/new.php' }, undefined],
+  ['ftp_rename', { oldPath: '/config.php', newPath: '/config.php.bak', targetRef: SITE }, 'ask'],
+  ['ftp_rename', { oldPath: '/old.html', newPath: '/new.html', targetRef: SITE }, undefined],
+  // What comes to the visitors of a web site from elsewhere.
+  ['file_rename', { oldPath: '/var/www/a/storage/db.sql', newPath: '/var/www/a/public/db.sql' }, 'ask'],
+  ['file_rename', { oldPath: '/var/backups', newPath: '/srv/a/public' }, 'ask'],
+  ['ftp_rename', { oldPath: '/backup/db.sql', newPath: '/public_html/db.sql', targetRef: SITE }, 'ask'],
+  ['file_rename', { oldPath: '/var/www/a-2', newPath: '/var/www/a' }, undefined],
+  ['resource_copy', { ...TO_SITE, sourcePath: '/srv/db.sql', destinationPath: '/db.sql' }, 'ask'],
+  ['resource_copy', { sourcePath: '/srv/db.sql', destinationPath: '/srv/a/public/db.sql' }, 'ask'],
+  ['resource_copy', { sourcePath: '/var/www/a/a.css', destinationPath: '/var/www/a/b.css' }, undefined],
+  ['resource_copy', { sourcePath: '/var/www/a/config.php', destinationPath: '/var/www/a/c.txt' }, 'ask'],
+  ['ftp_upload_artifact', { path: '/db.sql', artifactId: 'a', targetRef: SITE }, 'ask'],
+  ['file_upload_artifact', { path: '/srv/report.txt', artifactId: 'a' }, undefined],
   ['ftp_upload_artifact', { path: '/www/index.html', overwrite: true }, 'ask'],
   ['resource_copy', { sourcePath: '/a', destinationPath: '/b', overwrite: true }, 'ask'],
   ['ftp_write_guarded', { path: '/www/index.html', expectedSha256: '0' }, undefined],
@@ -168,11 +184,7 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_patch_atomic', { path: '/srv/app/settings.json', operations: [] }, undefined],
   ['file_patch_atomic', { path: '/var/www/shop/js/cart.js', operations: [] }, undefined],
   ['file_write_atomic', { path: '/var/www/shop/index.html', content: '' }, undefined],
-  [
-    'ftp_patch',
-    { path: '/menu.js', operations: [], targetRef: { kind: 'ftp', connectionId: 'a' } },
-    undefined,
-  ],
+  ['ftp_patch', { path: '/menu.js', operations: [], targetRef: SITE }, undefined],
   ['file_stat', { path: '/srv/shop/.env' }, undefined],
   ['file_tail', { path: '/var/log/nginx/error.log' }, undefined],
 ])('%s with %j: %s', (name, args, answer) => {

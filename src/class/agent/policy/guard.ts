@@ -10,7 +10,7 @@ import { isPlainRecord } from '../../../rules/records';
 import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
-import { holdsPowerfulFiles, isServed, runsOrLetsIn } from './powerful_paths';
+import { holdsPowerfulFiles, isMadePublic, isServed, runsOrLetsIn } from './powerful_paths';
 import { isPageCode, isSourceCode } from './programs';
 import { holdsRedactionMark } from './redaction';
 import { isSensitiveFilePath } from './sensitive_paths';
@@ -42,7 +42,7 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       changesCode(call, path, use) ||
       holdsOwnFolder(path, use),
   );
-  return isGrave || call.changesProgram || publishesSource(call) || mayLeak(call) ? 'ask' : undefined;
+  return isGrave || call.changesProgram || publishes(call) || mayLeak(call) ? 'ask' : undefined;
 }
 
 /**
@@ -142,12 +142,11 @@ function changesCode({ tool, arguments: args }: GuardedCall, path: string, use: 
   const isHere = tool.localExecutionClass !== undefined;
   if (isPageCode(path)) return (!isHere || isServed(path)) && !isPageCode(String(oldPath));
   const isChange = operations !== undefined || expectedSha256 !== undefined;
-  return isChange && !isHere && isSourceCode(path, isSiteOf(args));
+  return isChange && !isHere && isSourceCode(path, isSite(args.targetRef));
 }
 
 /** What lies on an FTP server is there for the visitors of a web site. */
-const isSiteOf = ({ targetRef }: Record<string, unknown>): boolean =>
-  isResourceRef(targetRef) && targetRef.kind === 'ftp';
+const isSite = (ref: unknown): boolean => isResourceRef(ref) && ref.kind === 'ftp';
 
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
 const changesPower = (path: string, use: PathUse): boolean =>
@@ -157,9 +156,25 @@ const changesPower = (path: string, use: PathUse): boolean =>
 const locksOut = ({ arguments: { mode } }: GuardedCall, use: PathUse): boolean =>
   use === 'entry' && typeof mode === 'string' && /^0?[0-3]..$/.test(mode);
 
-/** A web server runs `config.php`, and gives `config.php.bak` to everybody, with the passwords in it. */
-const publishesSource = ({ arguments: { oldPath, newPath } }: GuardedCall): boolean =>
-  SOURCE.test(String(oldPath)) && isServed(String(newPath)) && !SOURCE.test(String(newPath));
+/**
+ * Brings something to the visitors of a web site that had its place elsewhere. A web server runs `config.php`, and gives
+ * `config.php.bak` to everybody, with the passwords in it.
+ */
+function publishes({ arguments: args }: GuardedCall): boolean {
+  const { sourceRef, destinationRef, targetRef, artifactId } = args;
+  const from = args.oldPath ?? args.sourcePath;
+  const to = args.newPath ?? args.destinationPath ?? args.path;
+  const isOnSite = isSite(destinationRef ?? targetRef);
+  if (typeof to !== 'string') return false;
+  if (artifactId !== undefined) return isOnSite || isServed(to);
+  if (typeof from !== 'string') return false;
+  const isFromElsewhere = isResourceRef(sourceRef) && !isSameRef(sourceRef, destinationRef);
+  if (isFromElsewhere) return isOnSite || isServed(to);
+  return isMadePublic(from, to) || ((isOnSite || isServed(to)) && SOURCE.test(from) && !SOURCE.test(to));
+}
+
+const isSameRef = (one: AgentResourceRef, other: unknown): boolean =>
+  isResourceRef(other) && agentResourceRefKey(one) === agentResourceRefKey(other);
 
 const SOURCE = /\.(php\d?|phtml|inc|aspx?|jsp|cgi|pl|py|rb)$/i;
 
@@ -178,7 +193,9 @@ const mayLeak = (call: GuardedCall): boolean =>
     readersOf(call).some((key) => !call.exposedTo?.includes(key)));
 
 const isForVisitors = (call: GuardedCall): boolean =>
-  pathsOf(call).some(({ path, use }) => CHANGES.has(use) && (isServed(path) || isSiteOf(call.arguments)));
+  pathsOf(call).some(
+    ({ path, use }) => CHANGES.has(use) && (isServed(path) || isSite(call.arguments.targetRef)),
+  );
 
 /** Who would get to know what the call holds: the keys of all that it names. */
 const readersOf = ({ arguments: args }: GuardedCall): string[] =>
