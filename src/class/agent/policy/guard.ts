@@ -11,7 +11,7 @@ import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agen
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, isMadePublic, isServed, runsOrLetsIn } from './powerful_paths';
-import { isPageCode, isSourceCode } from './programs';
+import { isPageCode, isSourceCode } from './program_files';
 import { holdsRedactionMark } from './redaction';
 import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';

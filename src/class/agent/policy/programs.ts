@@ -8,26 +8,6 @@ import { say } from '../../../common/say';
 import { LOCALES } from '../../../rules/settings';
 import { type PlainTextCode, textOf } from '../../../rules/texts';
 
-/** What web servers run whenever somebody visits it, or a page that includes it. */
-const PAGE_CODE =
-  /(\.(php\d?|phtml|phar|inc|module|aspx?|ashx|asmx|ascx|cshtml|jspx?|jspf|cfml?|cfc|f?cgi|shtml?)|\/web\.config)$/i;
-
-export const isPageCode = (path: string): boolean => PAGE_CODE.test(path);
-
-const SOURCE_CODE = /\.(sh|bash|zsh|ksh|fish|csh|command|ps1|bat|cmd|py|pl|pm|rb|erb|lua|tcl|awk|ejs)$/i;
-const SCRIPT_OF_PAGE = /\.([cm]?js|ts)$/i;
-const FOR_BROWSERS =
-  /\/(public(_html)?|static|assets|dist|build|html|htdocs|httpdocs|wwwroot|webroot|js|themes|plugins)\/|\.min\.js$/i;
-
-/** By them a project says what is run to build, start or serve it. */
-const PROJECT_FILES =
-  /\/((package|composer|deno)\.jsonc?|(gnu)?makefile|cmakelists\.txt|justfile|taskfile\.ya?ml|(docker|container)file|(docker-)?compose[^/]*\.ya?ml|procfile|rakefile|gemfile|vagrantfile|jenkinsfile|pom\.xml|build\.(gradle(\.kts)?|xml)|pyproject\.toml|setup\.cfg|tox\.ini|cargo\.toml|ecosystem[^/]*\.json|[^/]*\.(mk|make|dockerfile|gemspec|service|timer|socket|path|desktop))$/i;
-
-/** Also what a service consists of. The same language is harmless where it is for browsers. */
-export const isSourceCode = (path: string, isOnSite = false): boolean =>
-  SOURCE_CODE.test(path) ||
-  (!isOnSite && (PROJECT_FILES.test(path) || (SCRIPT_OF_PAGE.test(path) && !FOR_BROWSERS.test(path))));
-
 const GRAVE_LINE = new RegExp(
   [
     // Settings that name a command which their program runs by itself: `PostUp`, `archive_command`, `dhcp-script`.
