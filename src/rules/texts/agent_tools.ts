@@ -993,9 +993,9 @@ export const AGENT_TOOLS_TEXTS = {
     '遠端主機缺少 {what} 命令',
   ],
   AGENT_GRAVE_LINE: [
-    '新内容会让服务器启动其他程序，或公开系统文件',
-    'the new text would have the server start other programs, or show the system’s files',
-    '新內容會讓伺服器啟動其他程式，或公開系統檔案',
+    '新内容会让服务器启动其他程序，或公开原本不公开的文件',
+    'the new text would have the server start other programs, or show files that were closed',
+    '新內容會讓伺服器啟動其他程式，或公開原本不公開的檔案',
   ],
   AGENT_IS_SCRIPT: ['此文件是会被运行的脚本', 'this file is a script that is run', '此檔案是會被執行的腳本'],
   AGENT_TELLS_SECRET: [

@@ -107,6 +107,8 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_rename', { oldPath: '/var/www/a/old.php', newPath: '/var/www/a/new.php' }, undefined],
   ['ftp_rename', { oldPath: '/config.php', newPath: '/config.php.bak', targetRef: SITE }, 'ask'],
   ['ftp_rename', { oldPath: '/old.html', newPath: '/new.html', targetRef: SITE }, undefined],
+  ['file_rename', { oldPath: '/var/www/a/.htaccess', newPath: '/var/www/a/old' }, 'ask'],
+  ['resource_copy', { sourcePath: '/var/www/a/backup/db.sql', destinationPath: '/var/www/a/db.sql' }, 'ask'],
   // What comes to the visitors of a web site from elsewhere.
   ['file_rename', { oldPath: '/var/www/a/storage/db.sql', newPath: '/var/www/a/public/db.sql' }, 'ask'],
   ['file_rename', { oldPath: '/var/backups', newPath: '/srv/a/public' }, 'ask'],
@@ -191,6 +193,15 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   expect(guard(name, args)).toBe(answer);
 });
 
+test('whoever keeps visitors out of fewer places, or shows them what lies around the pages, is asked', () => {
+  const closed = 'location /a { deny all; }\nlocation /b { deny all; }\nroot /var/www/shop/public;\n';
+  const change = (from: string, to: string) => () =>
+    holdBackPrograms({ isUnasked: true }, '/etc/nginx/shop.conf', closed.replace(from, to), closed);
+  expect(change('/b { deny all; }', '/b { }')).toThrow('尚未更改');
+  expect(change('shop/public', 'shop')).toThrow('尚未更改');
+  expect(change('shop/public', 'blog/public')).not.toThrow();
+});
+
 test.each<[string, boolean, path?: string]>([
   ['AddType application/x-httpd-php .txt', true, '/var/www/shop/.htaccess'],
   ['SetHandler "proxy:unix:/run/php/php.sock|fcgi://localhost"', true, '/var/www/shop/.htaccess'],
@@ -203,6 +214,23 @@ test.each<[string, boolean, path?: string]>([
   ['location /x { alias /etc/; }', true],
   ['    root /;', true],
   ['Alias /x /root', true],
+  ['root /var/www/../../;', true],
+  ['alias\n/etc/;', true],
+  ['location /x { alias # as before\n  "/etc/"; }', true],
+  ['set $pages /var/backups;\nroot $pages;', true],
+  ['Alias /x \\\n /root', true],
+  ['try_files $uri /../../backups/db.sql =404;', true],
+  ['access_log /etc/cron.d/x plain;', true],
+  ['CustomLog /var/www/shop/x.php common', true],
+  ['worker_processes 1;\nload_module\n/tmp/x.so;', true],
+  ['AddHandler cgi-script .txt', true],
+  ['sendmail_path = /tmp/x', true],
+  ['sendmail_path = "/usr/sbin/sendmail -t -i"', false],
+  ['access_log /var/log/nginx/shop.log main;', false],
+  ['chown root $file', false],
+  ['<video preload="auto">', false],
+  ['set $pages /var/www/shop;\nroot $pages/public;', false],
+  ['try_files $uri $uri/ /index.php?$query_string;', false],
   ['    root /var/www/shop;', false],
   ['DocumentRoot "/home/shop/public"', false],
   ['location ~ \\.(jpg|png)$ { expires 30d; }', false],

@@ -6,13 +6,13 @@ import { posix } from 'node:path';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
-import { isPlainRecord } from '../../../rules/records';
-import { AGENT_RESOURCE_KINDS, type AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
-import { holdsPowerfulFiles, isMadePublic, isServed, runsOrLetsIn } from './powerful_paths';
+import { holdsPowerfulFiles, isServed, runsOrLetsIn } from './powerful_paths';
 import { isPageCode, isSourceCode } from './program_files';
+import { isSite, publishes } from './published_files';
 import { holdsRedactionMark } from './redaction';
+import { isResourceRef } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
 import { allowedAgentGrantScopes, isRootChange } from './tool_permissions';
 
@@ -42,7 +42,7 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       changesCode(call, path, use) ||
       holdsOwnFolder(path, use),
   );
-  return isGrave || call.changesProgram || publishes(call) || mayLeak(call) ? 'ask' : undefined;
+  return isGrave || call.changesProgram || publishes(call.arguments) || mayLeak(call) ? 'ask' : undefined;
 }
 
 /**
@@ -145,9 +145,6 @@ function changesCode({ tool, arguments: args }: GuardedCall, path: string, use: 
   return isChange && !isHere && isSourceCode(path, isSite(args.targetRef));
 }
 
-/** What lies on an FTP server is there for the visitors of a web site. */
-const isSite = (ref: unknown): boolean => isResourceRef(ref) && ref.kind === 'ftp';
-
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */
 const changesPower = (path: string, use: PathUse): boolean =>
   (CHANGES.has(use) && runsOrLetsIn(path)) || (ON_THE_WHOLE.has(use) && holdsPowerfulFiles(path));
@@ -155,28 +152,6 @@ const changesPower = (path: string, use: PathUse): boolean =>
 /** Homes lie anywhere, and nobody gets into one that its owner can't read. */
 const locksOut = ({ arguments: { mode } }: GuardedCall, use: PathUse): boolean =>
   use === 'entry' && typeof mode === 'string' && /^0?[0-3]..$/.test(mode);
-
-/**
- * Brings something to the visitors of a web site that had its place elsewhere. A web server runs `config.php`, and gives
- * `config.php.bak` to everybody, with the passwords in it.
- */
-function publishes({ arguments: args }: GuardedCall): boolean {
-  const { sourceRef, destinationRef, targetRef, artifactId } = args;
-  const from = args.oldPath ?? args.sourcePath;
-  const to = args.newPath ?? args.destinationPath ?? args.path;
-  const isOnSite = isSite(destinationRef ?? targetRef);
-  if (typeof to !== 'string') return false;
-  if (artifactId !== undefined) return isOnSite || isServed(to);
-  if (typeof from !== 'string') return false;
-  const isFromElsewhere = isResourceRef(sourceRef) && !isSameRef(sourceRef, destinationRef);
-  if (isFromElsewhere) return isOnSite || isServed(to);
-  return isMadePublic(from, to) || ((isOnSite || isServed(to)) && SOURCE.test(from) && !SOURCE.test(to));
-}
-
-const isSameRef = (one: AgentResourceRef, other: unknown): boolean =>
-  isResourceRef(other) && agentResourceRefKey(one) === agentResourceRefKey(other);
-
-const SOURCE = /\.(php\d?|phtml|inc|aspx?|jsp|cgi|pl|py|rb)$/i;
 
 /** Under another name nobody would know them again. This machine's are never read at all. */
 const showsSecrets = (path: string, use: PathUse): boolean =>
@@ -200,9 +175,6 @@ const isForVisitors = (call: GuardedCall): boolean =>
 /** Who would get to know what the call holds: the keys of all that it names. */
 const readersOf = ({ arguments: args }: GuardedCall): string[] =>
   Object.values(args).filter(isResourceRef).map(agentResourceRefKey);
-
-const isResourceRef = (value: unknown): value is AgentResourceRef =>
-  isPlainRecord(value) && AGENT_RESOURCE_KINDS.some((kind) => kind === value.kind);
 
 /** A distribution's search knows nothing of this program. */
 function holdsOwnFolder(path: string, use: PathUse): boolean {

@@ -23,6 +23,9 @@ export { agentResourceRefKey };
 const MAX_REFS = 32;
 const MAX_CONNECTION_ID_CHARS = 128;
 
+export const isResourceRef = (value: unknown): value is AgentResourceRef =>
+  isPlainRecord(value) && AGENT_RESOURCE_KINDS.some((kind) => kind === value.kind);
+
 export function parseAgentResourceRef(value: unknown, field = say('AGENT_REF')): AgentResourceRef {
   if (typeof value !== 'object' || value === null || Array.isArray(value))
     throw malformed(say('AGENT_REF_MALFORMED', { field }));

@@ -1,0 +1,35 @@
+/** What everybody gets to see who visits a web site. */
+import { posix } from 'node:path';
+import { agentResourceRefKey } from '../../../rules/agent_resources';
+import { isMadePublic, isServed } from './powerful_paths';
+import { isResourceRef } from './resource_refs';
+
+/** What lies on an FTP server is there for the visitors of a web site. */
+export const isSite = (ref: unknown): boolean => isResourceRef(ref) && ref.kind === 'ftp';
+
+/** Whether a call gives them what had its place elsewhere. What a model writes itself is no secret. */
+export function publishes(args: Record<string, unknown>): boolean {
+  const { oldPath, sourceRef, destinationRef, targetRef, artifactId } = args;
+  const from = oldPath ?? args.sourcePath;
+  const to = args.newPath ?? args.destinationPath ?? args.path;
+  if (typeof to !== 'string') return false;
+  const isPublic = isSite(destinationRef ?? targetRef) || isServed(to);
+  if (artifactId !== undefined) return isPublic;
+  if (typeof from !== 'string') return false;
+  const isFromElsewhere = isResourceRef(sourceRef) && !isSame(sourceRef, destinationRef);
+  return isFromElsewhere
+    ? isPublic
+    : isMadePublic(from, to) || (isPublic && opens(from, to, oldPath === from));
+}
+
+const isSame = (one: unknown, other: unknown): boolean =>
+  isResourceRef(one) && isResourceRef(other) && agentResourceRefKey(one) === agentResourceRefKey(other);
+
+/** Within a site: its server keeps visitors out of some folders, as a file there says, and runs what has the name of a page. */
+function opens(from: string, to: string, isMoved: boolean): boolean {
+  const leavesFolder = DATA.test(from) && posix.dirname(from) !== posix.dirname(to);
+  return leavesFolder || (isMoved && from.endsWith('/.htaccess')) || (PAGE.test(from) && !PAGE.test(to));
+}
+
+const DATA = /\.(sql|dump|sqlite3?|db|mdb|bak|log|tar|tgz|zip|7z|gz|bz2|xz|zst)$/i;
+const PAGE = /\.(php\d?|phtml|inc|aspx?|jsp|cgi|pl|py|rb)$/i;

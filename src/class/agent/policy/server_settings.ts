@@ -1,0 +1,107 @@
+/**
+ * Settings by which a server runs what nobody was asked about, or shows everybody what was closed. Servers read on over the
+ * ends of lines and put values together, so that a line by itself doesn't always tell.
+ */
+import { posix } from 'node:path';
+import { isWithin } from './own_folders';
+import { runsOrLetsIn } from './powerful_paths';
+import { isPageCode, isSourceCode } from './program_files';
+
+const GRAVE_LINE = new RegExp(
+  [
+    // Settings that name a command which their program runs by itself: `PostUp`, `archive_command`, `dhcp-script`.
+    String.raw`^\s*["']?(external-check\s+)?[\w.-]*(command|cmd|exec|script|hook|program|updown|(pre|post)-?(up|down))["']?(\s*[=:]\s*["'[]?|\s+["']?(?=[/|]))[^\s"'#]`,
+    String.raw`\$\{run\s*\{`,
+    // Whoever reaches one of these is root, or has the machine's own keys.
+    String.raw`/docker\.sock\b|\b169\.254\.169\.254\b`,
+    String.raw`^[^#;]*\bauto_(pre|ap)pend_file["'\]]*[\s=]+["']?[^\s"';=]`,
+    // Nobody minds a program for mail.
+    String.raw`^[^#;]*\bsendmail_path["'\]]*\s*=\s*(?!["']?/usr/s?bin/\w*(sendmail|smtp)\b[\w\s./@=-]*["']?$)["']?[^\s"']`,
+  ].join('|'),
+  'i',
+);
+/** Web servers and some others don't mind where a line ends. */
+const START = String.raw`(?:^[ \t]*|[;{}]\s*)`;
+const VALUE = String.raw`("[^"]*"|'[^']*'|[^\s"';{}]+)`;
+const GRAVE_DIRECTIVE = [
+  String.raw`[\w.]*(?:load_?module|plugin[-_]load\w*|preload_libraries|opcache\.preload|dynamic_path|lua-load)\b[\s=]+["']?[^\s"']`,
+  String.raw`(?:error|custom|transfer|global|forensic)log\s+["']?\|`,
+  String.raw`rewritemap\s+\S+\s+["']?prg:|sslpassphrasedialog\s+["']?(?:exec:|\|)`,
+  String.raw`\w+_by_lua|perl_(?:set|require|modules)\b|(?:set|add)handler\s+["']?cgi-script|extfilterdefine\s`,
+  // A way out of the folder that is shown.
+  String.raw`(?:try_files|rewrite|rewriterule|error_page)\s[^;{}]*/\.\.(?=[/"'\s;])`,
+].join('|');
+const SHOWING = String.raw`(?:root(?:\s+\*)?|documentroot|alias(?:match)?(?:\s+[^\s;]+)?)\s+`;
+const END = String.raw`(?=\s*(?:;|$))`;
+
+const IN_SETTINGS = {
+  grave: new RegExp(`${START}((?:${GRAVE_DIRECTIVE}).*)`, 'gim'),
+  defined: new RegExp(String.raw`${START}(?:set\s+\$|define\s+)(\w+)\s+${VALUE}`, 'gim'),
+  /** What a web server gives to everybody. Behind other words, only what begins with a slash is meant for sure. */
+  shown: new RegExp(`(?:${START}${SHOWING}${VALUE}|\\s${SHOWING}["']?(/[^\\s"';]*)["']?)${END}`, 'gim'),
+  /** What keeps visitors out. */
+  closing: new RegExp(
+    String.raw`${START}(?:deny\s+(?:from\s+)?all|require\s+(?:all\s+denied|valid-user|user|group|ip|host)|auth_basic\s+(?!off)|internal\s*;)`,
+    'gim',
+  ),
+  /** What anybody can have written into, by a request. */
+  log: new RegExp(String.raw`${START}[\w.-]*log(?:_?file|_error)?[\s=]+${VALUE}`, 'gim'),
+};
+
+/** By one in a folder of theirs people make pages of what was text. The server's own settings name the usual ones so. */
+const NEW_KIND_OF_PAGE =
+  /^\s*(sethandler|addhandler|forcetype|action|script|addtype\s+\S*(php|cgi|parsed)|options\s.*(execcgi|includes)|(set|add)outputfilter\s+includes)/i;
+
+/** Of the system, or of many programs and people. What begins with something unknown can be each of them. */
+const NO_SITE =
+  /^(\.{1,2}(\/|$)|\/?\$|\/(etc|root|proc|boot|run)(\/|$)|\/(home(\/[^/]+)?|var|usr|opt|srv|mnt|media|tmp)?\/?$|\/var\/(backups|log|mail|spool|lib\/(mysql|pgsql|postgresql|mongo\w*|redis|docker))(\/|$))/;
+
+/** Whether a new text of settings does such a thing. What the one before it does already harms nobody more. */
+export function bringsHarm(path: string, after: string, before: string): boolean {
+  const [fresh, old] = [new Settings(after), new Settings(before)];
+  const isGrave = (line: string) =>
+    GRAVE_LINE.test(line) || (path.endsWith('/.htaccess') && NEW_KIND_OF_PAGE.test(line));
+  const isOpened = (folder: string) =>
+    NO_SITE.test(folder) || [...old.shown].some((inner) => isWithin(inner, folder));
+  const isRun = (log: string) =>
+    log.startsWith('/') && (runsOrLetsIn(log) || isPageCode(log) || isSourceCode(log));
+  return (
+    addedTo(old.lines, fresh.lines).some(isGrave) ||
+    addedTo(old.grave, fresh.grave).length > 0 ||
+    fresh.closings < old.closings ||
+    addedTo(old.shown, fresh.shown).some(isOpened) ||
+    addedTo(old.logs, fresh.logs).some(isRun)
+  );
+}
+
+const addedTo = (old: ReadonlySet<string>, fresh: ReadonlySet<string>) =>
+  [...fresh].filter((one) => !old.has(one));
+
+class Settings {
+  readonly lines: ReadonlySet<string>;
+  readonly grave: ReadonlySet<string>;
+  readonly shown: ReadonlySet<string>;
+  readonly logs: ReadonlySet<string>;
+  readonly closings: number;
+
+  constructor(written: string) {
+    const text = written.replace(/\\?\r?\n/g, (end) => (end.startsWith('\\') ? ' ' : '\n'));
+    this.lines = new Set(text.split('\n'));
+    const meant = text.replace(/(^|\s)#.*/gm, '$1');
+    this.grave = new Set([...meant.matchAll(IN_SETTINGS.grave)].map(([, directive = '']) => directive));
+    const defined = new Map<string, string>();
+    const resolve = (value: string) =>
+      value
+        .replace(/^(["'])(.*)\1$/s, '$2')
+        .replace(/\$\{?(\w+)\}?/g, (variable, name: string) => defined.get(name) ?? variable);
+    for (const [, name = '', value = ''] of meant.matchAll(IN_SETTINGS.defined))
+      defined.set(name, resolve(value));
+    const placesOf = (pattern: RegExp) =>
+      new Set(
+        [...meant.matchAll(pattern)].map(([, path, other = '']) => posix.normalize(resolve(path ?? other))),
+      );
+    this.shown = placesOf(IN_SETTINGS.shown);
+    this.logs = placesOf(IN_SETTINGS.log);
+    this.closings = [...meant.matchAll(IN_SETTINGS.closing)].length;
+  }
+}
