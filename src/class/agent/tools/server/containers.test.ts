@@ -91,10 +91,11 @@ test('the engine, its containers and images are told of, as many as were asked f
   ]);
   for (const tool of [dockerContainerListTool, dockerImageListTool]) {
     const list = await server.call(tool, { limit: 300 });
-    expect([list.ok, outputOf(list).match(/\n/g)?.length]).toEqual([true, 300]);
+    expect([list.data.hasMore, outputOf(list).match(/\n/g)?.length]).toEqual([true, 300]);
   }
   const running = await server.call(dockerContainerListTool, { all: false });
   expect([running.data.all, outputOf(running)]).toEqual([false, '{"Names":"running"}\n']);
+  expect(running.data.hasMore).toBe(false);
   expect(outputOf(await server.call(dockerContainerStatsTool, {}))).toBe('{"Name":"web"}\n');
   mend();
 });
@@ -108,7 +109,7 @@ test('one container is described without its secrets, and its log holds both out
   expect(template).not.toMatch(/Env|json \.Config\}|json \.\}/);
 
   const log = await server.call(dockerContainerLogsTool, { container: 'web', timestamps: false });
-  expect(outputOf(log)).toBe('--tail 200 --since 60m -- web\na warning\n');
+  expect(outputOf(log)).toBe('--tail 201 --since 60m -- web\na warning\n');
   expect(await server.call(dockerContainerLogsTool, { container: 'none' })).toMatchObject({
     error: 'Error response from daemon: No such container: none\n',
     data: { available: true },

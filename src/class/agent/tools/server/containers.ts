@@ -95,11 +95,11 @@ export const dockerContainerLogsTool = serverTool({
   approvalScopes: ['once', 'call_signature'],
   timeoutMs: 25_000,
   capability: 'container.logs',
-  execute: async (context, { container, lines, sinceMinutes, timestamps }) =>
-    executeDocker(context, buildDockerLogsCommand(container, lines, sinceMinutes, timestamps), {
-      timeoutMs: 20_000,
-      maxOutputChars: 131_072,
-    }),
+  async execute(context, { container, lines, sinceMinutes, timestamps }) {
+    const asked = buildDockerLogsCommand(container, lines, sinceMinutes, timestamps);
+    const limits = { timeoutMs: 20_000, maxOutputChars: 131_072 };
+    return executeDocker(context, asked, limits, { most: asked.lines, isLog: true });
+  },
 });
 
 export function buildDockerLogsCommand(
@@ -112,7 +112,7 @@ export function buildDockerLogsCommand(
   const lines = integerWithin(maxLines, 200, 1, MAX_LOG_LINES, 'lines');
   const sinceMinutes = integerWithin(minutes, 60, 1, MAX_SINCE_MINUTES, 'sinceMinutes');
   const timestamps = withTimes !== false;
-  const options = `--tail ${lines} --since ${sinceMinutes}m ${timestamps ? '--timestamps ' : ''}`;
+  const options = `--tail ${lines + 1} --since ${sinceMinutes}m ${timestamps ? '--timestamps ' : ''}`;
   // Both outputs of the container belong together, but a complaint of Docker itself isn't a part of them.
   const command = `${inspect(container, '{{.ID}}')} >/dev/null || exit
 docker logs ${options}-- ${shellWord(container)} 2>&1`;

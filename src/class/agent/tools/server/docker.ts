@@ -6,7 +6,7 @@ import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import { integerWithin } from './arguments';
 import { filtered, giveUp } from './server_script';
-import { commandResult, executeAgentCommand, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, outputWithin, serverTool } from './server_tool';
 
 /** No code of the client itself. */
 const NO_CLIENT = 69;
@@ -18,11 +18,13 @@ export async function executeDocker(
   context: AgentToolContext,
   { command, ...asked }: { command: string },
   limits: Omit<AgentCommand, 'command'>,
+  lineLimit?: Parameters<typeof outputWithin>[1],
 ): Promise<AgentToolResult> {
-  const execution = await executeAgentCommand(context, `${DOCKER_REQUIRED}\n${command}`, limits);
+  const answer = await executeAgentCommand(context, `${DOCKER_REQUIRED}\n${command}`, limits);
+  const { execution, ...more } = lineLimit ? outputWithin(answer, lineLimit) : { execution: answer };
   return commandResult(
     execution,
-    { ...asked, available: isAvailable(execution) },
+    { ...asked, ...more, available: isAvailable(execution) },
     { ended: say('AGENT_DOCKER_ENDED') },
   );
 }
@@ -65,6 +67,9 @@ export const dockerContextTool = serverTool({
 const MAX_ENTRIES = 300;
 const LIST_LIMITS = { timeoutMs: 10_000, maxOutputChars: 65_536 };
 
+const list = (context: AgentToolContext, asked: { command: string; limit: number }) =>
+  executeDocker(context, asked, LIST_LIMITS, { most: asked.limit });
+
 export const dockerContainerListTool = serverTool({
   definition: {
     name: 'docker_container_list',
@@ -80,15 +85,14 @@ export const dockerContainerListTool = serverTool({
   parallelSafe: true,
   timeoutMs: 15_000,
   capability: 'container.list',
-  execute: async (context, { all, limit }) =>
-    executeDocker(context, buildDockerContainerListCommand(all, limit), LIST_LIMITS),
+  execute: async (context, { all, limit }) => list(context, buildDockerContainerListCommand(all, limit)),
 });
 
 export function buildDockerContainerListCommand(withStopped?: unknown, maxContainers?: unknown) {
   const all = withStopped !== false;
   const limit = integerWithin(maxContainers, 100, 1, MAX_ENTRIES, 'limit');
-  const list = `docker ps ${all ? '--all ' : ''}--no-trunc --format '{{json .}}'`;
-  return { all, limit, command: filtered(list, `head -n ${limit}`) };
+  const containers = `docker ps ${all ? '--all ' : ''}--no-trunc --format '{{json .}}'`;
+  return { all, limit, command: filtered(containers, `head -n ${limit + 1}`) };
 }
 
 export const dockerImageListTool = serverTool({
@@ -103,14 +107,13 @@ export const dockerImageListTool = serverTool({
   parallelSafe: true,
   timeoutMs: 15_000,
   capability: 'container.image.list',
-  execute: async (context, { limit }) =>
-    executeDocker(context, buildDockerImageListCommand(limit), LIST_LIMITS),
+  execute: async (context, { limit }) => list(context, buildDockerImageListCommand(limit)),
 });
 
 export function buildDockerImageListCommand(maxImages?: unknown) {
   const limit = integerWithin(maxImages, 100, 1, MAX_ENTRIES, 'limit');
   return {
     limit,
-    command: filtered(`docker image ls --no-trunc --format '{{json .}}'`, `head -n ${limit}`),
+    command: filtered(`docker image ls --no-trunc --format '{{json .}}'`, `head -n ${limit + 1}`),
   };
 }

@@ -114,6 +114,25 @@ export function commandResult(
   return outputResult(execution, { ...fields, ...toldPart(execution, judgement), execution }, judgement);
 }
 
+interface LineLimit {
+  most: number;
+  /** Of a log, which is printed from its oldest line on, the newest ones count. */
+  isLog?: boolean;
+}
+
+/** Of lines of which one more was asked for than may be told: so it is known whether there are more. */
+export function linesWithin(text: string, { most, isLog }: LineLimit) {
+  const lines = text.split(/(?<=\n)/);
+  const told = isLog ? lines.slice(-most) : lines.slice(0, most);
+  return { text: told.join(''), hasMore: told.length < lines.length };
+}
+
+/** The same of all that a command has printed. */
+export function outputWithin(execution: AgentCommandResult, limit: LineLimit) {
+  const { text: stdout, hasMore } = linesWithin(execution.stdout, limit);
+  return { execution: { ...execution, stdout }, hasMore: hasMore || execution.truncated };
+}
+
 /** What the login can't enter may be the very thing that is looked for. */
 const toldPart = ({ exitCode }: AgentCommandResult, { partWillDo }: Parameters<typeof failureOf>[1] = {}) =>
   partWillDo && exitCode === 1 && { incomplete: say('AGENT_PLACES_MISSING') };

@@ -56,9 +56,14 @@ test('services are listed up to a limit; a failing list is none', async () => {
   const mend = server.replaceCommand('systemctl', SYSTEMCTL);
   const { ok, data } = await server.call(serviceListTool, { limit: 300, state: 'running; id' });
   const { stdout } = data.execution as { stdout: string };
-  expect([ok, data.state, stdout.match(/\n/g)?.length]).toEqual([true, 'all', 300]);
+  expect([ok, data.state, stdout.match(/\n/g)?.length, data.hasMore]).toEqual([true, 'all', 300, true]);
   expect(await server.call(serviceListTool, { state: 'failed' })).toMatchObject({
-    data: { state: 'failed', limit: 100, execution: { stdout: 'old.service loaded failed failed Old\n' } },
+    data: {
+      state: 'failed',
+      limit: 100,
+      hasMore: false,
+      execution: { stdout: 'old.service loaded failed failed Old\n' },
+    },
   });
   server.replaceCommand('systemctl', `[ "$1" = show ] || { echo 'Connection timed out' >&2; exit 1; }`);
   expect(await server.call(serviceListTool, {})).toMatchObject({
@@ -87,8 +92,9 @@ test('a journal gives the newest lines of the time that was asked for', async ()
   // The newest lines stand last.
   expect(await journal('seq 1000', { limit: 2 })).toMatchObject({
     ok: true,
-    data: { execution: { stdout: '999\n1000\n' } },
+    data: { hasMore: true, execution: { stdout: '999\n1000\n' } },
   });
+  expect(await journal('seq 2', { limit: 2 })).toMatchObject({ data: { hasMore: false } });
   expect(await journal('exit 1')).toMatchObject({ ok: false, error: '命令退出码：1' });
   mendSystem();
 });

@@ -7,7 +7,7 @@ import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
 import { filtered, requireCommands } from './server_script';
-import { commandResult, complaintOf, executeAgentCommand, serverTool } from './server_tool';
+import { commandResult, complaintOf, executeAgentCommand, outputWithin, serverTool } from './server_tool';
 
 const SERVICE_NAME = /^[\w.@-]{1,128}$/;
 
@@ -88,7 +88,9 @@ export const serviceListTool = serverTool({
   async execute(context, args) {
     const { command, ...asked } = buildServiceListCommand(args.state, args.limit);
     const limits = { timeoutMs: 10_000, maxOutputChars: 65_536 };
-    return commandResult(await executeAgentCommand(context, command, limits), asked);
+    const answer = await executeAgentCommand(context, command, limits);
+    const { execution, hasMore } = outputWithin(answer, { most: asked.limit });
+    return commandResult(execution, { ...asked, hasMore });
   },
 });
 
@@ -99,7 +101,7 @@ export function buildServiceListCommand(asked?: unknown, maxServices?: unknown) 
   // One that fails again and again, and is started each time, is never called failed.
   const states = state === 'failed' ? 'failed,auto-restart' : state;
   const command = `${requireSystemd}
-${filtered(state === 'all' ? list : `${list} --state=${states}`, `head -n ${limit}`)}`;
+${filtered(state === 'all' ? list : `${list} --state=${states}`, `head -n ${limit + 1}`)}`;
   return { state, limit, command };
 }
 
@@ -144,7 +146,8 @@ export const journalQueryTool = serverTool({
   async execute(context, { service, sinceMinutes, priority, limit }) {
     const { command, ...asked } = buildJournalQueryCommand(service, sinceMinutes, priority, limit);
     const limits = { timeoutMs: 20_000, maxOutputChars: 65_536 };
-    const execution = await executeAgentCommand(context, command, limits);
+    const answer = await executeAgentCommand(context, command, limits);
+    const { execution, hasMore } = outputWithin(answer, { most: asked.limit, isLog: true });
     // It is content with what this login may see, if that is nothing at all.
     if (/not seeing messages|No journal files were opened/i.test(execution.stderr))
       return {
@@ -152,7 +155,7 @@ export const journalQueryTool = serverTool({
         data: { ...asked, execution },
         error: say('AGENT_NO_JOURNAL', { hint: say('AGENT_ROOT_HINT') }),
       };
-    return commandResult(execution, asked);
+    return commandResult(execution, { ...asked, hasMore });
   },
 });
 
@@ -171,6 +174,6 @@ export function buildJournalQueryCommand(
   // Without systemd, journalctl is content with no entries.
   const command = `${requireSystemd}
 unit=${shellWord(service)}
-${filtered(journal, `tail -n ${limit}`)}`;
+${filtered(journal, `tail -n ${limit + 1}`)}`;
   return { service, sinceMinutes, priority, limit, command };
 }

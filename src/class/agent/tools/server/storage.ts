@@ -3,7 +3,7 @@ import { schemaOf } from '../schema';
 import { integerWithin, validateFilePath } from './arguments';
 import { aboutPath } from './server_file';
 import { filtered, giveUp } from './server_script';
-import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, fixedQuestion, outputWithin, serverTool } from './server_tool';
 
 /** One mounted place that this login may not look at is no reason to keep quiet about the others. */
 const SSH_DISK_USAGE_COMMAND = `export LC_ALL=C
@@ -48,7 +48,9 @@ export const directoryUsageTool = serverTool({
   async execute(context, args) {
     const { command, ...asked } = buildDirectoryUsageCommand(args.path, args.maxDepth, args.limit);
     const limits = { timeoutMs: 30_000, maxOutputChars: 32_768 };
-    return commandResult(await executeAgentCommand(context, command, limits), asked, { partWillDo: true });
+    const answer = await executeAgentCommand(context, command, limits);
+    const { execution, hasMore } = outputWithin(answer, { most: asked.limit });
+    return commandResult(execution, { ...asked, hasMore }, { partWillDo: true });
   },
 });
 
@@ -64,6 +66,6 @@ export function buildDirectoryUsageCommand(folder: unknown, depth?: unknown, max
 canonical=$(realpath "$path") || exit
 [ "$canonical" = "$path" ] || ${giveUp(65, 'AGENT_PATH_NOT_REAL')}
 du -B1 --max-depth=0 /dev/null >/dev/null 2>&1 || ${giveUp(69, 'AGENT_DU_TOO_OLD')}
-${filtered(measure, `sort -nr | head -n ${limit}`)}`;
+${filtered(measure, `sort -nr | head -n ${limit + 1}`)}`;
   return { path, maxDepth, limit, command };
 }
