@@ -1,5 +1,5 @@
 /** Texts of files, in whatever encoding each of them is: page by page, line by line, or whole. */
-import { isUtf8 } from 'node:buffer';
+import { textOfPath } from '../../../common/byte_names';
 import { Refusal } from '../../../common/errors';
 import { isUtf8Mostly, olderEncodings, textToSearch } from '../../../common/older_text';
 import { languageInForce, say } from '../../../common/say';
@@ -104,11 +104,10 @@ const MAX_WORDS = 50;
 export const tellingWords = (text: string): string[] =>
   [...new Set(text.match(/\P{ASCII}+/gu))].slice(0, MAX_WORDS);
 
-/** Of a match in a folder: a name is in the encoding of the system, whatever that of its text is. */
-function pathAhead(line: Buffer): string {
+/** Of a match in a folder: by its path the file is found again, whatever the encoding of its text is. */
+function pathAhead(line: Buffer): Buffer {
   const [ahead = ''] = /^\/.*?:\d+:/.exec(line.toString('latin1')) ?? [];
-  const path = line.subarray(0, ahead.length);
-  return isUtf8(path) ? path.toString() : '';
+  return line.subarray(0, ahead.length);
 }
 
 /** Lines of one file or of several, each in the encoding of its own, in which it holds the word. */
@@ -119,9 +118,9 @@ export function decodeLines(bytes: Buffer, word = '', hasPaths = false): string 
     let text = '';
     for (let start = 0; start < bytes.length; ) {
       const end = bytes.indexOf('\n', start) + 1 || bytes.length;
-      const path = hasPaths ? pathAhead(bytes.subarray(start, end)) : '';
-      const line = bytes.subarray(start + Buffer.byteLength(path), end);
-      text += path + textToSearch(line, languageInForce(), (reading) => reading.includes(word));
+      const path = hasPaths ? pathAhead(bytes.subarray(start, end)) : Buffer.alloc(0);
+      const line = bytes.subarray(start + path.length, end);
+      text += textOfPath(path) + textToSearch(line, languageInForce(), (reading) => reading.includes(word));
       start = end;
     }
     return text;

@@ -4,9 +4,9 @@ import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { validateFilePath } from './arguments';
-import { FILE_TYPES, firstOf, listScript, parseEntries } from './directory_entries';
+import { entriesBelow, FILE_TYPES, firstOf, openFolder, parseEntries } from './directory_entries';
 import { aboutPath } from './server_file';
-import { giveUp } from './server_script';
+import { filtered, giveUp } from './server_script';
 
 const SSH_DIRECTORY_LIST_MAX_ENTRIES = 200;
 
@@ -48,7 +48,7 @@ export function buildDirectoryListCommand(path: unknown, limit?: unknown) {
   return {
     path: folder,
     limit: count,
-    command: listScript(folder, '-maxdepth 1', '%f', count),
+    command: `${openFolder(folder)}\n${filtered(...entriesBelow('-maxdepth 1', '%f', count))}`,
   };
 }
 

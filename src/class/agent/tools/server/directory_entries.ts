@@ -1,17 +1,22 @@
 /** What is in the folders of a server, by name only. */
 import { Refusal } from '../../../../common/errors';
-import { aboutPath } from './server_file';
-import { filtered, giveUp } from './server_script';
+import { aboutPath, REQUIRE_READABLE } from './server_file';
+import { giveUp } from './server_script';
 
-/** Names may hold line feeds, so each field ends with a NUL; that is what `head` takes for the end of a line here. */
-export const listScript = (path: string, tests: string, name: string, limit: number) =>
-  `${aboutPath(path)}
+export const openFolder = (path: string) => `${aboutPath(path)}
 [ -d "$path" ] || ${giveUp(66, 'AGENT_FOLDER_MISSING')}
-find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, 'AGENT_FIND_TOO_OLD')}
-${filtered(
-  `find -H "$path" -mindepth 1 ${tests} -printf '%y\\0%s\\0%T@\\0${name}\\0'`,
-  `tr '\\0\\n' '\\n\\0' | head -n ${(limit + 1) * FIELDS} | tr '\\n\\0' '\\0\\n'`,
-)}`;
+${REQUIRE_READABLE}
+find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, 'AGENT_FIND_TOO_OLD')}`;
+
+/**
+ * A command that prints what is below, and the filter for it. Names may hold line feeds, so each field ends with a NUL; that
+ * is what `head` takes for the end of a line here.
+ */
+export const entriesBelow = (tests: string, name: string, limit: number) =>
+  [
+    `find -H "$path" -mindepth 1 ${tests} -printf '%y\\0%s\\0%T@\\0${name}\\0'`,
+    `tr '\\0\\n' '\\n\\0' | head -n ${(limit + 1) * FIELDS} | tr '\\n\\0' '\\0\\n'`,
+  ] as const;
 
 const FIELDS = 4;
 export const FILE_TYPES = {

@@ -1,7 +1,10 @@
+import { truncateSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
+import { canHaveOwnUser } from '../../../../../test/peers/own_users';
 import { shareServer } from '../../../../../test/peers/shared_server';
 import { buildFileHeadCommand, buildFileSearchCommand, fileSearchTool, fileTailTool } from './file_excerpts';
+import { terminalExecTool } from './terminal';
 
 let files: ServerFiles;
 shareServer(ServerFiles.start, (started) => {
@@ -48,6 +51,49 @@ test('in a folder all texts below are searched, but for those that may hold secr
     ok: true,
     data: { content: `${folder}/inc/b c.php:1:$key = 2;\n`, incomplete: expect.stringContaining('asRoot') },
   });
+});
+
+test('a search reads long logs, also emptied ones, and names what it has not read', async () => {
+  const folder = files.makeFolder('logs');
+  const filler = 'all is well\n'.repeat(300_000);
+  files.make('logs/app.log', `${filler}OutOfMemory\n`);
+  files.make('logs/emptied.log', `${'\0'.repeat(3_000_000)}OutOfMemory\n`);
+  files.make('logs/picture.png', '\0OutOfMemory');
+  files.make('logs/app.log.2.gz');
+  truncateSync(files.make('logs/huge'), 64 * 1024 * 1024);
+  const { data } = await files.call(fileSearchTool, { path: folder, query: 'OutOfMemory' });
+  expect(String(data.content).split('\n').filter(Boolean).sort()).toEqual([
+    `${folder}/app.log:300001:OutOfMemory`,
+    `${folder}/emptied.log:1:\0OutOfMemory`,
+  ]);
+  expect(data.notSearched).toEqual(expect.arrayContaining([`${folder}/app.log.2.gz`, `${folder}/huge`]));
+  const few = await files.call(fileSearchTool, { path: folder, query: 'all is well', maxMatches: 2 });
+  expect(few.data).toMatchObject({ content: expect.stringMatching(/^(.*\n){2}$/), hasMore: true });
+});
+
+test('a small server is searched as well', async () => {
+  const small = await ServerFiles.startSmall();
+  const path = small.makeFolder('logs');
+  small.make('logs/app.log', 'all is well');
+  small.make('logs/picture', '\0OutOfMemory');
+  small.make('logs/text', 'OutOfMemory');
+  small.make('logs/old.log.gz');
+  expect(await small.call(fileSearchTool, { path, query: 'OutOfMemory' })).toMatchObject({
+    data: { content: `${path}/text:1:OutOfMemory\n`, notSearched: [`${path}/old.log.gz`] },
+  });
+  await small.stop();
+});
+
+test.runIf(canHaveOwnUser)('a search names the disks below that it does not enter', async () => {
+  const path = files.makeFolder('disks');
+  const disk = files.makeFolder('disks/a log');
+  const run = (command: string) =>
+    files.asRoot.call(terminalExecTool, { command, missingCapability: 'none mounts' });
+  expect(await run(`mount -t tmpfs none '${disk}'`)).toMatchObject({ ok: true });
+  expect(await files.call(fileSearchTool, { path, query: 'x' })).toMatchObject({
+    data: { content: '', notSearched: [disk] },
+  });
+  await run(`umount '${disk}'`);
 });
 
 test('words are found in pages of any encoding, each shown in its own', async () => {

@@ -1,6 +1,6 @@
 /** The lines of a server's file that matter: those with a word in them, the first, the last. */
 
-import { textOfBytes } from '../../../../common/byte_names';
+import { textOfBytes, textOfPath } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
 import { olderForms } from '../../../../common/older_text';
 import { say } from '../../../../common/say';
@@ -9,23 +9,33 @@ import { isOwnPath } from '../../policy/own_folders';
 import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { boundedCount } from '../../records/bounded_count';
 import { decodeLines } from '../../resources/file_text';
+import {
+  LOG_NAMES,
+  MAX_SEARCHED_MIB,
+  MAX_TOLD_PATHS,
+  PACKED_LOG_NAMES,
+  tellNotSearched,
+} from '../../resources/searched_files';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
 import { CONTENT_READER, SSH_FILE_READ_MAX_BYTES } from './file_read';
-import { aboutPath, fromBase64, openRegularFile, printed, REAL_PATH } from './server_file';
-import { answerOf, executeAgentCommand, serverTool } from './server_tool';
+import { aboutPath, openRegularFile, payloadOf, printed, REAL_PATH, REQUIRE_READABLE } from './server_file';
+import { answerOf, executeAgentCommand, linesWithin, serverTool } from './server_tool';
 
 const SSH_FILE_LINES_MAX = 500;
 const DEFAULT_LINES = 100;
 export const SSH_FILE_SEARCH_MAX_MATCHES = 100;
 export const MAX_QUERY_CHARS = 512;
+/** A disk may give hundreds of megabytes in it. */
+const SEARCH_MS = 60_000;
 
 export const fileSearchTool = serverTool({
   ...CONTENT_READER,
+  timeoutMs: SEARCH_MS + 5000,
   definition: {
     name: 'file_search',
     description:
-      '在一个文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行',
+      '在一个文本文件，或一个文件夹下的所有文本文件中，搜索固定字符串（区分大小写），返回行号和整行；notSearched 列出未搜索的位置',
     parameters: schemaOf(
       {
         path: { type: 'string', description: '文件或文件夹的绝对路径' },
@@ -42,19 +52,34 @@ export const fileSearchTool = serverTool({
   },
   async execute(context, { path, query, maxMatches }) {
     const { command, ...asked } = buildFileSearchCommand(path, query, maxMatches);
-    const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
+    const execution = await executeAgentCommand(context, command, { timeoutMs: SEARCH_MS });
     const isFolder = execution.stdout.startsWith(FOLDER_MARK);
-    const read = (stdout: string) => {
-      if (!isFolder)
-        return { ...asked, ...parseBase64Payload(stdout, 'matches_base64', { query: asked.query }) };
-      const matches = stdout.slice(FOLDER_MARK.length);
-      const payload = { query: asked.query, hasPaths: true };
-      const { content, truncated } = parseBase64Payload(matches, 'matches_base64', payload);
-      return { ...asked, ...withoutClosed(content), truncated };
-    };
+    const read = (stdout: string) => ({ ...asked, ...(isFolder ? readFolder : readMatches)(stdout, asked) });
     return answerOf(execution, read, { partWillDo: isFolder });
   },
 });
+
+interface AskedLines {
+  query: string;
+  maxMatches: number;
+}
+
+function readMatches(stdout: string, { query, maxMatches }: AskedLines, hasPaths = false) {
+  const { content, truncated } = parseBase64Payload(stdout, 'matches_base64', { query, hasPaths });
+  const { text, hasMore } = linesWithin(content, { most: maxMatches });
+  return { content: text, truncated, hasMore: hasMore || truncated };
+}
+
+function readFolder(stdout: string, asked: AskedLines) {
+  const [missed = '', matches = ''] = stdout.slice(FOLDER_MARK.length).split(/(?<=\n)/);
+  const { content, ...found } = readMatches(matches, asked, true);
+  const paths = textOfPath(payloadOf(missed, 'missed_base64')).split('\n').filter(Boolean);
+  return {
+    ...withoutClosed(content),
+    ...found,
+    ...tellNotSearched(paths.filter((path) => !isOwnPath(path))),
+  };
+}
 
 export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches?: unknown) {
   const file = validateFilePath(path);
@@ -62,14 +87,16 @@ export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches
     throw new Refusal(say('AGENT_TEXT_QUERY_INVALID'));
   const count = convertedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
   // It ends with 1 when it has found nothing.
-  const search = `grep -a -n -F -m ${count} ${wanted(query)}
+  const search = `grep -a -n -F -m ${count + 1} ${wanted(query)}
 code=$?
 [ $code = 1 ] || exit $code`;
   const command = `${aboutPath(file)}
 if [ -d "$path" ]; then
 ${REAL_PATH}
+${REQUIRE_READABLE}
 printf '${FOLDER_MARK}'
-${printed('matches_base64', searchBelow(query), `head -n ${count} | ${keepFirst}`)}
+${printed('missed_base64', NOT_SEARCHED, `head -n ${MAX_TOLD_PATHS + 1}`)}
+${printed('matches_base64', searchBelow(query), `head -n ${count + 1} | ${keepFirst}`)}
 exit
 fi
 ${openRegularFile(file)}
@@ -85,12 +112,34 @@ function wanted(query: string): string {
 
 const FOLDER_MARK = 'folder ';
 
-/** Larger files are hardly settings or programs. Ends with 1 where something couldn't be read. */
-const searchBelow = (query: string) => `text=
+const named = (names: readonly string[]) =>
+  `\\( ${names.map((name) => `-iname ${shellWord(name)}`).join(' -o ')} \\)`;
+const IS_SEARCHED = `-type f -size -${MAX_SEARCHED_MIB * 1024}k`;
+
+/** Ends with 1 where something couldn't be read. */
+function searchBelow(query: string): string {
+  const search = (tests: string, options: string) =>
+    `find "$path" -xdev ${IS_SEARCHED} ! ${named(PACKED_LOG_NAMES)} ${tests} -exec grep ${options} -H -n -F ${wanted(query)} {} +`;
+  return `text=
 grep -qI x </dev/null 2>/dev/null; [ $? = 2 ] || text=-I
-{ closed=$({ find "$path" -xdev -type f -size -2048k -exec grep $text -H -n -F ${wanted(query)} {} + >&3
+{ closed=$({ { ${search(named(LOG_NAMES), '-a')}
+${search(`! ${named(LOG_NAMES)}`, '$text')}; } >&3
 } 2>&1 | grep -c 'ermission denied'); } 3>&1
 [ "$closed" = 0 ]`;
+}
+
+/** Such disks hold nobody's files, or show those that lie elsewhere once more. */
+const NO_FILES = 'proc | sysfs | devpts | cgroup* | *debugfs | tracefs | securityfs | squashfs | overlay*';
+
+/** Disks of their own below the folder, long files and packed logs. */
+const NOT_SEARCHED = `{ own=$(stat -c %d "$path")
+find "$path" -xdev -type d -exec stat -c '%d %n' {} + | grep '^[0-9]* /' | grep -v "^$own " | cut -d ' ' -f 2- |
+while IFS= read -r folder; do
+case $(stat -f -c %T "$folder") in ${NO_FILES}) ;; *) printf '%s\\n' "$folder" ;; esac
+done
+find "$path" -xdev -type f \\( ! \\( ${IS_SEARCHED} \\) -o ${named(PACKED_LOG_NAMES)} \\)
+} 2>/dev/null
+:`;
 
 /** Of files that hold secrets, or are this program's own, each is asked about by its own path. */
 function withoutClosed(matches: string) {
@@ -151,9 +200,11 @@ ${printed('content_base64', `head -n ${count}`, keepFirst)}`;
   return { path: file, lines: count, command };
 }
 
+/** Of those with which an emptied log begins, one tells enough. */
+const ONE_NUL = "tr -s '\\000'";
 /** The byte too many tells that something is missing. */
-const keepFirst = `head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
-const keepLast = `tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
+const keepFirst = `${ONE_NUL} | head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
+const keepLast = `${ONE_NUL} | tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 
 /** The text that `printed` gives, cut at its end or its beginning, but never within a character. */
 export function parseBase64Payload(
@@ -161,11 +212,8 @@ export function parseBase64Payload(
   label: string,
   { isEnd = false, query = '', hasPaths = false } = {},
 ) {
-  const [, name, text = ''] = /^(\w+)=([A-Za-z0-9+/=]*)\n?$/.exec(stdout) ?? [];
-  if (name !== label || text.length % 4 !== 0) throw new Refusal(say('AGENT_TEXT_UNREADABLE'));
-  const bytes = fromBase64(text);
-  if (!bytes || bytes.length > SSH_FILE_READ_MAX_BYTES + 1)
-    throw new Refusal(say('AGENT_TEXT_OVER_LIMIT_OR_DAMAGED'));
+  const bytes = payloadOf(stdout, label);
+  if (bytes.length > SSH_FILE_READ_MAX_BYTES + 1) throw new Refusal(say('AGENT_TEXT_OVER_LIMIT_OR_DAMAGED'));
   const truncated = bytes.length > SSH_FILE_READ_MAX_BYTES;
   if (!isEnd)
     return { content: decodeLines(bytes.subarray(0, SSH_FILE_READ_MAX_BYTES), query, hasPaths), truncated };

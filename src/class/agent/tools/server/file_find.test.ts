@@ -1,8 +1,10 @@
-import { symlinkSync } from 'node:fs';
+import { symlinkSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { shareServer } from '../../../../../test/peers/shared_server';
+import { fileSearchTool } from './file_excerpts';
 import { fileFindTool, type parseDirectorySearchOutput } from './file_find';
+import { fileReadTool } from './file_read';
 
 let files: ServerFiles;
 shareServer(ServerFiles.start, (started) => {
@@ -35,7 +37,7 @@ test('names are found by a part of them, as far as the server lets anybody look'
   expect(await find({ limit: 2 })).toMatchObject({ names: { length: 2 }, data: { hasMore: true } });
   expect(await find({ path: files.path('a folder/locked') })).toMatchObject({
     ok: false,
-    data: { exitCode: 1 },
+    data: { exitCode: 77 },
   });
   expect(await find({ path: files.path('none') })).toMatchObject({ ok: false, data: { exitCode: 66 } });
 
@@ -46,4 +48,28 @@ test('names are found by a part of them, as far as the server lets anybody look'
   mend();
   await expect(find({ query: '*.key' })).rejects.toThrow('目录搜索文本不合法');
   await expect(find({ maxDepth: 11 })).rejects.toThrow('maxDepth必须是 1 到 10 之间的整数');
+});
+
+test('a find says which folders it has not entered, and finds names from older systems', async () => {
+  const path = files.makeFolder('deep');
+  for (const name of ['deep/a', 'deep/a/b', 'deep/a/b/c', 'deep/a/empty', 'deep/a/b/c/d'])
+    files.makeFolder(name);
+  const find = async (args: object) => (await files.call(fileFindTool, { path, ...args })).data;
+  expect(await find({ query: 'd' })).toMatchObject({ entries: [], notSearched: [`${path}/a/b/c`] });
+  expect(await find({ query: 'd', maxDepth: 2 })).toMatchObject({ notSearched: [`${path}/a/b`] });
+  const whole = await find({ query: 'd', maxDepth: 4 });
+  expect(whole).toMatchObject({ entries: [{ relativePath: 'a/b/c/d' }] });
+  expect(whole).not.toHaveProperty('notSearched');
+
+  // "配置.ini" and what stands in it, both in GBK.
+  const old = Buffer.concat([Buffer.from(`${path}/`), Buffer.from('c5e4d6c32e696e69', 'hex')]);
+  writeFileSync(old, Buffer.from('b6cbbfda3d3830', 'hex'));
+  const { entries } = (await find({ query: '配置' })) as { entries: { relativePath: string }[] };
+  expect(entries).toHaveLength(1);
+  const found = await files.call(fileSearchTool, { path, query: '端口' });
+  const [line = ''] = String(found.data.content).split('\n');
+  expect(line).toBe(`${path}/${entries[0]?.relativePath}:1:端口=80`);
+  // As a model gives it back.
+  const args = JSON.parse(JSON.stringify({ path: line.split(':')[0] }));
+  expect(await files.call(fileReadTool, args)).toMatchObject({ ok: true, data: { content: '端口=80' } });
 });

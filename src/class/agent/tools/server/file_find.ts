@@ -1,22 +1,27 @@
+import { textOfBytes, textOfPath } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
-import { ownFolders } from '../../policy/own_folders';
+import { olderForms } from '../../../storage/older_text';
+import { isOwnPath, ownFolders } from '../../policy/own_folders';
+import { MAX_TOLD_PATHS, tellNotSearched } from '../../resources/searched_files';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
-import { firstOf, listScript, parseEntries } from './directory_entries';
+import { entriesBelow, firstOf, openFolder, parseEntries } from './directory_entries';
+import { payloadOf, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SSH_DIRECTORY_SEARCH_MAX_DEPTH = 10;
 const SSH_DIRECTORY_SEARCH_MAX_ENTRIES = 200;
 const MAX_QUERY_CHARS = 256;
-/** More than so many entries with the longest paths that there are. */
-const MAX_OUTPUT_CHARS = 1024 * 1024;
+/** More than so many entries with the longest paths that there are, as Base64. */
+const MAX_OUTPUT_CHARS = 1.5 * 1024 * 1024;
 
 export const fileFindTool = serverTool({
   definition: {
     name: 'file_find',
-    description: '在目录下按名称片段进行有深度和数量限制的查找，不读取文件内容。',
+    description:
+      '在目录下按名称片段进行有深度和数量限制的查找，不读取文件内容；notSearched 列出因深度限制未进入的目录。',
     parameters: schemaOf(
       {
         path: { type: 'string' },
@@ -37,7 +42,13 @@ export const fileFindTool = serverTool({
     const { command, ...asked } = buildDirectorySearchCommand(path, query, maxDepth, limit);
     const limits = { timeoutMs: 15_000, maxOutputChars: MAX_OUTPUT_CHARS };
     const execution = await executeAgentCommand(context, command, limits);
-    const read = (stdout: string) => ({ ...asked, ...parseDirectorySearchOutput(stdout, asked.limit) });
+    const read = (stdout: string) => {
+      const [below = '', found = ''] = stdout.split(/(?<=\n)/);
+      const entries = textOfPath(payloadOf(found, 'entries_base64'));
+      const deeper = textOfPath(payloadOf(below, 'deeper_base64')).split('\0').filter(Boolean);
+      const notSearched = tellNotSearched(deeper.filter((folder) => !isOwnPath(folder)));
+      return { ...asked, ...parseDirectorySearchOutput(entries, asked.limit), ...notSearched };
+    };
     return answerOf(execution, read, { partWillDo: true });
   },
 });
@@ -54,15 +65,23 @@ export function buildDirectorySearchCommand(
     throw new Refusal(say('AGENT_FIND_TEXT_INVALID'));
   const depth = convertedInteger(maxDepth, 3, 1, SSH_DIRECTORY_SEARCH_MAX_DEPTH, 'maxDepth');
   const count = convertedInteger(limit, 100, 1, SSH_DIRECTORY_SEARCH_MAX_ENTRIES, 'limit');
-  // To find, a backslash is no letter of a name but a sign before one.
-  const names = fragment && `-iname ${shellWord(`*${fragment.replaceAll('\\', '\\\\')}*`)}`;
+  // Names of older files have the same letters in other bytes.
+  const forms = [fragment, ...olderForms(fragment).map(({ bytes }) => textOfBytes(bytes))];
+  const names =
+    fragment && `\\( ${forms.map((form) => `-iname ${shellWord(`*${literal(form)}*`)}`).join(' -o ')} \\)`;
   // This program's own files, on a host that leads back to this machine.
-  const own = ownFolders().map(
-    (hidden) => `-ipath ${shellWord(hidden.replace(/[\\*?[\]]/g, '\\$&'))} -prune -o`,
-  );
-  const command = listScript(folder, `-maxdepth ${depth} ${own.join(' ')} ${names}`, '%P', count);
+  const own = ownFolders().map((hidden) => `-ipath ${shellWord(literal(hidden))} -prune -o`);
+  const [found, first] = entriesBelow(`-maxdepth ${depth} ${own.join(' ')} ${names}`, '%P', count);
+  const deeper = `find -H "$path" -mindepth ${depth} -maxdepth ${depth} -type d ! -empty -print0 2>/dev/null; :`;
+  const few = `tr '\\0\\n' '\\n\\0' | head -n ${MAX_TOLD_PATHS + 1} | tr '\\n\\0' '\\0\\n'`;
+  const command = `${openFolder(folder)}
+${printed('deeper_base64', deeper, few)}
+${printed('entries_base64', found, first)}`;
   return { path: folder, query: fragment, maxDepth: depth, limit: count, command };
 }
+
+/** To find, these would stand for others, or for a sign before one. */
+const literal = (name: string) => name.replace(/[\\*?[\]]/g, '\\$&');
 
 export function parseDirectorySearchOutput(stdout: string, limit: number) {
   const entries = parseEntries(stdout, say('AGENT_FIND_UNREADABLE'), say('AGENT_FIND_ENTRY')).map(

@@ -1,4 +1,6 @@
 /** How scripts open a file of a server, and what they print of it. */
+import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { COPY } from '../../../sftp/take_place';
 import { filtered, giveUp, requireCommands } from './server_script';
@@ -9,6 +11,9 @@ path=${shellWord(path)}
 case $(stat "$path" 2>&1 >/dev/null) in
 *'Permission denied') ${giveUp(77, 'AGENT_NO_ACCESS')} ;;
 esac`;
+
+/** Else an empty answer would look like a folder in which nothing was found. */
+export const REQUIRE_READABLE = `[ -r "$path" ] && [ -x "$path" ] || ${giveUp(77, 'AGENT_NO_ACCESS')}`;
 
 /**
  * Goes on only with a path that leads through no link, and else names the one that it leads to: what was judged and
@@ -79,6 +84,14 @@ export const printed = (name: string, command: string, filter?: string) => `${re
 printf ${name}=
 ${filtered(command, `${filter ? `${filter} | ` : ''}base64 | tr -d '\\n'`)}
 echo`;
+
+/** What `printed` gives. */
+export function payloadOf(stdout: string, label: string): Buffer {
+  const [, name, text = ''] = /^(\w+)=([A-Za-z0-9+/=]*)\n?$/.exec(stdout) ?? [];
+  const bytes = name === label ? fromBase64(text) : undefined;
+  if (!bytes) throw new Refusal(say('AGENT_TEXT_UNREADABLE'));
+  return bytes;
+}
 
 /** The bytes; undefined for anything but Base64 as it should be. */
 export function fromBase64(text: string): Buffer | undefined {
