@@ -16,6 +16,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { canMount, hungFolder } from '../../../test/peers/bad_disks';
 import { until } from '../../../test/peers/until';
+import { bytesOfText } from '../../common/byte_names';
 import { matchesPattern, parseNamePattern } from '../../local/name_pattern';
 import type { LocalFileSearchEvent } from '../../types/local_file_search';
 import { LocalFileSearches } from './search';
@@ -105,6 +106,16 @@ test('texts are searched in every encoding and line end; what is no text is coun
   const names = await find({ mode: 'name', query: 'NEEDLE' });
   expect(names.results).toMatchObject([{ name: 'name-needle.txt', line: null, preview: null }]);
   expect((await find({ mode: 'name', query: 'fold' })).results).toMatchObject([{ kind: 'directory' }]);
+});
+
+test('a name from an older system is found as it is shown, and a pattern fits it', async () => {
+  // "配置.txt" in GBK.
+  const old = Buffer.from('c5e4d6c32e747874', 'hex');
+  writeFileSync(Buffer.concat([Buffer.from(`${root}/`), old]), 'needle');
+  for (const fields of [{ mode: 'name', query: '配置.t' }, { pattern: '配*' }]) {
+    const [result] = (await find(fields)).results;
+    expect(bytesOfText(result?.name ?? '')).toEqual(old);
+  }
 });
 
 test('a word is found in whatever encoding its file is, and shown in that', async () => {

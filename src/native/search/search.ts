@@ -5,6 +5,7 @@ import { LocalError } from '../../local/local_error';
 import { matchesPattern } from '../../local/name_pattern';
 import { realPathSync } from '../../local/real_path';
 import { SEARCHED_ENTRIES } from '../../local/search_limits';
+import { shownName } from '../../rules/shown_name';
 import type { LocalFileSearchProgress, LocalFileSearchResult } from '../../types/local_file_search';
 import type { Names } from '../names';
 import type { NodeIdentity, PinRequest, Progress, SearchRequest, WorkingRoot } from '../operations';
@@ -206,12 +207,17 @@ class Walk {
   }
 
   #isWanted(name: string): boolean {
-    const comparable = this.#comparable(name);
+    const comparable = this.#comparable(this.#shown(name));
     return this.#patterns.some((pattern) => matchesPattern(comparable, pattern));
   }
 
   #isFound(name: string): boolean {
-    return this.#find(name, 0) >= 0;
+    return this.#find(this.#shown(name), 0) >= 0;
+  }
+
+  /** As people read it: one from an older system has other bytes. */
+  #shown(name: string): string {
+    return shownName(name, this.request.language);
   }
 
   #isDependencies(name: string): boolean {
