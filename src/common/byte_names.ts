@@ -10,6 +10,10 @@ const LONE_SURROGATE = /([\udc80-\udcff])/u;
 const SURROGATES = 0xdc00;
 const characters = new TextDecoder('utf-8', { ignoreBOM: true });
 
+/** Whether all else in it are whole characters. */
+export const isWholeName = (text: string): boolean =>
+  text.split(LONE_SURROGATE).every((part, at) => at % 2 === 1 || part.isWellFormed());
+
 export const holdsBytes = (text: string): boolean => LONE_SURROGATE.test(text);
 
 export function textOfBytes(bytes: Buffer): string {

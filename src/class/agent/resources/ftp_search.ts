@@ -3,16 +3,15 @@
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { Refusal } from '../../../common/errors';
-import { olderForms, textToSearch } from '../../../common/older_text';
-import { languageInForce, say } from '../../../common/say';
+import { say } from '../../../common/say';
 import { inspectLocalPreviewFormat } from '../../../local/preview_format';
 import type { FtpCommands } from '../../ftp/commands';
 import { isOwnPath } from '../policy/own_folders';
 import { isSensitiveFilePath } from '../policy/sensitive_paths';
-import { readFromSite } from './file_content';
+import { MAX_FETCHED_BYTES, readFromSite } from './file_content';
+import { linesHolding, searchableText } from './found_lines';
+import { isPackedLog, tellNotSearched } from './searched_files';
 
-/** Larger files are hardly pages or programs. */
-const MAX_FILE_BYTES = 2 * 1024 * 1024;
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024;
 /** Of that, there is some left to answer in. */
 export const SEARCH_TIMEOUT_MS = 120_000;
@@ -27,7 +26,9 @@ export interface SiteMatches {
   content: string;
   searchedFiles: number;
   truncated: boolean;
-  /** Where it hasn't come to, when its time was up. */
+  /** Lines like these. */
+  hasMore: boolean;
+  /** Also where it hasn't come to, when its time was up. */
   notSearched?: string[];
 }
 
@@ -39,17 +40,16 @@ export async function searchSite(
 ): Promise<SiteMatches> {
   const search = new SiteSearch(commands, query, maxMatches);
   if (await commands.isDirectory(path)) await search.lookBelow(path);
-  else search.lookInto(path, await readFromSite(commands, path));
+  else await search.lookInto(path, await readFromSite(commands, path));
   return search.result;
 }
 
-const MAX_TOLD_FOLDERS = 20;
-
 class SiteSearch {
   private readonly lines: string[] = [];
-  private readonly forms: Buffer[];
   private readonly end = performance.now() + MAX_SEARCH_MS;
   private readonly folders: string[] = [];
+  /** Long files, packed logs, and what this login may not see. */
+  private readonly passedOver: string[] = [];
   private searchedFiles = 0;
   private bytes = 0;
 
@@ -57,20 +57,20 @@ class SiteSearch {
     private readonly commands: FtpCommands,
     private readonly query: string,
     private readonly maxMatches: number,
-  ) {
-    this.forms = [Buffer.from(query), ...olderForms(query).map(({ bytes }) => bytes)];
-  }
+  ) {}
 
   get result(): SiteMatches {
-    const { lines, searchedFiles, folders, isFull } = this;
-    const content = lines.map((line) => `${line}\n`).join('');
-    const notSearched = folders.slice(0, MAX_TOLD_FOLDERS);
-    const truncated = isFull || folders.length > 0;
-    return { content, searchedFiles, truncated, ...(notSearched.length > 0 && { notSearched }) };
+    const { lines, searchedFiles, folders, passedOver, maxMatches } = this;
+    const told = lines.slice(0, maxMatches);
+    const hasMore = lines.length > told.length;
+    const content = told.map((line) => `${line}\n`).join('');
+    const truncated = hasMore || folders.length > 0;
+    return { content, searchedFiles, truncated, hasMore, ...tellNotSearched([...folders, ...passedOver]) };
   }
 
+  /** One line too many tells that there are more. */
   private get isFull(): boolean {
-    return this.lines.length >= this.maxMatches;
+    return this.lines.length > this.maxMatches;
   }
 
   private get isOver(): boolean {
@@ -82,62 +82,45 @@ class SiteSearch {
     for (let folder = this.folders[0]; folder !== undefined; folder = this.folders[0]) {
       const entries = await unlessRefused(this.commands.list(folder));
       if (!entries && folder === root) throw new Refusal(say('AGENT_FTP_NO_LISTING', { folder: root }));
+      if (!entries) this.passedOver.push(folder);
       for (const entry of entries ?? []) {
         if (this.isOver) return;
         const path = posix.join(folder, entry.name);
         if (entry.isDirectory && !SKIPPED_NAMES.includes(entry.name)) this.folders.push(path);
-        else if (mayHoldText(path, entry)) {
-          const bytes = await unlessRefused(this.commands.read(path, MAX_FILE_BYTES, ''));
-          if (bytes) this.lookInto(path, bytes);
-        }
+        else if (mayHoldText(path, entry)) await this.fetch(path, entry);
       }
       this.folders.shift();
     }
   }
 
-  lookInto(path: string, bytes: Buffer): void {
+  private async fetch(path: string, { name, size }: FileInfo): Promise<void> {
+    const isWanted = size <= MAX_FETCHED_BYTES && !isPackedLog(name);
+    const bytes = isWanted && (await unlessRefused(readFromSite(this.commands, path)));
+    if (bytes) await this.lookInto(path, bytes);
+    else this.passedOver.push(path);
+  }
+
+  async lookInto(path: string, bytes: Buffer): Promise<void> {
     this.searchedFiles += 1;
     this.bytes += bytes.length;
-    if (!bytes.includes(0)) this.findLines(path, bytes);
-  }
-
-  /** Only lines that may hold it are read as text. */
-  private findLines(path: string, bytes: Buffer): void {
-    const next = (from: number) => {
-      const places = this.forms.map((form) => bytes.indexOf(form, from)).filter((place) => place >= 0);
-      return places.length > 0 ? Math.min(...places) : -1;
-    };
-    let line = 1;
-    let start = 0;
-    for (let place = next(0); place >= 0 && !this.isFull; place = next(start)) {
-      for (let end = bytes.indexOf(10, start); end >= 0 && end < place; end = bytes.indexOf(10, start)) {
-        line += 1;
-        start = end + 1;
-      }
-      const end = bytes.indexOf(10, place);
-      const text = this.read(bytes.subarray(start, end < 0 ? bytes.length : end));
-      const found = text.indexOf(this.query);
+    const text = searchableText(posix.basename(path), bytes);
+    if (!text) return;
+    for await (const { line, content, found } of linesHolding(this.query, text)) {
       const from = Math.max(0, found - SHOWN.before);
-      if (found >= 0) this.lines.push(`${path}:${line}:${text.slice(from, found + SHOWN.after).trimEnd()}`);
-      if (end < 0) return;
-      line += 1;
-      start = end + 1;
+      this.lines.push(`${path}:${line}:${content.slice(from, found + SHOWN.after).trimEnd()}`);
+      if (this.isFull) return;
     }
-  }
-
-  private read(line: Buffer): string {
-    return textToSearch(line, languageInForce(), (text) => text.includes(this.query));
   }
 }
 
 /** Of files that hold secrets, or are this program's own, each is asked about by its own path. */
-function mayHoldText(path: string, { name, size, isFile }: FileInfo): boolean {
+function mayHoldText(path: string, { name, isFile }: FileInfo): boolean {
   const isOpen = !isSensitiveFilePath(path) && !isOwnPath(path);
   const isText = inspectLocalPreviewFormat(Buffer.alloc(0), name).kind === 'text';
-  return isFile && size <= MAX_FILE_BYTES && isText && isOpen;
+  return isFile && (isText || isPackedLog(name)) && isOpen;
 }
 
-/** What this login may not see is passed over, as in every search. */
+/** What this login may not see keeps nothing else from being searched. */
 async function unlessRefused<T>(answer: Promise<T>): Promise<T | undefined> {
   try {
     return await answer;

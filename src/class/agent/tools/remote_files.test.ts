@@ -157,6 +157,23 @@ describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
     expect(await call(ftpDeleteTool, { path })).toMatchObject({ data: { type: 'file' } });
   });
 
+  test('a search over FTP reads logs, also emptied ones, and names what is too long to be fetched', async () => {
+    server.write('logs/app.log', `${'all is well\n'.repeat(250_000)}OutOfMemory\n`);
+    server.write('logs/emptied.log', `${'\0'.repeat(200_000)}a\nOutOfMemory\n`);
+    server.write('logs/long.log', Buffer.alloc(4 * 1024 * 1024 + 1));
+    const path = join(server.home, 'logs');
+    const found = await call(ftpSearchTool, { path, query: 'OutOfMemory' });
+    expect(found).toMatchObject({ data: { hasMore: false, notSearched: [`${path}/long.log`] } });
+    const { content } = found.data as { content: string };
+    expect(content.split('\n').sort()).toEqual([
+      '',
+      `${path}/app.log:250001:OutOfMemory`,
+      `${path}/emptied.log:2:OutOfMemory`,
+    ]);
+    const few = await call(ftpSearchTool, { path: `${path}/app.log`, query: 'well', maxMatches: 2 });
+    expect(few).toMatchObject({ data: { hasMore: true, content: expect.stringMatching(/^(.*\n){2}$/) } });
+  });
+
   test('words are found and changed in pages of any encoding, and in nothing else of them', async () => {
     const pages = {
       'site/gbk.html': Buffer.from('3c703ed3aad2b5cab1bce43a20393c2f703e0a', 'hex'),

@@ -9,6 +9,7 @@ import {
   renameSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -179,7 +180,7 @@ describe('looking', () => {
       return data as { matches: { path: string; line: number; preview: string }[]; truncated: boolean };
     };
     const found = await search({ maxDepth: 3 });
-    expect(found).toMatchObject({ truncated: false, partial: false, skipped: 5 });
+    expect(found).toMatchObject({ truncated: false, partial: false, skipped: 4, notSearched: [at('a/b/c')] });
     expect(found.matches.map(({ path }) => path).sort()).toEqual([at('a/b/two.txt'), at('a/one.txt')]);
     expect(found.matches[0]).toMatchObject({
       line: 2,
@@ -188,6 +189,35 @@ describe('looking', () => {
     expect(await search({ limit: 1 })).toMatchObject({ truncated: true, matches: [{ line: 2 }] });
     const names = await search({ query: 'two', mode: 'name' });
     expect(names.matches).toEqual([{ path: at('a/b/two.txt'), line: null, preview: null }]);
+  });
+
+  test('a search reads long logs, also emptied ones, and names what it has not read', async () => {
+    mkdirSync(at('logs'));
+    const filler = 'all is well\r\n'.repeat(300_000);
+    writeFileSync(at('logs/app.log'), `${filler}OutOfMemory\r\n${filler}again OutOfMemory`);
+    writeFileSync(at('logs/emptied.log'), `${'\0'.repeat(200_000)}a\nOutOfMemory`);
+    writeFileSync(at('logs/app.log.2.gz'), '');
+    truncateSync(at('logs/app.log.2.gz'), 64 * 1024 * 1024 + 1);
+    const { data } = await carryOut('native_file_search', { path: 'logs', query: 'OutOfMemory' });
+    const { matches, ...found } = data as { matches: { path: string; line: number; preview: string }[] };
+    expect(matches.toSorted((one, other) => one.line - other.line)).toEqual([
+      { path: at('logs/emptied.log'), line: 2, preview: 'OutOfMemory' },
+      { path: at('logs/app.log'), line: 300_001, preview: 'OutOfMemory' },
+      { path: at('logs/app.log'), line: 600_002, preview: 'again OutOfMemory' },
+    ]);
+    expect(found).toMatchObject({ truncated: false, skipped: 0, notSearched: [at('logs/app.log.2.gz')] });
+  });
+
+  test('a name from an older system is found as people read it, and its file opened', async () => {
+    // "配置.ini" in GBK.
+    writeFileSync(
+      Buffer.concat([Buffer.from(`${at()}/`), Buffer.from('c5e4d6c32e696e69', 'hex')]),
+      'port=80',
+    );
+    const { data } = await carryOut('native_file_search', { path: '.', query: '配置', mode: 'name' });
+    const [match] = (data as { matches: { path: string }[] }).matches;
+    const { path } = JSON.parse(JSON.stringify(match));
+    expect(await carryOut('native_file_read', { path })).toMatchObject({ data: { content: 'port=80' } });
   });
 });
 

@@ -1,4 +1,6 @@
 /** What may be asked of the file tools, and what they take for granted: the same wherever the files are. */
+
+import { isWholeName } from '../../../../common/byte_names';
 import { isSha256 } from '../../../../common/digest';
 import { CONTROL } from '../../../../local/checks';
 import { holdsRedactionMark } from '../../policy/redaction';
@@ -24,7 +26,7 @@ const MAX_PATH_LENGTH = 32_767;
 
 /** Refuses what is no path at all, and `refused` ones. */
 export function requirePath(value: unknown, refused: RegExp): string {
-  const isText = typeof value === 'string' && value !== '' && value.isWellFormed();
+  const isText = typeof value === 'string' && value !== '' && isWholeName(value);
   if (!isText || value.length > MAX_PATH_LENGTH || CONTROL.test(value) || refused.test(value))
     throw invalidInput();
   return value;

@@ -1,7 +1,8 @@
-import { setImmediate } from 'node:timers/promises';
+import { languageInForce } from '../../../../common/say';
 import { hostPlatform, pathsOf } from '../../../../local/host';
 import { LocalError } from '../../../../local/local_error';
 import { localFileErrorCode } from '../../../../local/path';
+import { shownName } from '../../../../rules/shown_name';
 import type { LocalErrorCode } from '../../../../types/local_error_code';
 import type {
   LocalDirectoryIdentity,
@@ -10,7 +11,8 @@ import type {
 } from '../../../../types/local_pinned_directory';
 import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders';
 import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { decodeWith } from '../../resources/file_text';
+import { linesHolding, searchableText } from '../../resources/found_lines';
+import { isPackedLog, MAX_SEARCHED_MIB, tellNotSearched } from '../../resources/searched_files';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';
@@ -20,12 +22,10 @@ import { previewOf } from './shown_text';
 
 const MAX_SCANNED = 10_000;
 const MAX_FAILURES = 20;
-const MAX_FILE_BYTES = 2 * 1024 * 1024;
-const MAX_READ_BYTES = 32 * 1024 * 1024;
+const MAX_FILE_BYTES = MAX_SEARCHED_MIB * 1024 * 1024;
+const MAX_READ_BYTES = 256 * 1024 * 1024;
 /** They hold copies of everything that is found elsewhere, and much that nobody wrote here. */
 const SKIPPED_NAMES = ['.git', 'node_modules'];
-/** Others get their turn after so many. */
-const LINES_AT_ONCE = 256;
 
 interface Match {
   path: string;
@@ -46,10 +46,11 @@ export const searchTool: FileTool = {
           inFolder(path, info, signal, read),
         );
         await search.run(node.path, node.present);
-        const { matches, scanned, skipped, truncated, failures } = search;
+        const { matches, scanned, skipped, truncated, failures, notSearched } = search;
         const { path, version } = node;
         const partial = failures.length > 0;
-        const data = { path, version, mode, query, matches, scanned, skipped, truncated, partial, failures };
+        const found = { path, version, mode, query, matches, scanned, skipped, truncated, partial, failures };
+        const data = { ...found, ...tellNotSearched(notSearched) };
         const [first] = failures;
         return first
           ? { ok: false, data, error: nativeFileErrorCode(new LocalError(first.code)) }
@@ -74,7 +75,10 @@ type HoldFolder = (
 export class FolderSearch {
   readonly matches: Match[] = [];
   readonly failures: { path: string; code: LocalErrorCode }[] = [];
+  /** Folders that lie too deep, files that are too long, packed logs, and where it hasn't come to. */
+  readonly notSearched: string[] = [];
   scanned = 0;
+  /** Links, secrets, and what is no text. */
   skipped = 0;
   /** Once it is, nothing more is looked for. */
   truncated = false;
@@ -108,6 +112,7 @@ export class FolderSearch {
       const { name } = entry;
       if (this.scanned === MAX_SCANNED) {
         this.truncated = true;
+        this.notSearched.push(folder.path, ...this.folders.map(({ path }) => path));
         break;
       }
       this.scanned++;
@@ -133,10 +138,12 @@ export class FolderSearch {
       return;
     }
     const { mode, query, maxDepth } = this.request;
-    if (mode === 'name' && !isSecret && name.includes(query)) this.add({ path, line: null, preview: null });
+    // As people read it: one from an older system has other bytes.
+    const isNamedSo = mode === 'name' && shownName(name, languageInForce()).includes(query);
+    if (isNamedSo && !isSecret) this.add({ path, line: null, preview: null });
     if (info.isDirectory()) {
       if (depth + 1 < maxDepth) this.folders.push({ path, info, depth: depth + 1 });
-      else this.skipped++;
+      else this.notSearched.push(path);
     } else if (mode === 'content') await this.searchFile(access, path, name, info);
   }
 
@@ -147,24 +154,23 @@ export class FolderSearch {
     info: LocalSearchNodeInfo,
   ): Promise<void> {
     const size = Number(info.size);
-    if (!info.isFile() || size > MAX_FILE_BYTES) {
+    if (!info.isFile()) {
       this.skipped++;
       return;
     }
-    if (this.bytesRead + size > MAX_READ_BYTES) {
-      this.truncated = true;
+    if (size > MAX_FILE_BYTES || this.bytesRead + size > MAX_READ_BYTES || isPackedLog(name)) {
+      this.notSearched.push(path);
       return;
     }
     this.bytesRead += size;
     const bytes = await readUnchanged(access, name, info, { offset: 0, length: size });
-    const read = await decodeWith(bytes, [this.request.query]);
-    if (!read) this.skipped++;
-    else if (read.text.includes(this.request.query)) await this.searchLines(path, read.text);
-  }
-
-  private async searchLines(path: string, text: string): Promise<void> {
+    const text = searchableText(name, bytes);
+    if (!text) {
+      this.skipped++;
+      return;
+    }
     const { query } = this.request;
-    for await (const { line, content, found } of linesWith(query, text, this.signal)) {
+    for await (const { line, content, found } of linesHolding(query, text, this.signal)) {
       this.add({ path, line, preview: previewOf(content, found, query) });
       if (this.truncated) return;
     }
@@ -182,23 +188,6 @@ export class FolderSearch {
       if (this.signal.aborted || this.endsWithFailure) throw error;
       if (this.failures.length < MAX_FAILURES) this.failures.push({ path, code: localFileErrorCode(error) });
       else this.truncated = true;
-    }
-  }
-}
-
-/** `found` is where the line holds the query first. Lines count from 1. */
-export async function* linesWith(query: string, text: string, signal: AbortSignal) {
-  const lineEnd = /\r\n|\r|\n/g;
-  let start = 0;
-  for (let line = 1; start <= text.length; line++) {
-    const end = lineEnd.exec(text);
-    const content = text.slice(start, end?.index);
-    const found = content.indexOf(query);
-    if (found >= 0) yield { line, content, found };
-    start = end ? lineEnd.lastIndex : text.length + 1;
-    if (line % LINES_AT_ONCE === 0) {
-      await setImmediate();
-      if (signal.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
     }
   }
 }

@@ -1,6 +1,8 @@
 import type { BigIntStats } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { sha256 } from '../../../../common/digest';
+import { LocalError } from '../../../../local/local_error';
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type {
   LocalSearchDirectoryAccess,
@@ -14,7 +16,7 @@ import { BoundNode } from '../files/bound_node';
 import { readEntries } from '../files/browsing';
 import { readUnchanged, readWhole, type WholeFile } from '../files/reading';
 import { MAX_WHOLE_BYTES, searchRequest } from '../files/requests';
-import { FolderSearch, linesWith } from '../files/search';
+import { FolderSearch } from '../files/search';
 import { decodeText, pageOf } from '../files/shown_text';
 import { CallPlaces } from './calls';
 import { LocalAgentError, orRefuse } from './errors';
@@ -217,3 +219,22 @@ function describe(path: string, info: LocalSearchNodeInfo) {
 
 const isSensitive = (path: string) => isSensitiveNativeFilePath(path, process.platform);
 const unsupported = () => new LocalAgentError('LOCAL_FILE_UNSUPPORTED');
+
+/** Others get their turn after so many. */
+const LINES_AT_ONCE = 256;
+
+/** Lines count from 1. */
+async function* linesWith(query: string, text: string, signal: AbortSignal) {
+  const lineEnd = /\r\n|\r|\n/g;
+  let start = 0;
+  for (let line = 1; start <= text.length; line++) {
+    const end = lineEnd.exec(text);
+    const content = text.slice(start, end?.index);
+    if (content.includes(query)) yield { line, content };
+    start = end ? lineEnd.lastIndex : text.length + 1;
+    if (line % LINES_AT_ONCE === 0) {
+      await setImmediate();
+      if (signal.aborted) throw new LocalError('LOCAL_OPERATION_CANCELED');
+    }
+  }
+}

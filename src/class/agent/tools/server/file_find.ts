@@ -1,8 +1,8 @@
 import { textOfBytes, textOfPath } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
+import { olderForms } from '../../../../common/older_text';
 import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
-import { olderForms } from '../../../storage/older_text';
 import { isOwnPath, ownFolders } from '../../policy/own_folders';
 import { MAX_TOLD_PATHS, tellNotSearched } from '../../resources/searched_files';
 import { schemaOf } from '../schema';

@@ -4,6 +4,7 @@ import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { validateEncoding } from '../../../resources/file_input';
+import { tellNotSearched } from '../../../resources/searched_files';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
 import type { GuestFileCall } from './call';
@@ -37,13 +38,14 @@ export async function readPage(call: GuestFileCall, signal: AbortSignal): Promis
 
 export async function search(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
   const encodings = ['utf-8', ...olderEncodings(Buffer.alloc(0), languageInForce())];
-  const found = await look(call, signal, { encodings });
-  if (!Array.isArray(found.matches) || !Array.isArray(found.failures)) throw malformed();
+  const { notSearched, ...found } = await look(call, signal, { encodings });
+  const lists = [found.matches, found.failures, notSearched];
+  if (!Array.isArray(found.matches) || !lists.every(Array.isArray)) throw malformed();
   const matches = found.matches.map((match: unknown) => {
     if (!isPlainRecord(match)) throw malformed();
     return { ...match, preview: shorten(match.preview, String(found.query)) };
   });
-  const data = { ...found, matches };
+  const data = { ...found, matches, ...tellNotSearched(notSearched as string[]) };
   return found.partial ? { ok: false, error: 'LOCAL_AGENT_DIRECTORY_INVALID', data } : { ok: true, data };
 }
 

@@ -24,6 +24,7 @@ import {
 } from '../../../../../../test/peers/extended_attributes';
 import { type GuestRun, guestPrograms } from '../../../../../../test/peers/guest_program';
 import { isRoot } from '../../../../../../test/peers/ordinary_user';
+import { bytesOfText } from '../../../../../common/byte_names';
 import { sha256 } from '../../../../../common/digest';
 import { isSensitiveFilePath } from '../../../policy/sensitive_paths';
 import { WSL_FILE_WORKER } from './worker_program';
@@ -326,7 +327,8 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     makeOwn(at('a/b/two'), 'old');
     makeOwn(at('binary'), 'old\0');
     const found = search({ maxDepth: 2 });
-    expect(found).toMatchObject({ truncated: false, partial: false, scanned: 6, skipped: 3 });
+    const notSearched = [at('a/b')];
+    expect(found).toMatchObject({ truncated: false, partial: false, scanned: 6, skipped: 2, notSearched });
     const lines = found.matches.map(({ path, line, preview }) => [path, line, preview.length]);
     expect(lines.sort()).toEqual([
       [at('a/one'), 4, 3007],
@@ -337,6 +339,20 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     expect(search({ mode: 'name', query: 'tw' }).matches).toEqual([
       { path: at('a/b/two'), line: null, preview: null },
     ]);
+  });
+
+  test('a search reads long logs, also emptied ones, and names what it has not read', () => {
+    makeOwn(at('logs'));
+    makeOwn(at('logs/app.log'), `${'all is well\n'.repeat(300_000)}OutOfMemory`);
+    makeOwn(at('logs/emptied.log'), `${'\0'.repeat(200_000)}a\nOutOfMemory`);
+    makeOwn(at('logs/app.log.2.gz'), 'OutOfMemory');
+    const { matches, ...found } = search({ path: at('logs'), query: 'OutOfMemory' });
+    const preview = 'OutOfMemory';
+    expect(matches.toSorted((one, other) => one.line - other.line)).toEqual([
+      { path: at('logs/emptied.log'), line: 2, preview },
+      { path: at('logs/app.log'), line: 300_001, preview },
+    ]);
+    expect(found).toMatchObject({ skipped: 0, notSearched: [at('logs/app.log.2.gz')] });
   });
 
   test('a word is found in whatever encoding its file is', () => {
@@ -351,6 +367,11 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       ['latin', 'Öffnung'],
     ] as const)
       expect(search({ query }).matches).toEqual([{ path: at(name), line: 2, preview: query }]);
+    // "配置" in GBK.
+    const old = Buffer.concat([Buffer.from(`${at()}/`), Buffer.from('c5e4d6c3', 'hex')]);
+    writeFileSync(old, '');
+    const named = search({ query: '配置', mode: 'name' }).matches.map(({ path }) => bytesOfText(path));
+    expect(named).toEqual([old]);
   });
 
   test('secrets are the same files on both sides', () => {

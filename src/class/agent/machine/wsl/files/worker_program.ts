@@ -1,4 +1,5 @@
 import { PRIVATE_PATH, SECRET_PATH } from '../../../policy/sensitive_paths';
+import { LOG_NAMES, MAX_SEARCHED_MIB, PACKED_LOG_NAMES } from '../../../resources/searched_files';
 import { joinGuestProgram } from '../guest_program';
 import browsing from './guest/browsing.py?raw';
 import changing from './guest/changing.py?raw';
@@ -7,11 +8,18 @@ import pinnedFolder from './guest/pinned_folder.py?raw';
 import reading from './guest/reading.py?raw';
 import worker from './guest/worker.py?raw';
 
+const searchedFiles = `LOG_NAMES = ${JSON.stringify(LOG_NAMES)}
+PACKED_LOG_NAMES = ${JSON.stringify(PACKED_LOG_NAMES)}
+MAX_SEARCHED_MIB = ${MAX_SEARCHED_MIB}`;
+
 const secretPaths = `SECRET_PATH = ${JSON.stringify(SECRET_PATH)}
 PRIVATE_PATH = ${JSON.stringify(PRIVATE_PATH)}`;
 
 /** What does everything with files of a distribution. Each module comes after those that it needs. */
 export const WSL_FILE_WORKER = joinGuestProgram(
-  { pinned_folder: pinnedFolder, secret_paths: secretPaths, reading, inspection, browsing, changing },
+  {
+    ...{ pinned_folder: pinnedFolder, secret_paths: secretPaths, searched_files: searchedFiles },
+    ...{ reading, inspection, browsing, changing },
+  },
   worker,
 );

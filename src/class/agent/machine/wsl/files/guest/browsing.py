@@ -1,16 +1,19 @@
 """Looks at files and folders, and changes nothing."""
 
 import base64
+import fnmatch
+import os
 import posixpath
 
 from inspection import kind_of
 from pinned_folder import FileFailure, Pin, error_code, folder_version, require
 from reading import MAX_WHOLE_BYTES, digest_of, file_version, holds_only_secrets, read_at, sensitive
+from searched_files import LOG_NAMES, MAX_SEARCHED_MIB, PACKED_LOG_NAMES
 
 MAX_SCANNED = 10000
 MAX_FAILURES = 20
-MAX_SEARCHED_FILE_BYTES = 2 * 1024 * 1024
-MAX_SEARCHED_BYTES = 32 * 1024 * 1024
+MAX_SEARCHED_FILE_BYTES = MAX_SEARCHED_MIB * 1024 * 1024
+MAX_SEARCHED_BYTES = 256 * 1024 * 1024
 # They hold copies of what is found elsewhere, and much that nobody wrote here.
 SKIPPED_NAMES = (".git", "node_modules")
 # On both sides of what was found: the host knows secrets by what stands around them, and cuts it short itself. The
@@ -80,20 +83,40 @@ def search(_, name, path, request, found):
         "truncated": run.truncated,
         "partial": bool(run.failures),
         "failures": run.failures,
+        "notSearched": run.not_searched,
     }
+
+
+def is_named(name, patterns):
+    return any(fnmatch.fnmatchcase(name.lower(), pattern) for pattern in patterns)
+
+
+def forms_of(query, encodings):
+    """How the words stand in texts and names; what an encoding lacks stands in none of it."""
+    forms = []
+    for encoding in encodings:
+        try:
+            forms.append(query.encode(encoding))
+        except UnicodeEncodeError:
+            pass
+    return forms
 
 
 class Search:
     def __init__(self, request):
         self.query = request["query"]
         self.encodings = request["encodings"]
+        self.forms = forms_of(self.query, self.encodings)
         self.is_for_names = request["mode"] == "name"
         self.limit = request["limit"]
         self.max_depth = request["maxDepth"]
         self.matches = []
         self.failures = []
         self.folders = []
+        # Folders that lie too deep, files that are too long, packed logs, and where it hasn't come to.
+        self.not_searched = []
         self.scanned = 0
+        # Links, secrets, and what is no text.
         self.skipped = 0
         self.bytes_read = 0
         # Once it is, nothing more is looked for.
@@ -119,6 +142,7 @@ class Search:
         for name in folder.names():
             if self.scanned == MAX_SCANNED:
                 self.truncated = True
+                self.not_searched += [folder.path] + [path for path, _ in self.folders]
             if self.truncated:
                 return
             self.scanned += 1
@@ -137,24 +161,28 @@ class Search:
             if depth + 1 < self.max_depth:
                 self.folders.append((path, depth + 1))
             else:
-                self.skipped += 1
+                self.not_searched.append(path)
         if self.is_for_names:
-            if self.query in name and not sensitive(path):
+            # A name from an older system has other bytes.
+            if any(form in os.fsencode(name) for form in self.forms) and not sensitive(path):
                 self.add(path, None, None)
         elif kind == "file":
             self.search_file(folder, name, path, status.st_size)
 
     def search_file(self, folder, name, path, size):
-        if size > MAX_SEARCHED_FILE_BYTES:
-            self.skipped += 1
+        is_long = size > MAX_SEARCHED_FILE_BYTES or self.bytes_read + size > MAX_SEARCHED_BYTES
+        if is_long or is_named(name, PACKED_LOG_NAMES):
+            self.not_searched.append(path)
             return
         self.bytes_read += size
-        if self.bytes_read > MAX_SEARCHED_BYTES:
-            self.truncated = True
-            return
         _, data = read_at(folder, name, limit=MAX_SEARCHED_FILE_BYTES)
         if b"\0" in data:
-            self.skipped += 1
+            if not is_named(name, LOG_NAMES):
+                self.skipped += 1
+                return
+            # One that was emptied under a program at work begins with many of them.
+            data = data.lstrip(b"\0")
+        if not any(form in data for form in self.forms):
             return
         # In whatever encoding the words are there.
         texts = (data.decode(encoding, "replace") for encoding in self.encodings)
