@@ -88,7 +88,7 @@ describe.each([
     expect([text(), lastStatus()]).toEqual([OLD, 'rolled_back']);
     expect({ ...rights(), inode: statSync(path).ino }).toEqual(old);
     expect(readdirSync(folder)).toHaveLength(2);
-    await expect(rollBack(data.changeId)).rejects.toThrow('Agent 文件变更当前不能回滚：rolled_back');
+    await expect(rollBack(data.changeId)).rejects.toThrow('这次更改已恢复');
 
     // The last old text takes its folder along. Root's may hold others.
     if (who !== 'root') expect(existsSync(dirname(backup))).toBe(false);
