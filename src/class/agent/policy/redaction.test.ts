@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { holdsRedactionMark, redactAgentText, safeAgentJson } from './redaction';
+import { holdsRedactionMark, redactAgentText, redactPage, safeAgentJson } from './redaction';
 import { redactStoredText, storedAgentJson } from './stored_redaction';
 
 const KEY_LINES = 'MIIEpAIBAAKCAQEA\nwJ2r+/ab==';
@@ -53,6 +53,17 @@ test.each([
 ])('a text on its way to a model loses secrets, and nothing around them: %j', (text, redacted) => {
   expect(redactAgentText(text)).toBe(redacted);
   expect(redactAgentText(redacted)).toBe(redacted);
+});
+
+test('wherever a page begins, it shows no secret that the same text as a whole does not', () => {
+  const text = `a: 1\nDB_PASSWORD='hunter2 hunter2'\nport 22\nKEY=ghp_${'Ab1'.repeat(12)}\nb: 2`;
+  for (let at = 0; at <= text.length; at++) {
+    const page = redactPage(text.slice(0, at), text.slice(at));
+    expect([at, /unter2|Ab1/.test(page), page.endsWith(text.slice(Math.max(at, text.length - 5)))]).toEqual([
+      ...[at, false, true],
+    ]);
+  }
+  expect(redactPage('a: 1\n', 'b: 2')).toBe('b: 2');
 });
 
 test('what only speaks of secrets reaches the model as it is', () => {

@@ -51,6 +51,19 @@ export function redactAgentText(text: string): string {
   return redactLiteralSecrets(redactKeysAndTokens(text), REDACTED);
 }
 
+/** So much of what stands ahead of a page tells whether that begins within a secret. */
+export const LENGTH_AHEAD = 4096;
+
+/** A part of a text without the end of a secret whose beginning, or name, stands `ahead` of it. */
+export function redactPage(ahead: string, page: string): string {
+  const alone = redactAgentText(page);
+  const whole = redactAgentText(ahead + page);
+  if (whole.endsWith(alone)) return alone;
+  let same = 0;
+  while (whole.at(-1 - same) === alone.at(-1 - same)) same += 1;
+  return REDACTED + alone.slice(alone.length - same);
+}
+
 /** Private keys, whole or in part, and what proves who somebody is to a web server or a service. */
 export function redactKeysAndTokens(text: string): string {
   return redactCutKeys(redactPem(text))

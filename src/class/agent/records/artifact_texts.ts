@@ -9,7 +9,7 @@ import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
-import { holdsRedactionMark } from '../policy/redaction';
+import { holdsRedactionMark, LENGTH_AHEAD, redactPage } from '../policy/redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
 import { agentDatabase, withAgentTransaction } from './database';
@@ -159,7 +159,9 @@ function searchArtifacts(
     let offset = searched.indexOf(wanted);
     while (offset >= 0 && matches.length < most) {
       const end = offset + wanted.length;
-      const preview = content.slice(Math.max(offset - CHARS_BEFORE_HIT, 0), end + CHARS_AFTER_HIT);
+      const from = Math.max(offset - CHARS_BEFORE_HIT, 0);
+      const ahead = content.slice(Math.max(from - LENGTH_AHEAD, 0), from);
+      const preview = redactPage(ahead, content.slice(from, end + CHARS_AFTER_HIT));
       matches.push({ artifactId, type, offset, preview });
       offset = searched.indexOf(wanted, end);
     }

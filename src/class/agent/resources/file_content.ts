@@ -4,7 +4,8 @@ import { webcrypto } from 'node:crypto';
 import { say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import type { FtpCommands } from '../../ftp/commands';
-import { decodeTextPage, NoTextFile } from './file_text';
+import { redactPage } from '../policy/redaction';
+import { decodeTextPage, NoTextFile, partPage } from './file_text';
 import type { AgentFilePage } from './operations';
 
 /** FTP sends a file up to its end, so that it is fetched whole where an editor would open it, and cut into pages here. */
@@ -19,17 +20,20 @@ export function readFromSite(
   return commands.read(path, maxBytes, say(tooLarge, { max: maxBytes }), offset);
 }
 
-/** `bytes` are those from the offset on, up to the limit. */
+/** `rest` is the file from `startOfPage` on. */
 export function filePage(
   asked: Pick<AgentFilePage, 'path' | 'offset' | 'limit'>,
   sizeBytes: number,
-  bytes: Buffer,
+  rest: Buffer,
   { refusal, encoding }: { refusal: string; encoding?: TextEncoding | undefined },
 ): AgentFilePage {
+  const { ahead, page } = partPage(rest, asked.offset);
+  const bytes = page.subarray(0, asked.limit);
   if (bytes.includes(0)) throw new NoTextFile(refusal);
-  const { bytesConsumed: bytesRead, ...text } = decodeTextPage(bytes, encoding);
+  const { bytesConsumed: bytesRead, content, ...text } = decodeTextPage(bytes, encoding);
+  const shown = { ...text, content: redactPage(ahead.toString(), content) };
   const nextOffset = asked.offset + bytesRead;
-  return { ...asked, ...text, bytesRead, nextOffset, sizeBytes, eof: nextOffset >= sizeBytes };
+  return { ...asked, ...shown, bytesRead, nextOffset, sizeBytes, eof: nextOffset >= sizeBytes };
 }
 
 /** In hexadecimal digits, worked out beside this thread. */

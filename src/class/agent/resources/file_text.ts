@@ -5,6 +5,7 @@ import { isUtf8Mostly, olderEncodings, textToSearch } from '../../../common/olde
 import { languageInForce, say } from '../../../common/say';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { type DecodedText, decodePiece, decodeText } from '../../storage/encoded_text';
+import { LENGTH_AHEAD } from '../policy/redaction';
 
 const BYTE_ORDER_MARK = [0xef, 0xbb, 0xbf];
 
@@ -25,6 +26,15 @@ export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
   // Whoever goes on from here would never get further.
   if (bytesConsumed === 0 && bytes.length > 0) throw notText();
   return { content, bytesConsumed };
+}
+
+/** Where to read a page from that begins at the offset, so that no secret in it is cut from its name. */
+export const startOfPage = (offset: number): number => Math.max(0, offset - LENGTH_AHEAD);
+
+/** What was read from there on. */
+export function partPage(bytes: Buffer, offset: number): { ahead: Buffer; page: Buffer } {
+  const start = offset - startOfPage(offset);
+  return { ahead: bytes.subarray(0, start), page: bytes.subarray(start) };
 }
 
 interface TextPage extends Utf8Page {

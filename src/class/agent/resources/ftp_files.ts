@@ -12,7 +12,7 @@ import { followOnServer } from '../../storage/server_drafts';
 import { FTP_ADAPTER } from './adapters';
 import { filePage, MAX_FETCHED_BYTES, readFromSite, sha256Of } from './file_content';
 import { leadsElsewhere, nameTaken, noPlainFile, validateTransferBuffer } from './file_input';
-import { decodeWhole } from './file_text';
+import { decodeWhole, startOfPage } from './file_text';
 import { searchSite } from './ftp_search';
 import { fileChangedSince, replaceKeeping } from './ftp_way_back';
 import type { Overwriting } from './operations';
@@ -64,14 +64,15 @@ export const ftpFiles: RoutedAdapter = {
         const asked = { path, offset, limit };
         const refusal = say('AGENT_FTP_BINARY');
         if (size > MAX_FETCHED_BYTES) {
-          const rest = offset < size ? await readFromSite(commands, path, { offset }) : Buffer.alloc(0);
-          return filePage(asked, size, rest.subarray(0, limit), { refusal, encoding: readIn });
+          const from = { offset: startOfPage(offset) };
+          const rest = offset < size ? await readFromSite(commands, path, from) : Buffer.alloc(0);
+          return filePage(asked, size, rest, { refusal, encoding: readIn });
         }
         const whole = await readFromSite(commands, path);
         // Its beginning tells what all of it is in.
         const encoding = readIn ?? (await decodeWhole(whole))?.encoding;
-        const bytes = whole.subarray(offset, offset + limit);
-        const page = filePage(asked, whole.length, bytes, { refusal, encoding });
+        const rest = whole.subarray(startOfPage(offset));
+        const page = filePage(asked, whole.length, rest, { refusal, encoding });
         return { ...page, sha256: await sha256Of(whole) };
       }),
 

@@ -3,6 +3,7 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { trimmedText } from '../../trimmed_text';
+import { LENGTH_AHEAD, redactPage } from '../policy/redaction';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
@@ -36,8 +37,11 @@ export const artifactReadTool: AgentTool = {
     const id = trimmedText(artifactId);
     if (!id) throw new Refusal(say('AGENT_OUTPUT_ID_MISSING'));
     const chars = Math.min(Number(limit) || MAX_PAGE_CHARS, MAX_PAGE_CHARS);
-    const data = await new DatabaseAgentArtifactStore().read(runId, id, Number(offset) || 0, chars);
-    return { ok: true, data };
+    const store = new DatabaseAgentArtifactStore();
+    const page = await store.read(runId, id, Number(offset) || 0, chars);
+    const from = Math.max(0, page.offset - LENGTH_AHEAD);
+    const ahead = page.offset > 0 ? await store.read(runId, id, from, page.offset - from) : undefined;
+    return { ok: true, data: { ...page, content: redactPage(ahead?.content ?? '', page.content) } };
   },
 };
 

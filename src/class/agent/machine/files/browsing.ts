@@ -9,6 +9,7 @@ import type { LocalPlatform } from '../../../../types/local_profile';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
+import { partPage, startOfPage } from '../../resources/file_text';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { readPart, readWhole } from './reading';
@@ -145,12 +146,14 @@ export const readTool: FileTool = {
       async run({ signal }) {
         const { path, version } = node;
         const sizeBytes = Number(node.present.size);
-        const length = Math.min(limit, Math.max(0, sizeBytes - offset));
-        const bytes = await readPart(node, { offset, length }, signal);
-        return {
-          ok: true,
-          data: showPage({ path, version, bytes, offset, limit, sizeBytes, readIn }),
-        };
+        const from = startOfPage(offset);
+        const length = Math.max(0, Math.min(offset + limit, sizeBytes) - from);
+        const { ahead, page: bytes } = partPage(
+          await readPart(node, { offset: from, length }, signal),
+          offset,
+        );
+        const data = showPage({ path, version, ahead, bytes, offset, limit, sizeBytes, readIn });
+        return { ok: true, data };
       },
     };
   },

@@ -4,10 +4,12 @@ import { sha256 } from '../../../../common/digest';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { LocalAgentContextError } from '../../policy/local_errors';
-import { redactAgentText } from '../../policy/redaction';
+import { redactAgentText, redactPage } from '../../policy/redaction';
 import { decodeTextPage } from '../../resources/file_text';
 
 interface TextPart {
+  /** What stands right before it, so that no secret is cut from its name. */
+  ahead?: Buffer;
   bytes: Buffer;
   offset: number;
   limit: number;
@@ -42,11 +44,11 @@ function describePage({ path, version, ...part }: ReadPart) {
   return isWhole ? { ...page, sha256: sha256(part.bytes) } : page;
 }
 
-export function pageOf({ bytes, offset, limit, sizeBytes, readIn }: TextPart) {
+export function pageOf({ ahead, bytes, offset, limit, sizeBytes, readIn }: TextPart) {
   const { content, bytesConsumed: bytesRead, encoding } = decodeText(bytes, readIn);
   const nextOffset = offset + bytesRead;
   return {
-    ...{ content: redactAgentText(content), encoding },
+    ...{ content: redactPage(ahead?.toString() ?? '', content), encoding },
     ...{ offset, limit, nextOffset, bytesRead, sizeBytes, eof: nextOffset >= sizeBytes },
   };
 }

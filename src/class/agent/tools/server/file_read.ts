@@ -2,9 +2,11 @@ import { sha256 } from '../../../../common/digest';
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
+import { redactPage } from '../../policy/redaction';
 import { READ_IN, validateEncoding } from '../../resources/file_input';
-import { decodeTextPage, NoTextFile } from '../../resources/file_text';
+import { decodeTextPage, NoTextFile, startOfPage } from '../../resources/file_text';
 import { schemaOf } from '../schema';
+import type { AgentToolContext } from '../tool';
 import { boundedInteger, validateFilePath } from './arguments';
 import { fromBase64, openRegularFile, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
@@ -55,12 +57,25 @@ export const fileReadTool = serverTool({
     return undefined;
   },
   async execute(context, args) {
-    const { command, path } = buildFileReadCommand(args.path, args.offset, args.limit);
+    const { command, path, offset } = buildFileReadCommand(args.path, args.offset, args.limit);
     const encoding = validateEncoding(args.encoding);
-    const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
-    return answerOf(execution, (stdout) => ({ path, ...parseReadOutput(stdout, encoding) }));
+    const [execution, ahead] = await Promise.all([
+      executeAgentCommand(context, command, { timeoutMs: 15_000 }),
+      offset > 0 ? readAhead(context, path, offset) : '',
+    ]);
+    return answerOf(execution, (stdout) => {
+      const { content, ...page } = parseReadOutput(stdout, encoding);
+      return { path, content: redactPage(ahead, content), ...page };
+    });
   },
 });
+
+async function readAhead(context: AgentToolContext, path: string, offset: number): Promise<string> {
+  const from = startOfPage(offset);
+  const { command } = buildFileReadCommand(path, from, offset - from);
+  const { stdout } = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
+  return fromBase64(READ_OUTPUT.exec(stdout)?.[4] ?? '')?.toString() ?? '';
+}
 
 export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: unknown) {
   const checked = {

@@ -4,6 +4,7 @@ import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { validateEncoding } from '../../../resources/file_input';
+import { partPage, startOfPage } from '../../../resources/file_text';
 import { tellNotSearched } from '../../../resources/searched_files';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
@@ -24,16 +25,18 @@ export async function look(call: GuestFileCall, signal: AbortSignal, more = {}):
 }
 
 export async function readPage(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
-  const { bytesBase64, ...found } = await look(call, signal);
-  const offset = requireInteger(found.offset, 0, MAX_FILE_BYTES);
-  const limit = requireInteger(found.limit, 1, MAX_PAGE_BYTES);
+  const offset = requireInteger(call.approved.offset, 0, MAX_FILE_BYTES);
+  const limit = requireInteger(call.approved.limit, 1, MAX_PAGE_BYTES);
+  const from = startOfPage(offset);
+  const { bytesBase64, ...found } = await look(call, signal, { offset: from, limit: offset + limit - from });
   const sizeBytes = requireInteger(found.sizeBytes, 0, MAX_FILE_BYTES);
-  const bytes = Buffer.from(String(bytesBase64), 'base64');
-  if (bytes.toString('base64') !== bytesBase64) throw malformed();
+  const read = Buffer.from(String(bytesBase64), 'base64');
+  if (read.toString('base64') !== bytesBase64) throw malformed();
+  const { ahead, page: bytes } = partPage(read, offset);
   if (bytes.length > limit) throw new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
   const { path, version } = call;
   const readIn = validateEncoding(call.approved.encoding);
-  return { ok: true, data: showPage({ path, version, bytes, offset, limit, sizeBytes, readIn }) };
+  return { ok: true, data: showPage({ path, version, ahead, bytes, offset, limit, sizeBytes, readIn }) };
 }
 
 export async function search(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
