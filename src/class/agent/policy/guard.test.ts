@@ -180,6 +180,8 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_patch_atomic', { path: '/opt/jobs/clean.sh', operations: [] }, 'ask'],
   ['file_write_atomic', { path: '/srv/app/server.js', content: '', expectedSha256: '0' }, 'ask'],
   ['file_write_atomic', { path: '/opt/jobs/new.sh', content: 'id' }, undefined],
+  ['file_write_atomic', { path: '/srv/app/docker-compose.override.yml', content: '' }, 'ask'],
+  ['file_write_atomic', { path: '/srv/app/venv/lib/python3/site-packages/a.py', content: '' }, 'ask'],
   ['file_patch_atomic', { path: '/srv/app/package.json', operations: [] }, 'ask'],
   ['file_patch_atomic', { path: '/srv/app/docker-compose.prod.yml', operations: [] }, 'ask'],
   ['file_patch_atomic', { path: '/srv/app/Makefile', operations: [] }, 'ask'],

@@ -9,7 +9,7 @@ import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, isServed, runsOrLetsIn } from './powerful_paths';
-import { isPageCode, isSourceCode } from './program_files';
+import { isLookedFor, isPageCode, isSourceCode } from './program_files';
 import { isSite, publishes } from './published_files';
 import { holdsRedactionMark } from './redaction';
 import { isResourceRef } from './resource_refs';
@@ -131,7 +131,7 @@ const SCRIPT = /\.(sh|bash|zsh|fish|command|ps1|bat|cmd|desktop|url|webloc|termi
 
 /**
  * A web server runs a page for its next visitor, and a service what it consists of at its next start: that is a command,
- * only later. What nobody runs yet is harmless, since the command that would run it asks.
+ * only later. What nobody runs or looks for yet is harmless, since the command that would run it asks.
  */
 function changesCode({ tool, arguments: args }: GuardedCall, path: string, use: PathUse): boolean {
   const { content, operations, artifactId, sourcePath, oldPath, expectedSha256 } = args;
@@ -141,8 +141,9 @@ function changesCode({ tool, arguments: args }: GuardedCall, path: string, use: 
   if (!isWritten || (use !== 'write' && use !== 'replace')) return false;
   const isHere = tool.localExecutionClass !== undefined;
   if (isPageCode(path)) return (!isHere || isServed(path)) && !isPageCode(String(oldPath));
+  if (isHere) return false;
   const isChange = operations !== undefined || expectedSha256 !== undefined;
-  return isChange && !isHere && isSourceCode(path, isSite(args.targetRef));
+  return isLookedFor(path) || (isChange && isSourceCode(path, isSite(args.targetRef)));
 }
 
 /** Also a new name, owner or mode for what lies above such files: nobody could log in any more. */

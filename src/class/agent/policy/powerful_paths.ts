@@ -21,6 +21,8 @@ const FOLDERS = [
   // What programs of others are, and what they load.
   '/lib /lib32 /lib64 /usr/lib /usr/lib32 /usr/lib64 /usr/local/lib /usr/local/lib64 /usr/libexec',
   '/etc/ssl/openssl.cnf /etc/pki/tls/openssl.cnf /etc/ld.so.preload /etc/ld.so.conf /etc/modules /etc/alternatives /var/lib/dpkg /var/lib/rpm /var/lib/apt',
+  // What the kernel goes by.
+  '/proc /sys /dev',
   // Who may come in, and as whom.
   '/etc/pam.conf /etc/security /etc/sudoers /etc/doas.conf /etc/ssh /etc/passwd /etc/shadow /etc/group',
   '/etc/gshadow /etc/subuid /etc/subgid /etc/polkit-1 /etc/nsswitch.conf /etc/hosts.allow /etc/hosts.deny',
@@ -35,6 +37,8 @@ const PLACES = [
   /\/(s|cgi-)?bin(\/|$)/,
   // Packages bring parts of programs there, and web servers their first pages.
   /^\/usr\/share\/(?!nginx|httpd|apache2)/,
+  // So do scripts with the libraries that were installed for them.
+  /\/(node_modules|(site|dist)-packages)(\/|$)/,
   /\/library\/launchagents(\/|$)/,
   /\/start menu\/programs\/startup(\/|$)/,
   /\/(windows)?powershell\/[^/]*profile\.ps1$/,

@@ -15,6 +15,12 @@ const FOR_BROWSERS =
 const PROJECT_FILES =
   /\/((package|composer|deno)\.jsonc?|(gnu)?makefile|cmakelists\.txt|justfile|taskfile\.ya?ml|(docker|container)file|(docker-)?compose[^/]*\.ya?ml|procfile|rakefile|gemfile|vagrantfile|jenkinsfile|pom\.xml|build\.(gradle(\.kts)?|xml)|pyproject\.toml|setup\.cfg|tox\.ini|cargo\.toml|ecosystem[^/]*\.json|[^/]*\.(mk|make|dockerfile|gemspec|service|timer|socket|path|desktop))$/i;
 
+/** Programs that do without them run them once they are there. */
+const LOOKED_FOR =
+  /\/(gnumakefile|(docker-)?compose\.override\.ya?ml|(sitecustomize|usercustomize|conftest|gunicorn\.conf)\.py|[^/]*\.pth)$/i;
+
+export const isLookedFor = (path: string): boolean => LOOKED_FOR.test(path);
+
 /** Also what a service consists of. The same language is harmless where it is for browsers. */
 export const isSourceCode = (path: string, isOnSite = false): boolean =>
   SOURCE_CODE.test(path) ||

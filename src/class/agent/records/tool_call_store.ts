@@ -6,6 +6,7 @@ import { say } from '../../../common/say';
 import { AgentRun } from '../../../entity/agent_conversation';
 import { AgentApproval, AgentToolCall } from '../../../entity/agent_tool_call';
 import type { AgentToolRisk } from '../../../rules/agent_permissions';
+import { isPlainRecord } from '../../../rules/records';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
 import { findRow, insertRow, updateRow } from '../../database/rows';
@@ -101,6 +102,23 @@ export class AgentToolCallStore extends AgentEventLog {
   listWeightyCalls(runId: string): AgentToolCallRow[] {
     const { risk, approval } = AgentToolCall;
     return listCalls(runId, or(ne(risk, 'read'), ne(approval, 'not_required')));
+  }
+
+  /** Where things were moved away by a tool of this name, in all of the run's conversation. */
+  listMovedPaths(runId: string, toolName: string): string[] {
+    const { id, conversationId } = AgentRun;
+    const database = agentDatabase();
+    const own = database.select({ conversationId }).from(AgentRun).where(eq(id, runId));
+    const runIds = database.select({ id }).from(AgentRun).where(eq(conversationId, own));
+    const { status } = AgentToolCall;
+    const isMove = and(eq(AgentToolCall.toolName, toolName), ne(status, 'denied'), ne(status, 'failed'));
+    return database
+      .select(storedTexts(AgentToolCall))
+      .from(AgentToolCall)
+      .where(and(inArray(AgentToolCall.runId, runIds), isMove))
+      .all()
+      .map((row) => parseJson(readLater(AgentToolCall)(row).arguments))
+      .flatMap((args) => (isPlainRecord(args) && typeof args.oldPath === 'string' ? [args.oldPath] : []));
   }
 
   /**

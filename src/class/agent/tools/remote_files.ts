@@ -17,6 +17,7 @@ import { changedSince, findingsOf } from './findings';
 import { schemaOf } from './schema';
 import { lookAtFile, lookAtReplaced } from './seen_files';
 import { findHomes, keepsPeopleOut, requireNoHome } from './server/homes';
+import { refuseNameOfPart } from './server/part_names';
 import { serverTool } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
@@ -152,7 +153,10 @@ const rename: Call = async (context, ref, args) => {
     const { state, replaced } = await lookAtRename(context, args);
     if (state !== found.state) throw changedSince(oldPath);
     if (replaced !== found.replaced) throw changedSince(newPath);
-  } else if (target.kind === 'terminal') await requireNoHome(context, oldPath);
+  } else if (target.kind === 'terminal') {
+    await requireNoHome(context, oldPath);
+    await refuseNameOfPart(context, newPath);
+  }
   return withWayBack(
     await context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite),
   );

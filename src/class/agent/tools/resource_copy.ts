@@ -26,6 +26,7 @@ import { lookAtFile } from './seen_files';
 import { findReplaced, writeCopy } from './server/copied_file';
 import { replaceFile } from './server/file_write';
 import { SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
+import { refuseNameOfPart } from './server/part_names';
 import { AS_ROOT, executeAgentCommand } from './server/server_tool';
 import { readShownText } from './server/whole_text';
 import type { AgentTool, AgentToolContext } from './tool';
@@ -108,6 +109,7 @@ export const resourceCopyTool: AgentTool = {
       return { ...result, data: told({ ...(isPlainRecord(data) && data), canBeUndone: result.ok }) };
     }
     const rights = String((found ? found.rights : await readRights(context, copy)) ?? '');
+    await refuseNameOfPart(onServer(context, copy.to), copy.destination);
     const written = await writeCopy(onServer(context, copy.to), { path: copy.destination, bytes, rights });
     return { ok: true, data: told(withWayBack(written)) };
   },

@@ -125,6 +125,21 @@ test('whatever puts a file in the place of another one is asked about each time,
   expect(evaluate(upload, { path: '/srv/new' }, { permissionMode: 'auto' })).toBe('allow');
 });
 
+test('in "auto", what takes the place of something that was moved away is asked about as if it had replaced it', () => {
+  const moved = {
+    toolName: 'file_rename',
+    toolVersion: '1',
+    risk: 'write',
+    approval: 'not_required',
+  } as const;
+  const args = { oldPath: '/opt/jobs', newPath: '/opt/old' };
+  store.createToolCall({ runId, callId: 'move', ...moved, arguments: args, targetRef: terminal('web') });
+  const write = tool('file_write_atomic', 'write', { paths: { path: 'write' } });
+  const next = store.createRun({ conversationId: 'talk', task: '', terminalId: 'web' }).id;
+  const decide = (path: string) => evaluate(write, { path }, { permissionMode: 'auto', runId: next });
+  expect(['/opt/jobs/clean', '/opt/jobs', '/opt/jobs2/clean'].map(decide)).toEqual(['ask', 'ask', 'allow']);
+});
+
 test('an approval ends in time, and is noted as ended', () => {
   const restart = tool('service_restart', 'controlled');
   approve(restart, {}, 'tool_run');

@@ -5,6 +5,8 @@ import { isPlainRecord } from '../../../../rules/records';
 import { parseJson } from '../../../parse_json';
 import { guardCall } from '../../policy/guard';
 import { decideByLocalClass } from '../../policy/local_permissions';
+import { isWithin, pathKey } from '../../policy/own_folders';
+import { isServed } from '../../policy/powerful_paths';
 import { wasHeldBack } from '../../policy/programs';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
 import {
@@ -14,7 +16,7 @@ import {
   ROOT_CHANGES,
 } from '../../policy/tool_permissions';
 import { AgentApprovalStore, type AgentPermissionGrantRow } from '../../records/approval_store';
-import type { AgentTool } from '../../tools/tool';
+import type { AgentTool, PathUse } from '../../tools/tool';
 import type { PreparedCall } from './prepare';
 
 /** What a decision rests on. */
@@ -59,7 +61,13 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
     if (call.permissionMode === 'full_access') return decision;
-    if (guarded === 'ask' || this.asksForRoot(call) || this.changesHeldBackFile(call)) return 'ask';
+    if (
+      guarded === 'ask' ||
+      this.asksForRoot(call) ||
+      this.changesHeldBackFile(call) ||
+      this.replacesMoved(call)
+    )
+      return 'ask';
     const asks = decision === 'ask' || this.isDoubted(call);
     return asks && !this.isGranted(call) ? 'ask' : 'allow';
   }
@@ -92,6 +100,21 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
       .some((row) => wasHeldBack(row.error) && row.targetRef === target && isOfFile(row.arguments));
   }
 
+  /**
+   * Whoever moves a program away and puts another one there has changed it, and whoever runs it knows nothing of that. In web
+   * sites each page that is run is asked about by itself.
+   */
+  private replacesMoved({ runId, tool, arguments: args }: DecidedCall): boolean {
+    if (tool.localExecutionClass) return false;
+    const made = Object.entries(tool.paths)
+      .filter(([, use]) => MAKING.includes(use))
+      .map(([name]) => String(args[name]))
+      .filter((path) => !isServed(path));
+    if (made.length === 0) return false;
+    const moved = this.approvals.listMovedPaths(runId, 'file_rename');
+    return moved.some((old) => made.some((path) => isWithin(pathKey(path), pathKey(old))));
+  }
+
   /** Whoever has said no would hear of the same thing by another tool only once it is done. */
   private isDoubted({ runId, tool }: DecidedCall): boolean {
     const { risk, localExecutionClass } = tool;
@@ -115,8 +138,10 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 }
 
+const MAKING: readonly PathUse[] = ['write', 'replace', 'folder'];
+
 const changedPath = (args: unknown) =>
-  isPlainRecord(args) ? (args.path ?? args.destinationPath) : undefined;
+  isPlainRecord(args) ? (args.path ?? args.destinationPath ?? args.newPath) : undefined;
 
 /** Whether an earlier approval covers the call, as long as it hasn't ended. */
 function coversCall(grant: AgentPermissionGrantRow, call: DecidedCall): boolean {

@@ -265,6 +265,24 @@ test('unasked, no file is changed that may be run, but for the pages of a web si
   await expect(write('public/tool', 0o755)).rejects.toThrow('尚未更改');
 });
 
+test('unasked, no new file is made that a script there would take for a part of its own', async () => {
+  server.make('report.py', 'import json, utils');
+  server.make('utils.py');
+  server.make('config.json');
+  server.makeFolder('utils');
+  const create = async (name: string) =>
+    (
+      await server.call(
+        fileWriteAtomicTool,
+        { path: server.path(name), content: 'import os' },
+        { isUnasked: true },
+      )
+    ).ok;
+  for (const name of ['json.py', 'utils/__init__.py', 'config.js'])
+    await expect(create(name), name).rejects.toThrow('尚未更改');
+  expect([await create('sums.py'), await create('server.js')]).toEqual([true, true]);
+});
+
 test('what is given is checked before anything is written down', async () => {
   const given = { path: '/a', expectedSha256: sha256(OLD), content: NEW };
   for (const [fields, refusal] of [

@@ -24,6 +24,7 @@ import {
   SSH_FILE_WRITE_MAX_BYTES,
   secretRefusal,
 } from './file_write_script';
+import { refuseNameOfPart } from './part_names';
 import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
 import { type RemoteText, readShownText } from './whole_text';
 
@@ -106,6 +107,7 @@ export async function replaceFile(
   const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
   const { change, commandFor } = written;
   holdBackPrograms(context, change.path, String(content), before);
+  if (change.expectedSha256 === NO_FILE) await refuseNameOfPart(context, change.path);
   const changeId = newId();
   const backupPath = `${await makeBackupFolder(context, change)}/${changeId}`;
   const store = new AgentFileChangeStore();

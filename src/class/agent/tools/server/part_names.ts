@@ -1,0 +1,37 @@
+/**
+ * Programs look for their parts by name, and beside themselves first: a new `json.py` is run by the next script there that
+ * reads JSON, and a new `config.js` in place of `config.json`. Nobody has changed that script.
+ */
+import { shellWord } from '../../../server/shell_word';
+import { isServed } from '../../policy/powerful_paths';
+import { heldBack } from '../../policy/programs';
+import type { AgentToolContext } from '../tool';
+import { executeAgentCommand } from './server_tool';
+
+const TAKEN = 64;
+
+/** Python has tests of its own, which nobody else looks for. */
+const lookScript = (path: string) => `path=${shellWord(path)}
+folder=\${path%/*}
+name=\${path##*/}
+case $name in
+test.py) exit ;;
+__init__.py) name=\${folder##*/}.py; folder=\${folder%/*} ;;
+esac
+part=\${name%.*}
+case $name in
+*.py) set -- "$folder/$part.py" "$folder/$part/__init__.py"
+for place in /usr/lib*/python3* /usr/local/lib*/python3* "$folder"/*/lib/python3* "$folder"/.*/lib/python3*; do
+set -- "$@" "$place/$part" "$place/$part.py" "$place/lib-dynload/$part".* "$place"/*-packages/"$part" "$place"/*-packages/"$part.py"
+done ;;
+*) set -- "$folder/$part.json" "$folder/$part"/index.* ;;
+esac
+for one; do [ ! -e "$one" ] || [ "$one" = "$path" ] || exit ${TAKEN}; done`;
+
+/** For a new file that nobody was asked about. What can't be looked at is none that a script there would find. */
+export async function refuseNameOfPart(context: AgentToolContext, path: string): Promise<void> {
+  if (!context.isUnasked || !/\.(py|[cm]?js)$/.test(path) || isServed(path)) return;
+  const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
+  const { exitCode } = await executeAgentCommand(looking, lookScript(path), { timeoutMs: 10_000 });
+  if (exitCode === TAKEN) throw heldBack('AGENT_IS_SCRIPT');
+}
