@@ -331,6 +331,31 @@ test('a command is shown with what earlier tasks have changed unasked, until the
   ]);
 });
 
+test('a file that was changed unasked is shown where its folder lies by now', async () => {
+  const offerChange = (name: string, paths: AgentTool['paths']) => {
+    const properties = Object.keys(paths).map((argument) => [argument, { type: 'string' }]);
+    const definition = { name, description: '', parameters: schemaOf(Object.fromEntries(properties)) };
+    offer(name, { ...onHosts, risk: 'write', definition, paths });
+  };
+  offerChange('write', { path: 'write' });
+  offerChange('rename', { oldPath: 'move', newPath: 'replace' });
+  const paths: string[] = [];
+  const look: AgentTool['look'] = async ({ unaskedChanges }) => {
+    paths.push(...unaskedChanges.map(({ path }) => path));
+    return undefined;
+  };
+  const command: Partial<AgentTool> = { ...onHosts, requiredCapabilities: ['command.exec'] };
+  offer('exec', { ...command, risk: 'destructive', approvalScopes: ['once'], look });
+  const toolCalls = [
+    { name: 'write', arguments: { path: '/srv/new/run' } },
+    { name: 'rename', arguments: { oldPath: '/srv/new', newPath: '/srv/app' } },
+    { name: 'exec', arguments: {} },
+  ];
+  agent.script.push({ toolCalls });
+  await agent.launch(agent.start({ permissionMode: 'auto' }));
+  expect(paths).toEqual(['/srv/app/run', '/srv/app']);
+});
+
 const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';
 
 async function pauseForCommand(): Promise<string> {

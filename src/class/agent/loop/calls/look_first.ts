@@ -5,6 +5,7 @@ import type { AgentResourceRef } from '../../../../types/agent_resource';
 import type { AgentToolCallStatus } from '../../../../types/agent_tool_call';
 import { parseJson } from '../../../parse_json';
 import { hostOf } from '../../../place';
+import { isWithin } from '../../policy/own_folders';
 import {
   agentResourceRefKey,
   parseAgentResourceRef,
@@ -90,23 +91,32 @@ function unaskedChanges(run: ActiveRun, { targetRef, tool }: PreparedCall): Unas
   const seen = rows.flatMap((row) =>
     row.approval === 'approved' && runsCommands(tools.get(row.toolName)) ? shownWith(row) : [],
   );
-  return rows.flatMap((row) => {
-    const { runId, callId, toolName: name, approval } = row;
-    const changed = Object.entries(tools.get(name)?.paths ?? {}).filter(([, use]) => CHANGES.includes(use));
+  const changes: UnaskedChange[] = [];
+  for (const row of rows) {
+    const { runId, callId, toolName, approval } = row;
     const ref = parseOptionalStoredAgentResourceRef(row.targetRef);
-    if (changed.length === 0 || approval !== 'not_required' || !ref || !isThere(ref) || !mayHaveChanged(row))
-      return [];
+    if (!ref || !isThere(ref) || !mayHaveChanged(row)) continue;
     const isEarlier = runId !== run.id;
     // What is stored lacks what looks like a secret, and what the model has written on this machine can be relative.
     const isStored = isEarlier || ref.kind === 'local';
     const args = parseJson(isStored ? row.arguments : (asked.get(callId)?.arguments ?? ''));
-    if (!isPlainRecord(args)) return [];
-    return changed.flatMap(([argument]) => {
+    if (!isPlainRecord(args)) continue;
+    followMove(changes, args);
+    if (approval !== 'not_required') continue;
+    for (const [argument, use] of Object.entries(tools.get(toolName)?.paths ?? {})) {
       const path = recorded.get(runId + callId) ?? args[argument];
-      if (typeof path !== 'string') return [];
-      return { ref, path, asRoot: args.asRoot === true, runId, ...(isEarlier && { seen }) };
-    });
-  });
+      if (CHANGES.includes(use) && typeof path === 'string')
+        changes.push({ ref, path, asRoot: args.asRoot === true, runId, ...(isEarlier && { seen }) });
+    }
+  }
+  return changes;
+}
+
+/** What was changed before goes along with its folder. */
+function followMove(changes: UnaskedChange[], { oldPath, newPath }: Record<string, unknown>): void {
+  if (typeof oldPath !== 'string' || typeof newPath !== 'string') return;
+  for (const change of changes)
+    if (isWithin(change.path, oldPath)) change.path = newPath + change.path.slice(oldPath.length);
 }
 
 /** The digests of texts, and the paths of what is none. */
