@@ -46,6 +46,8 @@ export type LocalErrorCode =
   | 'LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE'
   | 'LOCAL_SESSION_NOT_FOUND'
   | 'LOCAL_SESSION_NOT_READY'
+  /** A program runs in the terminal, and would take a command for its own input. */
+  | 'LOCAL_SESSION_BUSY'
   | 'LOCAL_SESSION_EXITED'
   | 'LOCAL_DIRECTORY_CHANGE_UNSUPPORTED'
   | 'LOCAL_PTY_UNAVAILABLE'

@@ -211,7 +211,7 @@ export class LocalTerminalSession {
     return this.directoryChange.run(
       caller,
       async (signal) => {
-        if (await this.isBusy()) throw new LocalError('LOCAL_SESSION_NOT_READY');
+        if (await this.isBusy()) throw new LocalError('LOCAL_SESSION_BUSY');
         return prepare({ platform, shell, executable }, directory, signal);
       },
       (command) => this.input(command),

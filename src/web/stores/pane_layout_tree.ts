@@ -85,6 +85,8 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
   /** Of the terminal that stands or stood in the pane; empty when there has been none. */
   const getPaneSession = (tabId: string, paneId: string) => leafOf(tabId, paneId)?.sessionId ?? '';
 
+  const isPaneRunning = (tabId: string, paneId: string) => leafOf(tabId, paneId)?.status === 1;
+
   /** 2 as soon as one pane has failed, 1 when all are connected, otherwise 0. */
   function getTabStatus(tabId: string): 0 | 1 | 2 {
     const leaves = leavesIn(tabId);
@@ -246,6 +248,7 @@ export const usePaneLayoutTree = defineStore('paneLayoutTree', () => {
     readAll,
     restoreAll,
     getPaneSession,
+    isPaneRunning,
     ensureLayout,
     getLayout,
     removeLayout,

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { userInfo } from 'node:os';
 import { expect, test } from 'vitest';
 import type { LocalProfile } from '../../../types/local_profile';
 import { buildLocalTerminalEnvironment } from './environment';
@@ -41,6 +42,8 @@ test('a shell gets nothing of this process but plain public values', () => {
   const fixed = {
     TERM: 'xterm-256color',
     HOME: '/home/me',
+    USER: userInfo().username,
+    LOGNAME: userInfo().username,
     SHELL: '/bin/bash',
     TMPDIR: '/tmp',
     PATH: '/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin',

@@ -3,6 +3,7 @@
  * no secret, proxy or switch of ours reaches a shell.
  */
 
+import { userInfo } from 'node:os';
 import { win32 } from 'node:path';
 import { LocalError } from '../../../local/local_error';
 import { PUBLIC_VARIABLE } from '../../../rules/shell_environment';
@@ -48,9 +49,12 @@ function hasLocale({ LC_ALL, LC_CTYPE, LANG }: Environment): boolean {
 
 function posixVariables(profile: LocalProfile, homeDirectory: string): Record<string, string> {
   const { platform, shell, executable } = profile;
+  const { username } = userInfo();
   const systemBash = shell === 'posix' && (executable === '/bin/sh' || executable === '/bin/bash');
   return {
     HOME: homeDirectory,
+    USER: username,
+    LOGNAME: username,
     SHELL: executable,
     TMPDIR: '/tmp',
     PATH: '/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin',

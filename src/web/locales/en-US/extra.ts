@@ -115,7 +115,7 @@ export default {
     retry: 'Press Enter to retry',
     reconnect: 'Press Enter to reconnect',
     authFailed: 'Correct the login and try again.',
-    authFailedNotice: '{name} refused the login. Correct it below: saving connects again.',
+    authFailedNotice: 'Couldn’t log in to {name}. Correct it below: saving connects again.',
     connecting: 'Connecting…',
     runIn: 'Run in {count} terminal | Run in {count} terminals',
     leftOut:

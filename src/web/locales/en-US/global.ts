@@ -10,6 +10,7 @@ export default {
   warningMag: 'Ready to paste',
   warningFileMsg: 'Unsupported file type',
   errCopy: 'Couldn’t copy',
+  noText: 'This name can’t be written as text, so nothing was copied.',
   handel1: 'Edit',
   handel5: 'Duplicate',
   add: 'Add',

@@ -485,6 +485,7 @@ export default {
     LOCAL_PROFILE_IN_USE: 'A terminal uses this shell. Close it first.',
     LOCAL_SESSION_NOT_FOUND: 'This terminal is gone. Start a new one.',
     LOCAL_SESSION_NOT_READY: 'The terminal is just starting or closing.',
+    LOCAL_SESSION_BUSY: 'A program runs in this terminal. End it first.',
     LOCAL_DIRECTORY_CHANGE_UNSUPPORTED:
       'This terminal can’t be led there: that doesn’t work for WSL, other shells, and CMD with network paths or with % or ! in a name.',
     LOCAL_SESSION_EXITED: 'This terminal has ended. Start it again.',

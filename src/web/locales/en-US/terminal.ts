@@ -3,6 +3,7 @@ export default {
   removeRecentConnection: 'Remove from recent connections',
   doubleClick: 'Double-click to connect',
   disconnected: 'The connection was closed',
+  notConnected: 'Not connected',
   empty: {
     title: 'Start a remote session',
     description: 'Connect to a server and manage terminals, files, and status in one workspace.',

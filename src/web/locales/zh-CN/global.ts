@@ -10,6 +10,7 @@ export default {
   warningMag: '现在可以粘贴了',
   warningFileMsg: '不支持编辑该类型文件',
   errCopy: '复制失败',
+  noText: '此名称无法写成文本，未复制',
   handel1: '编辑',
   handel5: '复制一份',
   add: '添加',

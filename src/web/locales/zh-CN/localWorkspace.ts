@@ -468,6 +468,7 @@ export default {
     LOCAL_PROFILE_IN_USE: '此配置正在被终端使用，请先关闭相关会话。',
     LOCAL_SESSION_NOT_FOUND: '本机终端会话已不存在，请重新启动。',
     LOCAL_SESSION_NOT_READY: '本机终端尚未就绪或正在关闭。',
+    LOCAL_SESSION_BUSY: '终端中正在运行程序，请先结束它。',
     LOCAL_DIRECTORY_CHANGE_UNSUPPORTED:
       '当前终端或此路径不支持直接切换目录。WSL、自定义 Shell，以及 CMD 的网络共享或含 %、! 的路径暂不支持。',
     LOCAL_SESSION_EXITED: '本机终端已经退出，请重新启动。',

@@ -3,6 +3,7 @@ export default {
   removeRecentConnection: '从最近连接中移除',
   doubleClick: '双击连接',
   disconnected: '连接已断开',
+  notConnected: '未连接',
   empty: {
     title: '开始新的远程会话',
     description: '连接服务器并在一个工作区中完成终端操作、文件管理与状态查看。',

@@ -10,6 +10,7 @@ export default {
   warningMag: '現在可以貼上了',
   warningFileMsg: '不支援編輯該類型檔案',
   errCopy: '複製失敗',
+  noText: '此名稱無法寫成文字，未複製',
   handel1: '編輯',
   handel5: '複製一份',
   add: '新增',

@@ -469,6 +469,7 @@ export default {
     LOCAL_PROFILE_IN_USE: '此配置正在被終端使用，請先關閉相關會話。',
     LOCAL_SESSION_NOT_FOUND: '本機終端會話已不存在，請重新啟動。',
     LOCAL_SESSION_NOT_READY: '本機終端尚未就緒或正在關閉。',
+    LOCAL_SESSION_BUSY: '終端中正在執行程式，請先結束它。',
     LOCAL_DIRECTORY_CHANGE_UNSUPPORTED:
       '目前終端或此路徑不支援直接切換目錄。WSL、自訂 Shell，以及 CMD 的網絡共用或含 %、! 的路徑暫不支援。',
     LOCAL_SESSION_EXITED: '本機終端已經退出，請重新啟動。',

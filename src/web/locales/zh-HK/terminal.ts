@@ -3,6 +3,7 @@ export default {
   removeRecentConnection: '從最近連線中移除',
   doubleClick: '雙擊連線',
   disconnected: '連線已斷開',
+  notConnected: '未連線',
   empty: {
     title: '開始新的遠端會話',
     description: '連線伺服器並在一個工作區中完成終端操作、檔案管理與狀態檢視。',

@@ -30,6 +30,7 @@ export function useFileSession(serverKey: string, tabId: string) {
   const isSilent = ref(false);
   /** Why no connection stands; empty when it was closed from here. */
   const reason = ref('');
+  const hasBeenOpen = ref(false);
   /** The session that is being opened, or stands. */
   let current = '';
   let attempt: Promise<void> | undefined;
@@ -72,6 +73,7 @@ export function useFileSession(serverKey: string, tabId: string) {
       if (isSilent.value) leaveReconnectGroup(member);
       isSilent.value = false;
       id.value = current;
+      hasBeenOpen.value = true;
       showStatus(status);
       // What takes a connection is offered again with the transfers.
       refreshWorkspaceHistory(serverKey);
@@ -149,7 +151,9 @@ export function useFileSession(serverKey: string, tabId: string) {
     loss: computed(() =>
       isLost.value
         ? {
-            reason: (!isToldByTerminals() && reason.value) || t('terminal.disconnected'),
+            reason:
+              (!isToldByTerminals() && reason.value) ||
+              t(hasBeenOpen.value ? 'terminal.disconnected' : 'terminal.notConnected'),
             retry: t('word.retry'),
           }
         : undefined,

@@ -161,8 +161,8 @@ export class LocalTerminalSessionClient {
 
   /** Goes to a folder as if the person typed it; gives the code of why it can't. */
   async changeDirectory(path: string): Promise<string | undefined> {
-    // A program would take the command for its own input.
-    if (!this.ready || this.state.busy) return 'LOCAL_SESSION_NOT_READY';
+    if (!this.ready) return 'LOCAL_SESSION_NOT_READY';
+    if (this.state.busy) return 'LOCAL_SESSION_BUSY';
     const answer = await window.localTerminal.changeDirectory({ sessionId: this.id, path });
     return answer.ok ? undefined : codeOf(answer);
   }
