@@ -1,9 +1,12 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Script, type ScriptedServer, startScriptedServer } from '../peers/scripted_ssh';
 import { accessByKey, accessTo, type SshServer, startSshServer } from '../peers/sshd';
 import { until } from '../peers/until';
 import { findBarriers } from './accessibility';
+import { dropFromDesktop } from './desktop_drop';
 import { label } from './label';
 import { beginAnew, type Program, startProgram } from './program';
 
@@ -342,6 +345,36 @@ test('ten lines of a terminal stay in a small window, whatever is opened below i
     await expect.poll(lines).toBeGreaterThanOrEqual(10);
     // What was asked for is there, and its button too.
     expect([await isOn(), await button.isVisible()]).toEqual([true, true]);
+  }
+  await page.setViewportSize({ width: 1600, height: 900 });
+});
+
+test('a list of transfers that grows takes neither the terminal’s lines nor what is open with it', async () => {
+  await page.evaluate(async () => {
+    const saved = await window.settings.getTerminalTheme();
+    if (!saved.ok) throw new Error(saved.error);
+    const { settings } = saved.data;
+    await window.settings.setTerminalTheme({ ...settings, font: { ...settings.font, size: 14 } });
+    await window.settings.setExplorerPosition('bottom');
+  });
+  await beginAnew(page);
+  await page.setViewportSize({ width: 1280, height: 720 });
+  await openHost('工作机');
+  const files = page.locator('.sftp-explorer .file-pane:visible');
+  await files.getByRole('row').first().waitFor();
+  const list = page.getByRole('region', { name: label('transferTaskPanel.title') });
+  await page
+    .locator('.quick-command-bar:visible')
+    .getByRole('button', { name: label('transferTaskPanel.title') })
+    .click();
+  for (let at = 1; at <= 8; at++) {
+    const file = join(program.home, `sent ${at}`);
+    writeFileSync(file, '');
+    const { x = 0, y = 0 } = (await files.boundingBox()) ?? {};
+    await dropFromDesktop(page, [file], x + 300, y + 60);
+    await list.getByText(`/sent ${at}`, { exact: true }).first().waitFor();
+    const lines = await page.locator('.xterm-rows:visible').first().locator('> *').count();
+    expect([lines >= 10, await files.isVisible()], file).toEqual([true, true]);
   }
   await page.setViewportSize({ width: 1600, height: 900 });
 });

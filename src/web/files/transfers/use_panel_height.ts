@@ -10,7 +10,8 @@ const MIN_HEIGHT = 180;
 
 /**
  * The height of a panel at the bottom of a screen: no more than its content needs, and than what stands above it can
- * spare.
+ * spare. Where that is too little, it has its least height whatever its content: no row that comes makes it grow, and
+ * takes the room of what the person uses.
  */
 export function usePanelHeight(
   screen: () => HTMLElement | null | undefined,
@@ -19,8 +20,9 @@ export function usePanelHeight(
 ) {
   const { height: room } = useElementSize(screen, { width: 0, height: window.innerHeight });
   return useEdge(ref(FIRST_HEIGHT), () => {
-    const free = Math.max(room.value - (roomAbove() ?? MIN_HEIGHT), Math.min(MIN_HEIGHT, room.value / 2));
-    const max = Math.floor(Math.max(0, Math.min(MAX_HEIGHT, free, content())));
+    const least = Math.min(MIN_HEIGHT, room.value / 2);
+    const free = room.value - (roomAbove() ?? MIN_HEIGHT);
+    const max = Math.floor(free < least ? least : Math.min(MAX_HEIGHT, free, content()));
     return { min: Math.min(MIN_HEIGHT, max), max };
   });
 }

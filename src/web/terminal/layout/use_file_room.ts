@@ -9,6 +9,8 @@ export type FileSide = 'left' | 'right' | 'bottom';
 const ABREAST = { min: 260, max: 760, rest: 222 };
 const BELOW = { min: 180, max: 600 };
 const BORDERS = 2;
+/** The least that files below terminals take of the screen. */
+export const FILES_BELOW_HEIGHT = BELOW.min + BORDERS;
 
 /** The room of files that stand on that side of terminals, which have a bar of that height below them. */
 export function useFileRoom(

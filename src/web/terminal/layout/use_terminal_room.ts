@@ -1,4 +1,4 @@
-import { type MaybeComputedElementRef, useElementSize } from '@vueuse/core';
+import { type MaybeComputedElementRef, unrefElement, useElementSize } from '@vueuse/core';
 import { onScopeDispose, type Ref, watch } from 'vue';
 import { lineHeightOf } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
@@ -8,14 +8,16 @@ const LINES = 10;
 /** In pixels: what a terminal keeps free above its first line. */
 const MARGIN = 8;
 
-/** The tabs above terminals, and the bar below them. */
-const BARS = 64;
+/** In pixels: the tabs above terminals, with their lines, and the bar below them. */
+const TABS_HEIGHT = 36;
+const BAR_HEIGHT = 28;
 
 /** The height of those lines in the device's font, in pixels. One terminal that is zoomed moves nothing around it. */
 export const terminalRoom = () => LINES * lineHeightOf(useTerminalThemeStore().settings.font) + MARGIN;
 
-/** What a page of terminals needs of the screen for them. */
-export const terminalPageRoom = () => terminalRoom() + BARS;
+/** What a page of terminals needs of the screen: for them, their tabs, the bar below them, and files that lie there. */
+export const terminalPageRoom = (barHeight = BAR_HEIGHT, filesHeight = 0) =>
+  TABS_HEIGHT + terminalRoom() + barHeight + filesHeight;
 
 /**
  * Keeps terminals in sight under all that can be opened below them. What was opened last has the room; what doesn't
@@ -34,19 +36,25 @@ export function useTerminalRoom(terminals: MaybeComputedElementRef, parts: Ref<b
       { immediate: true, flush: 'sync' },
     );
   }
-  // Out of sight they have no height.
   const { height } = useElementSize(terminals);
-  // By the next frame, all that can shrink has done so.
   let next = 0;
-  watch(height, () => {
+  /** By the second frame all that can shrink has done so: what lies further out hears of a new size one frame late. */
+  function lookSoon(): void {
     cancelAnimationFrame(next);
-    next = requestAnimationFrame(closeOldest);
-  });
+    next = requestAnimationFrame(() => {
+      next = requestAnimationFrame(closeOldest);
+    });
+  }
+  watch(height, lookSoon);
   onScopeDispose(() => cancelAnimationFrame(next));
 
   function closeOldest(): void {
     const [oldest] = opened;
-    const isCramped = height.value > 0 && height.value < terminalRoom();
-    if (oldest && opened.size > 1 && isCramped) oldest.value = false;
+    const element = unrefElement(terminals);
+    const isCramped = element?.checkVisibility() && element.getBoundingClientRect().height < terminalRoom();
+    if (!oldest || opened.size < 2 || !isCramped) return;
+    oldest.value = false;
+    // Terminals without any height may still have none, which is no change of it.
+    lookSoon();
   }
 }
