@@ -221,6 +221,20 @@ test.each<[string, () => Promise<void>, string]>([
   expect(sent).toBe(`${expected}ls\r`);
 });
 
+test('a paste completes no line that has lost its beginning', async () => {
+  state = 'ended';
+  await type('rm -r /old/');
+  state = 'ready';
+  clipboard = Promise.resolve('data');
+  void input.paste();
+  await type('\r');
+  expect(sent).toBe('');
+  await wait(1000);
+  void input.paste();
+  await wait(200);
+  expect(sent).toBe('data');
+});
+
 test('what is typed on for a terminal that has closed isn’t run by the next one', async () => {
   const next = input;
   makeInput();
@@ -261,6 +275,17 @@ test.each<[string, () => Promise<string>, () => Promise<void>, string]>([
       await type('\r');
     },
     'rm \r',
+  ],
+  [
+    'another paste takes the place of one that has failed, with all that is typed on',
+    () => late(0, ''),
+    async () => {
+      await type('/old');
+      clipboard = late(50, 'a b');
+      void input.paste();
+      await type(' c\r');
+    },
+    'rm a b c\r',
   ],
   [
     'after a no only what was typed before the question is dropped',

@@ -29,6 +29,13 @@ const whenAborted = (signal: AbortSignal) =>
 /** When a terminal was closed in mid-line: what is typed on comes to the next one, and isn't meant for it. */
 let brokenOffAt = Number.NEGATIVE_INFINITY;
 
+/** Something is missing in a line, which nothing that is typed on may complete. */
+interface Gap {
+  since: number;
+  /** Only another paste may take the place of one. */
+  lacks: 'keys' | 'paste';
+}
+
 /** The form in which a session takes a text, which depends on the program that reads there. */
 export interface TextForms {
   /** Empty when the person has looked at the text and said no. */
@@ -57,8 +64,8 @@ export class TerminalInput {
   private typedAt = Number.NEGATIVE_INFINITY;
   /** Something that was typed stands at the prompt, as far as can be known here. */
   private isMidLine = false;
-  /** When the line has lost keys or a paste, or a question has come in place of a shell. */
-  private gapSince: number | undefined;
+  /** The line has lost keys or a paste, or a question has come in place of a shell. */
+  private gap: Gap | undefined;
   /** The emulator draws what a program has asked long ago. */
   ignoresAnswers = false;
   private readonly pastes = new PasteBurst((given) => this.pasteInTurn(given ?? this.readClipboard()));
@@ -77,26 +84,15 @@ export class TerminalInput {
       return;
     }
     this.followsEscape = text === ESCAPE;
-    const now = performance.now();
-    if (brokenOffAt > this.typedAt) {
-      this.gapSince = brokenOffAt;
-      this.typedAt = brokenOffAt;
-    }
-    brokenOffAt = Number.NEGATIVE_INFINITY;
-    const pause = now - this.typedAt;
-    this.typedAt = now;
+    const pause = this.notePause();
     this.isMidLine = !LINE_ENDS.some((end) => text.endsWith(end));
     this.takesCommands = this.followsEscape || (this.takesCommands && this.isMidLine && !INSERTS.test(text));
-    const { transport } = this;
-    if (!transport.isReady() && !transport.isStarting()) {
-      this.forget();
-      const reconnects = text === ENTER && pause >= LOOK && !transport.isOpening();
-      // This key is lost: should the session take the next ones, it would be missing in their line.
-      this.gapSince = reconnects ? undefined : now;
-      if (!reconnects) return;
+    if (!this.isTaken()) {
+      if (text !== ENTER || pause < LOOK || this.transport.isOpening()) return;
       // They have seen that the last session is over, and type for the next one.
+      this.gap = undefined;
       this.typedAt = Number.NEGATIVE_INFINITY;
-      void transport.reconnect();
+      void this.transport.reconnect();
     } else if (text === INTERRUPT) this.interrupt();
     else {
       this.pastes.end();
@@ -120,8 +116,9 @@ export class TerminalInput {
   }
 
   /** True when the given text, or else the clipboard's, went to the session. */
-  paste(given?: string): Promise<boolean> {
-    this.typedAt = performance.now();
+  async paste(given?: string): Promise<boolean> {
+    const pause = this.notePause();
+    if (!this.isTaken() || (this.gap?.lacks === 'keys' && this.followsGap('', pause))) return false;
     return this.pastes.request(given);
   }
 
@@ -153,7 +150,7 @@ export class TerminalInput {
   missKeys(): void {
     this.forget();
     this.typedAt = performance.now();
-    this.gapSince = this.typedAt;
+    this.gap = { since: this.typedAt, lacks: 'keys' };
   }
 
   /** A key has asked for another session: in a line, or right behind one, it may have been a slip. */
@@ -176,7 +173,28 @@ export class TerminalInput {
     this.forget();
     this.hasBegun = false;
     const now = performance.now();
-    this.gapSince = now - this.typedAt < GLANCE ? now : undefined;
+    this.gap = now - this.typedAt < GLANCE ? { since: now, lacks: 'keys' } : undefined;
+  }
+
+  /** Takes note of a key or a paste, and gives how long the last one is ago. */
+  private notePause(): number {
+    if (brokenOffAt > this.typedAt) {
+      this.gap = { since: brokenOffAt, lacks: 'keys' };
+      this.typedAt = brokenOffAt;
+    }
+    brokenOffAt = Number.NEGATIVE_INFINITY;
+    const now = performance.now();
+    const pause = now - this.typedAt;
+    this.typedAt = now;
+    return pause;
+  }
+
+  /** False when no session takes a key or a paste: should it take the next ones, this one would be missing in their line. */
+  private isTaken(): boolean {
+    if (this.transport.isReady() || this.transport.isStarting()) return true;
+    this.forget();
+    this.gap = { since: performance.now(), lacks: 'keys' };
+    return false;
   }
 
   /** Nothing of what still waits reaches any shell. */
@@ -185,8 +203,10 @@ export class TerminalInput {
     this.queue.drop();
   }
 
-  /** The clipboard is read when it is asked for its text, and the session looked at when that text has its turn. */
+  /** The clipboard is read at once, and the session looked at when the text has its turn. */
   private async pasteInTurn(asked: string | Promise<string>): Promise<boolean> {
+    // What the line lacks was a paste.
+    this.gap = undefined;
     const isPasted = await this.queue.addWork((signal) =>
       Promise.race([this.insert(asked, signal), whenAborted(signal)]),
     );
@@ -199,17 +219,17 @@ export class TerminalInput {
     const text = copied && !signal.aborted ? await this.forms.pasted(copied) : '';
     if (signal.aborted) return false;
     const isSent = text !== '' && this.transport.isReady();
-    // Whoever has said no knows that the text isn't there.
-    const isRefused = text === '' && copied !== '';
-    this.gapSince = isSent || isRefused ? undefined : performance.now();
     if (isSent) this.send(text);
     else this.queue.dropWaiting();
+    // Whoever has said no knows that the text isn't there.
+    const isRefused = text === '' && copied !== '';
+    if (!isSent && !isRefused) this.gap = { since: performance.now(), lacks: 'paste' };
     return isSent;
   }
 
   private interrupt(): void {
     this.forget();
-    this.gapSince = undefined;
+    this.gap = undefined;
     this.send(INTERRUPT);
   }
 
@@ -222,16 +242,16 @@ export class TerminalInput {
 
   /** What was typed for a shell is no answer, nor is what the person goes on to type before they have looked. */
   private meetQuestion(): void {
-    if (!this.queue.isEmpty) this.gapSince = performance.now();
+    if (!this.queue.isEmpty) this.gap = { since: performance.now(), lacks: 'keys' };
     this.forget();
   }
 
   /** Typed on after that without a look; or an Enter that would run the line as it is. */
   private followsGap(text: string, pause: number): boolean {
-    if (this.gapSince === undefined) return false;
-    const sinceNews = performance.now() - this.gapSince;
+    if (!this.gap) return false;
+    const sinceNews = performance.now() - this.gap.since;
     if (Math.min(pause, sinceNews) < (text === ENTER ? LOOK : GLANCE)) return true;
-    this.gapSince = undefined;
+    this.gap = undefined;
     return false;
   }
 
