@@ -15,14 +15,10 @@ import { ScreenReader } from './screen_reader';
 const SCROLLBACK_LINES = 10_000;
 
 /** A terminal in the colours of this device, not yet on screen. */
-export function createTerminalEmulator(readOnly: boolean, font: TerminalFont): Terminal {
+export function createTerminalEmulator(font: TerminalFont): Terminal {
   const emulator = new Terminal({
     ...terminalFontOptions(font),
     theme: useTerminalThemeStore().resolvedColors,
-    disableStdin: readOnly,
-    // What a person can't type into may come from no terminal at all. The others end lines themselves, and a
-    // program may mean nothing but "one row down".
-    convertEol: readOnly,
     cursorStyle: 'block',
     minimumContrastRatio: READABLE_CONTRAST,
     scrollback: SCROLLBACK_LINES,

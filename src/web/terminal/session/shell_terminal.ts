@@ -63,7 +63,7 @@ export class ShellTerminal {
     private readonly element: HTMLElement,
     private readonly transport: TerminalTransport,
   ) {
-    this.emulator = createTerminalEmulator(false, useTerminalThemeStore().settings.font);
+    this.emulator = createTerminalEmulator(useTerminalThemeStore().settings.font);
     this.output = new OutputFeed(this.emulator);
     this.emulator.loadAddon(this.fit);
     this.emulator.open(element);
@@ -186,7 +186,7 @@ export class ShellTerminal {
     return isSent ?? false;
   }
 
-  /** For `work` that types a command: the person's own keys come behind it. Undefined while they paste. */
+  /** For `work` that types a command: the person's own keys come behind it. Undefined when its turn never came. */
   takeLine<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
     return this.input.takeLine(work);
   }

@@ -1,7 +1,7 @@
 import { GLANCE } from '../../focus/glance';
-import { PasteBurst } from './clipboard_paste';
 import { INTERRUPT } from './command_input';
 import { InputQueue } from './input_queue';
+import { PasteBurst } from './paste_burst';
 import type { TerminalTransport } from './transport';
 
 /** In milliseconds. The pause before an Enter that does more than end a line. */
@@ -205,7 +205,7 @@ export class TerminalInput {
 
   /** The clipboard is read at once, and the session looked at when the text has its turn. */
   private async pasteInTurn(asked: string | Promise<string>): Promise<boolean> {
-    // What the line lacks was a paste.
+    // If the line lacks anything, it is a paste, and this one takes its place.
     this.gap = undefined;
     const isPasted = await this.queue.addWork((signal) =>
       Promise.race([this.insert(asked, signal), whenAborted(signal)]),

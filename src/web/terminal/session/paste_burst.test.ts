@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { PasteBurst } from './clipboard_paste';
+import { PasteBurst } from './paste_burst';
 
 beforeEach(() => {
   vi.useFakeTimers();
