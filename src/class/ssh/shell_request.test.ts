@@ -114,6 +114,15 @@ test('Backspace takes back a whole character where a program reads lines', async
   shell.close();
 });
 
+test('in a shell that is left while somebody asks about it nothing runs any more', async () => {
+  server = await startSshServer();
+  server.trustIn(handles.userData);
+  const shell = await openShell(server, '1');
+  const left = shell.type('exit\r');
+  expect(await shell.findActivity()).toMatchObject({ programs: [] });
+  await left;
+});
+
 test("BusyBox's shell is idle at its prompt alone, and not while a script asks something", async () => {
   server = await startSshServer();
   server.trustIn(handles.userData);

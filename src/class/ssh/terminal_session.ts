@@ -96,10 +96,13 @@ export class TerminalSession extends ServerSession<Client> {
 
   /** Null when nobody can say. */
   async findActivity(): Promise<ShellActivity | null> {
-    if (!this.shell) return { isIdle: false, programs: [], takesLinesAsText: false };
+    const nothing = { isIdle: false, programs: [], takesLinesAsText: false };
+    if (!this.shell || this.ended.aborted) return nothing;
     const { client } = this;
     if (!client || !this.request?.takesCommands || this.heartbeat?.isSilent) return null;
-    return findShellActivity(client);
+    const activity = await findShellActivity(client);
+    // Whoever has left the shell meanwhile has cut the question short.
+    return this.ended.aborted ? nothing : activity;
   }
 
   /** The page has shown so many more characters of the shell's output. */
