@@ -9,6 +9,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -84,9 +85,9 @@ async function openFiles(host: string): Promise<void> {
   await page.getByRole('menuitem', { name: label('word.files') }).click();
 }
 
-async function send(file: string): Promise<void> {
-  const { x = 0, y = 0 } = (await pane().boundingBox()) ?? {};
-  await dropFromDesktop(page, [file], x + 300, y + 300);
+async function send(...files: string[]): Promise<void> {
+  const { x = 0, y = 0, width = 0 } = (await pane().boundingBox()) ?? {};
+  await dropFromDesktop(page, files, x + width / 2, y + 300);
 }
 
 test('a folder from the desktop is sent, a new one made, a file renamed, edited and saved, by keys alone', async () => {
@@ -99,6 +100,21 @@ test('a folder from the desktop is sent, a new one made, a file renamed, edited 
   // The list shows it by itself once it has arrived.
   await row('from desktop').waitFor();
   expect(readFileSync(join(folder, 'from desktop/inner/file'), 'utf8')).toBe('sent');
+
+  // A link among several files is named, and keeps none of the others.
+  const [sheet, link] = ['first.css', 'current.css'].map((name) => join(program.home, name)) as [
+    string,
+    string,
+  ];
+  writeFileSync(sheet, '');
+  symlinkSync(sheet, link);
+  await send(link, sheet);
+  await page.getByText(/^current\.css：/).waitFor();
+  await row('first.css').waitFor();
+  expect(existsSync(join(folder, 'current.css'))).toBe(false);
+  rmSync(join(folder, 'first.css'));
+  await press('F5');
+  await row('first.css').waitFor({ state: 'detached' });
 
   await row('old.txt').click();
   await press('F2');

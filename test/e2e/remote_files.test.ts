@@ -337,6 +337,14 @@ describe('the clipboard', () => {
     expect(await given('readClipboard')).toBeNull();
   });
 
+  test('what has gone since it was copied is named, and keeps none of the others', async () => {
+    const [from, to] = [folder('some', { gone: '', stays: '' }), folder('some copies')];
+    await given('writeClipboard', session, 'copy', [join(from, 'gone'), join(from, 'stays')]);
+    rmSync(join(from, 'gone'));
+    expect(await paste(session, to)).toMatchObject({ error: expect.stringContaining(join(from, 'gone')) });
+    expect(readdirSync(to)).toEqual(['stays']);
+  });
+
   test('links are pasted as links, and a copy beside its source gets another name', async () => {
     const path = folder('beside', { 'a.txt': 'text', '.env': '', 'site.old/file': '', other: null });
     const at = (...names: string[]) => join(path, ...names);
@@ -459,7 +467,7 @@ exit 1`;
       [['x/x'], 'to here', `不能覆盖包含来源文件的目录：${at('x')}`],
       [['x'], 'x/x', '不能将目录粘贴到自身或其子目录'],
       [['x/x', 'y/x'], 'x/x', '不能将目录粘贴到自身或其子目录'],
-      [['link', 'pipe'], 'y', `${at('pipe')}：不支持特殊文件`],
+      [['pipe'], 'y', `${at('pipe')}：不支持特殊文件`],
       [['x'], 'link', '粘贴位置必须为目录'],
     ];
     for (const [paths, target, error] of refusals) {

@@ -65,7 +65,8 @@ export async function checkPaste(
   if (conflicts.some(({ conflict }) => conflict)) {
     questions.set(session, { nonce, targetDirectory, askedAt: await timeAt(session) });
   }
-  return { operation, conflicts };
+  // What can't be pasted is told with what becomes of the others.
+  return { operation, conflicts: conflicts.map(({ refusal: _, ...conflict }) => conflict) };
 }
 
 /** By the server's clock, in seconds since 1970; undefined where no command runs, or where it knows no parts of them. */
@@ -102,7 +103,10 @@ function requireItems(items: unknown): void {
   if (!areComplete) throw new Refusal(say('PASTE_REQUEST_INVALID'));
 }
 
-type Step = PasteItem & PasteConflict;
+/** What was found of one of the sources, and why it can't be pasted, if it can't. */
+type Look = PasteConflict & { refusal?: Refusal };
+
+type Step = PasteItem & Look;
 
 async function pasteItems(
   termId: string,
@@ -168,6 +172,7 @@ async function runInTurn(
   for (const step of steps) {
     try {
       stop.throwIfAborted();
+      if (step.refusal) throw new SftpClipboardTransactionError(step.refusal.message, 'operation-failed');
       const place = (targetPath: string) =>
         placeEntry(files, session, { ...step, targetPath, operation }, stop);
       const { sourcePath, targetPath } = step;
@@ -184,7 +189,10 @@ async function runInTurn(
 }
 
 function failureOf(failures: Failures, tried: number, missing: string[]): CodedError {
-  const details = [...failures].map(([path, { message }]) => say('REASON_AT', { path, reason: message }));
+  const details = [...failures].map(([path, { message: reason }]) =>
+    // Some begin with it themselves.
+    reason.startsWith(path) ? reason : say('REASON_AT', { path, reason }),
+  );
   const told = say('SOME_NOT_PASTED', { failed: failures.size, total: tried, reason: sayAll(details) });
   const message = sayAll([told, ...missing]);
   const isOnlyChange = [...failures.values()].every(({ code }) => code === 'target-changed');
@@ -194,10 +202,10 @@ function failureOf(failures: Failures, tried: number, missing: string[]): CodedE
 
 const targetChanged = (message: string) => new CodedError(message, 'SFTP_CLIPBOARD_TARGET_CHANGED');
 
-/** One for each source, in their order; the first that can't be pasted decides. */
-async function findConflicts(context: PasteContext, sources: string[]): Promise<PasteConflict[]> {
+/** One for each source, in their order. Fails where none of them can be pasted. */
+async function findConflicts(context: PasteContext, sources: string[]): Promise<Look[]> {
   const byTarget = new Map<string, string>();
-  const looks: Promise<PasteConflict>[] = [];
+  const looks: Promise<Look>[] = [];
   for (const sourcePath of sources) {
     const targetPath = posix.join(context.targetDirectory, posix.basename(sourcePath));
     const refusal = refusalOf(context, sourcePath, targetPath, byTarget.get(targetPath));
@@ -207,13 +215,11 @@ async function findConflicts(context: PasteContext, sources: string[]): Promise<
     if (refusal) break;
     byTarget.set(targetPath, sourcePath);
   }
-  const conflicts: PasteConflict[] = [];
-  for (const look of await Promise.allSettled(looks)) {
-    if (look.status === 'rejected') throw look.reason;
-    conflicts.push(look.value);
-  }
+  const found = await Promise.all(looks);
+  const [first] = found;
+  if (first?.refusal && found.every(({ refusal }) => refusal)) throw first.refusal;
   await requireSafeSources(context, sources);
-  return conflicts;
+  return found;
 }
 
 /** What is replaced goes with all that is in it, so no source may be there, whichever links lead to it. */
@@ -245,11 +251,17 @@ function refusalOf(
   return earlierSource === undefined ? '' : say('PASTE_SAME_NAMES');
 }
 
-async function lookAt(
-  { files }: SftpSession,
-  sourcePath: string,
-  targetPath: string,
-): Promise<PasteConflict> {
+async function lookAt(session: SftpSession, sourcePath: string, targetPath: string): Promise<Look> {
+  try {
+    return { sourcePath, targetPath, conflict: await isTaken(session, sourcePath, targetPath) };
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { sourcePath, targetPath, conflict: false, refusal: error };
+  }
+}
+
+/** Fails where the source can't be pasted, or can't take the target's place. */
+async function isTaken({ files }: SftpSession, sourcePath: string, targetPath: string): Promise<boolean> {
   const [source, target] = await Promise.all([
     files?.lstat(sourcePath).catch((error) => {
       throw new Refusal(failureAt(sourcePath, error));
@@ -259,11 +271,11 @@ async function lookAt(
   if (!source?.isFile() && !source?.isDirectory() && !source?.isSymbolicLink()) {
     throw new Refusal(say('SPECIAL_FILE_NOT_PASTED', { sourcePath }));
   }
-  if (targetPath === sourcePath) return { sourcePath, targetPath, conflict: false };
+  if (targetPath === sourcePath) return false;
   if (target && target.isDirectory() !== source.isDirectory()) {
     throw new Refusal(say('REASON_AT', { path: targetPath, reason: say('OTHER_KIND_THERE') }));
   }
-  return { sourcePath, targetPath, conflict: Boolean(target) };
+  return Boolean(target);
 }
 
 /** Copies beside their sources are about to get them. */

@@ -13,6 +13,7 @@ import { newTask } from './new_task';
 import {
   inspectSftpTransferTarget,
   prepareSftpTransferBatch,
+  requireNoneRefused,
   severalAtOnce,
   validateSftpTransferPaths,
 } from './preflight';
@@ -85,7 +86,7 @@ export class TransferBatches {
       localPath: sourcePath,
       conflict,
     }));
-    return { remoteDir: batch.directory, token, inConflict: isAnyInConflict(conflicts), conflicts };
+    return { remoteDir: batch.directory, token, ...answerOn(conflicts, batch) };
   }
 
   async chooseDownload(termId: string, remotePaths: string[]): Promise<DownloadConflictCheck> {
@@ -109,7 +110,7 @@ export class TransferBatches {
       localPath: targetPath,
       conflict,
     }));
-    return { localDir: batch.directory, token, inConflict: isAnyInConflict(conflicts), conflicts };
+    return { localDir: batch.directory, token, ...answerOn(conflicts, batch) };
   }
 
   async upload(
@@ -158,6 +159,8 @@ export class TransferBatches {
     try {
       if (confirmation === undefined) {
         const batch = await inspectBatch(direction, directory, paths, connection);
+        // Nobody has been told of these.
+        requireNoneRefused(batch.refused);
         await this.admit({ batch, connection, direction, isPending: true }, paths, false);
       } else await this.submitConfirmed(submission, connection, confirmation);
     } finally {
@@ -280,4 +283,8 @@ function choose(dialog: OpenDialog): Promise<string[]> {
   return requireHandle('shell').chooseFiles({ ...dialog, filters: [{ name: 'all', extensions: ['*'] }] });
 }
 
-const isAnyInConflict = (conflicts: TransferConflict[]) => conflicts.some(({ conflict }) => conflict);
+const answerOn = (conflicts: TransferConflict[], { refused }: PreparedTransferBatch) => ({
+  inConflict: conflicts.some(({ conflict }) => conflict),
+  conflicts,
+  refused,
+});

@@ -2,7 +2,7 @@ import type { TransferErrorCode } from '../../common/transfer_error';
 import type { NodeMetadata } from '../../local/tree_stamp';
 import type { TransferConnection } from './connection';
 import type { StandingFiles } from './standing_files';
-import type { TransferTask } from './types';
+import type { RefusedPath, TransferTask } from './types';
 
 /** What the queue of file transfers asks of a running one, and what it hears back. */
 
@@ -100,6 +100,7 @@ export interface PreparedTransferBatch {
   directory: string;
   /** In the order of the request. */
   items: (TransferItem & TransferInspection)[];
+  refused: RefusedPath[];
 }
 
 /** Called before and after every wait; throws when the work must stop. */

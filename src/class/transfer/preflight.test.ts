@@ -85,14 +85,22 @@ test.each<TransferDirection>(['upload', 'download'])(
         direction === 'upload' ? 'SFTP_TRANSFER_TYPE_MISMATCH' : expect.objectContaining({ conflict: true }),
       intoNothing: 'SFTP_TRANSFER_PATH_MISSING',
     });
-    // Of many that were chosen, the one that is in the way has to be found.
-    const several = prepareSftpTransferBatch(
-      direction,
-      to,
-      [join(from, 'file'), join(from, 'link')],
-      sftpConnection(session),
-    );
-    await expect(several).rejects.toMatchObject({ file: 'link' });
+    const prepare = (...names: string[]) =>
+      prepareSftpTransferBatch(
+        direction,
+        to,
+        names.map((name) => join(from, name)),
+        sftpConnection(session),
+      );
+    // What can't go is named, and keeps none of the others.
+    expect(await prepare('link', 'file', 'missing', 'tree')).toMatchObject({
+      items: [{ filename: 'file' }, { filename: 'tree' }],
+      refused: [
+        { path: join(from, 'link'), errorCode: 'SFTP_TRANSFER_LINK_ALONE' },
+        { path: join(from, 'missing'), errorCode: 'SFTP_TRANSFER_PATH_MISSING' },
+      ],
+    });
+    await expect(prepare('link')).rejects.toMatchObject({ file: 'link' });
   },
 );
 

@@ -19,7 +19,7 @@ import {
   resolveSftpDownloadTarget,
   resolveSftpUploadTarget,
 } from './targets';
-import type { TransferDirection, TransferTask } from './types';
+import type { RefusedPath, TransferDirection, TransferTask } from './types';
 
 /** All paths of a request together. */
 const MOST_PATH_BYTES = 8 * 1024 * 1024;
@@ -75,7 +75,7 @@ export async function severalAtOnce<T, R>(items: T[], inspect: (item: T) => Prom
   }
 }
 
-/** The first item that fails fails them all. */
+/** Looks at all items. Those that can't go keep none of the others; it fails where nothing is left. */
 export function prepareSftpTransferBatch(
   direction: TransferDirection,
   directory: string,
@@ -84,25 +84,46 @@ export function prepareSftpTransferBatch(
   assertCurrent: AssertCurrent = () => {},
 ): Promise<PreparedTransferBatch> {
   return withTransferCode(async () => {
+    const [here, there] = [new LocalSide(assertCurrent), connection.side(assertCurrent)];
+    const [from, to] = direction === 'upload' ? [here, there] : [there, here];
+    /** Says something about one item of the request, and nothing about the others. */
+    const isOfOneItem = async (code: TransferErrorCode, { sourcePath }: TransferItem) =>
+      isOfOneFile(code) ||
+      code === 'SFTP_TRANSFER_UNSUPPORTED' ||
+      (code === 'SFTP_TRANSFER_PATH_MISSING' && !(await from.find(sourcePath)));
     const inspect = (items: TransferItem[]) =>
-      severalAtOnce(items, async (item) => ({
-        ...item,
-        ...(await inspectSftpTransferTarget(direction, item, connection, assertCurrent).catch((error) => {
-          const code = transferErrorCode(error);
-          throw isOfOneFile(code) ? new SftpTransferError(code, { cause: error }, item.filename) : error;
-        })),
-      }));
+      severalAtOnce(items, async (item) => {
+        try {
+          const inspection = await inspectSftpTransferTarget(direction, item, connection, assertCurrent);
+          return { item: { ...item, ...inspection } };
+        } catch (error) {
+          const errorCode = transferErrorCode(error);
+          if (!(await isOfOneItem(errorCode, item))) throw error;
+          return { refusal: { path: item.sourcePath, errorCode } };
+        }
+      });
     // Most folders have no other name, and a far server is asked for all of it at once.
     const inspected = inspect(validateSftpTransferPaths(direction, directory, paths));
     inspected.catch(() => {});
     // Should a link on the way be turned elsewhere meanwhile, everything goes where the person has looked.
-    const to = direction === 'upload' ? connection.side(assertCurrent) : new LocalSide(assertCurrent);
     const normal = await to.realPath(directory);
     const isNormal = normal === directory;
-    const items = isNormal ? inspected : inspect(validateSftpTransferPaths(direction, normal, paths));
-    return { directory: normal, items: await items };
+    const found = await (isNormal ? inspected : inspect(validateSftpTransferPaths(direction, normal, paths)));
+    const items = found.flatMap(({ item }) => item ?? []);
+    const refused = found.flatMap(({ refusal }) => refusal ?? []);
+    if (items.length === 0) requireNoneRefused(refused);
+    return { directory: normal, items, refused };
   });
 }
+
+/** Fails for the first item that can't go. */
+export function requireNoneRefused([first]: RefusedPath[]): void {
+  if (first) throw new SftpTransferError(first.errorCode, {}, lastStep(first.path));
+}
+
+/** Of a path on either side. */
+const lastStep = (path: string) =>
+  (path.startsWith('/') ? posix : localPaths(process.platform)).basename(path);
 
 /**
  * Takes a link as a source for what it is, which is refused. At the target it stands on a server for what it leads to.

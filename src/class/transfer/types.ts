@@ -208,12 +208,19 @@ export interface TransferConflict {
   conflict: boolean;
 }
 
+/** One that can't be sent, and why. */
+export interface RefusedPath {
+  path: string;
+  errorCode: TransferErrorCode;
+}
+
 export interface TransferConflictCheck {
   token: string;
   /** Any of them is in conflict. */
   inConflict: boolean;
-  /** One for each path, in the order of the request. */
+  /** One for each path that can go, in the order of the request. */
   conflicts: TransferConflict[];
+  refused: RefusedPath[];
 }
 
 export interface UploadConflictCheck extends TransferConflictCheck {

@@ -24,6 +24,7 @@ export default {
   closeConnectionError: 'The connection couldn’t be closed. Try again.',
   remoteLocationUnavailable: 'Open the files of that server first.',
   reasonOf: '{name}: {reason}',
+  nextName: ', ',
   errors: {
     SFTP_TRANSFER_INVALID: 'The transfer request is invalid. Refresh and try again.',
     SFTP_TRANSFER_SOURCE_MISMATCH: 'This transfer belongs to another server or login.',

@@ -21,6 +21,7 @@ export default {
   closeConnectionError: '连接关闭失败，请重试。',
   remoteLocationUnavailable: '对应服务器文件区尚未连接，请先打开该服务器的文件区。',
   reasonOf: '{name}：{reason}',
+  nextName: '、',
   errors: {
     SFTP_TRANSFER_INVALID: '传输请求无效，请刷新后重试。',
     SFTP_TRANSFER_SOURCE_MISMATCH: '这个传输属于另一台服务器或另一个账号。',

@@ -21,6 +21,7 @@ export default {
   closeConnectionError: '連線關閉失敗，請重試。',
   remoteLocationUnavailable: '對應伺服器檔案區尚未連線，請先開啟該伺服器的檔案區。',
   reasonOf: '{name}：{reason}',
+  nextName: '、',
   errors: {
     SFTP_TRANSFER_INVALID: '傳輸請求無效，請重新整理後重試。',
     SFTP_TRANSFER_SOURCE_MISMATCH: '這個傳輸屬於另一台伺服器或另一個帳號。',

@@ -1,4 +1,5 @@
 import { computed, onUnmounted, shallowRef } from 'vue';
+import type { RefusedPath } from '../../../class/transfer/types';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { showFailure } from '../../calls';
 import { factsFrom, readLocalFacts } from '../../files/file_facts';
@@ -14,13 +15,16 @@ import {
 } from '../../files/use_conflict_question';
 import { expectChange } from '../../focus/awaited';
 import { hasText, t } from '../../locales';
-import { findCodeText } from '../../locales/code_text';
+import { codeText, findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { sftpCalls } from './sftp_calls';
 
 /** Says how an upload's files were chosen. */
 const MIXED = 2;
+
+/** Files that stay behind for one reason. More of them would hide the reason. */
+const NAMED = 5;
 
 interface FilePane {
   serverKey: string;
@@ -92,7 +96,7 @@ export function useFileTransfers(pane: FilePane) {
   }
 
   /** Asks the server about the files first, and queues what remains of them. */
-  async function transfer<Check extends { token: string }>(
+  async function transfer<Check extends { token: string; refused: RefusedPath[] }>(
     scene: Scene,
     title: string,
     checking: Promise<ServiceResult<Check>>,
@@ -107,6 +111,7 @@ export function useFileTransfers(pane: FilePane) {
     const check = await checking;
     if (!check.ok) return showTransferError(check);
     if (!isStill(scene)) return;
+    showRefused(check.data.refused);
     scene.beginChange();
     const chosen = await settle(title, itemsOf(check.data), readers);
     if (!chosen?.length || !isStill(scene)) return;
@@ -133,9 +138,11 @@ export function useFileTransfers(pane: FilePane) {
     );
   }
 
-  const uploadPaths = async (scene: Scene, paths: string[]) =>
-    refuseOddNames(paths) ||
-    sendUp(scene, window.sftp.checkUploadConflictForPaths(scene.id, scene.directory, paths), MIXED);
+  async function uploadPaths(scene: Scene, chosen: string[]): Promise<void> {
+    const paths = withoutOddNames(chosen);
+    if (paths.length === 0) return;
+    await sendUp(scene, window.sftp.checkUploadConflictForPaths(scene.id, scene.directory, paths), MIXED);
+  }
 
   type Clipboard = Awaited<ReturnType<typeof window.sftp.readClipboard>>;
 
@@ -193,28 +200,23 @@ export function useFileTransfers(pane: FilePane) {
       }),
 
     /** Asks where to unless that is said. */
-    download: (paths: string[], localDirectory?: string, isWanted = () => true) =>
-      prepare(
-        localDirectory === undefined ? 0 : paths.length,
-        async (scene) =>
-          refuseOddNames(paths) ||
-          transfer(
-            { ...scene, isWanted },
-            t('word.download'),
-            localDirectory === undefined
-              ? window.sftp.checkDownloadConflict(scene.id, paths)
-              : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
-            ({ conflicts }) =>
-              conflicts.map(({ remotePath: path, localPath: taken, conflict }) => ({
-                path,
-                taken,
-                conflict,
-              })),
-            { arriving: remoteFacts(scene), standing: readLocalFacts },
-            ({ localDir }, chosen, confirmation) =>
-              window.sftp.download(scene.id, localDir, chosen, confirmation),
-          ),
-      ),
+    download: (chosen: string[], localDirectory?: string, isWanted = () => true) =>
+      prepare(localDirectory === undefined ? 0 : chosen.length, async (scene) => {
+        const paths = withoutOddNames(chosen);
+        if (paths.length === 0) return;
+        await transfer(
+          { ...scene, isWanted },
+          t('word.download'),
+          localDirectory === undefined
+            ? window.sftp.checkDownloadConflict(scene.id, paths)
+            : window.sftp.checkDownloadConflictForPaths(scene.id, localDirectory, paths),
+          ({ conflicts }) =>
+            conflicts.map(({ remotePath: path, localPath: taken, conflict }) => ({ path, taken, conflict })),
+          { arriving: remoteFacts(scene), standing: readLocalFacts },
+          ({ localDir }, wanted, confirmation) =>
+            window.sftp.download(scene.id, localDir, wanted, confirmation),
+        );
+      }),
 
     copy: (operation: 'copy' | 'cut', paths: string[]) =>
       noteCopy('remote', operation, pane.pair, async () => {
@@ -249,12 +251,16 @@ const remoteFacts = ({ id }: Scene) => factsFrom(sftpCalls(id));
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
 
-/** True where a name can't be sent, which the person is told: transfers are noted in one line each. */
-function refuseOddNames(paths: string[]): boolean {
-  const odd = paths.find((path) => CONTROL_CHARACTER.test(path));
-  if (odd === undefined) return false;
-  showErrorToast(t('extra.files.oddName', { name: lastSteps(odd) }));
-  return true;
+/** Names those that can't be sent, since transfers are noted in one line each, and gives the others. */
+function withoutOddNames(paths: string[]): string[] {
+  const odd = paths.filter((path) => CONTROL_CHARACTER.test(path));
+  if (odd.length > 0) showErrorToast(t('extra.files.oddName', { name: namesOf(odd) }));
+  return paths.filter((path) => !odd.includes(path));
+}
+
+function namesOf(paths: string[]): string {
+  const names = paths.slice(0, NAMED).map((path) => lastSteps(path));
+  return [...names, ...(paths.length > NAMED ? ['…'] : [])].join(t('sftpTransfer.nextName'));
 }
 
 function showTransferError(failure: ServiceFailure): void {
@@ -262,6 +268,17 @@ function showTransferError(failure: ServiceFailure): void {
   const known = findCodeText('sftpTransfer.errors', String(code ?? error));
   const reason = known ?? (error || t('sftpFiles.transferFailed'));
   showFailure(failure, name === undefined ? reason : t('sftpTransfer.reasonOf', { name, reason }));
+}
+
+/** Names what stays behind while the rest goes, by the reasons. */
+function showRefused(refused: RefusedPath[]): void {
+  const codes = [...new Set(refused.map(({ errorCode }) => errorCode))];
+  const lines = codes.map((code) => {
+    const paths = refused.filter(({ errorCode }) => errorCode === code).map(({ path }) => path);
+    const reason = codeText('sftpTransfer.errors', code);
+    return t('sftpTransfer.reasonOf', { name: namesOf(paths), reason });
+  });
+  if (lines.length > 0) showErrorToast(lines.join('\n'));
 }
 
 const CLIPBOARD_TEXTS: Partial<Record<string, string>> = {
