@@ -1071,5 +1071,10 @@ export const AGENT_TOOLS_TEXTS = {
     '，可用 artifact_read 從 offset {offset} 讀取',
   ],
   AGENT_READ_ALL: ['，可用 artifact_read 读取', ': artifact_read has them', '，可用 artifact_read 讀取'],
+  AGENT_NOT_COMPARED: [
+    '左侧第 {left} 行、右侧第 {right} 行起未比较',
+    'Not compared from line {left} on the left and line {right} on the right on',
+    '左側第 {left} 行、右側第 {right} 行起未比較',
+  ],
   AGENT_LINES_ALIKE: ['{count} 行相同', '{count} lines alike', '{count} 行相同'],
 } as const;

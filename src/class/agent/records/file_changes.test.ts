@@ -45,7 +45,7 @@ test('a change is written down, applied and taken back by another run of the sam
     localMetadata: '',
     originalSha256: '',
   });
-  expect(() => store.getForRollback('1', 'server')).toThrow('Agent 文件变更当前不能回滚：preparing');
+  expect(() => store.getForRollback('1', 'server')).toThrow('从未写入');
 
   store.markApplied(created, 'old');
   expect(() => store.getForRollback('1', 'other')).toThrow('Agent 文件变更记录不存在');
@@ -69,7 +69,7 @@ test('a change is written down, applied and taken back by another run of the sam
       rolledBackAt: expect.stringMatching(/Z$/),
     }),
   ]);
-  expect(() => store.getForRollback('1', 'server')).toThrow('rolled_back');
+  expect(() => store.getForRollback('1', 'server')).toThrow('已恢复');
   await expect(store.create({ runId: 'first' }, change('2'))).rejects.toThrow('文件变更缺少目标终端');
 });
 
@@ -83,7 +83,7 @@ test.each<[AgentFileChangeStatus, boolean]>([
   expect(store.markWriteOutcome(written, status).originalSha256).toBe('old');
   const find = () => store.getForRollback('1', 'server').id;
   if (canRollBack) expect(find()).toBe('1');
-  else expect(find).toThrow(status);
+  else expect(find).toThrow('已恢复');
 });
 
 test('a change of this machine belongs to one of its environments', async () => {

@@ -1,5 +1,4 @@
-import { say } from '../../../common/say';
-import { buildBoundedArtifactDiff } from './artifact_diff';
+import { buildBoundedArtifactDiff } from './line_diff';
 import {
   BETWEEN_FILES,
   FILE_PATH,
@@ -33,29 +32,6 @@ export const resourceCompareTool: AgentTool = {
       keepText(context, { ref: refs[0], path: leftPath, type: 'resource_compare_left' }),
       keepText(context, { ref: refs[1], path: rightPath, type: 'resource_compare_right' }),
     ]);
-    const { diff, truncated } = buildBoundedArtifactDiff(old, current);
-    return { ok: true, data: { left, right, diff: withoutCommonLines(diff), truncated } };
+    return { ok: true, data: { left, right, ...(await buildBoundedArtifactDiff(old, current)) } };
   },
 };
-
-/** Lines around a difference that tell where it is. */
-const CONTEXT_LINES = 3;
-
-/** Settings of two servers differ in a few of hundreds of lines. */
-function withoutCommonLines(diff: string): string {
-  const lines = diff.split('\n');
-  const changed = lines.flatMap((line, at) => (line.startsWith('  ') ? [] : [at]));
-  const told: string[] = [];
-  let last = -1;
-  const skipTo = (at: number) => {
-    if (at > last + 1) told.push(`… ${say('AGENT_LINES_ALIKE', { count: at - last - 1 })}`);
-  };
-  lines.forEach((line, at) => {
-    if (!changed.some((place) => Math.abs(place - at) <= CONTEXT_LINES)) return;
-    skipTo(at);
-    told.push(line);
-    last = at;
-  });
-  skipTo(lines.length);
-  return told.join('\n');
-}

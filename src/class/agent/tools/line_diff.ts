@@ -1,0 +1,139 @@
+import { setImmediate } from 'node:timers/promises';
+import { say } from '../../../common/say';
+
+/** Of each side, from a difference on: whoever has changed more in one place compares nothing by eye either. */
+const MAX_DIFF_LINES = 400;
+const MAX_DIFF_CHARS = 24_000;
+/** Lines around a difference that tell where it is. */
+const CONTEXT_LINES = 3;
+
+/**
+ * Tells where two texts differ, and how many lines are alike between that. Of a changed line, the new one comes first. Where
+ * the comparison ends early, it says from which lines on.
+ */
+export async function buildBoundedArtifactDiff(
+  left: string,
+  right: string,
+): Promise<{ diff: string; truncated: boolean }> {
+  const [old, current] = [left.split('\n'), right.split('\n')];
+  const [oldEnd, newEnd] = withoutCommonEnd(old, current);
+  const told = new ToldLines();
+  let [i, j] = [0, 0];
+  while (i < oldEnd || j < newEnd) {
+    const isAlike = i < oldEnd && j < newEnd && old[i] === current[j];
+    const ends = [Math.min(oldEnd, i + MAX_DIFF_LINES), Math.min(newEnd, j + MAX_DIFF_LINES)] as const;
+    const isRest = ends[0] === oldEnd && ends[1] === newEnd;
+    const next = isAlike
+      ? [`  ${old[i]}`]
+      : nextChange(old.slice(i, ends[0]), current.slice(j, ends[1]), isRest);
+    if (next.length === 0 || told.isFull) {
+      const rest = say('AGENT_NOT_COMPARED', { left: i + 1, right: j + 1 });
+      return { diff: `${told.text}\n… ${rest}`, truncated: true };
+    }
+    for (const line of next) {
+      told.add(line);
+      if (!line.startsWith('+')) i += 1;
+      if (!line.startsWith('-')) j += 1;
+    }
+    // Each comparison takes a millisecond, in which nobody else gets their turn.
+    if (!isAlike) await setImmediate();
+  }
+  for (const line of old.slice(oldEnd)) told.add(`  ${line}`);
+  return { diff: told.text, truncated: told.isFull };
+}
+
+function withoutCommonEnd(old: readonly string[], current: readonly string[]): [number, number] {
+  let [oldEnd, newEnd] = [old.length, current.length];
+  while (oldEnd > 0 && newEnd > 0 && old[oldEnd - 1] === current[newEnd - 1]) {
+    oldEnd -= 1;
+    newEnd -= 1;
+  }
+  return [oldEnd, newEnd];
+}
+
+/** Up to where both are alike again; empty when they aren't within these lines. */
+function nextChange(oldLines: string[], newLines: string[], isRest: boolean): string[] {
+  const lines: string[] = [];
+  let alike = 0;
+  for (const line of changedLines(oldLines, newLines)) {
+    lines.push(line);
+    alike = line.startsWith('  ') ? alike + 1 : 0;
+    if (alike === CONTEXT_LINES) return lines;
+  }
+  // What comes behind the last common line may have its like further on.
+  const isTold = isRest || oldLines.length === 0 || newLines.length === 0;
+  return isTold ? lines : lines.slice(0, lines.findLastIndex((line) => line.startsWith('  ')) + 1);
+}
+
+function* changedLines(oldLines: string[], newLines: string[]): Generator<string> {
+  const common = commonLengths(oldLines, newLines);
+  let [i, j] = [0, 0];
+  while (i < oldLines.length || j < newLines.length) {
+    const [oldLine, newLine] = [oldLines[i], newLines[j]];
+    if (oldLine !== undefined && oldLine === newLine) {
+      yield `  ${oldLine}`;
+      i += 1;
+      j += 1;
+    } else if (newLine !== undefined && (oldLine === undefined || common(i, j + 1) >= common(i + 1, j))) {
+      yield `+ ${newLine}`;
+      j += 1;
+    } else {
+      yield `- ${oldLine}`;
+      i += 1;
+    }
+  }
+}
+
+/** How many lines both have in common, in the same order, from line i of the one and line j of the other on. */
+function commonLengths(oldLines: string[], newLines: string[]): (i: number, j: number) => number {
+  const width = newLines.length + 1;
+  const lengths = new Uint16Array((oldLines.length + 1) * width);
+  const at = (i: number, j: number) => lengths[i * width + j] ?? 0;
+  for (let i = oldLines.length - 1; i >= 0; i -= 1)
+    for (let j = newLines.length - 1; j >= 0; j -= 1)
+      lengths[i * width + j] =
+        oldLines[i] === newLines[j] ? at(i + 1, j + 1) + 1 : Math.max(at(i + 1, j), at(i, j + 1));
+  return at;
+}
+
+/** Of lines that are alike, only those beside a difference. */
+class ToldLines {
+  private readonly lines: string[] = [];
+  private chars = 0;
+  /** Since the last difference, without those that are too far from any. */
+  private alike: string[] = [];
+  private count = 0;
+
+  get isFull(): boolean {
+    return this.chars > MAX_DIFF_CHARS;
+  }
+
+  get text(): string {
+    const end = this.lines.length > 0 ? this.alike.slice(0, CONTEXT_LINES) : [];
+    const rest = this.count - end.length;
+    const lines = [...this.lines, ...end, ...(rest > 0 ? [tellAlike(rest)] : [])];
+    return lines.join('\n').slice(0, MAX_DIFF_CHARS);
+  }
+
+  add(line: string): void {
+    if (line.startsWith('  ')) {
+      this.count += 1;
+      this.alike.push(line);
+      if (this.alike.length > 2 * CONTEXT_LINES) this.alike.splice(CONTEXT_LINES, 1);
+      return;
+    }
+    const start = this.lines.length > 0 ? this.alike.slice(0, -CONTEXT_LINES) : [];
+    const end = this.alike.slice(-CONTEXT_LINES);
+    const left = this.count - start.length - end.length;
+    this.tell([...start, ...(left > 0 ? [tellAlike(left)] : []), ...end, line]);
+    this.alike = [];
+    this.count = 0;
+  }
+
+  private tell(lines: string[]): void {
+    this.lines.push(...lines);
+    for (const { length } of lines) this.chars += length + 1;
+  }
+}
+
+const tellAlike = (count: number) => `… ${say('AGENT_LINES_ALIKE', { count })}`;
