@@ -1020,6 +1020,11 @@ export const AGENT_TOOLS_TEXTS = {
     'This login may not do that. If it must be, it may work as root, by asRoot: true',
     '權限不足；如確有需要，可加上 asRoot: true 以 root 重試',
   ],
+  AGENT_READ_AS_ROOT: [
+    '权限不足；如确有需要，可改用 file_read 并加上 asRoot: true 以 root 读取',
+    'This login may not read it. If it must be, file_read may as root, by asRoot: true',
+    '權限不足；如確有需要，可改用 file_read 並加上 asRoot: true 以 root 讀取',
+  ],
   AGENT_PLACES_MISSING: [
     '有些位置无法读取，结果中不含其内容；若因权限不足，可加上 asRoot: true 重试',
     'Some places couldn’t be read, so what they hold is missing here. Where this login may not look, asRoot: true may',

@@ -1,3 +1,5 @@
+import { Refusal } from '../../../common/errors';
+import { say } from '../../../common/say';
 import { buildBoundedArtifactDiff } from './line_diff';
 import {
   BETWEEN_FILES,
@@ -31,7 +33,14 @@ export const resourceCompareTool: AgentTool = {
     const [{ text: old, ...left }, { text: current, ...right }] = await Promise.all([
       keepText(context, { ref: refs[0], path: leftPath, type: 'resource_compare_left' }),
       keepText(context, { ref: refs[1], path: rightPath, type: 'resource_compare_right' }),
-    ]);
+    ]).catch(adviseToRead);
     return { ok: true, data: { left, right, ...(await buildBoundedArtifactDiff(old, current)) } };
   },
 };
+
+/** What only root may read is compared by whoever has read it: this tool knows no way to root. */
+function adviseToRead(error: unknown): never {
+  const hint = say('AGENT_ROOT_HINT');
+  if (!(error instanceof Refusal) || !error.message.includes(hint)) throw error;
+  throw new Refusal(error.message.replace(hint, say('AGENT_READ_AS_ROOT')));
+}
