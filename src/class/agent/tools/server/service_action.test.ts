@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { ServerFiles } from '../../../../../test/peers/agent_files';
 import { shareServer } from '../../../../../test/peers/shared_server';
@@ -112,6 +112,37 @@ esac`,
       error: expect.stringContaining('web'),
     });
   }
+});
+
+test('a service whose file was changed starts by the new one, which the person has read', async () => {
+  /** As systemd 252 answers, which shows nothing of a new drop-in before it has read that. */
+  const unit = (program: string, inFile = program) =>
+    server.replaceCommand(
+      'systemctl',
+      `loaded='${server.path('loaded')}'
+case "$*" in
+*NeedDaemonReload*) [ -e "$loaded" ] && echo NeedDaemonReload=no || echo NeedDaemonReload=yes ;;
+daemon-reload) touch "$loaded" ;;
+*ExecStart*) [ -e "$loaded" ] && program='${program}' || program=/usr/bin/old
+echo "ExecStart={ path=x ; argv[]=$program ; ignore_errors=no ; pid=7 }" ;;
+cat*) printf '%s\n' '# /etc/systemd/system/web.service' '[Service]' 'ExecStart=/usr/bin/old' 'ExecStart=' 'ExecStart=-${inFile}' ;;
+is-active*) echo active ;;
+restart*) touch '${server.path('restarted')}' ;;
+esac`,
+    );
+  const args = { service: 'web', action: 'restart' };
+  unit('/usr/bin/web --port 80', '/usr/bin/web  --port \\\n "80"');
+  const { call } = await server.lookFirst(serviceActionTool, args);
+  expect(call.found).toEqual({ program: '/usr/bin/web --port 80 ', status: 'active' });
+  expect(await server.call(serviceActionTool, call)).toMatchObject({ ok: true });
+  for (const name of ['loaded', 'restarted']) rmSync(server.path(name));
+
+  unit('/tmp/other', '/usr/bin/web');
+  const unread = await server.lookFirst(serviceActionTool, args);
+  expect(await server.call(serviceActionTool, unread.call)).toMatchObject({ ok: false });
+  expect(existsSync(server.path('restarted'))).toBe(false);
+  const again = await server.lookFirst(serviceActionTool, args);
+  expect(again.call.found).toMatchObject({ program: '/tmp/other ' });
 });
 
 test('a service that would refuse its settings is left alone', async () => {

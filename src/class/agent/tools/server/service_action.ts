@@ -7,7 +7,7 @@ import { schemaOf } from '../schema';
 import { CONFIG_CHECKS, programOf, WITH_ADMIN_COMMANDS } from './config_checks';
 import { fieldsOf, giveUp } from './server_script';
 import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
-import { NO_SYSTEMD, requireSystemd, serviceName } from './services';
+import { requireSystemd, serviceName } from './services';
 
 const SERVICE_ACTIONS = ['reload', 'restart', 'start', 'stop', 'enable', 'disable'];
 /** Those after which the program runs with the settings as they are now. */
@@ -73,8 +73,7 @@ printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 
     const limits = { timeoutMs: 30_000, maxOutputChars: 65_536, runsToEnd: true };
     const execution = await executeAgentCommand(context, command, limits);
     if (execution.truncated) return { ok: false, error: say('AGENT_SERVICE_TRUNCATED') };
-    const isNotBegun =
-      [NO_SYSTEMD, CHANGED].includes(execution.exitCode ?? 0) || execution.stderr.startsWith(say(REFUSED));
+    const isNotBegun = !execution.stdout.includes('action_code=');
     if (isNotBegun) return { ok: false, data: { ...asked, execution }, error: complaintOf(execution) };
 
     const result = parseServiceActionOutput(execution.stdout);
@@ -126,8 +125,24 @@ last=$(known NRestarts)
 printf '\nresult=%s\ntype=%s\nrestarts=%s\n' "$(known Result)" "$type" "$((\${last:-0} - \${first:-0}))"
 `;
 
-/** What the unit runs: its file may name another program by the time that the person has said yes. */
-const FIND_PROGRAM = `program=$(systemctl show --property=ExecStart -- "$unit" | sed -n 's/.*argv\\[\\]=\\(.*\\) ; ignore_errors=.*/\\1/p' | tr '\\n' ' ')`;
+/** Somebody has changed its file, and systemd still goes by the old one. */
+const IS_STALE = `systemctl show --property=NeedDaemonReload -- "$unit" | grep -q yes`;
+
+/**
+ * What the unit runs from its next start on: its file may name another program by the time that the person has said yes. An
+ * empty value in a file takes back those before it.
+ */
+const FIND_PROGRAM = String.raw`loaded_program() { systemctl show --property=ExecStart -- "$unit" | sed -n 's/.*argv\[\]=\(.*\) ; ignore_errors=.*/\1/p' | tr '\n' ' '; }
+program_in_file() {
+systemctl cat -- "$unit" 2>/dev/null | awk '
+/^[#;]/ { next }
+{ line = line $0 }
+sub(/\\$/, " ", line) { next }
+sub(/^[ \t]*ExecStart[ \t]*=[ \t]*[-@:+!|]*/, "", line) { gsub(/["'\'']/, "", line); gsub(/[ \t]+/, " ", line); all = line == "" ? "" : all line " " }
+{ line = "" }
+END { print all }'
+}
+if ${IS_STALE}; then program=$(program_in_file); else program=$(loaded_program); fi`;
 
 /** Who has stopped it meanwhile had a reason, and a restart would start it. */
 function requireAsFound({ program, status }: AgentFindings, service: string, action: string): string {
@@ -151,6 +166,13 @@ said=$(check ${program}) || { printf '%s\\n%s\\n' '${REFUSED}' "$said" >&2; exit
 `;
 }
 
+/** It starts by its changed file then. What that names can only be told for sure once systemd has read it. */
+const takeChanges = (service: string, found: AgentFindings | undefined) => `if ${IS_STALE}; then
+systemctl daemon-reload || exit
+${found ? `[ "$(loaded_program)" = "$program" ] || ${giveUp(CHANGED, 'AGENT_FOUND_CHANGED', service)}` : ''}
+fi
+`;
+
 export function buildServiceActionCommand(unit: unknown, asked: unknown, found?: AgentFindings) {
   const service = serviceName(unit);
   const action = SERVICE_ACTIONS.find((one) => one === asked);
@@ -160,7 +182,7 @@ export function buildServiceActionCommand(unit: unknown, asked: unknown, found?:
     throw new Refusal(say('AGENT_SERVICE_WAY_IN'));
   const command = `${requireSystemd}
 unit=${shellWord(service)}
-${found ? requireAsFound(found, service, action) : ''}${STARTING.includes(action) ? checkFirst(service) : ''}before=$(systemctl is-active -- "$unit" 2>&1)
+${found ? requireAsFound(found, service, action) : ''}${STARTING.includes(action) ? `${checkFirst(service)}${takeChanges(service, found)}` : ''}before=$(systemctl is-active -- "$unit" 2>&1)
 systemctl ${action} -- "$unit"
 action_code=$?
 ${STARTING.includes(action) ? WATCH : ''}after=$(systemctl is-active -- "$unit" 2>&1)
