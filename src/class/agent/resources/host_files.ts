@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { CodedError, messageOf, Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
+import { shortLine } from '../../../common/short_line';
 import type { OpenServer } from '../../server/open_server';
 import { isRefused, type RemoteFiles } from '../../server/remote_files';
 import type { RemoteStats } from '../../server/remote_stats';
@@ -36,16 +37,13 @@ export const remoteLinuxSftp: RoutedAdapter = {
       onHost(target, async (files) => {
         const place = await realPathOf(files, path);
         if (isOwnPath(place)) throw new Refusal(say('AGENT_OWN_PATH', { path: place }));
-        const entries: object[] = [];
+        const entries: Promise<object>[] = [];
         for await (const found of readEntries(files, path))
-          entries.push(
-            ...found.map(({ filename, longname, attrs }) => ({
-              name: filename,
-              longname,
-              ...describe(attrs),
-            })),
-          );
-        return entries;
+          for (const { filename: name, longname, attrs } of found) {
+            const link = attrs.isSymbolicLink() ? targetOf(files, posix.join(path, name)) : undefined;
+            entries.push(Promise.resolve(link).then((to) => ({ name, longname, ...describe(attrs), ...to })));
+          }
+        return Promise.all(entries);
       }),
 
     read: (target, path, offset, limit, encoding) =>
@@ -143,6 +141,13 @@ function describe(stats: RemoteStats) {
   };
   return { sizeBytes, mode, uid, gid, atime, mtime, ...kind };
 }
+
+/** Of a link that has just gone, nothing. */
+const targetOf = (files: RemoteFiles, path: string): Promise<{ link?: string }> =>
+  files.readLink(path).then(
+    (link) => ({ link: shortLine(link) }),
+    () => ({}),
+  );
 
 /** What was judged and approved is the text of a path, so it may lead nowhere else. */
 async function requireRealPath(files: RemoteFiles, path: string, isFollowed = true): Promise<void> {

@@ -62,6 +62,10 @@ describe('on a host', () => {
     expect(statSync(folder).mode & 0o7777).toBe(0o3775);
     await expect(call(fileMkdirTool, { path: '/' })).rejects.toThrow('path 不能是根目录');
 
+    symlinkSync('releases/41', join(folder, '-current'));
+    const [first] = ((await call(fileListTool, { path: folder })).data as { entries: string[] }).entries;
+    expect(first).toMatch(/^l.* -current -> releases\/41$/);
+
     // What is judged and approved is the text of a path.
     const link = join(server.home, 'link');
     symlinkSync(folder, link);

@@ -110,10 +110,10 @@ async function homeOf(context: AgentToolContext, ref: AgentResourceRef): Promise
 /** As `ls -l` has it: all fields one by one are four times as long, too long for many a folder. */
 function asLine(entry: unknown): unknown {
   if (!isPlainRecord(entry)) return entry;
-  const { name, longname } = entry;
+  const { name, longname, link } = entry;
   if (typeof longname !== 'string') return siteLine(entry);
   if (typeof name !== 'string' || !longname.endsWith(` ${name}`)) return entry;
-  return longname.slice(0, -name.length).replace(/ +/g, ' ') + name;
+  return `${longname.slice(0, -name.length).replace(/ +/g, ' ')}${name}${link ? ` -> ${link}` : ''}`;
 }
 
 const TYPE_LETTERS: Record<string, string> = { file: '-', directory: 'd', symbolic_link: 'l' };

@@ -1,3 +1,5 @@
+import { readlink } from 'node:fs/promises';
+import { systemPath } from '../../../../common/byte_names';
 import { hostPlatform, pathsOf } from '../../../../local/host';
 import { localFileErrorCode } from '../../../../local/path';
 import type {
@@ -55,7 +57,7 @@ export async function readEntries(
   room = Infinity,
 ) {
   const names = await folder.opendir();
-  const entries: ReturnType<typeof entryOf>[] = [];
+  const entries: Awaited<ReturnType<typeof entryOf>>[] = [];
   let left = room;
   try {
     for (let skipped = 0; skipped < offset; skipped++) if (!(await names.read())) break;
@@ -63,7 +65,7 @@ export async function readEntries(
     for (; next && entries.length < limit; next = await names.read()) {
       const info = await unlessGone(folder.lstat(next.name));
       if (!info) continue;
-      const entry = entryOf(path, next.name, info);
+      const entry = await entryOf(path, next.name, info);
       left -= JSON.stringify(entry).length + 1;
       if (left < 0 && entries.length > 0) break;
       entries.push(entry);
@@ -84,12 +86,11 @@ export async function unlessGone<T>(look: Promise<T>): Promise<T | undefined> {
   }
 }
 
-const entryOf = (folder: string, name: string, info: LocalSearchNodeInfo) => ({
-  name,
-  path: pathsOf(hostPlatform()).join(folder, name),
-  sizeBytes: Number(info.size),
-  kind: kindOf(info),
-});
+async function entryOf(folder: string, name: string, info: LocalSearchNodeInfo) {
+  const path = pathsOf(hostPlatform()).join(folder, name);
+  const link = info.isSymbolicLink() ? await readlink(systemPath(path)).catch(() => '') : '';
+  return { name, path, sizeBytes: Number(info.size), kind: kindOf(info), ...(link && { link }) };
+}
 
 function kindOf(info: LocalSearchNodeInfo): 'symlink' | 'directory' | 'file' | 'other' {
   if (info.isSymbolicLink()) return 'symlink';

@@ -54,6 +54,9 @@ describe('looking', () => {
     const rest = await carryOut('native_file_list', { path: 'beside', offset: 1 });
     const names = [page, rest].flatMap(({ data }) => (data as { entries: { name: string }[] }).entries);
     expect(names.map(({ name }) => name).sort()).toEqual(['a.txt', 'b.txt']);
+    symlinkSync('releases/41', at('work/current'));
+    const links = await carryOut('native_file_list', { path: 'work' });
+    expect(links).toMatchObject({ data: { entries: [{ kind: 'symlink', link: 'releases/41' }] } });
   });
 
   test('a folder is listed in pages that a model is shown whole', async () => {

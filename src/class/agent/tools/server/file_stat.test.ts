@@ -68,7 +68,7 @@ describe.each([
       ],
       ['large', { hashStatus: 'skipped_too_large', sha256: null }],
       ['folder', { type: 'directory', permissions: { octal: '1777' }, hashStatus: 'skipped_non_regular' }],
-      ['link', { isSymbolicLink: true, isRegularFile: false, sizeBytes: 8 }],
+      ['link', { isSymbolicLink: true, isRegularFile: false, sizeBytes: 8, link: '/nowhere' }],
     ] as const)
       expect([name, await stat(name)]).toMatchObject([name, { ok: true, data }]);
     expect(await stat('none')).toMatchObject({ error: '文件不存在\n', data: { exitCode: 66 } });

@@ -12,7 +12,8 @@ const SSH_FILE_STAT_MAX_HASH_BYTES = 8 * 1024 * 1024;
 export const fileStatTool = serverTool({
   definition: {
     name: 'file_stat',
-    description: '获取远程 Linux 的文件元数据。不会跟随符号链接；仅对尺寸受控的普通文件计算 SHA-256。',
+    description:
+      '获取远程 Linux 的文件元数据。不会跟随符号链接，但给出其指向；仅对尺寸受控的普通文件计算 SHA-256。',
     parameters: schemaOf({ path: { type: 'string', description: '文件或目录的绝对路径' } }, ['path']),
   },
   paths: { path: 'look' },
@@ -51,7 +52,7 @@ elif { sha256=$(digest <"$path"); } 2>/dev/null; then hash_status=computed
 else hash_status=unavailable; fi ;;
 *) hash_status=skipped_non_regular ;;
 esac
-printf '%s\\nhash_status=%s\\nsha256=%s\\n' "$stats" "$hash_status" "$sha256"`;
+printf '%s\\nhash_status=%s\\nsha256=%s\\nlink=%s\\n' "$stats" "$hash_status" "$sha256" "$(readlink "$path" | tr '\\n' ' ')"`;
 
 export function parseStatOutput(stdout: string) {
   const fields = fieldsOf(stdout);
@@ -73,6 +74,7 @@ export function parseStatOutput(stdout: string) {
     type,
     isRegularFile: permissions.startsWith('-'),
     isSymbolicLink: type === 'symbolic link',
+    ...(fields.link && { link: fields.link.trimEnd() }),
     // A server leaves out zeros at the beginning.
     permissions: { octal: mode.padStart(3, '0'), symbolic: permissions },
     owner,

@@ -292,9 +292,11 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       { truncated: true, nextOffset: 2 },
       { truncated: false, nextOffset: 3 },
     ]);
-    const entries = [first, second].flatMap((data) => data?.entries as { name: string; kind: string }[]);
-    const kinds = entries.map(({ name, kind }) => `${name}: ${kind}`).sort();
-    expect(kinds).toEqual(['.env: file', 'link: symlink', 'notes: file']);
+    const entries = [first, second].flatMap(
+      (data) => data?.entries as { name: string; kind: string; link?: string }[],
+    );
+    const kinds = entries.map(({ name, kind, link = '' }) => `${name}: ${kind} ${link}`).sort();
+    expect(kinds).toEqual(['.env: file ', 'link: symlink notes', 'notes: file ']);
 
     const read = (offset: number) => carryOut({ operation: 'read', offset, limit: 2 }).data;
     const parts = [0, 2, 3].map((offset) => atob(read(offset).bytesBase64 as string));

@@ -66,6 +66,8 @@ def list_folder(_, name, path, request, found):
                 status = folder.look(entry)
                 entry_path = posixpath.join(path, entry)
                 facts = {"sizeBytes": status.st_size, "kind": kind_of(status)}
+                if facts["kind"] == "symlink":
+                    facts["link"] = os.readlink(entry, dir_fd=folder.handle)
                 entries.append(dict(facts, name=entry, path=entry_path))
         folder.check()
     return {"entries": entries, "offset": offset, "nextOffset": offset + len(entries), "truncated": truncated}
