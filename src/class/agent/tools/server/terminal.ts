@@ -1,6 +1,5 @@
 /** What is known of a saved host, and a command on it that no other tool covers. */
 
-import { randomUUID } from 'node:crypto';
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
@@ -191,17 +190,13 @@ function requireFolder(cwd: unknown): string {
 
 /**
  * Has the login's own shell read the command, as a person's would. Where that one isn't of the family for which
- * models write, another does: fish even reports a command that it can't read as done.
+ * models write, another does: fish even reports a command that it can't read as done. It comes through a pipe: many a shell
+ * writes the text of a here-document to the disk, which may be full.
  */
-function inOwnShell(command: string, cwd: string | undefined): string {
-  const end = `end-${randomUUID()}`;
-  return `shell=$SHELL
+const inOwnShell = (command: string, cwd: string | undefined) => `shell=$SHELL
 case \${shell##*/} in
 sh | ash | dash | *bash | *ksh* | zsh) ;;
 *) shell=$(command -v bash || command -v sh) ;;
 esac
 ${cwd === undefined ? '' : enterFolder(cwd)}
-exec "$shell" -c ${shellWord(FROM_DESCRIPTOR)} 3<<'${end}'
-${command}
-${end}`;
-}
+{ printf %s ${shellWord(command)} | { exec "$shell" -c ${shellWord(FROM_DESCRIPTOR)} 3<&0 <&4 4<&-; }; } 4<&0`;
