@@ -76,16 +76,14 @@ done 2>/dev/null
 }
 reader_of() (
 included=${shellWord(INCLUDED)}
-while read -r name places; do
+printf '%s\\n' ${Object.entries(PROGRAMS)
+  .map(([name, { places }]) => shellWord(`${name} ${places}`))
+  .join(' ')} | while read -r name places; do
 settings $places | { while read -r known; do
 case $1 in $known | $known/*) exit 1 ;; esac
 [ "$known" -ef "$1" ] && exit 1
 done; exit 0; } || { echo "$name"; break; }
-done <<'END'
-${Object.entries(PROGRAMS)
-  .map(([name, { places }]) => `${name} ${places}`)
-  .join('\n')}
-END
+done
 )`;
 
 /** The program that a service runs, if it is one of these. */
