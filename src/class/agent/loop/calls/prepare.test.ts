@@ -48,14 +48,23 @@ test.each([
   await agent.close();
 });
 
-test('what a model has filled in with nothing counts as left out, where it may be', async () => {
+test.each<[string, properties: object, written: object, meant: object]>([
+  [
+    'filled in with nothing counts as left out, where it may be',
+    { content: { type: 'string' }, validator: { type: 'string' }, limit: { type: 'integer' } },
+    { content: '', validator: '', limit: null },
+    { content: '' },
+  ],
+  [
+    'written as JSON within a text counts as what that says, where no text is expected',
+    { content: { type: 'string' }, list: { type: 'array', items: { type: 'object' } } },
+    { content: '{"a":1}', list: '["{\\"a\\":1}", {"a":2}, "a"]' },
+    { content: '{"a":1}', list: [{ a: 1 }, { a: 2 }, 'a'] },
+  ],
+])('what a model has %s', async (_, properties, written, meant) => {
   const agent = await openAgentRuns();
   const given: unknown[] = [];
-  const text = { type: 'string' };
-  const parameters = {
-    ...{ type: 'object', required: ['content'] },
-    properties: { content: text, validator: text, limit: { type: 'integer' } },
-  };
+  const parameters = { type: 'object', required: ['content'], properties };
   const execute = async (_context: unknown, input: unknown) => {
     given.push(input);
     return { ok: true, data: '' };
@@ -63,9 +72,8 @@ test('what a model has filled in with nothing counts as left out, where it may b
   agent.tools.register(
     tool('write', execute, { definition: { name: 'write', description: '', parameters } }),
   );
-  const call = { name: 'write', arguments: { content: '', validator: '', limit: null } };
-  agent.script.push({ toolCalls: [call] }, { text: 'done' });
+  agent.script.push({ toolCalls: [{ name: 'write', arguments: written }] }, { text: 'done' });
   expect(await agent.launch(agent.start())).toMatchObject({ status: 'completed' });
-  expect(given).toEqual([{ content: '' }]);
+  expect(given).toEqual([meant]);
   await agent.close();
 });

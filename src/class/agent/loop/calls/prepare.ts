@@ -59,7 +59,8 @@ export async function prepareCall(
   if (!known) throw new UnknownTool(say('AGENT_TOOL_MISSING', { name: call.name }));
   run.assertLocalRun();
   const { platformCapabilities, boundTargets, boundResources, exposedTo } = run.checkpoint;
-  const given = withRefs(known, withoutEmptyOptions(known.definition, written), boundTargets);
+  const values = withoutEmptyOptions(known.definition, withValuesOfTexts(known.definition, written));
+  const given = withRefs(known, values, boundTargets);
   const args = known.localExecutionClass ? given : withPlainPaths(known, given);
   const tool = known.riskOf ? { ...known, risk: known.riskOf(args) } : known;
   const missing = tool.requiredPlatformCapabilities?.find((one) => !platformCapabilities.includes(one));
@@ -104,6 +105,29 @@ export function parseCallArguments({ arguments: written }: AgentModelToolCall): 
   const args = written ? parseJson(written) : {};
   if (!isPlainRecord(args)) throw new Refusal(say('AGENT_ARGUMENTS_NO_OBJECT'));
   return args;
+}
+
+/** Some models write a list or an object as JSON within a text. */
+function withValuesOfTexts(
+  { parameters }: AgentToolDefinition,
+  { targetRef, ...args }: Record<string, unknown>,
+): Record<string, unknown> {
+  const target = targetRef !== undefined && { targetRef: meantBy({ type: 'object' }, targetRef) };
+  return { ...(meantBy(parameters, args) as object), ...target };
+}
+
+function meantBy(schema: unknown, value: unknown): unknown {
+  if (!isPlainRecord(schema)) return value;
+  const { type, items, properties } = schema;
+  if (typeof value === 'string') {
+    const meant = type === 'array' || type === 'object' ? parseJson(value) : undefined;
+    return Array.isArray(meant) || isPlainRecord(meant) ? meantBy(schema, meant) : value;
+  }
+  if (Array.isArray(value)) return value.map((one) => meantBy(items, one));
+  if (!isPlainRecord(value) || !isPlainRecord(properties)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, part]) => [name, meantBy(properties[name], part)]),
+  );
 }
 
 /** Some services have the model fill in everything, also what it would rather leave out. */
