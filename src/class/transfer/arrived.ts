@@ -15,9 +15,9 @@ export async function sizeIfArrived(
   const [here, there] = direction === 'upload' ? [sourcePath, targetPath] : [targetPath, sourcePath];
   const [ours, found] = await Promise.all([stat(systemPath(here)), server.find(there, 'through links')]);
   const { size } = ours;
-  // What has been changed since needs no other size.
+  // A file that was changed after that attempt may be another one of the same size.
   if (Math.max(ours.mtimeMs, ours.ctimeMs) > (endedAt ?? 0)) return null;
-  // Of a large file the ends alone don't tell: it must have been sent whole.
+  // Only the ends are compared below. Of a large file they say too little, unless the attempt had sent all of it.
   if (size !== found?.metadata.size || (size > ENDS_BYTES && completedBytes < size)) return null;
   const [ends, endsThere] = await Promise.all([
     readEnds(localPieces(here), size),

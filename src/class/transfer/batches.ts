@@ -52,7 +52,7 @@ interface Submission {
   direction: TransferDirection;
   directory: string;
   paths: string[];
-  /** Left out, nothing that exists is replaced; null is a mistake. */
+  /** Without a confirmation nothing that exists is replaced; null is a mistake of the page. */
   confirmation: TransferConfirmation | undefined;
 }
 
@@ -154,12 +154,12 @@ export class TransferBatches {
     transferText(termId, 256);
     validateSftpTransferPaths(direction, directory, paths);
     const connection = requireLiveConnection(termId);
-    // A page that goes away now has already given its answer.
+    // The session stays open for this, also when the page that has answered goes away now.
     const sayDone = connection.startWork();
     try {
       if (confirmation === undefined) {
         const batch = await inspectBatch(direction, directory, paths, connection);
-        // Nobody has been told of these.
+        // Without a question nobody has been told which files can't go.
         requireNoneRefused(batch.refused);
         await this.admit({ batch, connection, direction, isPending: true }, paths, false);
       } else await this.submitConfirmed(submission, connection, confirmation);
@@ -181,7 +181,7 @@ export class TransferBatches {
       preparation.batch.directory === directory;
     if (!isMeant) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
     const answer = JSON.stringify([termId, direction, directory, paths, allowOverwrite]);
-    // The page may not have heard that it succeeded.
+    // The page asks a second time where it hasn't heard that the first answer was carried out.
     if (preparation.accepted === answer) return;
     if (preparation.accepted !== undefined) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
     if (preparation.isPending) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
@@ -220,7 +220,7 @@ export class TransferBatches {
       if (refusal && !refusals.includes(null)) throw new SftpTransferError(refusal);
     } catch (error) {
       if (!connection.ended.aborted) throw error;
-      // The line was lost meanwhile. One click sends them over the next one.
+      // The line was lost meanwhile. In the list one click sends the files over the next one.
       return this.queue.keepForLater(items.map(taskOf));
     }
     this.queue.admit(

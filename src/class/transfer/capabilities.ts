@@ -6,7 +6,7 @@ import type { TransferCapabilities, TransferTask } from './types';
 export function capabilitiesOf(
   task: TransferTask,
   execution: TransferExecution | undefined,
-  /** Over a session that stands, or one that can be opened. */
+  /** The task's server has an open session, or its saved host can be connected to. */
   isReachable: boolean,
   isConnected: boolean,
 ): TransferCapabilities {
@@ -15,7 +15,7 @@ export function capabilitiesOf(
     pause: execution?.mayPause === true && state === 'running' && phase === 'transferring',
     resume: execution !== undefined && state === 'paused',
     cancel: isActive(task),
-    // What an earlier attempt still holds, the next one could not open.
+    // An attempt that hasn't let go of its files would keep the next one from opening them.
     retry: isReachable && mayBeRetried(task) && (!execution || execution.isOver),
     remove: isTransferHistory(task),
     stopTracking: state === 'unknown' && task.tracking,

@@ -5,28 +5,30 @@ import type { RemoteSide } from './side';
 
 /** All that the queue of transfers needs of a connection with a server, whatever its protocol. */
 export interface TransferConnection {
-  /** By which the page knows it. */
+  /** By this id the page knows the connection. */
   readonly id: string;
   /** "terminal:" and the id of the saved host, "ftp:" and that of an FTP connection, or one of its own. */
   readonly connectionKey: string;
-  /** Which machine this is, see `class/place`. */
+  /** The server's place, see `class/place`. */
   readonly place: string;
-  /** False from the moment in which it is being closed. */
+  /** False from the moment in which somebody closes the connection. */
   readonly isOpen: boolean;
   readonly ended: AbortSignal;
-  /** Belongs before anything is written: done once nothing that an earlier one has left writes there any more. */
+  /** Belongs before anything is written: done once no command of a lost connection writes on the server any more. */
   settle(): Promise<void>;
-  /** Removes what nobody needs any more there. */
+  /** Removes copies and parts from the server that no transfer needs any more. */
   tidy(): Promise<void>;
-  /** Keeps it open until the work is done, which the function that it gives back says. */
+  /**
+   * Keeps the connection open until the work is done. Whoever does that work then calls the function that this gives.
+   */
   startWork(stop?: StopWork): () => void;
-  /** No page shows it: it ends with its work. */
+  /** The connection ends with its work, since no page shows it. */
   abandon(): void;
-  /** Where its transfers go one after the other, and beside those of all others. */
+  /** Only of a connection whose transfers take turns among themselves, in place of the turns that all others share. */
   readonly inTurn?: LimitFunction;
-  /** The server's files, to be looked at. */
+  /** For looking at the server's files. */
   side(assertCurrent: AssertCurrent): RemoteSide;
-  /** Neither begins by itself. */
+  /** An upload and a download; neither begins by itself. */
   send(order: TransferOrder): TransferExecution;
   fetch(order: TransferOrder): TransferExecution;
 }

@@ -1,4 +1,4 @@
-/** The open connections that transfers can go over. Another protocol joins here. */
+/** The open connections that transfers can go over. Another protocol joins in this file. */
 
 import { SftpTransferError } from '../../common/transfer_error';
 import { FTP_KEY, ftpSessions, openSavedFtp } from '../ftp/sessions';
@@ -23,7 +23,7 @@ export function findConnection(termId: string): TransferConnection | undefined {
   return ftpSession && ftpConnection(ftpSession);
 }
 
-/** By the id of a saved host, or the key of a saved FTP connection. */
+/** Connects by the id of a saved host, or by the key of a saved FTP connection. */
 export async function connectTo(hostId: string): Promise<TransferConnection> {
   if (hostId.startsWith(FTP_KEY)) {
     return ftpConnection(ftpSessions().get(await openSavedFtp(hostId.slice(FTP_KEY.length))));

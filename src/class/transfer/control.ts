@@ -33,7 +33,7 @@ export class TransferControl {
     private readonly queue: TransferQueue,
   ) {}
 
-  /** Also what can be done about it now. */
+  /** The task's record, with what can be done about the task now. */
   view(task: TransferTask): TransferTaskDto {
     const isConnected = this.sources.connectedTermIds(task.sourceId).length > 0;
     const isReachable = isConnected || this.history().source(task.sourceId).serverId !== null;
@@ -107,7 +107,7 @@ export class TransferControl {
     return this.history().update(identity, { tracking: false });
   }
 
-  /** One thing at a time is done about a task; who comes meanwhile is told so. */
+  /** Only one thing at a time is done about a task: whoever asks for another one meanwhile is refused. */
   private async alone<T>({ taskId }: TransferIdentity, work: () => Promise<T> | T): Promise<T> {
     if (this.busy.has(taskId)) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
     this.busy.add(taskId);

@@ -27,7 +27,7 @@ export type TransferReport = Partial<
 >;
 
 export interface TransferOrder {
-  /** As it was queued. */
+  /** The record as it was queued. */
   task: TransferTask;
   connection: TransferConnection;
   /** Something stood at the target, and the person has agreed to replace it. */
@@ -36,7 +36,7 @@ export interface TransferOrder {
   standing: StandingFiles | null;
   /** The person has agreed to write over the old file where the server has no room for both. */
   mayRiskOld: boolean;
-  /** Stores a change at once. After a failure nothing more may be read or written. */
+  /** Stores a change of the record at once. Where that fails, the transfer may read and write nothing more. */
   report(change: TransferReport): void;
   /**
    * Fails when the source or the target is no longer what the person was asked about. Of a folder it gives what has come or
@@ -53,25 +53,25 @@ export interface TransferOrder {
 
 /** One attempt at one task. */
 export interface TransferExecution {
-  /** Its own copy of the record, in step with what it has reported. */
+  /** The attempt's own copy of the record, in step with what it has reported. */
   readonly task: Readonly<TransferTask>;
-  /** It has let go of all that it had open, and can be tried again. Known before the last report. */
+  /** The attempt has closed all its files, so that the next one may begin. True before the last report. */
   readonly isOver: boolean;
   readonly mayPause: boolean;
-  /** Only its line has ended it, and its connection has another one by now. */
+  /** The attempt was ended by nothing but its line, and its connection has another line by now. */
   readonly isCutOff: boolean;
-  /** Begins at the first call; every call waits for the same end. Fails only when the end can't be stored. */
+  /** The first call begins the attempt, and every call waits for its end. Fails only when that end can't be stored. */
   start(): Promise<void>;
-  /** Done once nothing moves any more. */
+  /** Done once no more bytes move. */
   pause(): Promise<void>;
   resume(): void;
-  /** Also ends one that hasn't started. Done when it has stopped, or nobody could confirm that in time. */
+  /** Also for an attempt that hasn't started. Done when it has stopped, or when nobody could confirm that in time. */
   cancel(code?: TransferErrorCode): Promise<void>;
 }
 
 /** One file or folder of a request. */
 export interface TransferItem {
-  /** Exactly as it was asked for. */
+  /** The path exactly as the page has given it. */
   sourcePath: string;
   targetPath: string;
   filename: string;
@@ -80,23 +80,25 @@ export interface TransferItem {
 export interface TransferInspection {
   /** Differs as soon as the target is another one: a file with other content, or a folder in another place. */
   stamp: string;
-  /** Of a folder that exists: what in it is in the way. */
+  /** Where a folder would be merged into one that exists: the files there that are in the way. */
   standing: StandingFiles | null;
-  /** Of a file; a folder is sent as it is when its turn comes. */
+  /** The source as it was when somebody looked; null for a folder, which is sent as it is when its turn comes. */
   source: NodeMetadata | null;
   /** The target exists. */
   conflict: boolean;
-  /** Something that stands there would give way. */
+  /** Something at the target would be replaced, which a merged folder alone doesn't mean. */
   replaces: boolean;
-  /** When the newest of that was changed, in milliseconds since 1970; infinity where nobody can tell. */
+  /**
+   * When the newest of what would be replaced was changed, in milliseconds since 1970; infinity where nobody can tell.
+   */
   newest: number;
-  /** A file that stands there, as its folder lists it; only over FTP. */
+  /** The target's line in the list of its folder; only of files over FTP. */
   listed?: string | undefined;
   isDirectory: boolean;
 }
 
 export interface PreparedTransferBatch {
-  /** The target directory in its normal form. */
+  /** The target directory, with all links on the way followed. */
   directory: string;
   /** In the order of the request. */
   items: (TransferItem & TransferInspection)[];

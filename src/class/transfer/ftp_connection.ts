@@ -18,7 +18,7 @@ import { localPaths } from './targets';
 
 const connections = new WeakMap<FtpSession, TransferConnection>();
 
-/** The same one each time. */
+/** Gives the same connection for a session each time. */
 export function ftpConnection(session: FtpSession): TransferConnection {
   const known = connections.get(session);
   if (known) return known;

@@ -8,7 +8,10 @@ import type { AssertCurrent } from './execution';
 import { type Look, type Node, type NodeInTree, type RemoteSide, Side } from './side';
 import type { ReadPiece } from './watch_source';
 
-/** By session and folder, while it is being listed: of many files in it each is looked at. */
+/**
+ * The folders that are being listed now, by session. Many files of one folder are looked at together, and share its
+ * list.
+ */
 const listings = new WeakMap<FtpSession, Map<string, Promise<FileInfo[]>>>();
 
 export class FtpSide extends Side implements RemoteSide {
@@ -30,7 +33,7 @@ export class FtpSide extends Side implements RemoteSide {
     return (await this.listed(path))?.link ?? '';
   }
 
-  /** Only the end of a file can be had for itself; nothing is given of any other piece. */
+  /** FTP gives a file from a position to its end. Of a piece in the middle this gives nothing. */
   piecesOf(path: string): ReadPiece {
     return (position, length) =>
       this.ask((commands) => commands.read(path, length, '', position).catch(() => Buffer.alloc(0)));

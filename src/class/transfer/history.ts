@@ -39,7 +39,7 @@ const FORMAT: QueueFormat<SftpTransferState, Stored> = {
   empty: { schemaVersion: 1, revision: 0, sources: [], tasks: [] },
   parseTask(record) {
     const task = checkedTask(record);
-    // Thousands may have ended with one session, which is gone.
+    // The session of a task that had ended is gone by now.
     return isActive(task) ? task : { ...task, ...IDLE };
   },
   parse: parseSftpTransferState,
@@ -48,10 +48,13 @@ const FORMAT: QueueFormat<SftpTransferState, Stored> = {
 /** Belongs before the history is opened, see `readAhead`. */
 export const readTransfersAhead = () => readAhead(FORMAT);
 
-/** Thousands would keep every terminal's keys waiting. */
+/** Telling of thousands of tasks at once would keep every terminal's keys waiting. */
 const REFRESHED_AT_ONCE = 50;
 
-/** What moves says so more often: a transfer that was killed has ended that soon after its last word. */
+/**
+ * A transfer that moves reports more often than that. So one that was killed has ended within this time after its last
+ * report.
+ */
 const LONGEST_SILENCE_MS = 2000;
 
 /** Whom the history tells and asks. */
@@ -78,7 +81,7 @@ export class SftpTransferHistory {
     return source;
   }
 
-  /** In the order in which they were made. */
+  /** The sources in the order in which they were made. */
   listSources(connectedTermIds: (sourceId: string) => string[]): TransferSourceList {
     const sources = this.history.settings.map(({ fingerprint: _, ...source }) => ({
       ...source,
@@ -87,7 +90,7 @@ export class SftpTransferHistory {
     return { revision: this.history.revision, sources };
   }
 
-  /** The newest of a saved host; with a fingerprint, of the very server that the host then meant. */
+  /** The newest source of a saved host; with a fingerprint, the one of the very server that the host led to. */
   findSource(serverId: string, fingerprint?: string): TransferSource | undefined {
     return this.history.settings.findLast(
       (source) =>
@@ -111,7 +114,7 @@ export class SftpTransferHistory {
     return { sourceId, revision: this.history.revision, tasks: this.tasksOf(sourceId) };
   }
 
-  /** With what can be done about it now. */
+  /** The task's record, with what can be done about the task now. */
   view(task: Stored): TransferTaskDto {
     return this.owner.decorate(task);
   }
@@ -124,7 +127,7 @@ export class SftpTransferHistory {
     return task;
   }
 
-  /** All of them or none. */
+  /** Stores all of the tasks or, where that fails, none. */
   enqueue(tasks: TransferTask[]): TransferTaskDto[] {
     for (const sourceId of new Set(tasks.map((task) => task.sourceId))) this.source(sourceId);
     return this.save({ changed: tasks, admits: true });
@@ -137,7 +140,10 @@ export class SftpTransferHistory {
     return view ?? this.owner.decorate(task);
   }
 
-  /** Tells anew what can be done about each task of a source, as of something newer than what was told before. */
+  /**
+   * Tells the page anew what can be done about each task of a source. Each counts as changed, or the page would pass
+   * over it.
+   */
   async refresh(sourceId: string): Promise<void> {
     this.save({});
     const all = this.tasksOf(sourceId).map(({ taskId }) => taskId);
@@ -149,7 +155,7 @@ export class SftpTransferHistory {
     }
   }
 
-  /** The same for one task, if it is still there, and how it ended if the person still wants to know. */
+  /** Tells of a task whose files are closed only now, and how it really ended if the person still wants to know. */
   tellLate({ taskId, attempt }: TransferIdentity, end: Partial<TransferTask>): void {
     const task = this.history.find(taskId);
     if (task?.attempt !== attempt) return;
@@ -157,7 +163,7 @@ export class SftpTransferHistory {
     this.save({ changed: [{ ...task, ...(isAsked && end), updatedAt: Date.now() }] });
   }
 
-  /** Forgets what has ended; touches no file. */
+  /** Forgets a task that has ended, and touches no file. */
   remove(identity: TransferIdentity): RemovedTransfer {
     const task = this.get(identity);
     if (!isTransferHistory(task)) throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');

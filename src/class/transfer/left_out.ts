@@ -3,10 +3,10 @@ import { posix } from 'node:path';
 import type { TransferErrorCode } from '../../common/transfer_error';
 import type { LeftOutFile, LeftOutRecord } from './types';
 
-/** Of the names in a record. The others are counted; new work leaves room for as much. */
+/** The names in a record take no more than this; the others are only counted. New work leaves room for as much. */
 export const LEFT_OUT_BYTES = 8 * 1024;
 
-/** What says something about one file, and nothing about the others. */
+/** Failures that say something about one file, and nothing about the others of its folder. */
 const OF_ONE_FILE: readonly TransferErrorCode[] = [
   'SFTP_TRANSFER_PERMISSION',
   'SFTP_TRANSFER_SOURCE_CHANGED',
@@ -24,7 +24,7 @@ export const isOfOneFile = (code: TransferErrorCode): boolean => OF_ONE_FILE.inc
 export class LeftOut {
   private readonly reasons = new Map<string, TransferErrorCode>();
 
-  /** By its path from the folder on. */
+  /** The file's path begins below the transferred folder. */
   add(file: string, errorCode: TransferErrorCode): void {
     this.reasons.set(file, errorCode);
   }
@@ -33,7 +33,7 @@ export class LeftOut {
     return this.reasons.has(file);
   }
 
-  /** Nothing where all has come along. */
+  /** For the task's record; undefined where nothing was left out. */
   get record(): LeftOutRecord | undefined {
     const files: LeftOutFile[] = [];
     let bytes = 0;
@@ -47,7 +47,9 @@ export class LeftOut {
   }
 }
 
-/** What the next attempt is to take alone; nothing where it takes all, since the record doesn't name each. */
+/**
+ * The files that the next attempt takes. Undefined where it has to take all, since the record doesn't name every one.
+ */
 export const leftToMove = ({
   leftOut,
 }: {
@@ -63,7 +65,7 @@ export function choiceOf(leftOut: LeftOutRecord | undefined): (inTree: string) =
     onTheWay.has(inTree) || chosen.has(inTree) || foldersAbove(inTree).some((folder) => chosen.has(folder));
 }
 
-/** From the tree's top on, which is the empty text. */
+/** The folders on the way to a path, from the top of the tree on, which is the empty text. */
 function foldersAbove(inTree: string): string[] {
   const above = [''];
   for (let path = posix.dirname(inTree); path !== '.'; path = posix.dirname(path)) above.push(path);

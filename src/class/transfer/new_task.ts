@@ -2,7 +2,10 @@ import { randomUUID } from 'node:crypto';
 import type { TransferItem } from './execution';
 import type { TransferDirection, TransferSource, TransferTask } from './types';
 
-/** The record of a transfer that nobody has begun yet. Those of one request stay in its order by their common time. */
+/**
+ * The record of a transfer that nobody has begun yet. Files of one request have one time, and so stay in its order in
+ * the list.
+ */
 export function newTask(
   { sourcePath, targetPath, filename, isDirectory }: TransferItem & Pick<TransferTask, 'isDirectory'>,
   direction: TransferDirection,

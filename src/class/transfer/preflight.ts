@@ -21,18 +21,18 @@ import {
 } from './targets';
 import type { RefusedPath, TransferDirection, TransferTask } from './types';
 
-/** All paths of a request together. */
+/** All paths of a request together may be so long. */
 const MOST_PATH_BYTES = 8 * 1024 * 1024;
-/** Each waits for a far server's answers, which takes its time. */
+/** Items of a request that are looked at side by side: a far server's answers take their time. */
 const INSPECTED_AT_ONCE = 64;
-/** Each holds folders open. */
+/** Folders that are looked through side by side: each keeps some open on the server. */
 const treesInTurn = pLimit(8);
 
 const refuse = (code: TransferErrorCode): never => {
   throw new SftpTransferError(code);
 };
 
-/** Looks at no file system. */
+/** Checks what the paths alone tell, and looks at no file. */
 export function validateSftpTransferPaths(
   direction: TransferDirection,
   directory: string,
@@ -65,7 +65,10 @@ export function validateSftpTransferPaths(
   });
 }
 
-/** For one item a server is asked several things in turn, which alone would leave a long line idle. */
+/**
+ * Looks at many items side by side. For each the server is asked several things in turn, which alone would leave a long
+ * line idle.
+ */
 export async function severalAtOnce<T, R>(items: T[], inspect: (item: T) => Promise<R>): Promise<R[]> {
   const inTurn = pLimit(INSPECTED_AT_ONCE);
   try {
@@ -86,7 +89,7 @@ export function prepareSftpTransferBatch(
   return withTransferCode(async () => {
     const [here, there] = [new LocalSide(assertCurrent), connection.side(assertCurrent)];
     const [from, to] = direction === 'upload' ? [here, there] : [there, here];
-    /** Says something about one item of the request, and nothing about the others. */
+    /** Whether a failure says something about this item alone, and nothing about the others. */
     const isOfOneItem = async (code: TransferErrorCode, { sourcePath }: TransferItem) =>
       isOfOneFile(code) ||
       code === 'SFTP_TRANSFER_UNSUPPORTED' ||
@@ -102,10 +105,12 @@ export function prepareSftpTransferBatch(
           return { refusal: { path: item.sourcePath, errorCode } };
         }
       });
-    // Most folders have no other name, and a far server is asked for all of it at once.
+    // Begun before the directory's real path is known: that is mostly the same, and a far server answers all of it at
+    // once.
     const inspected = inspect(validateSftpTransferPaths(direction, directory, paths));
     inspected.catch(() => {});
-    // Should a link on the way be turned elsewhere meanwhile, everything goes where the person has looked.
+    // By the real path everything goes where the person has looked, also when a link on the way is turned elsewhere
+    // meanwhile.
     const normal = await to.realPath(directory);
     const isNormal = normal === directory;
     const found = await (isNormal ? inspected : inspect(validateSftpTransferPaths(direction, normal, paths)));
@@ -121,7 +126,7 @@ export function requireNoneRefused([first]: RefusedPath[]): void {
   if (first) throw new SftpTransferError(first.errorCode, {}, lastStep(first.path));
 }
 
-/** Of a path on either side. */
+/** The name at the end of a path, whichever side that is on. */
 const lastStep = (path: string) =>
   (path.startsWith('/') ? posix : localPaths(process.platform)).basename(path);
 
@@ -174,11 +179,12 @@ export function inspectSftpTransferTarget(
     const stamp = JSON.stringify([
       source.kind,
       target?.metadata ?? null,
-      // Its size and times change with the other items of a request, and with a transfer's own archive.
+      // Not the parent's size and times: they change with the other items of a request, and with a transfer's own
+      // archive.
       [...parent.identity, await realParent, isFollowed && (await to.realPath(targetPath))],
     ]);
     const conflict = target !== null;
-    // Whoever sends what was left out has agreed to the folder, and not to what has come there since.
+    // A retry of what was left out doesn't ask about the folder again, but about files that have come there since.
     const replaces = item.leftOut && replaced ? replaced.holdsFiles : conflict;
     const newest = isDirectory ? (replaced?.newest ?? 0) : (target?.changed ?? 0);
     const { listed } = target ?? {};
@@ -222,7 +228,9 @@ async function findStanding(
   return { standing, holdsFiles, newest };
 }
 
-/** A folder's archive is written there, and must not become part of itself. */
+/**
+ * The archives of a folder are written to the temporary folder. One of that folder itself would become part of itself.
+ */
 async function requireArchiveOutside(side: Side, sourcePath: string): Promise<void> {
   const source = await side.realPath(sourcePath);
   const temporary = await side.realPath(side.temporaryFolder);

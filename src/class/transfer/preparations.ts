@@ -22,7 +22,7 @@ export class Preparations<T> {
     return token;
   }
 
-  /** Undefined once it has expired. */
+  /** Undefined once the question has expired. */
   find(token: string): T | undefined {
     const found = this.waiting.get(token);
     return found && found.expires >= Date.now() ? found.prepared : undefined;

@@ -14,7 +14,7 @@ import type {
   TransferTaskDto,
 } from './types';
 
-/** Of all connections together. It bounds what is open and in memory, however much is queued. */
+/** So many transfers of all connections run together. It bounds what is open and in memory, however much is queued. */
 const AT_ONCE = 5;
 
 const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
@@ -23,11 +23,11 @@ const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
   quit: 'SFTP_TRANSFER_UNKNOWN',
 };
 
-/** Of this machine; each server has one of its own. */
+/** The scope for files of this machine; each server has one of its own. */
 const LOCAL_SCOPE = 'local';
 
 export interface QueuedTransfer extends Omit<TransferOrder, 'report' | 'settled'> {
-  /** In place of what the connection makes of the order. */
+  /** Makes the execution in place of the connection. */
   makeExecution?(order: TransferOrder): TransferExecution;
 }
 
@@ -50,12 +50,14 @@ export class TransferQueue {
     private readonly onCutOff: (task: TransferIdentity, connectionId: string) => void,
   ) {}
 
-  /** Until it has let go of everything that it had open. */
+  /** Finds a transfer until it has closed all that it had open. */
   find(taskId: string): Readonly<Entry> | undefined {
     return this.entries.get(taskId);
   }
 
-  /** Stores the tasks and takes them in, all of them or none. Each has its target to itself until it is over. */
+  /**
+   * Stores and queues all of the transfers, or none. Until a transfer is over, no other one may write to its target.
+   */
   admit(source: TransferSource, transfers: QueuedTransfer[]): TransferTaskDto[] {
     const claims = this.claims.claim(...transfers.map(({ task }) => scopeAndTarget(source, task)));
     if (!claims) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
@@ -103,7 +105,7 @@ export class TransferQueue {
     const entry: Entry = { execution, connection, isStopping: false };
     this.entries.set(taskId, entry);
     const sayDone = connection.startWork((why) => this.stop(entry, CODE_OF_END[why]));
-    // One that rests gives its place to others, and goes on beside them when it is wanted again.
+    // A paused transfer gives its place to others. Resumed, it goes on beside them.
     const takeTurn = () => (entry.isStopping ? undefined : Promise.race([execution.start(), resting]));
     (connection.inTurn ?? this.inTurn)(takeTurn).catch((error) => {
       if (!isToldByHistory(error)) {
@@ -112,22 +114,24 @@ export class TransferQueue {
     });
   }
 
-  /** Nothing that they do could be recorded any more. */
+  /** For when nothing can be recorded any more. */
   stopAll(code: TransferErrorCode): void {
     for (const { execution } of this.entries.values()) execution.cancel(code).catch(() => {});
   }
 
-  /** Ends all that a connection moves in one direction. False where that is nothing. */
+  /** Cancels all transfers of a connection in one direction. False where there are none. */
   cancel(connectionId: string, direction: TransferDirection): boolean {
     const meant = [...this.entries.values()].filter(
       ({ connection, execution }) => connection.id === connectionId && execution.task.direction === direction,
     );
-    // Their ends tell how that went.
+    // How each ends stands in the list.
     for (const entry of meant) this.stop(entry, 'SFTP_TRANSFER_CANCELED').catch(() => {});
     return meant.length > 0;
   }
 
-  /** Those that wait for their turn end one after the other: thousands at once would hold up all else. */
+  /**
+   * Transfers that still wait for their turn are ended one after the other: thousands at once would hold up all else.
+   */
   private async stop(entry: Entry, code: TransferErrorCode): Promise<void> {
     const { execution } = entry;
     if (execution.task.state !== 'queued') return execution.cancel(code);

@@ -20,7 +20,7 @@ const DIRECTORIES_AT_ONCE = 8;
 const PAGES_AT_ONCE = 8;
 const MOST_EMPTY_PAGES = 8;
 
-/** Asks for one thing, and only while the answer is wanted. */
+/** Sends one request, unless the work was stopped before or is stopped meanwhile. */
 async function ask<T>(assertCurrent: AssertCurrent, request: () => Promise<T>): Promise<T> {
   assertCurrent();
   try {
@@ -31,12 +31,12 @@ async function ask<T>(assertCurrent: AssertCurrent, request: () => Promise<T>): 
   }
 }
 
-/** Seconds are all that the protocol tells of times. */
+/** Times are in whole seconds: the protocol tells no more. */
 export const remoteMetadata = (found: RemoteStats): NodeMetadata => contentOf(found, found.mtime);
 
 export interface TreeEntry {
   path: string;
-  /** From the tree's root on. */
+  /** The path below the tree's root. */
   inTree: string;
   attrs: RemoteStats;
 }
@@ -47,7 +47,10 @@ interface WalkOptions {
   refused?: (inTree: string) => void;
 }
 
-/** Shows all that is below a folder, a folder before what is in it, unless `see` says that it doesn't matter. */
+/**
+ * Shows all that is below a folder to `see`, a folder before what is in it. Where `see` gives false, that folder isn't
+ * entered.
+ */
 export async function walkRemoteTree(
   files: RemoteFiles,
   root: string,
@@ -86,7 +89,10 @@ export async function walkRemoteTree(
   });
 }
 
-/** The newest come first, so that those that wait stay few. After a failure nothing begins any more. */
+/**
+ * Visits several at once. The newest of those that wait goes first, so that they stay few. After a failure nothing
+ * begins any more.
+ */
 async function inParallel<T>(waiting: T[], visit: (one: T, waiting: T[]) => Promise<void>): Promise<void> {
   const visiting = new Set<Promise<void>>();
   const failures: unknown[] = [];
@@ -102,7 +108,7 @@ async function inParallel<T>(waiting: T[], visit: (one: T, waiting: T[]) => Prom
   if (failures.length > 0) throw failures[0];
 }
 
-/** Page by page, with the directory closed however that ends. */
+/** Gives a directory's entries page by page, and closes it however that ends. */
 export async function* readRemoteDirectory(
   files: RemoteFiles,
   path: string,

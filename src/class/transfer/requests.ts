@@ -14,7 +14,10 @@ export function transferRecord(input: unknown): Record<string, unknown> {
   return input;
 }
 
-/** A text that is there and fits into one line; a path, unless it may be no longer than `maximum`. */
+/**
+ * Fails for anything but a text that isn't empty, fits into one line and has at most `maximum` characters, which are
+ * enough for a path.
+ */
 export function transferText(input: unknown, maximum = MAX_PATH_LENGTH): string {
   if (typeof input !== 'string' || input === '' || input.length > maximum) throw invalid();
   if (CONTROL_CHARACTER.test(input)) throw invalid();
@@ -26,13 +29,13 @@ export function transferUuid(input: unknown): string {
   return input;
 }
 
-/** A whole number that JSON carries exactly. */
+/** Fails for anything but a whole number that JSON carries exactly. */
 export function transferCount(input: unknown, minimum = 0): number {
   if (typeof input !== 'number' || !Number.isSafeInteger(input) || input < minimum) throw invalid();
   return input;
 }
 
-/** Also from a whole task. */
+/** Takes the three members from any record that has them, such as a whole task. */
 export function parseTransferIdentity(input: unknown): TransferIdentity {
   const { sourceId, taskId, attempt } = transferRecord(input);
   return {

@@ -4,7 +4,10 @@ import { LEFT_OUT_BYTES } from './left_out';
 import { isActive, MAX_SOURCES } from './state';
 import type { TransferSource, TransferTask } from './types';
 
-/** Of those that need nobody any more. What ended badly stays, so that it can be sent again. */
+/**
+ * So many completed and canceled transfers are remembered. Those that ended badly all stay, so that they can be sent
+ * again.
+ */
 export const MAX_SETTLED = 500;
 export const KEPT_MS = 30 * 86_400_000;
 /**
@@ -40,7 +43,7 @@ function unusedSources(
   if (unused.size === 0) return unused;
   for (const { sourceId } of tasks) {
     unused.delete(sourceId);
-    // There may be thousands of tasks.
+    // The rest of perhaps thousands of tasks changes nothing any more.
     if (unused.size === 0) break;
   }
   return unused;

@@ -29,9 +29,9 @@ interface RetryItem {
 interface RetryPreparation {
   connection: TransferConnection;
   items: RetryItem[];
-  /** The connection may end by itself, after its transfers. */
+  /** Lets the connection end, once its transfers are over and nobody shows it. */
   letGo(): void;
-  /** What the answer has begun. */
+  /** The transfers that the person's answer has begun. */
   accepted?: Promise<TransferIdentity[]>;
 }
 
@@ -53,7 +53,7 @@ export class TransferRetries {
       throw error;
     });
     const [item] = items;
-    // It had arrived.
+    // The file had arrived after all, and is noted as completed.
     if (!item) throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
     const { sourcePath, targetPath } = task;
     const { isDirectory } = item.inspection;
@@ -72,7 +72,7 @@ export class TransferRetries {
     }
   }
 
-  /** Of one server. Those that can't be tried again now stay as they are. */
+  /** Looks at transfers of one server. Those that can't be tried again now are named, and stay as they are. */
   async prepareSeveral(request: unknown): Promise<TransferRetryCheck> {
     const identities = parseIdentities(transferRecord(request).tasks);
     const tasks = identities.map((identity) => this.requireRetry(identity));
@@ -107,7 +107,7 @@ export class TransferRetries {
     return this.view(this.history().get(begun as TransferIdentity));
   }
 
-  /** Those that are named, of the ones that were asked about. */
+  /** Begins those transfers that the person has chosen among the ones in the question. */
   async retrySeveral(request: unknown): Promise<void> {
     const { token, allowOverwrite } = parseConfirmation(request);
     const { taskIds } = transferRecord(request);
@@ -153,14 +153,14 @@ export class TransferRetries {
     }
   }
 
-  /** Of an end that nobody could confirm, what it left tells how it was. */
+  /** Whether a file has arrived whole whose end nobody could confirm. Then the task is completed. */
   private async isDone(
     task: TransferTask,
     inspection: TransferInspection,
     connection: TransferConnection,
   ): Promise<boolean> {
     if (task.state !== 'unknown' || !inspection.conflict || inspection.isDirectory) return false;
-    // The old file still stands there, which the person agreed to replace.
+    // What stands at the target is still the old file, which the person agreed to replace.
     if (stillStands(task, inspection)) return false;
     assertLive(connection);
     const size = await sizeIfArrived(
@@ -193,7 +193,7 @@ export class TransferRetries {
     return { connection, letGo };
   }
 
-  /** An answer that comes twice counts once. */
+  /** Begins what the person has chosen. An answer that comes twice counts once. */
   private begin(
     preparation: RetryPreparation,
     ...answer: [RetryItem[], boolean]
@@ -228,7 +228,7 @@ export class TransferRetries {
         connection,
         allowOverwrite: inspection.conflict,
         standing: inspection.standing,
-        // The question said so.
+        // The question has named the risk.
         mayRiskOld: risksOld(task),
         checkTarget: async (signal) => {
           this.sources.requireConnection(sourceId, connection.id);
@@ -252,10 +252,10 @@ export class TransferRetries {
   }
 }
 
-/** All else has been tried. */
+/** Only writing over the old file is left, which a lost line would leave half done. */
 const risksOld = ({ errorCode }: Readonly<TransferTask>) => errorCode === 'SFTP_TRANSFER_NO_ROOM_BESIDE';
 
-/** Once is enough, while the target stays as it was. */
+/** Whether the person has to be asked before this attempt. One yes is enough while the target stays as it was. */
 function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspection): boolean {
   const { newest, listed } = inspection;
   const { agreement = '', endedAt } = task;
@@ -269,7 +269,7 @@ function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspectio
 const stillStands = (task: Readonly<TransferTask>, inspection: TransferInspection): boolean =>
   agreementOn(inspection).agreement === task.agreement;
 
-/** A task that has ended names none. */
+/** The page hands over a task's own `termId`, which is null once the task has ended. */
 const isNone = (termId: unknown) => termId === undefined || termId === null;
 
 function parseIdentities(input: unknown): TransferIdentity[] {

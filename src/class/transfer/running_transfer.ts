@@ -8,13 +8,19 @@ import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
 import type { TransferPhase, TransferTask, TransferTaskState } from './types';
 
-/** For a pause, until nothing moves any more, and for what ends with its connection, until all is closed. */
+/** So long somebody waits for a transfer to pause, and a connection that closes for its transfers to end. */
 const STOP_LIMIT_MS = 2000;
-/** The same for a cancel by a person, who only wants to know: a far server closes and tidies up for some seconds. */
+/**
+ * So long a person's cancel waits for the end. Nothing depends on it, and a far server closes and tidies up for some
+ * seconds.
+ */
 const CANCEL_LIMIT_MS = 10_000;
-/** Each report is stored and drawn. */
+/** Milliseconds between reports of progress, since each is stored and drawn. */
 const REPORT_EVERY_MS = 400;
-/** Over FTP a far server takes three seconds for each small file. */
+/**
+ * After so long without a byte the speed is shown as zero. Over FTP a far server takes three seconds for each small
+ * file.
+ */
 const STANDSTILL_MS = 5000;
 
 /** Every other code means "failed". */
@@ -37,10 +43,10 @@ export abstract class RunningTransfer implements TransferExecution {
   private readonly stopping = new AbortController();
   private stopCode: TransferErrorCode = 'SFTP_TRANSFER_CANCELED';
   private run: Promise<void> | undefined;
-  /** The end is reported; nothing is after it. */
+  /** The end has been reported, and nothing is reported after it. */
   private isFinal = false;
 
-  /** Of a folder: what stays behind. */
+  /** The files of a folder that can't come along. */
   protected readonly leftOut = new LeftOut();
 
   protected isPausing = false;
@@ -48,26 +54,26 @@ export abstract class RunningTransfer implements TransferExecution {
   private moving = 0;
   private completedBytes = 0;
   private lastReport = { at: 0, bytes: 0 };
-  /** Begins anew with all that arrives. */
+  /** Runs out when nothing has arrived for a while. */
   private standstill: NodeJS.Timeout | undefined;
 
   constructor(protected readonly order: TransferOrder) {
     this.task = { ...order.task };
   }
 
-  /** Ends when it has closed all that it had open, on both sides. */
+  /** Moves everything, and ends when all files are closed on both sides. */
   protected abstract transfer(): Promise<void>;
 
   get isCutOff(): boolean {
     return false;
   }
 
-  /** Called when it begins. Gives back the way to let go. */
+  /** Called when the transfer begins to use its line. Gives the way to let go of that. */
   protected holdLine(): () => void {
     return () => {};
   }
 
-  /** What it moves over has ended. */
+  /** The line that the transfer goes over has ended. */
   protected get isLineOver(): boolean {
     return this.order.connection.ended.aborted;
   }
@@ -84,7 +90,8 @@ export abstract class RunningTransfer implements TransferExecution {
     this.isPausing = true;
     try {
       const end = performance.now() + STOP_LIMIT_MS;
-      // What is on its way over a far or silent line then may still arrive, but nothing follows it.
+      // After that time, pieces that are on their way over a far or silent line may still arrive, but nothing follows
+      // them.
       while (this.moving > 0 && performance.now() < end) await wait(10);
       if (this.isFinal || this.signal.aborted || !this.isPausing) throw unsupported();
       this.update({ state: 'paused', completedBytes: this.completedBytes, bytesPerSecond: 0 });
@@ -101,7 +108,7 @@ export abstract class RunningTransfer implements TransferExecution {
     this.openGate();
   }
 
-  /** One that waits for its turn starts for it, and ends before it has opened anything. */
+  /** A transfer that still waits for its turn is started for this, and ends before it has opened anything. */
   async cancel(code?: TransferErrorCode): Promise<void> {
     if (this.isFinal) return;
     this.stop(code ?? 'SFTP_TRANSFER_CANCELED');
@@ -168,14 +175,17 @@ export abstract class RunningTransfer implements TransferExecution {
     return changed;
   }
 
-  /** All bytes of the transfer begin to move, perhaps a second time on another way. Some may have come earlier. */
+  /**
+   * Begins to count the bytes, perhaps a second time when another way is tried. `completedBytes` came in an earlier
+   * attempt.
+   */
   protected startMoving(totalBytes: number, completedBytes = 0): void {
     this.completedBytes = completedBytes;
     this.lastReport = { at: performance.now(), bytes: completedBytes };
     this.update({ phase: 'transferring', completedBytes, totalBytes });
   }
 
-  /** Of a file in a folder, what an earlier attempt has left there. It says nothing about the speed. */
+  /** Counts bytes of a folder's file that an earlier attempt has moved. They say nothing about the speed. */
   protected countEarlier(bytes: number): void {
     this.completedBytes += bytes;
     this.lastReport.bytes += bytes;
@@ -192,7 +202,7 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   private progress(bytes: number): void {
-    // What was refused on one way is sent once more on the next.
+    // Bytes that were refused on one way are sent, and counted, once more on the next.
     this.completedBytes = Math.min(
       this.completedBytes + bytes,
       this.task.totalBytes ?? Number.POSITIVE_INFINITY,
@@ -210,11 +220,11 @@ export abstract class RunningTransfer implements TransferExecution {
 
   private showStandstill(): void {
     const { completedBytes } = this;
-    // What comes next is measured from the last report on: a late piece is told as soon as it is here.
+    // The time of the last report stays, so that the next piece is reported as soon as it has arrived.
     try {
       if (this.task.bytesPerSecond > 0) this.update({ completedBytes, bytesPerSecond: 0 });
     } catch (error) {
-      // What can't be stored ends the transfer with the next piece.
+      // A record that can't be stored ends the transfer with the next piece.
       console.error(error);
     }
   }
@@ -227,7 +237,7 @@ export abstract class RunningTransfer implements TransferExecution {
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
       this.lastReport.at = performance.now();
       await this.unlessStopped(this.order.connection.settle());
-      // A cancel that came too late changes nothing about what is done.
+      // From here on only `transfer` looks for a cancel: one that comes after all is done changes nothing.
       const letGo = this.holdLine();
       await this.transfer().finally(letGo);
     } catch (error) {
@@ -248,7 +258,10 @@ export abstract class RunningTransfer implements TransferExecution {
     }
   }
 
-  /** What has arrived may go on in another attempt: nobody has said no, only the line or the program has ended. */
+  /**
+   * Whether another attempt may go on with what has arrived: only the line or the program has ended, and nobody has
+   * said no.
+   */
   protected maySurvive(error: unknown): boolean {
     return END_STATES[this.codeOf(error)] === 'unknown';
   }
@@ -258,7 +271,7 @@ export abstract class RunningTransfer implements TransferExecution {
     if (this.task.startedAt === null && this.stopCode !== 'SFTP_TRANSFER_CANCELED') {
       return 'SFTP_TRANSFER_NOT_BEGUN';
     }
-    // Whatever has stopped it, this is what the person has to know.
+    // A file that is left incomplete is what the person has to know, whatever has stopped the transfer.
     if (code === 'SFTP_TRANSFER_INCOMPLETE') return code;
     if (this.isLineOver) return this.signal.aborted ? this.stopCode : 'SFTP_TRANSFER_DISCONNECTED';
     if (code === 'SFTP_TRANSFER_UNKNOWN' || code === 'SFTP_TRANSFER_TIMEOUT') return code;
@@ -271,10 +284,11 @@ export abstract class RunningTransfer implements TransferExecution {
     failedFile?: string,
   ): TransferReport {
     const state = errorCode ? (END_STATES[errorCode] ?? 'failed') : 'completed';
-    // In a folder that is in use, files are longer or shorter than they were when they were listed.
+    // A completed transfer has moved all of it: files of a folder in use may be longer or shorter than when they were
+    // listed.
     const completedBytes = errorCode ? this.completedBytes : (this.task.totalBytes ?? this.completedBytes);
     const end = { state, phase, endedAt: Date.now(), termId: null, completedBytes, bytesPerSecond: 0 };
-    // After a failure the next attempt takes what this one was to take.
+    // A failed attempt leaves the list as it was, so that the next one takes the same files.
     const told = errorCode ? {} : { leftOut: this.leftOut.record };
     return { ...end, errorCode, ...told, ...(failedFile !== undefined && { failedFile }) };
   }

@@ -16,21 +16,24 @@ import type { RequireUnchanged } from './watch_source';
 export interface TreeTarget {
   files: RemoteFiles;
   server: OpenServer;
-  /** Of the folder itself. */
+  /** The path of the folder itself. */
   path: string;
-  /** It stands already, and the person has agreed to merge into it. */
+  /** The folder exists, and the person has agreed to merge into it. */
   overwrite: boolean;
   /** Fails for what stands in a node's place and isn't what the person has agreed to replace. */
   requireAgreed(node: TreeNode, old: RemoteStats): Promise<void>;
   /** Opens a file of this machine for `put`, which looks at it once more when all of it has been sent. */
   withContent(node: TreeNode, put: PutContent): Promise<unknown>;
-  /** What goes wrong with this one alone leaves it out. */
+  /** Leaves the node out, and goes on, where something goes wrong with that node alone. */
   unlessLeftOut(node: TreeNode, work: () => Promise<unknown>): Promise<void>;
 }
 
 type PutContent = (content: Content, requireUnchanged: RequireUnchanged) => Promise<unknown>;
 
-/** Fails when somebody has made such a folder since: nothing is mixed into that. */
+/**
+ * Gives a folder that has arrived its name. Fails when somebody has made one of that name since: nothing is mixed into
+ * that.
+ */
 export async function giveName(files: RemoteFiles, arrived: string, target: string): Promise<void> {
   try {
     await files.rename(arrived, target);
@@ -47,7 +50,7 @@ export class SentTree {
 
   constructor(private readonly target: TreeTarget) {}
 
-  /** Those that are `left` from an earlier attempt stand there. */
+  /** Makes the folders level by level. Those in `left` exist from an earlier attempt. */
   async makeFolders(nodes: TreeNode[], left: ReadonlySet<string>): Promise<void> {
     const { files, overwrite } = this.target;
     const levels: TreeNode[][] = [];
@@ -74,7 +77,7 @@ export class SentTree {
     );
   }
 
-  /** Last, so that nothing is written through one. */
+  /** Belongs after all files, so that nothing is written through a link. */
   async makeLinks(nodes: TreeNode[]): Promise<void> {
     const { files, overwrite, unlessLeftOut } = this.target;
     const make = async (node: TreeNode) => {
@@ -86,7 +89,10 @@ export class SentTree {
     await eachAtOnce(nodes, REQUESTS_AT_ONCE, (node) => unlessLeftOut(node, () => make(node)));
   }
 
-  /** Belongs after they have their names: a folder that is read-only doesn't move. What stood there stays as it was. */
+  /**
+   * Makes folders read-only that are so at the source. Belongs after all have their names, since such a folder doesn't
+   * move. Those that were `standing` keep their rights.
+   */
   async closeFolders(root = this.target.path, standing?: ReadonlyMap<string, boolean>): Promise<void> {
     const deepestFirst = this.closed.toSorted((a, b) => b.inTree.length - a.inTree.length);
     for (const { inTree, mode } of deepestFirst)
@@ -119,14 +125,17 @@ export class SentTree {
     });
   }
 
-  /** What a node takes the place of. */
+  /** What stands where a node goes, once it is sure that the person has agreed to replace it. */
   private async findOld(node: TreeNode): Promise<RemoteStats | null> {
     const old = await this.target.files.findItself(this.pathOf(node));
     if (old) await this.target.requireAgreed(node, old);
     return old;
   }
 
-  /** What was refused at once is somebody else's: to some servers two names are one. */
+  /**
+   * Removes a file that was sent in part. One that couldn't even be made is somebody else's: to some servers two names
+   * are one.
+   */
   private async sendOrRemove(path: string, content: Content, send: (path: string) => Promise<void>) {
     let isThere = false;
     const { send: write } = content;
@@ -142,7 +151,7 @@ export class SentTree {
     }
   }
 
-  /** What has the name keeps it until the new one is whole. */
+  /** Replaces a link, or something by a link. The old one keeps its name until the new one is whole. */
   private async replace(node: TreeNode, make: (path: string) => Promise<unknown>): Promise<void> {
     const { files, server } = this.target;
     const path = this.pathOf(node);

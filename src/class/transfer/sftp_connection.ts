@@ -9,7 +9,7 @@ import { SftpUpload } from './sftp_upload';
 
 const connections = new WeakMap<SftpSession, TransferConnection>();
 
-/** The same one each time. */
+/** Gives the same connection for a session each time. */
 export function sftpConnection(session: SftpSession): TransferConnection {
   const known = connections.get(session);
   if (known) return known;

@@ -52,7 +52,7 @@ import {
 } from './tree_nodes';
 import { localPieces, type ReadPiece, remotePieces, watchSource } from './watch_source';
 
-/** Servers give no more of such a file at once. */
+/** Servers give no more at once of a file whose size they don't tell. */
 const PART_BYTES = 32 * 1024;
 
 const CODES: Record<Unfit, TransferErrorCode> = {
@@ -125,7 +125,7 @@ export class SftpDownload extends SftpTransfer {
     return putHere({ arrived, target, overwrite: this.order.allowOverwrite });
   }
 
-  /** It arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
+  /** The folder arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
   private async fetchFolder(sourcePath: string, target: string, changed: string[]): Promise<void> {
     const { filename } = this.task;
     const { allowOverwrite } = this.order;
@@ -143,14 +143,17 @@ export class SftpDownload extends SftpTransfer {
       await this.fill(nodes, arrived, part, done > 0);
       await this.leaveChanged(arrived);
       await this.putInPlace(arrived, target);
-      // Only now: a folder that is read-only doesn't move.
+      // Folders become read-only after they have their names, since such a folder doesn't move.
       const isClosed = ({ inTree, mode }: TreeNode) => !isOpen(mode) && !standing.has(inTree);
       for (const { inTree, mode } of ofKind(nodes, 'directory').filter(isClosed).toReversed())
         await chmod(systemPath(join(target, inTree)), mode & FETCHED_RIGHTS);
     });
   }
 
-  /** What of it this machine, the disk of a folder or what stands `there` can't take. */
+  /**
+   * Finds what this machine can't take: names and sizes that the disk of `folder` refuses, and what would replace
+   * something protected `there`.
+   */
   private async findUnfit(
     nodes: TreeNode[],
     folder: string,
@@ -198,7 +201,7 @@ export class SftpDownload extends SftpTransfer {
     const fetch = (node: TreeNode) =>
       this.unlessLeftOut(node.inTree, () => this.fetchInTree(node, arrived, part), findSource);
     await eachAtOnce(missing('file'), FILES_AT_ONCE, fetch);
-    // Last, so that nothing is written through one.
+    // Links come last, so that nothing is written through one.
     const makeLink = async (node: TreeNode) =>
       symlink(systemPath(await this.files.readLink(node.path)), pathOf(node));
     await eachAtOnce(missing('link'), REQUESTS_AT_ONCE, (node) =>
@@ -219,7 +222,7 @@ export class SftpDownload extends SftpTransfer {
       });
     } else {
       await this.fetchFile(path, localPath, { isAll: false }).catch(async (error) => {
-        // To some disks two names are one, and the other file stays.
+        // To some disks two names are one: then the file belongs to the other name, and stays.
         if (transferErrorCode(error) !== 'SFTP_TRANSFER_TARGET_CHANGED') await removeHere(localPath);
         throw error;
       });
@@ -229,7 +232,10 @@ export class SftpDownload extends SftpTransfer {
     part.confirm(part.done || 1);
   }
 
-  /** Whatever the server can't pack isn't there afterwards, and goes by itself. */
+  /**
+   * Fetches small files as archives. Those that the server can't pack are missing afterwards, and are fetched one by
+   * one.
+   */
   private async fetchPackages(packages: TreeNode[][], way: PackageWay): Promise<void> {
     const inTurn = pLimit(1);
     await eachAtOnce(packages, PACKED_AT_ONCE, (some) =>
@@ -257,7 +263,10 @@ export class SftpDownload extends SftpTransfer {
     await nativeHelper.change('unpackFiles', request, call).catch(() => this.checkCanceled());
   }
 
-  /** Takes from an archive that was cut off after so many bytes what it still gives. */
+  /**
+   * Unpacks what an earlier attempt has left: archives that were cut off after so many bytes still give their first
+   * files.
+   */
   private async unpackParts(nodes: TreeNode[], arrived: string, bytes: number): Promise<void> {
     const into = dirname(arrived);
     const files = ofKind(nodes, 'file').map(({ inTree }) => inTree);
@@ -301,7 +310,7 @@ export class SftpDownload extends SftpTransfer {
       const read = (position: number, length: number) => files.read(from, position, length);
       const isSame = (arrived: string, bytes: number) => this.isSameStart(arrived, remotePath, bytes);
       const watching = watchSource(look, read, found.size, isSame);
-      // It is waited for at the end.
+      // A failure counts at the end, where this is waited for.
       watching.catch(() => {});
       const done = counting.part?.done ?? 0;
       const fill = async ({ id }: OpenLocalFile) => {
@@ -316,7 +325,7 @@ export class SftpDownload extends SftpTransfer {
     await this.checkpoint();
   }
 
-  /** Files of the system say that they are empty, and hold something. */
+  /** Reads a file to its end: those of the system, such as in /proc, say that they are empty and hold something. */
   private async measure(file: Buffer): Promise<number> {
     for (let size = 0; ; ) {
       const part = await this.files.read(file, size, PART_BYTES);

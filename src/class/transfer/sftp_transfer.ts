@@ -22,7 +22,10 @@ import { RunningTransfer } from './running_transfer';
 import { compareTrees, folderOf, type isSameFile, type TreeNode } from './tree_nodes';
 import { endsAlike, type ReadPiece } from './watch_source';
 
-/** Bytes. What is smaller is sent again faster than anybody could look what is there. */
+/**
+ * Files from this size on, in bytes, go on after a cut. A smaller one is sent anew faster than its part could be
+ * compared.
+ */
 const GOES_ON_FROM = 4 * 1024 * 1024;
 
 const CUT_OFF: readonly unknown[] = [
@@ -30,22 +33,22 @@ const CUT_OFF: readonly unknown[] = [
   'SFTP_TRANSFER_DISCONNECTED',
 ] satisfies TransferErrorCode[];
 
-/** Servers give no more of a file at once. */
+/** Bytes that are read at once: servers give no more of a file. */
 export const PIECE_BYTES = 32 * 1024;
 const READ_AT_ONCE = 32;
 export const REMOVED_AT_ONCE = 8;
 
-/** Of the name under which an archive arrives. */
+/** How the name of an archive begins, after what all names of temporary files begin with. */
 export const ARCHIVE = 'archive-';
-/** One is packed while the one before moves. */
+/** Archives at once: one is packed while the one before moves. */
 export const PACKED_AT_ONCE = 2;
 
 /** How the archives of a folder's small files go. */
 export interface PackageWay {
-  /** The folder that they belong in, which stands with all that is below it. */
+  /** The folder in which they are unpacked. All folders below it exist. */
   arrived: string;
   part: KeptPart;
-  /** Called when one goes. */
+  /** Called before each archive is sent. */
   begin(): void;
 }
 
@@ -54,12 +57,12 @@ export interface Arrival {
   /** See `class/place`. */
   place: string;
   find(path: string): Promise<unknown>;
-  /** With all that is in it. */
+  /** Removes a file, or a folder with all that is in it. */
   remove(path: string): Promise<unknown>;
-  /** The same of what was to lie there for a time only, also where its folder has another name by now. */
+  /** Removes a temporary file or folder, also where the folder that it is in has another name by now. */
   removeBeside(path: string): Promise<unknown>;
   piecesOf(path: string): ReadPiece;
-  /** All that a folder holds, itself first. */
+  /** A folder and all that it holds, the folder itself first. */
   nodesIn(folder: string): Promise<TreeNode[]>;
 }
 
@@ -89,7 +92,8 @@ export abstract class SftpTransfer extends RunningTransfer {
     super(order);
     const { files, client } = session;
     if (!files || !client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
-    // Kept, since a session that closes hands them out no more, and yet waits until this transfer has ended.
+    // The transfer keeps them: a session that closes hands them out no more, and yet waits until the transfer has
+    // ended.
     this.files = filesInTime(client);
     this.client = client;
   }
@@ -99,7 +103,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     return CUT_OFF.includes(task.errorCode) && session.files !== undefined && session.client !== client;
   }
 
-  /** It stays on the line on which it begins: what is open on one is known to no other. */
+  /** A transfer stays on the line on which it begins, since a file that is open on one line is unknown to the next. */
   protected override holdLine(): () => void {
     if (!this.session.files) return super.holdLine();
     const { client, ended, letGo } = this.session.holdLine();
@@ -113,10 +117,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     return super.isLineOver || (this.line?.aborted ?? false);
   }
 
-  /** Of a file on the side that it comes from. */
+  /** Reads a file on the side that the transfer takes from. */
   protected abstract piecesFrom(path: string): ReadPiece;
 
-  /** To its end, however long that takes. */
+  /** Runs a command on the server to its end, however long that takes. */
   protected async runThere(command: string, input?: string): Promise<CommandResult> {
     this.checkCanceled();
     const limits = { signal: this.signal, maxOutputChars: 64 * 1024 };
@@ -142,7 +146,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     return /^[\da-f]{64}/.exec(stdout)?.[0] ?? this.digestByReading(path, bytes);
   }
 
-  /** Where no command can do it, all comes over the line once more. */
+  /** For a login that may run no commands: the bytes come over the line once more. */
   private async digestByReading(path: string, bytes: number): Promise<string> {
     const hash = createHash('sha256');
     await this.files.withFile(path, 'read', async (file) => {
@@ -157,7 +161,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     return hash.digest('hex');
   }
 
-  /** Of many files in a folder one may be the first. */
+  /** Begins to count with the first file of a folder that moves, whichever of several at once that is. */
   protected beginFolder(totalBytes: number, completedBytes: number): void {
     if (this.task.phase !== 'transferring') this.startMoving(totalBytes, completedBytes);
   }
@@ -193,7 +197,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     path: string,
     flags: string,
     use: (file: OpenLocalFile) => Promise<T>,
-    /** Of a new one, within what this machine allows. */
+    /** The rights of a file that is made here, within what this machine allows. */
     rights = OWNER_FILLS,
   ): Promise<T> {
     const file = await this.client.call('openLocalFile', [path, flags, rights]);
@@ -214,7 +218,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     }
   }
 
-  /** For a file that is so large that a cut may not cost all of it; undefined for others. */
+  /** What a cut leaves of a large file, for the next attempt; undefined for a small file, which is sent anew. */
   protected partFrom(path: string, source: NodeMetadata, inTree?: string): KeptPart | undefined {
     if ((source.size ?? 0) < GOES_ON_FROM) return undefined;
     const { place, removeBeside: remove, piecesOf } = this.to;
@@ -227,7 +231,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     });
   }
 
-  /** Of a folder that is being filled beside its target. The next attempt moves only the files that it lacks. */
+  /**
+   * What a cut leaves of a folder that is being filled beside its target. The next attempt moves only the files that it
+   * lacks.
+   */
   protected folderPart(): KeptPart {
     const { place, removeBeside: remove, find } = this.to;
     return new KeptPart({
@@ -237,7 +244,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     });
   }
 
-  /** What of a folder has arrived whole. Whatever else lies there goes. */
+  /**
+   * Finds what an earlier attempt or an archive has brought whole, and removes all else from the folder that has
+   * `arrived`.
+   */
   protected async findWhole(
     nodes: TreeNode[],
     arrived: string,
@@ -277,12 +287,12 @@ export abstract class SftpTransfer extends RunningTransfer {
     end: number,
     move: MovePiece,
     arrived: (bytes: number) => void,
-    /** How much each byte counts for. */
+    /** How many bytes each one that moves counts for: more than one in an archive. */
     worth: number,
   ): Promise<void> {
     const line = lineOf(this.client);
     const moving = new Set<Promise<void>>();
-    /** Where pieces begin that aren't there yet: later ones may overtake them. */
+    /** Where the pieces begin that haven't arrived yet, since later ones may overtake them. */
     const missing = new Set<number>();
     const failures: unknown[] = [];
     try {
@@ -317,7 +327,7 @@ export abstract class SftpTransfer extends RunningTransfer {
   }
 }
 
-/** Servers may give less than was asked for. */
+/** Reads until all of the piece is there: servers may give less than was asked for. */
 async function readWhole(files: RemoteFiles, file: Buffer, start: number, length: number): Promise<Buffer> {
   const piece = await files.read(file, start, length);
   if (piece.length === 0 || piece.length === length) return piece;

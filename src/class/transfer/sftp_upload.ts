@@ -98,9 +98,9 @@ export class SftpUpload extends SftpTransfer {
       };
       const options = { overwrite: allowOverwrite, rights, mayRiskOld, beforeChange };
       const isReplaced = await putAt(this.files, session, place, content, options);
-      // A new one has been looked at before it got its name.
+      // A new file was compared before it got its name.
       if (!isReplaced) return;
-      // Some servers take everything and keep less. What has been added since is somebody else's.
+      // Some servers take everything and keep less. A longer file is no fault: somebody has added to it since.
       const { size, hasSize } = await this.files.stat(place.target);
       if (hasSize && size < content.size) throw new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
     });
@@ -110,7 +110,10 @@ export class SftpUpload extends SftpTransfer {
     return watchLocal(path, size, (arrived, bytes) => this.isSameStart(path, arrived, bytes));
   }
 
-  /** It has been read before it is sent, so that a far server gets it together with all that is asked about it. */
+  /**
+   * Reads a small file before it is sent: a far server then gets the bytes together with all that is asked about the
+   * file.
+   */
   private async smallContentOf({ isFile, size }: OpenLocalFile, path: string): Promise<Content | undefined> {
     if (!isFile || size > PIECE_BYTES) return undefined;
     const bytes = await localPieces(path)(0, size);
@@ -135,7 +138,7 @@ export class SftpUpload extends SftpTransfer {
     };
   }
 
-  /** It arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
+  /** The folder arrives beside its target, on the same disk, and stays there after a cut for the next attempt. */
   private async sendFolder(sourcePath: string, targetPath: string, changed: string[]): Promise<void> {
     const { files, session, task } = this;
     const { allowOverwrite } = this.order;
@@ -169,7 +172,7 @@ export class SftpUpload extends SftpTransfer {
   private async nodesFor(sourcePath: string, standingPath: string | null, changed: string[]) {
     const found = await nodesHere(sourcePath, this.signal);
     const standing = new Map<string, boolean>();
-    // Whatever is in a folder that meets something else would be sent for nothing.
+    // Where a folder meets a file of its name, all that is in it would be sent for nothing.
     const look = async ({ inTree }: TreeNode) => {
       const there = await this.files.findItself(posix.join(standingPath ?? '', inTree)).catch((error) => {
         if (!isRefused(error)) throw error;
@@ -230,7 +233,10 @@ export class SftpUpload extends SftpTransfer {
     return tree;
   }
 
-  /** Gives what is whole there then. Whatever can't be packed here or unpacked there goes by itself. */
+  /**
+   * Sends small files as archives, and gives all files that are whole on the server then. The others have to be sent
+   * one by one.
+   */
   private async sendPackages(nodes: TreeNode[], left: Set<string>, way: PackageWay): Promise<Set<string>> {
     const { files } = this;
     const { arrived } = way;
@@ -254,14 +260,14 @@ export class SftpUpload extends SftpTransfer {
     const removeThere = (file: string) => files.removeIfThere(posix.join(arrived, file));
     await eachAtOnce(changed, REMOVED_AT_ONCE, removeThere);
     for (const file of changed) whole.delete(file);
-    // To some servers two names are one, and the second file has taken the place of the first.
+    // Counted, since to some servers two names are one, and the second file has taken the place of the first.
     const { stdout } = await this.runThere(`cd ${escapePath(arrived)} && find . | wc -l`);
     const expected = nodes.filter(({ inTree, kind }) => kind === 'directory' || whole.has(inTree));
     const lines = expected.reduce((sum, { inTree }) => sum + inTree.split('\n').length, 0);
     return isUsable && Number(stdout) === lines ? whole : this.findWhole(nodes, arrived);
   }
 
-  /** False where there is no room for it, or a file has gone meanwhile. */
+  /** Packs files for `use`. False where this machine has no room for the archive, or a file has gone meanwhile. */
   private async packHere(
     nodes: TreeNode[],
     use: (archive: string, changed: string[]) => Promise<unknown>,
@@ -278,7 +284,10 @@ export class SftpUpload extends SftpTransfer {
     });
   }
 
-  /** False where the server has no room for it, or can't unpack all of it. */
+  /**
+   * Sends an archive and has the server unpack it. False where the server has no room for it, or can't unpack all of
+   * it.
+   */
   private async unpackThere(
     archive: string,
     bytes: number,
@@ -306,16 +315,19 @@ export class SftpUpload extends SftpTransfer {
     return exitCode === 0;
   }
 
-  /** Takes from an archive that was cut off after so many bytes what it still gives, and removes it. */
+  /**
+   * Unpacks what an earlier attempt has left, and removes it: archives that were cut off after so many bytes still give
+   * their first files.
+   */
   private async unpackPart(beside: string, bytes: number): Promise<void> {
     const into = escapePath(`./${this.task.filename}`);
     const unpack = `head -c ${bytes} "$archive" | gzip -dc | tar -xf - -C ${into}; rm "$archive"`;
     const each = `for archive in .kv-${ARCHIVE}*; do [ ! -f "$archive" ] || { ${unpack}; }; done`;
-    // Those of a folder come last, and it has to be filled.
+    // An archive may have made a folder read-only, which still has to be filled.
     const open = 'find . -type d -exec chmod u+rwx {} +';
     const script = `cd ${escapePath(beside)} && { ${open}; ${each}; } >/dev/null 2>&1`;
     await this.runThere(script).catch((error) => {
-      // Then there is no archive either.
+      // A login that may run no commands has no archives either.
       if (!isNotRun(error)) throw error;
     });
   }

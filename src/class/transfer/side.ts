@@ -14,16 +14,16 @@ export type Look = 'itself' | 'through links';
 export interface Node {
   kind: NodeKind;
   metadata: NodeMetadata;
-  /** In milliseconds since 1970; infinity where nobody can tell. */
+  /** When it was last changed, in milliseconds since 1970; infinity where nobody can tell. */
   changed: number;
-  /** By which a directory is known again, whatever happens in it. */
+  /** Tells whether a directory is still the same one, whatever has happened in it. */
   identity: (number | null)[];
   isLink: boolean;
-  /** As its folder lists it; only over FTP. */
+  /** The line in the list of its folder; only over FTP. */
   listed?: string | undefined;
 }
 
-/** Something below a folder, from that on. */
+/** Something that lies below a folder. */
 export interface NodeInTree extends Pick<Node, 'kind' | 'metadata' | 'changed' | 'isLink'> {
   inTree: string;
   path: string;
@@ -31,7 +31,10 @@ export interface NodeInTree extends Pick<Node, 'kind' | 'metadata' | 'changed' |
 
 /** A server's files, as far as transfers look at them. */
 export interface RemoteSide extends Side {
-  /** Shows what is below a folder, a folder before what is in it; that is left out where `see` gives false. */
+  /**
+   * Shows what is below a folder to `see`, a folder before what is in it. Where `see` gives false, that folder isn't
+   * entered.
+   */
   walk(root: string, see: (node: NodeInTree) => Promise<boolean>): Promise<void>;
 }
 
@@ -46,14 +49,14 @@ export abstract class Side {
     return localPaths(this.platform);
   }
 
-  /** What is at the path itself, or where it leads; null only when nothing is. */
+  /** What is at the path or, "through links", where that leads; null only when there is nothing. */
   find(path: string, how: Look = 'itself'): Promise<Node | null> {
     return this.step(() => this.look(path, how)).catch(nullWhenMissing);
   }
 
   abstract realPath(path: string): Promise<string>;
   abstract readLink(path: string): Promise<string>;
-  /** Gives a part of a file. */
+  /** For reading a file piece by piece. */
   abstract piecesOf(path: string): ReadPiece;
   protected abstract look(path: string, how: Look): Promise<Node>;
 

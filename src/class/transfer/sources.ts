@@ -27,7 +27,7 @@ import type {
 
 const PACKED_AT_ONCE = 300;
 
-/** Of a saved host's connection; its id follows. */
+/** How the key of a saved host's connection begins; the host's id follows. */
 const SAVED_HOST = 'terminal:';
 
 /**
@@ -39,7 +39,7 @@ export class TransferSources {
 
   constructor(private readonly history: () => SftpTransferHistory) {}
 
-  /** Those that open sessions belong to. */
+  /** The ids of the sources that open sessions belong to. */
   linked(): Iterable<string> {
     return this.links.values();
   }
@@ -53,7 +53,7 @@ export class TransferSources {
     return { ...source, connectedTermIds: this.connectedTermIds(source.sourceId) };
   }
 
-  /** Undefined while the server has no history: looking at a connection makes none. */
+  /** The source of a connection; undefined while its server has no history. Looking makes none. */
   find(connection: TransferConnection): TransferSource | undefined {
     return this.link(connection, false);
   }
@@ -112,7 +112,10 @@ export class TransferSources {
     }
   }
 
-  /** Null while the server has no history. Connects to nobody, and takes no address from the page. */
+  /**
+   * Finds the source that the page asks for; null while its server has no history. Connects to nobody, and takes no
+   * address from the page.
+   */
   async resolve(query: unknown): Promise<TransferSourceView | null> {
     const { termId, connectionKey, serverId } = parseQuery(query);
     const key = connectionKey ?? (serverId === undefined ? undefined : SAVED_HOST + serverId);
@@ -135,7 +138,10 @@ export class TransferSources {
     return this.history().listSources((sourceId) => this.connectedTermIds(sourceId));
   }
 
-  /** Thousands are packed little by little. Whoever reads it knows by each task's version what has changed meanwhile. */
+  /**
+   * Packs the list little by little, since there may be thousands of tasks. The page knows by each task's version which
+   * of them have changed meanwhile.
+   */
   async listTasks(query: unknown): Promise<TransferTaskList<PackedList<TransferTaskDto>>> {
     this.verify();
     const history = this.history();
@@ -154,7 +160,7 @@ export class TransferSources {
     const fingerprint = fingerprintOf(place);
     const key = savedHostOf(connectionKey);
     const saved = key === undefined ? undefined : findSaved(transferText(key, 256));
-    // One over FTP may belong to nothing that is saved.
+    // A connection over FTP may belong to nothing that is saved, or to something that was changed since.
     const serverId = key === undefined || (key.startsWith(FTP_KEY) && saved?.place !== place) ? null : key;
     if (serverId !== null && saved?.place !== place) {
       this.unlink(connection);
@@ -178,7 +184,7 @@ export class TransferSources {
     return source;
   }
 
-  /** Of another session that the page has opened under the same key to the same server. */
+  /** The source of another session that the page has opened under the same key to the same server. */
   private sharedSource({ connectionKey, place }: TransferConnection): string | undefined {
     for (const [other, sourceId] of this.links) {
       if (other.connectionKey === connectionKey && other.place === place) return sourceId;
@@ -199,7 +205,7 @@ export class TransferSources {
     this.refresh(sourceId);
   }
 
-  /** What can be done about the tasks has changed with the connections. */
+  /** Tells the page what can be done about the tasks, which changes with the open connections. */
   private refresh(sourceId: string): void {
     this.history()
       .refresh(sourceId)
@@ -209,7 +215,7 @@ export class TransferSources {
   }
 }
 
-/** The session belongs to another server, or is gone; another one may fit. */
+/** The session belongs to another server, or is gone: no fault, since another one may fit. */
 function isNoMatch(error: unknown): boolean {
   return ['SFTP_TRANSFER_SOURCE_MISMATCH', 'SFTP_TRANSFER_DISCONNECTED'].includes(transferErrorCode(error));
 }
@@ -234,13 +240,16 @@ function savedHostOf(connectionKey: string): string | undefined {
   return connectionKey.startsWith(SAVED_HOST) ? connectionKey.slice(SAVED_HOST.length) : undefined;
 }
 
-/** By it a stored source knows its server. For the direct way it is what earlier versions have stored. */
+/**
+ * A stored source knows its server by this text. For a server without a proxy it is the one that earlier versions have
+ * stored.
+ */
 function fingerprintOf(place: string): string {
   const { host, port, user, way, protocol } = readPlace(place);
   return sha256(way || protocol === 'ftp' ? place : JSON.stringify([host, port, user]));
 }
 
-/** Undefined when the host leads nowhere any more. */
+/** The label and the place of a saved host or FTP connection; undefined when it leads nowhere any more. */
 function findSaved(hostId: string): { label: string; place: string } | undefined {
   const database = requireHandle('dataSource');
   try {
@@ -257,7 +266,7 @@ function findSaved(hostId: string): { label: string; place: string } | undefined
   }
 }
 
-/** Names are free in the list of hosts; here one must fit into a line. */
+/** A source's label from a host's name, which may have line breaks and any length; the label fits into a line. */
 function toLabel(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it takes out
   const line = name.replace(/[\0-\x1f\x7f]+/g, ' ').trim();

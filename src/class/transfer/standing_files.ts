@@ -19,9 +19,9 @@ const shortened = (digest: Buffer) => digest.toString('latin1', 0, 12);
 
 /** What stands in a folder in the way of something that goes there, each thing as it was when somebody looked. */
 export class StandingFiles {
-  /** By the paths in the folder. */
+  /** A digest of each thing, by its path in the folder. */
   private readonly digests = new Map<string, string>();
-  /** Of all digests, so that neither their order nor their number matters. */
+  /** The sum of all digests: their order makes no difference to it. */
   private sum = 0n;
 
   add(path: string, facts: StandingFacts): void {

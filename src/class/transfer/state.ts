@@ -28,22 +28,28 @@ export interface SftpTransferState {
 }
 
 export const MAX_SOURCES = 1000;
-/** Earlier attempts are forgotten. */
+/** A record keeps so many of the last attempts. */
 export const MAX_PREVIOUS_ATTEMPTS = 8;
 export const MAX_LABEL_LENGTH = 256;
-/** Of a longer path the end says more. */
+/** Of a longer path only the end is kept, which says more. */
 export const MAX_FAILED_FILE_LENGTH = 128;
 const MAX_AGREEMENT_LENGTH = 22;
 
 const ACTIVE: readonly TransferTaskState[] = ['queued', 'running', 'paused'];
 
-/** It waits, runs or rests; whatever else it is, it has ended. */
+/** Whether a task waits, runs or rests. All others have ended. */
 export const isActive = ({ state }: TransferTask): boolean => ACTIVE.includes(state);
 
-/** Of transfers that fill a folder where it stands: what an attempt has left there is nothing to ask about. */
+/**
+ * The agreement of a transfer that writes straight into its target: files that its own attempts have left there need no
+ * question.
+ */
 export const AGREED_BEFOREHAND = 'beforehand';
 
-/** The same for the one file that stood there. A server's clock may be wrong, and a copy keep its time. */
+/**
+ * The same agreement for one file, with what its folder's list said of it. The time alone won't do: a server's clock
+ * may be wrong, and a copy keep its time.
+ */
 export const agreedOnListed = (listed: string): string =>
   `${AGREED_BEFOREHAND} ${digestOf(listed)}`.slice(0, MAX_AGREEMENT_LENGTH);
 
@@ -55,16 +61,16 @@ export function agreementOn({ conflict, stamp, standing }: TransferInspection): 
   return { agreement: digestOf(`${stamp}${standing ?? ''}`).slice(0, MAX_AGREEMENT_LENGTH) };
 }
 
-/** It has ended, and didn't do what it was meant to. */
+/** Whether a task has ended without moving all that it was to move. */
 export const mayBeRetried = (task: TransferTask): boolean =>
   !isActive(task) && (task.state !== 'completed' || task.leftOut !== undefined);
 
-/** Nobody waits for it any more, so it may be forgotten. */
+/** Whether nobody waits for a task any more, so that it may be forgotten. */
 export function isTransferHistory(task: TransferTask): boolean {
   return !isActive(task) && (task.state !== 'unknown' || !task.tracking);
 }
 
-/** A copy with its members in one order. Anything missing, unknown or contradictory makes the whole invalid. */
+/** Checks the stored history. Anything missing, unknown or contradictory makes the whole invalid. */
 export function parseSftpTransferState(input: unknown, parse = parseTask): SftpTransferState {
   return orInvalid(() => {
     ensure(hasExactKeys(input, ['schemaVersion', 'revision', 'sources', 'tasks']));
@@ -85,7 +91,7 @@ export function parseSftpTransferState(input: unknown, parse = parseTask): SftpT
   });
 }
 
-/** One record alone, before it is stored. */
+/** Checks one record alone, before it is stored. */
 export const checkedTask = (input: unknown): TransferTask => orInvalid(() => parseTask(input));
 export const checkedSource = (input: unknown): TransferSource => orInvalid(() => parseSource(input));
 
@@ -197,7 +203,7 @@ function parsePreviousAttempt(input: unknown): PreviousAttempt {
   };
 }
 
-/** What its members say of each other. */
+/** Checks what the members of a record say of each other. */
 function requireSense(task: TransferTask): void {
   const { attempt, state, completedBytes, totalBytes, previousAttempts } = task;
   ensure(previousAttempts.length === Math.min(attempt - 1, MAX_PREVIOUS_ATTEMPTS));

@@ -3,7 +3,10 @@ import { posix } from 'node:path';
 const CHANGED =
   /^[^:]*tar: (.*): (file changed as we read it|File shrank by \d+ bytes?; padding with zeros)$/;
 
-/** The files that may have arrived half old and half new, from the top of the archive on. */
+/**
+ * Finds in what `tar` complains about the files that changed while it read them, by their paths in the archive. They
+ * may be half old and half new.
+ */
 export function changedWhilePacked(complaints: string): string[] {
   return complaints.split('\n').flatMap((line) => {
     const name = CHANGED.exec(line)?.[1];
@@ -11,7 +14,7 @@ export function changedWhilePacked(complaints: string): string[] {
   });
 }
 
-/** What isn't a plain character stands there as its bytes in octal digits. */
+/** The name that `tar` means, which prints all but plain characters as octal digits of their bytes. */
 function unquoted(name: string): string {
   const bytes = name.replace(/\\([0-7]{3}|.)/g, (_, code: string) => {
     const letters: Record<string, string> = { n: '\n', t: '\t', r: '\r' };

@@ -58,7 +58,10 @@ export function normalizeLocalTransferClaimTarget(path: string, platform: string
 export class SftpTransferClaims {
   private readonly claims = new Set<string>();
 
-  /** All or, when one of them is taken or named twice, none. The same target in another scope is another one. */
+  /**
+   * Claims all targets or, when one of them is taken or named twice, none. The same path in another scope is another
+   * target.
+   */
   claim(...targets: [scope: string, target: string][]): string[] | null {
     const keys = targets.map((target) => JSON.stringify(target));
     if (new Set(keys).size < keys.length || keys.some((key) => this.claims.has(key))) return null;

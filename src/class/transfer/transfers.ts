@@ -11,7 +11,7 @@ import type { TransferEvent } from './types';
 /** The file transfers over SSH and FTP. They end with their sessions, which know when to end. */
 export const transfers = lazy(() => {
   let isOpen = false;
-  // One that can't be read is tried again by whoever needs it next.
+  // A history that can't be read is opened again by whoever needs it next.
   const history = lazy((): SftpTransferHistory => {
     isOpen = true;
     const publish = (event: TransferEvent) => {
@@ -30,7 +30,7 @@ export const transfers = lazy(() => {
   const control = new TransferControl(history, sources, queue);
   const retries = new TransferRetries(history, sources, queue, (task) => control.view(task));
 
-  /** For soon after the start: whoever then looks first waits for little. */
+  /** Reads the history soon after the start, so that whoever opens the list first waits for little. */
   const readAhead = async () => {
     if (!isOpen) await readTransfersAhead();
   };

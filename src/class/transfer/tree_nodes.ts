@@ -14,12 +14,15 @@ export interface TreeNode extends FoundNode {
   path: string;
 }
 
-/** Each waits for a far server's answers. */
+/** Requests to the server side by side, since a far one's answers take their time. */
 export const REQUESTS_AT_ONCE = 64;
-/** Each waits for several answers, and holds a file open here. */
+/** Files that move side by side. Each waits for several answers, and keeps a file open here. */
 export const FILES_AT_ONCE = 8;
 
-/** In the helper program, where thousands of files keep nobody waiting. The folder itself comes first. */
+/**
+ * Lists a folder of this machine and all that is in it, the folder itself first. The helper program does it, so that
+ * thousands of files keep nobody waiting.
+ */
 export async function nodesHere(root: string, signal: AbortSignal): Promise<TreeNode[]> {
   const found: FoundNode[] = [];
   const onNews = (some: FoundNode[]) => void found.push(...some);
@@ -27,7 +30,7 @@ export async function nodesHere(root: string, signal: AbortSignal): Promise<Tree
   return found.map((node) => Object.assign(node, { path: join(root, node.inTree) }));
 }
 
-/** The same on a server. */
+/** Lists a folder on a server and all that is in it. */
 export async function nodesThere(
   files: RemoteFiles,
   root: string,
@@ -58,14 +61,14 @@ export const ofKind = (nodes: TreeNode[], kind: TreeNode['kind']) =>
 export const bytesOf = (nodes: TreeNode[]): number =>
   ofKind(nodes, 'file').reduce((sum, { size }) => sum + size, 0);
 
-/** Of a file that is whole the time tells, too: it comes last. Servers tell it in seconds. */
+/** Whether a file has arrived whole. It gets its time last, so that tells, too; servers know it in seconds. */
 export const isSameFile = (one: TreeNode, other: TreeNode): boolean =>
   one.kind === 'file' &&
   other.kind === 'file' &&
   one.size === other.size &&
   Math.floor(one.modified / 1000) === Math.floor(other.modified / 1000);
 
-/** Of what has just been unpacked whole. Memory sticks know no odd seconds. */
+/** The same for a file that has just been unpacked. Its time may differ, since memory sticks know no odd seconds. */
 export const hasSameSize = (one: TreeNode, other: TreeNode): boolean =>
   one.kind === 'file' && other.kind === 'file' && one.size === other.size;
 
@@ -83,16 +86,16 @@ export function compareTrees(
     const source = meant.get(inTree);
     const isFolder = kind === 'directory' && source?.kind === 'directory';
     if (isFolder || (source && isSame(source, node))) whole.add(inTree);
-    // What is in it goes with it.
+    // What is in a useless folder goes with that.
     else if (inTree === '' || whole.has(folderOf(inTree))) useless.push(node);
   }
   return { whole, useless };
 }
 
 export interface SortingRules {
-  /** Of a retry that takes no more. */
+  /** The files that a retry takes, where it doesn't take all. */
   only: LeftOutRecord | undefined;
-  /** What stands at the target: whether it is a folder. */
+  /** By its path, whether what stands at the target is a folder. */
   standing: ReadonlyMap<string, boolean>;
   /** By their paths, what else can't go there. */
   unfit: ReadonlyMap<string, TransferErrorCode>;
@@ -122,15 +125,18 @@ export function sortOut(nodes: TreeNode[], leftOut: LeftOut, rules: SortingRules
   });
 }
 
-/** Of what was to be replaced, and has changed since the person was asked. */
+/** The reason for leaving out files whose targets have changed since the person was asked. */
 export const asChanged = (changed: string[]): Map<string, TransferErrorCode> =>
   new Map(changed.map((inTree) => [inTree, 'SFTP_TRANSFER_TARGET_CHANGED']));
 
 export const folderOf = (inTree: string) => inTree.slice(0, Math.max(0, inTree.lastIndexOf('/')));
 
-/** Nothing gains from being packed that takes longer to send than a server takes to answer. */
+/** Bytes. A larger file takes longer to send than a server takes to answer, and gains nothing from being packed. */
 const PACKED_BELOW = 1024 * 1024;
-/** Of an archive. It needs as much room beside the files, for a short time, and is lost with the line. */
+/**
+ * Bytes of files in one archive. For a short time it needs as much room beside them, and a lost line costs what of it
+ * was on the way.
+ */
 const ARCHIVE_BYTES = 64 * 1024 * 1024;
 /** What an archive holds of a file beside its content. */
 const HEADER_BYTES = 1024;

@@ -51,7 +51,7 @@ export interface TransferSource {
 
 /** Something in a folder that couldn't come along. */
 export interface LeftOutFile {
-  /** From the folder on. */
+  /** The path below the folder. */
   file: string;
   errorCode: TransferErrorCode;
 }
@@ -73,7 +73,7 @@ export interface PreviousAttempt {
 
 /** One file or folder of an upload or a download. */
 export interface TransferTask extends TransferIdentity {
-  /** Of the session that runs the attempt; null while none does. */
+  /** The id of the session that runs the attempt; null while none does. */
   termId: string | null;
   /** The revision of the history in which the task last changed. */
   sequence: number;
@@ -106,7 +106,7 @@ export interface TransferTask extends TransferIdentity {
   agreement?: string;
   /** False once the person has given up an "unknown" task. */
   tracking: boolean;
-  /** The last ones; the oldest comes first. */
+  /** The last attempts; the oldest comes first. */
   previousAttempts: PreviousAttempt[];
 }
 
@@ -139,7 +139,7 @@ export interface TransferSourceList {
 export interface TransferTaskList<Tasks = TransferTaskDto[]> {
   sourceId: string;
   revision: number;
-  /** The newest comes first. */
+  /** The newest task comes first. */
   tasks: Tasks;
 }
 
@@ -156,7 +156,7 @@ export type TransferEvent =
   /** The history can't be stored any more, so no transfer goes on. */
   | { type: 'storage-error'; sourceId: ''; revision: number; errorCode: TransferErrorCode };
 
-/** At least one of the three. */
+/** Names a source by at least one of the three. */
 export interface TransferSourceQuery {
   termId?: string;
   connectionKey?: string;
@@ -173,13 +173,13 @@ export interface TransferSessionChoice extends TransferIdentity {
 export interface TransferRemoteLocation {
   termId: string;
   connectionKey: string;
-  /** A directory. */
+  /** The directory to open. */
   path: string;
 }
 
 export interface TransferRetryPreparation {
   token: string;
-  /** The target exists. */
+  /** Something exists at the target. */
   conflict: boolean;
   /** The server has no room for both: a break on the way would leave a part of the new file, and nothing of the old. */
   risksOld: boolean;
@@ -208,7 +208,7 @@ export interface TransferConflict {
   conflict: boolean;
 }
 
-/** One that can't be sent, and why. */
+/** A path that can't be sent, and why. */
 export interface RefusedPath {
   path: string;
   errorCode: TransferErrorCode;
@@ -216,7 +216,7 @@ export interface RefusedPath {
 
 export interface TransferConflictCheck {
   token: string;
-  /** Any of them is in conflict. */
+  /** Some file would replace something. */
   inConflict: boolean;
   /** One for each path that can go, in the order of the request. */
   conflicts: TransferConflict[];

@@ -4,7 +4,7 @@ import { SftpTransferError } from '../../common/transfer_error';
 import { localMetadata, type NodeMetadata } from '../../local/tree_stamp';
 import type { RemoteFiles } from '../server/remote_files';
 
-/** Of a file's beginning and of its end. */
+/** Bytes that are compared of a file's beginning, and of its end. */
 const PIECE_BYTES = 32 * 1024;
 /** Files up to this size are looked at whole. */
 export const ENDS_BYTES = 2 * PIECE_BYTES;
@@ -39,7 +39,7 @@ export async function watchSource(
   };
 }
 
-/** The same for a file of this machine. */
+/** Watches a file of this machine. */
 export function watchLocal(path: string, size: number, isSameStart: IsSameStart): Promise<RequireUnchanged> {
   const look = async () => localMetadata(await lstat(systemPath(path)));
   return watchSource(look, localPieces(path), size, isSameStart);
