@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { until } from '../peers/until';
 import { makePlainShellDefault } from './plain_shell';
-import { type Program, startProgram } from './program';
+import { browserOf, type Program, startProgram } from './program';
 
 declare global {
   interface Window {
@@ -20,9 +20,9 @@ const LINES = 30_000;
 
 /** The browser starts it again by itself, and breaks every connection of its pages with it. */
 async function killNetworkProcess(): Promise<void> {
-  const { display, process: main } = program;
+  const browser = String(await browserOf(program.process));
   const find = () =>
-    display.run('pgrep', '-g', String(main.pid), '-f', 'network.mojom.NetworkService').catch(() => '');
+    program.display.run('pgrep', '-s', browser, '-f', 'network.mojom.NetworkService').catch(() => '');
   const pid = Number(await find());
   process.kill(pid, 'SIGKILL');
   await until(async () => expect(Number(await find())).toSatisfy((next) => next > 0 && next !== pid));

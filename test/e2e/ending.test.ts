@@ -146,7 +146,8 @@ test('an idle shell closes unasked; a command is named before any key, button or
   // The terminal that it was started from closes; whoever types goes on.
   await paneWith('whole-').click();
   await page.keyboard.type('typed');
-  program.process.kill('SIGHUP');
+  // All that it has started hears of that, too.
+  process.kill(-Number(program.process.pid), 'SIGHUP');
   await question().getByText('工作机：sleep').waitFor();
   await question().getByRole('alert').getByText(label('dialog.answerByKey')).waitFor();
   await page.keyboard.press('Control+F6');

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
 import { label } from './label';
 import { makePlainShellDefault } from './plain_shell';
-import { letTimePass, nextPage, type Program, startProgram } from './program';
+import { browserOf, letTimePass, nextPage, type Program, startProgram } from './program';
 
 let program: Program;
 let page: Page;
@@ -61,9 +61,7 @@ async function expectSameSessions(): Promise<void> {
 }
 
 async function killBrowser(): Promise<void> {
-  const { display, process: main } = program;
-  const browser = await display.run('pgrep', '-o', '-g', String(main.pid), '-f', 'remote-debugging-pipe');
-  process.kill(Number(browser), 'SIGKILL');
+  process.kill(await browserOf(program.process), 'SIGKILL');
 }
 
 const crashNotice = () => page.getByText(label('layout.crashed'));

@@ -136,8 +136,10 @@ test("a browser that starts ahead of the program opens nothing by itself, and is
   await quit(await startProgram({ home: deep, display }));
 
   const last = await startProgram({ home: deep, display });
-  expect(processes().map(({ command }) => command)).toContainEqual(
-    expect.stringContaining('--no-startup-window'),
+  const early = processes().find(({ command }) => command.includes('--no-startup-window'));
+  // What happens to the terminal that it was started from is no matter of the browser's.
+  expect(execFileSync('ps', ['-o', 'sid=', String(early?.pid)], { encoding: 'utf8' }).trim()).toBe(
+    String(early?.pid),
   );
   await quit(last);
 });

@@ -131,13 +131,16 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
 
   const refused: string[] = [];
   const stop = async () => {
+    const browser = await browserOf(program).catch(() => undefined);
     program.kill('SIGKILL');
     await ended;
-    try {
-      // The browser is about to follow, but the folder goes now.
-      process.kill(-(program.pid ?? 0), 'SIGKILL');
-    } catch {
-      // Nothing of it is left.
+    // What it has started is about to follow, but the folder goes now. The browser has a process group of its own.
+    for (const pid of [-(program.pid ?? 0), browser]) {
+      try {
+        if (pid) process.kill(pid, 'SIGKILL');
+      } catch {
+        // Nothing of it is left.
+      }
     }
     if (!options.display) display.close();
     if (!options.home) removeHome(home);
@@ -155,11 +158,11 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     const focused = async () => {
       const window = await display.run('xdotool', 'getwindowfocus', 'getwindowpid', 'getwindowname');
       const [owner = '', title = ''] = window.split('\n');
-      return { title, group: Number(await display.run('ps', '-o', 'pgid=', owner)) };
+      return { title, owner: Number(owner) };
     };
     const hasFocus = async () => {
-      const { title, group } = await focused();
-      return TITLES.includes(title) && group === program.pid;
+      const { title, owner } = await focused();
+      return TITLES.includes(title) && owner === (await browserOf(program));
     };
     await becomesTrue(() => hasFocus().catch(() => false)).catch(async (error) => {
       const windows = await display.run('wmctrl', '-lp');
@@ -182,6 +185,12 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     await stop();
     throw new Error(`The program did not open its window: ${error}\n${output}`);
   }
+}
+
+/** The process of the browser that draws the program's window. */
+export async function browserOf({ pid }: ChildProcess): Promise<number> {
+  const { stdout } = await promisify(execFile)('pgrep', ['-P', String(pid), '-f', 'remote-debugging-pipe']);
+  return Number(stdout);
 }
 
 /** Loads the page as after a start, with nothing open. */

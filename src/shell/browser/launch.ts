@@ -61,6 +61,8 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   if (inspectPort !== undefined) args.push(`--remote-debugging-port=${inspectPort}`);
   const browser = spawn(path, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // A terminal that closes, or Ctrl+C in it, would end the browser while the program still asks about its work.
+    detached: process.platform !== 'win32',
     env: { ...process.env, ...(options.look && TOOLKIT_LOOKS[options.look]) },
   });
   const [, , , output, input] = browser.stdio as unknown as Duplex[];
@@ -89,7 +91,8 @@ function startCommand(options: BrowserOptions): string {
     // A copy of the data folder is not to open the first one's profile.
     `[ ${quote(options.profile)} -ef "$profile" ] || exit`,
     ...look.map(([name, value]) => `export ${name}=${quote(value)}`),
-    `exec ${[findBrowser(), ...browserArguments(options, '--no-startup-window')].map(quote).join(' ')} "$@"`,
+    // In a session of its own, as the program starts it. Some systems have no such tool.
+    `exec $(command -v setsid) ${[findBrowser(), ...browserArguments(options, '--no-startup-window')].map(quote).join(' ')} "$@"`,
   ].join('\n');
 }
 
