@@ -161,7 +161,10 @@ export function openRemoteText(
       void load();
     },
     follow(moved: MovedFile): void {
-      if (document.follow(moved) && document.loading) void load();
+      if (!document.follow(moved)) return;
+      if (document.loading) void load();
+      // It may have looked for the file under the old name, and heard of its failure before the new one was told.
+      else if (document.saveFailure) void save(false);
     },
 
     /** Puts what was typed into a new file as well; true when that holds it. */
