@@ -82,8 +82,8 @@ export interface EventPayloads {
 
 export type WindowEvent =
   | { type: 'close-requested'; closeAction: 0 | 1; platform: string; trayAvailable: boolean }
-  /** The program is about to end: the page asks about what runs, and decides. */
-  | { type: 'quit-requested' }
+  /** The program is about to end: the page asks about what runs, also about sessions that it can't show yet. */
+  | { type: 'quit-requested'; isUnseen: boolean }
   /** The person has started another build than the one that runs. */
   | { type: 'build-waiting' }
   | { type: 'maximize' }

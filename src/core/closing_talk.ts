@@ -12,8 +12,6 @@ type CloseAction = 0 | 1;
 const QUIT = 0;
 const BACKGROUND = 1;
 
-/** A page that is silent for longer has hung, and can't ask. The next one shows all that runs, and can. */
-const HUNG_AFTER_MS = 5000;
 /** A page that has crashed is back within a second or two, on a busy machine in ten times as much. */
 const PAGE_LIMIT_MS = 20_000;
 
@@ -33,7 +31,6 @@ export class ClosingTalk implements WindowControl {
   /** Whatever runs may end with the program. */
   private mayEndWork = false;
   private decidingQuit = false;
-  private hungTimer: NodeJS.Timeout | undefined;
   /** Since when a quit waits for a page that can ask. */
   private waitingSince: number | undefined;
 
@@ -88,13 +85,7 @@ export class ClosingTalk implements WindowControl {
     this.forgetClose();
   }
 
-  considerQuit(): boolean {
-    clearTimeout(this.hungTimer);
-    return hasUnseenWorkspace();
-  }
-
   confirmQuit(): void {
-    this.considerQuit();
     this.mayEndWork = true;
     // The page's call gets its answer first.
     setImmediate(() => this.exit());
@@ -146,7 +137,7 @@ export class ClosingTalk implements WindowControl {
     event.preventDefault();
     if (isQuitting()) {
       noteQuit(false);
-      if (this.isPageReady) this.askAboutWork(window);
+      if (this.isPageReady) void this.askAboutWork(window);
       else this.waitForPage();
       return;
     }
@@ -174,17 +165,15 @@ export class ClosingTalk implements WindowControl {
     else console.error('窗口正在恢复，恢复后会询问是否退出。');
   }
 
-  private askAboutWork(window: ShellWindow): void {
+  private async askAboutWork(window: ShellWindow): Promise<void> {
     this.waitingSince = undefined;
     this.decidingQuit = true;
-    clearTimeout(this.hungTimer);
-    this.hungTimer = setTimeout(() => {
-      this.decidingQuit = false;
-      window.contents.replace();
-      reveal(window);
-    }, HUNG_AFTER_MS);
-    this.hungTimer.unref();
-    sendToPage('window_event', { type: 'quit-requested' });
+    this.isAskingAboutClose = false;
+    sendToPage('window_event', { type: 'quit-requested', isUnseen: hasUnseenWorkspace() });
+    if (!(await window.contents.replaceIfHung())) return;
+    // The next page shows all that runs, and can ask when the person says once more that the program is to end.
+    this.decidingQuit = false;
+    reveal(window);
   }
 
   private askAboutClose(window: ShellWindow): void {
@@ -208,7 +197,6 @@ export class ClosingTalk implements WindowControl {
 
   private forgetClose(): void {
     this.decidingQuit = false;
-    clearTimeout(this.hungTimer);
     this.heldUnload = null;
     this.isAskingAboutClose = false;
     this.mayEndWork = false;

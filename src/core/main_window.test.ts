@@ -124,10 +124,7 @@ test('what runs is asked about at every quit, but for the end of the desktop ses
   const ends = () => shell.calls.filter(([name]) => name === 'end').length;
   const decide = decideQuit;
   try {
-    decideQuit = () => {
-      void App.considerQuit();
-      App.cancelClose();
-    };
+    decideQuit = () => App.cancelClose();
     App.exit();
     App.exit();
     await nextTurn();

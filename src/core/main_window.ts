@@ -83,10 +83,13 @@ export class MainWindow {
     this.closing.confirmQuit();
   }
 
-  /** Brings the window before the user, whatever has become of it. */
+  /** Brings the window before the person, whatever has become of it. */
   async show(): Promise<void> {
     try {
-      reveal(await this.ensure());
+      const window = await this.ensure();
+      reveal(window);
+      // Whoever finds a window in which nothing works starts the program once more.
+      await window.contents.replaceIfHung();
     } catch (error) {
       console.error('主窗口打开失败：', error);
     }

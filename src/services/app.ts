@@ -30,10 +30,6 @@ export class App extends ServiceBase {
     requireHandle('windowControl').cancelClose();
   }
 
-  static considerQuit() {
-    return answer(() => requireHandle('windowControl').considerQuit());
-  }
-
   static confirmQuit(): void {
     requireHandle('windowControl').confirmQuit();
   }

@@ -226,8 +226,8 @@ export interface ShellContents extends EventEmitter<ContentsEvents> {
   /** Completes when the page has loaded; where the window could not open, it can be tried again. */
   load(address: string): Promise<void>;
   reload(): void;
-  /** Ends a page that has hung, as if it had crashed: another one comes at once. */
-  replace(): void;
+  /** Ends a page that gives no answer within seconds, as if it had crashed: another one comes at once. True if so. */
+  replaceIfHung(): Promise<boolean>;
   toggleDeveloperTools(): void;
   /** Reaches the current document only; dropped when there is none. */
   send(channel: string, payload: unknown): void;

@@ -11,9 +11,6 @@ export interface WindowControl {
   /** The person has been asked. */
   confirmClose(): void;
   cancelClose(): void;
-  /** The page has heard that the program is about to end, and is finding out whether it may. */
-  /** True when something may run that the page can't tell of. */
-  considerQuit(): boolean;
   /** Nothing runs that would end, or the person agrees. */
   confirmQuit(): void;
   /** Goes on, once, with the quit or reload that the page itself has held back. */

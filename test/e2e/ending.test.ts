@@ -153,6 +153,12 @@ test('an idle shell closes unasked; a command is named before any key, button or
   await page.keyboard.press('Control+F6');
   await page.keyboard.press('Escape');
   await question().waitFor({ state: 'hidden' });
+  // The window was to close, and now the whole program is: the second question takes the first one's place.
+  await program.display.run('wmctrl', '-c', 'Kelvo');
+  await offer.waitFor();
+  program.process.kill('SIGINT');
+  await question().waitFor();
+  await offer.waitFor({ state: 'hidden' });
   // The desktop session ends.
   program.process.kill('SIGTERM');
   expect(await program.ended).toBe(0);

@@ -1,3 +1,6 @@
+import { execFile } from 'node:child_process';
+import { resolve } from 'node:path';
+import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { accessByKey, type SshServer, startSshServer } from '../peers/sshd';
@@ -112,6 +115,28 @@ test('a page that is reloaded, one that crashes and a browser that does leave th
   await expectSameSessions();
 });
 
+/** The page answers nobody any more, from the next moment on. */
+const hang = () =>
+  page.evaluate(
+    () =>
+      void setTimeout(() => {
+        for (;;);
+      }),
+  );
+
+test('a page that hangs comes anew for whoever starts the program again, however often', async () => {
+  const crashed = page.waitForEvent('crash');
+  await hang();
+  const { dataDir, home, display } = program;
+  const launcher = resolve(import.meta.dirname, '../../bin/kv-term');
+  const env = { ...process.env, HOME: home, DISPLAY: display.name };
+  for (const _ of 'ab') await promisify(execFile)(launcher, [`--data-dir=${dataDir}`], { env });
+  await crashed;
+  page = await nextPage(program);
+  await crashNotice().waitFor();
+  await expectSameSessions();
+});
+
 test('a page that hangs as the program is to end comes anew, and then asks about what runs', async () => {
   await show('本机终端');
   await letTimePass(page);
@@ -124,13 +149,7 @@ test('a page that hangs as the program is to end comes anew, and then asks about
   await question().waitFor({ state: 'hidden' });
 
   const crashed = page.waitForEvent('crash');
-  // The answer is out before it hangs.
-  await page.evaluate(
-    () =>
-      void setTimeout(() => {
-        for (;;);
-      }),
-  );
+  await hang();
   program.process.kill('SIGINT');
   await crashed;
   page = await nextPage(program);

@@ -331,9 +331,8 @@ export class RecordingContents extends EventEmitter<ContentsEvents> implements S
     this.navigate(this.mainFrame.url);
   }
 
-  replace(): void {
-    this.emit('renderer-gone');
-    this.reload();
+  async replaceIfHung(): Promise<boolean> {
+    return false;
   }
 
   toggleDeveloperTools(): void {}

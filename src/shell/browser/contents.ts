@@ -6,7 +6,7 @@ import type { PageSocket } from './page_socket';
 import type { DevToolsEvent, DevToolsSession } from './pipe';
 import { retryPage } from './retry_page';
 
-/** A page that is busy for longer while its window waits to close has hung, and is closed unasked. */
+/** A page that gives no answer for longer has hung. */
 const HUNG_AFTER_MS = 5000;
 
 const CLOSED = '窗口已关闭';
@@ -80,6 +80,7 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private leavingFor: string | undefined;
   private closeHeld = false;
   private closing: ((closed: boolean) => void)[] = [];
+  private hungCheck: Promise<boolean> | undefined;
 
   constructor(
     private readonly socket: PageSocket,
@@ -125,8 +126,12 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     void this.page?.attempt('Runtime.evaluate', { expression: 'location.reload()' });
   }
 
-  replace(): void {
-    void this.page?.attempt('Page.crash');
+  replaceIfHung(): Promise<boolean> {
+    // Two at once would end the next page, too.
+    this.hungCheck ??= this.endHungPage().finally(() => {
+      this.hungCheck = undefined;
+    });
+    return this.hungCheck;
   }
 
   toggleDeveloperTools(): void {
@@ -157,6 +162,14 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
     return (await this.page.send<{ path: string }>('DOM.getFileInfo', { objectId })).path;
   }
 
+  private async endHungPage(): Promise<boolean> {
+    const { page } = this;
+    if (!page || (await isAnswered(page.attempt('Runtime.evaluate', { expression: '0' })))) return false;
+    void page.attempt('Page.crash');
+    return true;
+  }
+
+  /** One that has hung is closed unasked. */
   private async askPageToClose(): Promise<void> {
     const { page } = this;
     if (!page) return;
