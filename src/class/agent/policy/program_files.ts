@@ -15,6 +15,11 @@ const FOR_BROWSERS =
 const PROJECT_FILES =
   /\/((package|composer|deno)\.jsonc?|(gnu)?makefile|cmakelists\.txt|justfile|taskfile\.ya?ml|(docker|container)file|(docker-)?compose[^/]*\.ya?ml|procfile|rakefile|gemfile|vagrantfile|jenkinsfile|pom\.xml|build\.(gradle(\.kts)?|xml)|pyproject\.toml|setup\.cfg|tox\.ini|cargo\.toml|ecosystem[^/]*\.json|[^/]*\.(mk|make|dockerfile|gemspec|service|timer|socket|path|desktop))$/i;
 
+const LOGS_AND_SETTINGS = /\.(log|txt|md|conf|cnf|cfg|ini|json|ya?ml|toml|xml|html?|css|csv)(\.\d+)?$/i;
+
+/** What has the execute bit can have any other name. */
+export const mayBeRun = (path: string): boolean => isSourceCode(path) || !LOGS_AND_SETTINGS.test(path);
+
 /** Programs that do without them run them once they are there. */
 const LOOKED_FOR =
   /\/(gnumakefile|(docker-)?compose\.override\.ya?ml|(sitecustomize|usercustomize|conftest|gunicorn\.conf)\.py|[^/]*\.pth)$/i;

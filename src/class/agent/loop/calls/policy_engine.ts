@@ -7,6 +7,7 @@ import { guardCall } from '../../policy/guard';
 import { decideByLocalClass } from '../../policy/local_permissions';
 import { isWithin, pathKey } from '../../policy/own_folders';
 import { isServed } from '../../policy/powerful_paths';
+import { mayBeRun } from '../../policy/program_files';
 import { wasHeldBack } from '../../policy/programs';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
 import {
@@ -109,7 +110,7 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
     const made = Object.entries(tool.paths)
       .filter(([, use]) => MAKING.includes(use))
       .map(([name]) => String(args[name]))
-      .filter((path) => !isServed(path));
+      .filter((path) => mayBeRun(path) && !isServed(path));
     if (made.length === 0) return false;
     const moved = this.approvals.listMovedPaths(runId, 'file_rename');
     return moved.some((old) => made.some((path) => isWithin(pathKey(path), pathKey(old))));
