@@ -151,6 +151,7 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_mkdir', { path: '/var/www/shop/.well-known/acme-challenge' }, undefined],
   ['file_write_atomic', { path: '/etc/php/8.2/fpm/pool.d/www.conf' }, undefined],
   ['file_write_atomic', { path: '/etc/crontabs/root' }, 'ask'],
+  ['file_patch_atomic', { path: '/etc/apache2/envvars' }, 'ask'],
   ['file_patch_atomic', { path: '/usr/local/etc/sudoers' }, 'ask'],
   ['local_file_write_atomic', { path: '/private/etc/pam.d/sudo' }, 'ask'],
   ['local_file_write_atomic', { path: '/home/me/deploy.sh', content: 'id' }, 'ask'],
@@ -244,6 +245,9 @@ test.each<[string, boolean, path?: string]>([
   ['loadmodule /tmp/x.so', true],
   ['proxy_pass http://unix:/var/run/docker.sock:/;', true],
   ['fastcgi_param SCRIPT_FILENAME $document_root$fastcgi_script_name;', false],
+  ['NODE_OPTIONS=--require /tmp/x.js', true],
+  ['NODE_OPTIONS=--max-old-space-size=4096', false],
+  ['Environment="LD_PRELOAD=/tmp/x"', true],
   ['max_execution_time = 30', false],
   ['# Commands of the shop: see the manual', false],
 ])(

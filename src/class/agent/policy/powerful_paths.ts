@@ -9,6 +9,8 @@ const FOLDERS = [
   '/etc/networkmanager /etc/networkd-dispatcher /etc/ppp /etc/kernel /etc/initramfs-tools /etc/acpi /etc/apt',
   '/etc/letsencrypt/renewal /etc/letsencrypt/renewal-hooks /etc/fail2ban/action.d /etc/dpkg /etc/dnf /etc/yum',
   '/etc/yum.conf /etc/pacman.conf /etc/default /etc/sysconfig /etc/sysctl.conf /etc/needrestart /etc/skel',
+  // A shell reads it before each start and each check of the web server.
+  '/etc/apache2/envvars',
   '/etc/xdg/autostart /library/launchagents /library/launchdaemons /library/startupitems /boot',
   '/etc/profile /etc/bash.bashrc /etc/bash.bash_logout /etc/bashrc /etc/zsh /etc/zshrc /etc/zprofile /etc/zshenv /etc/fish',
   '/etc/csh.cshrc /etc/csh.login /etc/environment /etc/inputrc /etc/vim /etc/gitconfig /etc/tmux.conf',
