@@ -15,16 +15,14 @@ import {
 } from '../../files/use_conflict_question';
 import { expectChange } from '../../focus/awaited';
 import { hasText, t } from '../../locales';
-import { codeText, findCodeText } from '../../locales/code_text';
+import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
+import { listNames, showLeftBehind } from './left_behind';
 import { sftpCalls } from './sftp_calls';
 
 /** Says how an upload's files were chosen. */
 const MIXED = 2;
-
-/** Files that stay behind for one reason. More of them would hide the reason. */
-const NAMED = 5;
 
 interface FilePane {
   serverKey: string;
@@ -111,7 +109,7 @@ export function useFileTransfers(pane: FilePane) {
     const check = await checking;
     if (!check.ok) return showTransferError(check);
     if (!isStill(scene)) return;
-    showRefused(check.data.refused);
+    showLeftBehind(check.data.refused.map(({ path, errorCode }) => ({ file: lastSteps(path), errorCode })));
     scene.beginChange();
     const chosen = await settle(title, itemsOf(check.data), readers);
     if (!chosen?.length || !isStill(scene)) return;
@@ -254,13 +252,9 @@ const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
 /** Names those that can't be sent, since transfers are noted in one line each, and gives the others. */
 function withoutOddNames(paths: string[]): string[] {
   const odd = paths.filter((path) => CONTROL_CHARACTER.test(path));
-  if (odd.length > 0) showErrorToast(t('extra.files.oddName', { name: namesOf(odd) }));
+  if (odd.length > 0)
+    showErrorToast(t('extra.files.oddName', { name: listNames(odd.map((path) => lastSteps(path))) }));
   return paths.filter((path) => !odd.includes(path));
-}
-
-function namesOf(paths: string[]): string {
-  const names = paths.slice(0, NAMED).map((path) => lastSteps(path));
-  return [...names, ...(paths.length > NAMED ? ['…'] : [])].join(t('sftpTransfer.nextName'));
 }
 
 function showTransferError(failure: ServiceFailure): void {
@@ -268,17 +262,6 @@ function showTransferError(failure: ServiceFailure): void {
   const known = findCodeText('sftpTransfer.errors', String(code ?? error));
   const reason = known ?? (error || t('sftpFiles.transferFailed'));
   showFailure(failure, name === undefined ? reason : t('sftpTransfer.reasonOf', { name, reason }));
-}
-
-/** Names what stays behind while the rest goes, by the reasons. */
-function showRefused(refused: RefusedPath[]): void {
-  const codes = [...new Set(refused.map(({ errorCode }) => errorCode))];
-  const lines = codes.map((code) => {
-    const paths = refused.filter(({ errorCode }) => errorCode === code).map(({ path }) => path);
-    const reason = codeText('sftpTransfer.errors', code);
-    return t('sftpTransfer.reasonOf', { name: namesOf(paths), reason });
-  });
-  if (lines.length > 0) showErrorToast(lines.join('\n'));
 }
 
 const CLIPBOARD_TEXTS: Partial<Record<string, string>> = {

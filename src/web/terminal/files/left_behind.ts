@@ -1,0 +1,38 @@
+/** What stays behind while the rest of a transfer goes. */
+import { onScopeDispose } from 'vue';
+import type { LeftOutFile, TransferEvent } from '../../../class/transfer/types';
+import { t } from '../../locales';
+import { codeText } from '../../locales/code_text';
+import { showErrorToast } from '../../widgets/toasts';
+
+/** Files that are named for each reason. More of them would hide the reason. */
+const NAMED = 5;
+
+export function listNames(names: string[]): string {
+  return [...names.slice(0, NAMED), ...(names.length > NAMED ? ['…'] : [])].join(t('sftpTransfer.nextName'));
+}
+
+/** Names the files that stay behind, by the reasons. */
+export function showLeftBehind(files: readonly LeftOutFile[]): void {
+  const codes = [...new Set(files.map(({ errorCode }) => errorCode))];
+  const lines = codes.map((code) => {
+    const names = files.filter(({ errorCode }) => errorCode === code).map(({ file }) => file);
+    const reason = codeText('sftpTransfer.errors', code);
+    return t('sftpTransfer.reasonOf', { name: listNames(names), reason });
+  });
+  if (lines.length > 0) showErrorToast(lines.join('\n'));
+}
+
+/** The same for folders that have been moved over a session, for whoever has no list of transfers open. */
+export function tellLeftBehind(sessionId: () => string): void {
+  /** Ids of the transfers that were last heard of while they ran. */
+  const running = new Set<string>();
+
+  function hear(event: TransferEvent): void {
+    if (event.type !== 'upsert') return;
+    const { taskId, termId, state, leftOut } = event.task;
+    if (termId && termId === sessionId()) running.add(taskId);
+    else if (running.delete(taskId) && state === 'completed' && leftOut) showLeftBehind(leftOut.files);
+  }
+  onScopeDispose(window.sftp_transfer_callbacks.on(hear));
+}
