@@ -24,7 +24,7 @@ export function openHandles(): Handles {
   const userData = mkdtempSync(join(tmpdir(), 'kv-handles-'));
   const sent: { channel: string; payload: unknown }[] = [];
   const send = (channel: string, payload: unknown) => void sent.push({ channel, payload });
-  common.shell = { facts: { userData } } as Shell;
+  common.shell = { facts: { userData, platform: process.platform } } as Shell;
   common.mainWindow = { contents: { send } } as unknown as ShellWindow;
   common.store = new JsonStore({
     file: join(userData, 'config.json'),

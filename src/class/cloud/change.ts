@@ -1,5 +1,7 @@
 /** What has been done to a record, as it travels, and which fields of the record it is about. */
+import { requireHandle } from '../../common/common';
 import { recordFields } from '../../rules/changed_fields';
+import { isPlainRecord } from '../../rules/records';
 import type { QueuedChange } from './queue';
 
 /** A change as the cloud service numbers it and gives it out. */
@@ -30,10 +32,23 @@ export function namedFields({ Value }: Change): string[] | undefined {
 /** What a change sets of its record. */
 export const fieldsOf = ({ Action, Value }: Change): string[] => fieldsIn(Action, JSON.parse(Value));
 
-export function fieldsIn(action: string, value: { type?: string; changed?: unknown }): string[] {
+export function fieldsIn(
+  action: string,
+  value: { id: string; type?: string; value?: unknown; changed?: unknown },
+): string[] {
   if (action === 'move') return [value.type === 'group' ? 'parentId' : 'groupId'];
-  return Array.isArray(value.changed) ? value.changed.map(String) : recordFields(value);
+  if (Array.isArray(value.changed))
+    return value.changed.map(String).filter((name) => action !== 'config' || name !== WHOLE);
+  // A whole table of settings, as earlier versions send it, also takes away what it lacks.
+  if (action === 'config' && isPlainRecord(value.value))
+    return Object.keys({ ...requireHandle('store').get(value.id), ...value.value });
+  return recordFields(value);
 }
+
+/** What earlier versions call a setting. They compare a table as a whole, of which others name the entries. */
+const WHOLE = 'value';
+
+export const withWhole = (entries: string[]) => [...new Set([WHOLE, ...entries])];
 
 /** Milliseconds since 1970 for each field that a person has changed, by the clock of the device where that was done. */
 export type ChangeTimes = Record<string, number>;

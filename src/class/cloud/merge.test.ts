@@ -20,6 +20,7 @@ import { addGroup, deleteGroup, moveGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { addProxy, deleteProxy, listProxies } from '../proxy/saved_proxies';
 import { writeSetting } from '../settings/app_settings';
+import { getShortcuts, resetAllShortcuts, resetShortcut, setShortcut } from '../settings/shortcut_overrides';
 import { forgetLeft, SyncHistory } from './history';
 import { Merge } from './merge';
 import { keepOrder } from './shown_lists';
@@ -242,6 +243,39 @@ test('the whole record of an earlier version takes back nothing that is still to
   expect(JSON.parse(service.changesOf('ada').at(-1)?.Value ?? '')).toMatchObject({
     ...{ host: 'old', pass: 'new', remark: 'rack 4' },
   });
+});
+
+test('shortcuts that two machines set apart are there on both, though an earlier version sends all of them as one', async () => {
+  const both = async () => {
+    await syncAll();
+    const overrides = [office, laptop].map((one) => one.do(() => getShortcuts().overrides));
+    expect(overrides[1]).toEqual(overrides[0]);
+    return overrides[0];
+  };
+  office.do(() => {
+    setShortcut('tab.new', 'ctrl+alt+KeyN');
+    setShortcut('tab.next', 'ctrl+alt+KeyM');
+  });
+  await both();
+  office.do(() => setShortcut('session.clear', 'ctrl+alt+KeyK'));
+  laptop.do(() => {
+    resetShortcut('tab.next');
+    setShortcut('tab.last', null);
+  });
+  const apart = { 'tab.new': 'ctrl+alt+KeyN', 'session.clear': 'ctrl+alt+KeyK', 'tab.last': null };
+  expect(await both()).toEqual(apart);
+
+  const key = `app.shortcuts.overrides.${process.platform}`;
+  office.do(() => setShortcut('tab.rename', 'F4'));
+  const Value = JSON.stringify({ id: key, value: { 'tab.rename': 'F8', 'tab.prev': 'F9' } });
+  service.addChange('ada', { TableName: 'config', ExtId: key, Action: 'config', Value });
+  expect(await both()).toEqual({ 'tab.rename': 'F4', 'tab.prev': 'F9' });
+  expect(JSON.parse(service.changesOf('ada').at(-1)?.Value ?? '')).toMatchObject({
+    value: { 'tab.rename': 'F4', 'tab.prev': 'F9' },
+  });
+
+  laptop.do(resetAllShortcuts);
+  expect(await both()).toEqual({});
 });
 
 /** Hosts, groups of hosts, and commands among their groups, each list in its order. */

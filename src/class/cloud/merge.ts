@@ -300,7 +300,8 @@ function withoutFields(change: Change, names: string[]): Change | undefined {
   const changed = fields.filter((name) => !names.includes(name));
   if (changed.length === fields.length) return change;
   if (changed.length === 0) return undefined;
-  return { ...change, Action: 'update', Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) };
+  const Action = change.Action === 'config' ? change.Action : 'update';
+  return { ...change, Action, Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) };
 }
 
 /** Changes that could not be applied last time; what the person has changed since stays. */

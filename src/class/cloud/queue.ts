@@ -25,7 +25,7 @@ import { endsTransaction, type Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { isLocked, whenUnlocked } from '../secrets/keys';
 import type { JsonStore } from '../storage/json_store';
-import { type ChangeTimes, fieldsIn } from './change';
+import { type ChangeTimes, fieldsIn, withWhole } from './change';
 import { SyncHistory } from './history';
 import { isForeign, noteOwners, ownerOf } from './record_owners';
 import type { SyncedTable } from './synced_records';
@@ -148,7 +148,7 @@ export function queueChange<T extends { id: string; changed?: string[]; changedA
 }
 
 /** A new record has no other version, and of a deletion nothing is left to compare. */
-function timesNow(action: SyncAction, value: { changed?: string[] }): ChangeTimes | undefined {
+function timesNow(action: SyncAction, value: { id: string; changed?: string[] }): ChangeTimes | undefined {
   if (action === 'delete' || (action === 'insert' && !value.changed)) return undefined;
   const now = Date.now();
   return Object.fromEntries(fieldsIn(action, value).map((name) => [name, now]));
@@ -196,10 +196,14 @@ export function lastSeq(tx: Transaction): number {
 }
 
 /** What a queued change says, as its row has it. Moves hold nothing but a place. */
-export const written = (action: string, value: object) => ({
-  value: JSON.stringify(value),
-  outline: action === 'move' ? null : JSON.stringify(value, ['groupId', 'parentId', 'changed']),
-});
+export function written(action: string, value: object & { changed?: string[] }) {
+  const { changed } = value;
+  const named = action === 'config' && changed ? { ...value, changed: withWhole(changed) } : value;
+  return {
+    value: JSON.stringify(named),
+    outline: action === 'move' ? null : JSON.stringify(named, ['groupId', 'parentId', 'changed']),
+  };
+}
 
 /** Hosts may refer to these. Where one has come to do so meanwhile they outlive their deletion, as they were last. */
 export const isShared = (table: string): boolean =>

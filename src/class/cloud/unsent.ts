@@ -3,6 +3,7 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { withCompanions } from '../../rules/changed_fields';
+import { SETTING_RULES } from '../../rules/settings';
 import { type Change, changeOf, fieldsOf, namedFields } from './change';
 import { isLegible, isShared, isWaiting, type QueuedChange, waitingChanges, written } from './queue';
 import { restoreChange } from './restore';
@@ -82,7 +83,12 @@ export function giveWay(change: Change): void {
 
 /** Earlier versions take over the whole record that a change holds, so it must hold the newest one. */
 export function withSaved(value: { id: string }, changed: string[] | undefined): object {
-  const record = findRecord(value.id);
-  const saved = record ? Object.entries(toCloud(record.table, record.value)) : [];
+  const saved = Object.entries(readSaved(value.id));
   return { ...value, ...Object.fromEntries(saved.filter(([name]) => name in value)), changed };
+}
+
+function readSaved(id: string): object {
+  if (SETTING_RULES.has(id)) return { value: requireHandle('store').get(id) };
+  const record = findRecord(id);
+  return record ? toCloud(record.table, record.value) : {};
 }

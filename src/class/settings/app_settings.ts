@@ -53,20 +53,20 @@ function readLockStatus(stored: number): number {
 /**
  * Writes a setting that this version knows, and sends it to the person's other devices unless it is this machine's
  * alone. The account and the marks of this installation lie outside `app`, where neither the page nor another device
- * writes.
+ * writes. `changed` names the entries of a table that the person has set: the others may have been set elsewhere.
  */
-export function writeSetting(key: string, value: unknown): void {
+export function writeSetting(key: string, value: unknown, changed?: string[]): void {
   if (holdsPermissionMode(key)) throw new Refusal(say('SETTING_HAS_OWN_CALL'));
   const accepted = requireSetting(key, value);
   if (!key.startsWith('app.') || !isSetting(key)) throw new Refusal(say('SETTING_UNKNOWN', { key }));
   if (isOwn(key)) keepSetting(key, accepted);
-  else saveSetting(key, accepted);
+  else saveSetting(key, accepted, changed);
 }
 
 /** The same for a value whose owner has checked it. */
-function saveSetting(key: string, value: unknown): void {
+function saveSetting(key: string, value: unknown, changed?: string[]): void {
   requireHandle('store').set(key, value);
-  const change = { id: key, value };
+  const change = { id: key, value, changed };
   addQueue('config', 'config', change, null);
   tellChange(key);
 }
@@ -79,12 +79,13 @@ export function keepSetting(key: string, value: unknown): void {
 
 /**
  * A setting from the person's other devices. What each device has for itself, and what this version doesn't know,
- * stays as it is; a value that the rules don't allow is refused here too.
+ * stays as it is; a value that the rules don't allow is refused here too. Of a table only the `changed` entries are
+ * taken over.
  */
-export function restoreSetting(key: string, given: unknown): void {
+export function restoreSetting(key: string, given: unknown, changed?: string[]): void {
   const store = requireHandle('store');
   if (isOwn(key) || !SETTING_RULES.has(key)) return;
-  const value = requireSetting(key, given);
+  const value = requireSetting(key, changed ? withEntries(store.get(key), given, changed) : given);
   store.batch(() => {
     store.set(key, value);
     if (key === 'app.terminal.explorerPosition') store.set('app.terminal.explorerPositionCustomized', true);
@@ -93,6 +94,14 @@ export function restoreSetting(key: string, given: unknown): void {
       store.set(closeAction, value === 1 ? 1 : 0);
   });
   tellChange(key);
+}
+
+function withEntries(table: unknown, given: unknown, names: string[]): object {
+  const entriesOf = (value: unknown) => (isPlainRecord(value) ? Object.entries(value) : []);
+  return Object.fromEntries([
+    ...entriesOf(table).filter(([name]) => !names.includes(name)),
+    ...entriesOf(given).filter(([name]) => names.includes(name)),
+  ]);
 }
 
 const listeners = new Set<(key: string) => void>();

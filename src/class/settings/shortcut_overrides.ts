@@ -41,7 +41,7 @@ export function setShortcut(actionId: string, binding: string | null): { shadowe
   // An action at its default follows a later change of the default.
   if (chosen !== null && chosen === findAction(actionId)?.defaults[platform]) delete overrides[actionId];
   else overrides[actionId] = chosen;
-  writeSetting(overridesKey(), overrides);
+  writeSetting(overridesKey(), overrides, [actionId]);
   const shadowed = getShadowedUse(chosen);
   return { shadowed: shadowed && say(shadowed) };
 }
@@ -56,13 +56,13 @@ export function resetShortcut(actionId: string): void {
   const overrides = readOverrides();
   if (!Object.hasOwn(overrides, actionId)) return;
   delete overrides[actionId];
-  writeSetting(overridesKey(), overrides);
+  writeSetting(overridesKey(), overrides, [actionId]);
 }
 
 /** Writes even an empty table anew, so that the person's other devices reset theirs. */
 export function resetAllShortcuts(): void {
-  readOverrides();
-  writeSetting(overridesKey(), {});
+  const names = [...SHORTCUT_ACTIONS.map(({ id }) => id), ...Object.keys(readOverrides())];
+  writeSetting(overridesKey(), {}, [...new Set(names)]);
 }
 
 const overridesKey = () => `app.shortcuts.overrides.${requirePlatform()}`;

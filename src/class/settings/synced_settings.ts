@@ -2,5 +2,8 @@ import type { SyncedKind } from '../cloud/synced_kind';
 import { restoreSetting } from './app_settings';
 
 export const syncedSettings: SyncedKind = {
-  restore: { config: (id, { value }: { value: unknown }) => restoreSetting(id, value) },
+  restore: {
+    config: (id, { value, changed }: { value: unknown; changed?: string[] }) =>
+      restoreSetting(id, value, changed),
+  },
 };
