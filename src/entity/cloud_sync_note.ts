@@ -5,8 +5,8 @@ import { encryptedText } from './encrypted';
 /**
  * What one sync leaves for the next: changes of our own that will come back, foreign ones that failed or came for
  * something that is deleted here, deletions that may have gone too far, records that belong to another account, or that
- * the history makes anew, how far it has been taken over, also at a sign-out, and the lists and the ages of fields as it
- * has left them.
+ * the history makes anew, how far it has been taken over, also at a sign-out, and the lists, the ages of fields and the
+ * times of their last changes as it has left them.
  */
 export const CloudSyncNote = sqliteTable(
   'cloud_sync_notes',
@@ -25,6 +25,7 @@ export const CloudSyncNote = sqliteTable(
         'left',
         'order',
         'ages',
+        'times',
       ],
     }).notNull(),
     tableName: text('table_name').notNull(),

@@ -41,6 +41,8 @@ export class CloudService {
   feed = '';
   /** What the AI service answers that comes with an account. */
   aiModels: object = [];
+  /** The phone number and the mail address of each account that hasn't the usual ones. */
+  readonly people = new Map<string, { phone: string; mail: string }>();
   /** So many changes it hands out in one answer. */
   changesAtOnce = Number.POSITIVE_INFINITY;
   /** Decides over each request before it is answered. */
@@ -63,6 +65,13 @@ export class CloudService {
   /** The access tokens are no longer taken; the refresh tokens are. */
   expireTokens(): void {
     this.tokens.clear();
+  }
+
+  /** Whoever signs in with its name again gets a new and empty one. */
+  deleteAccount(account: string): void {
+    this.changes.delete(account);
+    for (const tokens of [this.tokens, this.refreshTokens])
+      for (const [token, owner] of tokens) if (owner === account) tokens.delete(token);
   }
 
   changesOf(account: string): Change[] {
@@ -119,8 +128,7 @@ export class CloudService {
     switch (path) {
       case '/api/getUserInfo':
         return success({
-          phone: '',
-          mail: `${account}@example.com`,
+          ...(this.people.get(account) ?? { phone: '', mail: `${account}@example.com` }),
           avatar: `http://${headers.host}/portrait`,
         });
       case '/cloud/sub':

@@ -1,4 +1,4 @@
-import { requireHandle } from '../../common/common';
+import { newId, requireHandle } from '../../common/common';
 import { sha256 } from '../../common/digest';
 import { CodedError, Refusal } from '../../common/errors';
 import { lazy } from '../../common/lazy';
@@ -8,6 +8,7 @@ import { decryptSecret, encryptSecret } from '../secrets/cipher';
 import { ENCRYPTED_SETTINGS } from '../secrets/places';
 import type { JsonStore } from '../storage/json_store';
 import { SyncHistory } from './history';
+import { recognize } from './known_account';
 import { loadPicture } from './picture';
 import { leaveQueueTo } from './queue';
 import { CloudCode, type CloudReply, isUnauthorized, requestCloud } from './request';
@@ -32,15 +33,14 @@ export class CloudAccount {
   private tokens = NO_TOKENS;
   private renewal: Promise<boolean> | undefined;
   /** By their codes, each of which serves once. */
-  private readonly lookedUp = new Map<string, { tokens: TokenPair; name: string }>();
+  private readonly lookedUp = new Map<string, { tokens: TokenPair; name: string | undefined }>();
 
   constructor(private readonly store: JsonStore) {}
 
   /** Whose account a code is for that the browser has handed over. Nobody is signed in by that. */
   async lookUp(code: string): Promise<CloudUser> {
     const tokens = await exchange(code);
-    const headers = { Authorization: `Bearer ${tokens.token}` };
-    const user = await requestCloud<CloudUser>({ path: '/api/getUserInfo', headers });
+    const user = await requestCloud<CloudUser>({ path: '/api/getUserInfo', headers: signedBy(tokens) });
     if (user.code !== CloudCode.success) throw new Refusal(user.message);
     this.lookedUp.set(code, { tokens, name: nameOf(user.data) });
     return user.data;
@@ -50,6 +50,9 @@ export class CloudAccount {
     if (!this.lookedUp.has(code)) await this.lookUp(code);
     const found = this.lookedUp.get(code);
     if (!found) return;
+    const { name, tokens } = found;
+    const headers = signedBy(tokens);
+    const account = await recognize(name, (path, body) => requestCloud({ path, body, headers }));
     // They know this account, and can't be loaded before it.
     const { leaveRecordsTo, takeUnsentRecords } = await import('./other_accounts');
     this.lookedUp.delete(code);
@@ -57,16 +60,17 @@ export class CloudAccount {
     this.session += 1;
     const history = new SyncHistory(this.store);
     const before = history.owner;
-    const isOther = before && before !== found.name;
+    const isOther = before && before !== account;
     if (isOther) {
       leaveQueueTo(before);
-      leaveRecordsTo(before, found.name);
+      leaveRecordsTo(before, account);
     }
-    history.owner = found.name;
+    if (name) history.keepName(name, account);
+    history.owner = account;
     if (isOther) takeUnsentRecords();
     // From now on, what is saved here is known to this one, and to no later one.
-    history.account ??= found.name;
-    this.keep(found.tokens);
+    history.account ??= account;
+    this.keep(tokens);
   }
 
   logout(): void {
@@ -111,7 +115,7 @@ export class CloudAccount {
   /** Tells one account from another, and nothing about the person. */
   async identify(): Promise<string> {
     const history = new SyncHistory(this.store);
-    history.owner ??= nameOf(await this.read<CloudUser | null>('/api/getUserInfo'));
+    history.owner ??= nameOf(await this.read<CloudUser | null>('/api/getUserInfo')) ?? newId();
     return history.owner;
   }
 
@@ -152,7 +156,7 @@ export class CloudAccount {
     const send = () => {
       requireSameAccount();
       token = this.tokens.token;
-      return requestCloud<T>({ path, body, headers: { Authorization: `Bearer ${token}` } });
+      return requestCloud<T>({ path, body, headers: signedBy(this.tokens) });
     };
     try {
       const reply = await send();
@@ -209,10 +213,11 @@ export class CloudAccount {
   }
 }
 
-function nameOf(user: CloudUser | null): string {
-  const text = JSON.stringify([user?.phone, user?.mail]);
-  return sha256(text).slice(0, 32);
-}
+const signedBy = ({ token }: TokenPair) => ({ Authorization: `Bearer ${token}` });
+
+/** What the account goes by now. Undefined where the service names neither a number nor an address. */
+const nameOf = (user: CloudUser | null) =>
+  user?.phone || user?.mail ? sha256(JSON.stringify([user.phone, user.mail])).slice(0, 32) : undefined;
 
 async function exchange(code: string): Promise<TokenPair> {
   const reply = await requestCloud<TokenPair>({ path: '/oauth/token', body: { code } });

@@ -1,5 +1,6 @@
 /** What has been done to a record, as it travels, and which fields of the record it is about. */
 import { requireHandle } from '../../common/common';
+import { sha256 } from '../../common/digest';
 import { recordFields } from '../../rules/changed_fields';
 import { isPlainRecord } from '../../rules/records';
 import type { QueuedChange } from './queue';
@@ -22,6 +23,9 @@ export const changeOf = ({ tableName, extId, action, value }: QueuedChange): Cha
   Action: action,
   Value: value,
 });
+
+export const digestOf = ({ TableName, ExtId, Action, Value }: Change): string =>
+  sha256(JSON.stringify([TableName, ExtId, Action, Value]));
 
 /** The fields that a change names as its own. Earlier versions name none, and send the whole record. */
 export function namedFields({ Value }: Change): string[] | undefined {

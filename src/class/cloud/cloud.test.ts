@@ -528,6 +528,76 @@ test('a database from a copy gets all that is newer, though another account has 
   expect(office.commands()).toEqual(['a=2']);
 });
 
+test.each([
+  ['a new mail address', { phone: '', mail: 'ada@example.org' }, { phone: '', mail: 'ada@example.com' }],
+  ['neither a number nor an address', { phone: '', mail: '' }, { phone: '', mail: '' }],
+])(
+  'an account is known by what it holds: with %s it gets what waits for it, and another one nothing',
+  async (_, renamed, before) => {
+    const [office, laptop] = [newInstallation(), newInstallation()];
+    const inCloud = (account: string) => JSON.stringify(service.changesOf(account));
+    service.people.set('ada', before);
+    service.people.set('bob', { phone: '', mail: '' });
+    for (const one of [office, laptop]) await one.signIn('ada');
+    office.do(() => addHost(SERVER, 'h'));
+    await office.push();
+    await laptop.pull();
+    office.do(() => updateHost('h', { ...SERVER, pass: 'rotated' }));
+
+    service.fault = (path) => (path === '/cloud/sync/pull' ? 'cut' : undefined);
+    await expect(office.signIn('bob')).rejects.toThrow('无法连接云服务');
+    service.fault = () => undefined;
+    await office.signIn('bob');
+    office.save('of bob', '1');
+    await office.push();
+    expect(inCloud('bob')).not.toContain('rotated');
+    expect(office.do(countForeignRecords)).toBe(1);
+    office.signOut();
+
+    service.people.set('ada', renamed);
+    await office.signIn('ada');
+    expect(office.do(countForeignRecords)).toBe(1);
+    await office.push();
+    await laptop.pull();
+    for (const one of [office, laptop]) expect(one.do(() => getHost('h').pass)).toBe('rotated');
+    expect(inCloud('ada')).not.toContain('of bob');
+  },
+);
+
+test('an account that was deleted and made anew gets all records once more, and the newest of several devices stands', async () => {
+  const devices = [newInstallation(), newInstallation(), newInstallation()] as const;
+  const [old, office, laptop] = devices;
+  const password = (one: Installation) => one.do(() => getHost('h').pass);
+  for (const one of devices) await one.signIn();
+  old.do(() => addHost(SERVER, 'h'));
+  old.save('a', '1');
+  await old.push();
+  old.do(() => updateHost('h', { ...SERVER, pass: 'older' }));
+  await old.push();
+  await office.pull();
+  office.do(() => updateHost('h', { ...SERVER, pass: 'newest' }));
+  await office.push();
+  await laptop.pull();
+  await office.signIn('bob');
+  office.save('of bob', '1');
+
+  service.deleteAccount('ada');
+  // The one that was off for long comes first, and where the password was changed nobody signs in again.
+  for (const one of [old, laptop, old]) {
+    await one.pull();
+    if (!(await one.account.isSignedIn())) await one.signIn();
+    await one.pull();
+    await one.push();
+  }
+  expect([password(old), password(laptop)]).toEqual(['newest', 'newest']);
+  const home = newInstallation();
+  await home.signIn();
+  await home.pull();
+  expect([password(home), home.commands()]).toEqual(['newest', ['a=1']]);
+  await office.push();
+  expect(service.changesOf('bob').map(({ ExtId }) => ExtId)).toEqual(['of bob']);
+});
+
 test('what has not been sent goes to the account that it was made for, and to no other', async () => {
   const office = newInstallation();
   const sent = (account: string) =>

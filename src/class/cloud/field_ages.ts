@@ -2,14 +2,14 @@
  * When the cloud has got each field of a record that hosts refer to. What one device deletes while others use or change it
  * comes back from several of them at once, and the newest fields stand, whoever was first.
  */
-import { and, eq, notInArray, or, type Placeholder, sql } from 'drizzle-orm';
+import { and, eq, inArray, notInArray, or, type Placeholder, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import { recordFields } from '../../rules/changed_fields';
 import { madeOnce } from '../database/made_once';
 import { insertRow } from '../database/rows';
-import { type Change, type CloudChange, fieldsOf, namedFields } from './change';
+import { type Change, type ChangeTimes, type CloudChange, fieldsOf, namedFields } from './change';
 import { addQueue, isShared, isWaiting } from './queue';
 import { findRecord, syncedKinds } from './synced_records';
 import { unsentChanges, withSaved } from './unsent';
@@ -17,34 +17,40 @@ import { unsentChanges, withSaved } from './unsent';
 /** The numbers of the changes that have brought the fields. What nobody has changed has none. */
 type Ages = Record<string, number>;
 
-const agesNote = (id: string | Placeholder) =>
-  and(eq(CloudSyncNote.kind, 'ages'), eq(CloudSyncNote.extId, id));
+/** `times` are those of the changes themselves, see `timesOf`. */
+type Kind = 'ages' | 'times';
 
-function agesOf(id: string): Ages {
+const fieldNote = (id: string | Placeholder, kind: Kind) =>
+  and(eq(CloudSyncNote.kind, kind), eq(CloudSyncNote.extId, id));
+
+function agesOf(id: string, kind: Kind = 'ages'): Ages {
   const database = requireHandle('dataSource');
-  const find = madeOnce(database, 'ages of fields', () =>
+  const find = madeOnce(database, `${kind} of fields`, () =>
     database
       .select({ value: CloudSyncNote.value })
       .from(CloudSyncNote)
-      .where(agesNote(sql.placeholder('id')))
+      .where(fieldNote(sql.placeholder('id'), kind))
       .prepare(),
   );
   const note = find.get({ id });
   return note?.value ? JSON.parse(note.value) : {};
 }
 
-const forgetAges = (id: string) =>
-  requireHandle('dataSource').delete(CloudSyncNote).where(agesNote(id)).run();
+/** When each field was last changed by a person, as far as the cloud has told. */
+export const knownTimes = (id: string): ChangeTimes => agesOf(id, 'times');
+
+const forgetAges = (id: string, kind: Kind = 'ages') =>
+  requireHandle('dataSource').delete(CloudSyncNote).where(fieldNote(id, kind)).run();
 
 /** At the end of a merge it is known what others still need. What is to be sent of a deletion may yet show more. */
 export function forgetDeleted(): void {
   const database = requireHandle('dataSource');
   const { extId, kind } = CloudSyncNote;
-  const isGone = syncedKinds.flatMap(([table, { entity }]) =>
-    entity && isShared(table) ? notInArray(extId, database.select({ id: entity.id }).from(entity)) : [],
+  const isGone = syncedKinds.flatMap(([, { entity }]) =>
+    entity ? notInArray(extId, database.select({ id: entity.id }).from(entity)) : [],
   );
   const waiting = database.select({ id: CloudSync.extId }).from(CloudSync).where(isWaiting());
-  const isOfDeleted = or(eq(kind, 'missed'), and(eq(kind, 'ages'), ...isGone));
+  const isOfDeleted = or(eq(kind, 'missed'), and(inArray(kind, ['ages', 'times']), ...isGone));
   database
     .delete(CloudSyncNote)
     .where(and(isOfDeleted, notInArray(extId, waiting)))
@@ -54,17 +60,22 @@ export function forgetDeleted(): void {
 /** To be called once the change is in place, or known to be. */
 export function noteAges(change: CloudChange): void {
   const { TableName, ExtId, Action, Value, ServerSeq } = change;
+  // What is deleted keeps them: it may be needed again, and is then as old as it was.
+  if (Action === 'delete' || !findRecord(ExtId)) return;
+  const { ages = {}, changedAt }: { ages?: Ages; changedAt?: ChangeTimes } = JSON.parse(Value);
+  if (changedAt) addAges(change, 'times', changedAt);
   // Whoever gets a new record has its fields alike.
   const isNew = Action === 'insert' && !namedFields(change);
-  // What is deleted keeps them: it may be needed again, and is then as old as it was.
-  const bringsNoFields = Action === 'move' || Action === 'delete' || isNew;
-  if (!isShared(TableName) || bringsNoFields || !findRecord(ExtId)) return;
-  const { ages = {} }: { ages?: Ages } = JSON.parse(Value);
+  if (!isShared(TableName) || Action === 'move' || isNew) return;
   const brought = Object.fromEntries(fieldsOf(change).map((name) => [name, ServerSeq]));
-  const now = { ...agesOf(ExtId), ...brought, ...ages };
-  forgetAges(ExtId);
+  addAges(change, 'ages', { ...brought, ...ages });
+}
+
+function addAges({ TableName, ExtId }: CloudChange, kind: Kind, ages: Ages): void {
+  const now = { ...agesOf(ExtId, kind), ...ages };
+  forgetAges(ExtId, kind);
   insertRow(requireHandle('dataSource'), CloudSyncNote, {
-    ...{ id: newId(), kind: 'ages', tableName: TableName, extId: ExtId },
+    ...{ id: newId(), kind, tableName: TableName, extId: ExtId },
     ...{ action: '', value: JSON.stringify(now) },
   });
 }

@@ -5,6 +5,7 @@ import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { SyncResult } from '../../types/cloud_account';
 import { insertRow } from '../database/rows';
 import type { JsonStore } from '../storage/json_store';
+import { type CloudChange, digestOf } from './change';
 
 const POSITION = 'cloud.sync.lastServerSeq';
 const ACCOUNT = 'cloud.sync.account';
@@ -14,6 +15,9 @@ const OWNER = 'cloud.sync.owner';
 const SEEN = 'cloud.sync.seen';
 /** The tables that the version which took the history over knew. */
 const TABLES = 'cloud.sync.tables';
+
+/** Which account goes by each name that people have signed in with. */
+const NAMES = 'cloud.sync.names';
 
 const RESULT = 'cloud.sync.result';
 
@@ -29,6 +33,22 @@ export function forgetLeft(accounts?: string[]): void {
     .delete(CloudSyncNote)
     .where(and(eq(CloudSyncNote.kind, 'left'), isAny))
     .run();
+}
+
+/** The last change that an account had when it was in sync here. By that it is known again, whatever its name is now. */
+export interface KnownChange {
+  account: string;
+  position: number;
+  digest: string;
+}
+
+export function knownChanges(): KnownChange[] {
+  const isKnown = eq(CloudSyncNote.kind, 'position');
+  const notes = requireHandle('dataSource').select().from(CloudSyncNote).where(isKnown).all();
+  // Earlier versions have noted the number alone, and what only a forgotten passphrase opens is none.
+  return notes
+    .filter(({ value }) => value !== '')
+    .map(({ account, serverSeq, value }) => ({ account, position: serverSeq, digest: value }));
 }
 
 /** How much this installation knows of the changes that the cloud has numbered for an account. */
@@ -61,23 +81,23 @@ export class SyncHistory {
     if (position > this.taken) this.save(position, 'taken');
   }
 
-  private read(kind: Position): number | undefined {
+  private read(kind: Position, account = this.account): number | undefined {
     const { serverSeq } = CloudSyncNote;
-    const database = requireHandle('dataSource');
-    return database.select({ serverSeq }).from(CloudSyncNote).where(this.isOwn(kind)).get()?.serverSeq;
+    const notes = requireHandle('dataSource').select({ serverSeq }).from(CloudSyncNote);
+    return notes.where(this.isOwn(kind, account)).get()?.serverSeq;
   }
 
-  private save(position: number, kind: Position = 'position'): void {
+  private save(position: number, kind: Position = 'position', value = ''): void {
     const database = requireHandle('dataSource');
     database.delete(CloudSyncNote).where(this.isOwn(kind)).run();
     insertRow(database, CloudSyncNote, {
       ...{ id: newId(), kind, serverSeq: position, account: this.account },
-      ...{ tableName: '', extId: '', action: '', value: '' },
+      ...{ tableName: '', extId: '', action: '', value },
     });
   }
 
-  private isOwn(kind: Position) {
-    return and(eq(CloudSyncNote.kind, kind), eq(CloudSyncNote.account, this.account ?? ''));
+  private isOwn(kind: Position, account = this.account) {
+    return and(eq(CloudSyncNote.kind, kind), eq(CloudSyncNote.account, account ?? ''));
   }
 
   /** A database that doesn't say how far it has got may be new and empty: the history comes once more. */
@@ -92,15 +112,27 @@ export class SyncHistory {
   }
 
   /**
-   * To be called in the transaction that takes the changes over. Once the history before the sign-out has passed, every
-   * change from elsewhere counts again.
+   * To be called in the transaction that takes the changes over, with the last of them. Once the history before the
+   * sign-out has passed, every change from elsewhere counts again.
    */
-  reach(position: number): void {
-    if (position > (this.saved ?? 0)) this.save(position);
+  reach(position: number, last?: CloudChange): void {
+    if (position >= (this.saved ?? 0)) this.save(position, 'position', last && digestOf(last));
     this.store.batch(() => {
       this.store.set(POSITION, Math.max(position, this.position));
       if (this.position >= this.known) this.store.delete(this.seenKey());
     });
+  }
+
+  /** After a sign-in: what the cloud must still have if the account is the one that was signed out. */
+  get expected(): KnownChange | undefined {
+    if (this.store.get(POSITION, 0) > 0) return undefined;
+    return knownChanges().find(({ account }) => account === this.account);
+  }
+
+  /** The cloud counts from 1 again, and nothing of it is here yet. */
+  restart(): void {
+    this.store.delete(this.seenKey());
+    this.save(0);
   }
 
   /** At a sign-out. Whoever comes back goes on from here with `resume`. */
@@ -153,6 +185,17 @@ export class SyncHistory {
 
   set account(account: string) {
     this.store.set(ACCOUNT, account);
+  }
+
+  /** Undefined for a name that nobody has signed in with here. For earlier versions it was the account. */
+  accountOf(name: string): string | undefined {
+    const isKnown = name === this.owner || this.read('position', name) !== undefined;
+    return this.store.get(`${NAMES}.${name}`) ?? (isKnown ? name : undefined);
+  }
+
+  /** What was once found out stays: later on two accounts may have the same changes. */
+  keepName(name: string, account: string): void {
+    this.store.set(`${NAMES}.${name}`, account);
   }
 
   /** Whose changes are made here now; undefined until somebody has signed in. */

@@ -1,5 +1,6 @@
 /** The changes that one sync remembers for the next one. */
-import { and, eq, inArray, type SQL } from 'drizzle-orm';
+import { and, eq, inArray, notInArray, or, type SQL } from 'drizzle-orm';
+import { alias } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
 import { isSha256, sha256 } from '../../common/digest';
 import { eachInSlices } from '../../common/slices';
@@ -55,6 +56,21 @@ const keyOf = (...parts: string[]) => JSON.stringify(parts);
 /** Whatever the service had taken has been shown by now. */
 export function forgetSent(): void {
   requireHandle('dataSource').delete(CloudSyncNote).where(isSent()).run();
+}
+
+/** The account's cloud has begun anew: what earlier syncs have noted of the old one would be wrong there. */
+export function forgetNumbered(account = ''): void {
+  const database = requireHandle('dataSource');
+  const { extId, kind } = CloudSyncNote;
+  const foreign = alias(CloudSyncNote, 'foreign');
+  const ofOthers = database.select({ id: foreign.extId }).from(foreign).where(eq(foreign.kind, 'unknown'));
+  const isOfAccount = and(inArray(kind, ['taken', 'left', 'order']), eq(CloudSyncNote.account, account));
+  const isOfRecord = inArray(kind, ['failed', 'missed', 'doubtful', 'ages']);
+  forgetSent();
+  database
+    .delete(CloudSyncNote)
+    .where(or(isOfAccount, and(isOfRecord, notInArray(extId, ofOthers))))
+    .run();
 }
 
 /** Another account is signed in. What the one before has sent shows when that comes back. */

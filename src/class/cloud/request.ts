@@ -1,5 +1,5 @@
 import { buildSettings, isConfigured } from '../../common/build_settings';
-import { Refusal } from '../../common/errors';
+import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 
@@ -17,6 +17,10 @@ export interface CloudReply<T = unknown> {
   message: string;
   data: T;
 }
+
+/** To be thrown for an answer that isn't a success. */
+export const refusalOf = ({ code, message }: CloudReply) =>
+  code === CloudCode.signedOut ? new CodedError(message, code) : new Refusal(message);
 
 /** An answer outside 200 to 299. */
 class CloudStatusError extends Refusal {

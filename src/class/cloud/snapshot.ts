@@ -1,12 +1,15 @@
-import { and, eq } from 'drizzle-orm';
+import { and, eq, type SQL } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { inTransactions } from '../database/in_transactions';
 import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import type { JsonStore } from '../storage/json_store';
+import type { ChangeTimes } from './change';
+import { knownTimes } from './field_ages';
 import { findMisplaced, queueLast } from './first_order';
-import { beginQueue, lastSeq, queueSaved, SyncState } from './queue';
+import { beginQueue, isWaiting, lastSeq, queueSaved, SyncState } from './queue';
+import { ownerOf } from './record_owners';
 import { type SyncedTable, syncedKind, syncedKinds } from './synced_records';
 
 const INITIALIZED = 'cloud.sync.initialized';
@@ -26,28 +29,47 @@ export function queueEverything(): Promise<void> {
 }
 
 async function takeSnapshot(store: JsonStore): Promise<void> {
-  await queueAhead(
-    (tx) => {
-      // What a snapshot that was broken off has left may have been deleted since.
-      tx.delete(CloudSync)
-        .where(and(eq(CloudSync.action, 'insert'), eq(CloudSync.synced, SyncState.Pending)))
-        .run();
-      beginQueue();
-      return syncedKinds.flatMap(([table, { list }]) => (list?.(tx) ?? []).map((id) => ({ table, id })));
-    },
-    (tx, { table, id }, seq) => queueWhole(tx, table, id, seq),
-  );
-  await queueAhead(findMisplaced, queueLast);
+  await queueRecords(eq(CloudSync.synced, SyncState.Pending), () => true);
   store.set(INITIALIZED, 1);
 }
 
+/** The same for an account whose cloud has lost all records. What is newer on another device goes on being so. */
+export const queueOwnRecords = (): Promise<void> =>
+  queueRecords(isWaiting(), (tx, id) => ownerOf(tx, id) === undefined);
+
+async function queueRecords(
+  isReplaced: SQL | undefined,
+  isDue: (tx: Transaction, id: string) => boolean,
+): Promise<void> {
+  await queueAhead(
+    (tx) => {
+      // What was broken off before it was through may have left records that are deleted by now.
+      tx.delete(CloudSync)
+        .where(and(eq(CloudSync.action, 'insert'), isReplaced))
+        .run();
+      beginQueue();
+      return syncedKinds.flatMap(([table, { list }]) =>
+        (list?.(tx) ?? []).filter((id) => isDue(tx, id)).map((id) => ({ table, id })),
+      );
+    },
+    (tx, { table, id }, seq) => queueWhole(tx, table, id, seq, knownTimes(id)),
+  );
+  await queueAhead(findMisplaced, queueLast);
+}
+
 /** A record as a new one, unless it has been deleted since it was listed. */
-export function queueWhole(tx: Transaction, table: SyncedTable, id: string, seq?: number): void {
+export function queueWhole(
+  tx: Transaction,
+  table: SyncedTable,
+  id: string,
+  seq?: number,
+  changedAt?: ChangeTimes,
+): void {
   const entity = syncedKind(table)?.entity;
   const record = entity && findRow(tx, entity, id);
   if (!record) return;
   const { groupId, ...value }: { id: string; groupId?: string | null } = { id, ...record };
-  queueSaved(tx, table, { ...value, groupId: groupId ?? undefined }, seq);
+  queueSaved(tx, table, { ...value, groupId: groupId ?? undefined, changedAt }, seq);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { requireHandle, sendToPage } from '../../common/common';
-import { CodedError, Refusal } from '../../common/errors';
+import { CodedError } from '../../common/errors';
 import { lazy } from '../../common/lazy';
 import { say } from '../../common/say';
 import { tellFailure } from '../../common/tell_failure';
@@ -12,13 +12,14 @@ import { type CloudAccount, cloudAccount, signedOut } from './account';
 import { type CloudChange, changeOf } from './change';
 import { withAges } from './field_ages';
 import { SyncHistory } from './history';
+import { hasChange } from './known_account';
 import { Merge, retryFailed } from './merge';
-import { findOwn, forgetSent, leaveSentTo, noteSent } from './noted_changes';
+import { findOwn, forgetNumbered, forgetSent, leaveSentTo, noteSent } from './noted_changes';
 import { findQueued, markSent, namedRecords, newestUnsent, type QueuedChange, queuedRows } from './queue';
 import { claimRecords } from './record_owners';
-import { CloudCode, type CloudReply, isUnauthorized, refusesContent } from './request';
+import { CloudCode, type CloudReply, isUnauthorized, refusalOf, refusesContent } from './request';
 import { readOrder, saveOrder } from './shown_lists';
-import { queueEverything } from './snapshot';
+import { queueEverything, queueOwnRecords } from './snapshot';
 import { findRecord, syncedKind, syncedKinds } from './synced_records';
 
 type Report = (status: number, done: number, total: number, message: string) => void;
@@ -139,7 +140,7 @@ export class RecordSync {
     const changes = await this.fetchChanges().catch(() => null);
     if (!changes) return;
     await this.takeOver(changes);
-    if (changes.length === 0) this.history.reach(this.history.position + sent);
+    if (changes.length === 0 && sent > 0) this.history.reach(this.history.position + sent);
   }
 
   /** Fails while nobody is signed in. What the account before has left counts for that one only. */
@@ -153,9 +154,22 @@ export class RecordSync {
       if (this.history.account) leaveSentTo(this.history.account);
       this.history.account = account;
     }
+    const { expected } = this.history;
+    if (expected && !(await hasChange(expected, (path, body) => this.request(path, body))))
+      await this.fillCloud();
     this.history.resume();
     this.history.meetDatabase();
     this.history.requireTables(syncedKinds.map(([table]) => table));
+  }
+
+  /**
+   * The account has been deleted and made anew: all that is here goes there once more. Until that is queued, each sync
+   * finds out again.
+   */
+  private async fillCloud(): Promise<void> {
+    forgetNumbered(this.history.account);
+    await queueOwnRecords();
+    this.history.restart();
   }
 
   /**
@@ -237,14 +251,15 @@ export class RecordSync {
       const batch = changes.slice(written, taken);
       written = taken;
       claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
-      const position = batch.at(-1)?.ServerSeq ?? 0;
+      const last = batch.at(-1);
+      const position = last?.ServerSeq ?? 0;
       this.history.taken = position;
       // What is broken off before comes once more, since the end of a merge needs the whole list.
       if (taken < changes.length) return;
       merge.finish();
       saveOrder(this.history, order);
       forgetSent();
-      this.history.reach(position);
+      this.history.reach(position, last);
     });
     for (const [, kind] of syncedKinds) kind.settle?.();
   }
@@ -270,9 +285,6 @@ function nameOf({ extId }: QueuedChange): string {
   const record: object = findRecord(extId)?.value ?? {};
   return 'name' in record ? String(record.name) : '';
 }
-
-const refusalOf = ({ code, message }: CloudReply) =>
-  code === CloudCode.signedOut ? new CodedError(message, code) : new Refusal(message);
 
 const failureStatus = (error: unknown) =>
   isUnauthorized(error) || (error instanceof CodedError && error.code === CloudCode.signedOut)
