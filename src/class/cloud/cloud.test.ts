@@ -19,7 +19,7 @@ import {
   listCredentials,
   updateCredential,
 } from '../hosts/credentials';
-import { addGroup } from '../hosts/groups';
+import { addGroup, deleteGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { listHostRows } from '../hosts/list';
 import { sharedCipher } from '../secrets/cipher';
@@ -569,7 +569,11 @@ test('an account that was deleted and made anew gets all records once more, and 
   const [old, office, laptop] = devices;
   const password = (one: Installation) => one.do(() => getHost('h').pass);
   for (const one of devices) await one.signIn();
-  old.do(() => addHost(SERVER, 'h'));
+  old.do(() => {
+    addHost(SERVER, 'h');
+    addGroup(null, 'group', 'g');
+    addHost({ ...SERVER, host: 'other', groupId: 'g' }, 'inside');
+  });
   old.save('a', '1');
   await old.push();
   old.do(() => updateHost('h', { ...SERVER, pass: 'older' }));
@@ -580,6 +584,7 @@ test('an account that was deleted and made anew gets all records once more, and 
   await laptop.pull();
   await office.signIn('bob');
   office.save('of bob', '1');
+  old.do(() => deleteGroup('g'));
 
   service.deleteAccount('ada');
   // The one that was off for long comes first, and where the password was changed nobody signs in again.
@@ -589,11 +594,13 @@ test('an account that was deleted and made anew gets all records once more, and 
     await one.pull();
     await one.push();
   }
-  expect([password(old), password(laptop)]).toEqual(['newest', 'newest']);
   const home = newInstallation();
   await home.signIn();
   await home.pull();
-  expect([password(home), home.commands()]).toEqual(['newest', ['a=1']]);
+  for (const one of [old, laptop, home]) {
+    expect([password(one), one.commands()]).toEqual(['newest', ['a=1']]);
+    expect(one.do(() => getHost('inside').group?.id)).toBe('g');
+  }
   await office.push();
   expect(service.changesOf('bob').map(({ ExtId }) => ExtId)).toEqual(['of bob']);
 });

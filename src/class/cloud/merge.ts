@@ -32,6 +32,7 @@ export class Merge {
   private readonly touched = new Set<string>();
   /** When the cloud has got each record that this list holds as a new one, the last time. */
   private readonly inserted: Map<string, number>;
+  private readonly deletedGroups: string[];
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
   /** Records that an insertion of this list has brought, so that nothing is left of what another account made of them. */
@@ -54,6 +55,9 @@ export class Merge {
   ) {
     const insertions = changes.filter(({ Action }) => Action === 'insert');
     this.inserted = new Map(insertions.map(({ ExtId, ServerSeq }) => [ExtId, ServerSeq]));
+    this.deletedGroups = changes
+      .filter((change) => isDeletion(change) && change.TableName.endsWith('_group'))
+      .map(({ ExtId }) => ExtId);
     for (const change of own.keys())
       this.ownByRecord.set(change.ExtId, [...(this.ownByRecord.get(change.ExtId) ?? []), change]);
     this.lastOwn = [...own.keys()].at(-1)?.ServerSeq ?? 0;
@@ -146,8 +150,10 @@ export class Merge {
     if (remade.length > 0) {
       repeatUnsent(remade);
       this.keepUsed(new Set(remade));
-      takeGroupsOver(requireHandle('dataSource'), this.order, remade);
     }
+    // A group that has come back since it was deleted, or is still to be sent anew, has all that stands in it.
+    const groups = [...remade, ...this.deletedGroups.filter((id) => findRecord(id))];
+    if (groups.length > 0) takeGroupsOver(requireHandle('dataSource'), this.order, groups);
     for (const { deletion, record } of takeDoubtful()) {
       if (findRecord(deletion.ExtId)) continue;
       this.putBack(deletion, record);
