@@ -85,6 +85,24 @@ test('several lines are asked about where a shell would run each, also behind tm
   }
 });
 
+test('a quick command reaches the shell of this machine, also after a reload', async () => {
+  const { page } = program;
+  await run('A=quick; clear');
+  await page.reload();
+  await read(/\$ |# /);
+  const quickCommands = page.getByRole('button', { name: label('terminal.commandPane.quickCommand') });
+  await quickCommands.click();
+  await page
+    .getByRole('textbox', { name: label('word.command') })
+    .last()
+    .fill('echo "$A=$((40 + 2))"');
+  await page.getByRole('button', { name: label('sftp.mode.execute') }).click();
+  await read(/quick=42/);
+  await quickCommands.click();
+  await panes().first().click();
+  await letTimePass(page);
+});
+
 test('the keys stay in the pane beside one whose shell takes its time to end', async () => {
   const { page } = program;
   await run(`trap '' HUP TERM; echo "deaf=$((40 + 2))"; sleep 999`);
