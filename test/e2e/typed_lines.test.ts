@@ -101,6 +101,24 @@ describe.each([
     },
   );
 
+  test.each(['Control+v', 'Shift+Insert'])('%s pastes once, however long it is held', async (keys) => {
+    const [modifier = '', key = ''] = keys.split('+');
+    await startShell('bash --norc');
+    await copy('name');
+    await type('echo ');
+    await page.keyboard.down(modifier);
+    for (let times = 0; times < 3; times++) {
+      await letTimePass(page);
+      await page.keyboard.down(key);
+      await shows(/^in> echo name/m);
+    }
+    await page.keyboard.up(key);
+    await page.keyboard.up(modifier);
+    await type(' > held', 'Enter');
+    await written('held', 'name\n');
+    await type('rm held; exit', 'Enter');
+  });
+
   test('after a refused paste the next line runs whole', async () => {
     await startShell('sh');
     await copy('echo one\necho two\n');

@@ -58,6 +58,8 @@ export class ShellTerminal {
   /** Whether the session may end is being found out. */
   private isEnding = false;
   private wroteAt = 0;
+  /** The last key is held down. It still asks for one paste, or one other session. */
+  private isKeyHeld = false;
 
   constructor(
     private readonly element: HTMLElement,
@@ -314,10 +316,11 @@ export class ShellTerminal {
 
   private readonly actions: Partial<Record<string, () => unknown>> = {
     'session.copy': () => this.copyData(),
-    'session.paste': () => this.pasteData(),
+    'session.paste': () => !this.isKeyHeld && this.pasteData(),
     'session.selectAll': () => selectAll(this.emulator),
     'session.clear': () => this.clear(),
     'session.reconnect': () => {
+      if (this.isKeyHeld) return undefined;
       this.input.noteRestartKey();
       return this.reconnect();
     },
@@ -360,6 +363,7 @@ export class ShellTerminal {
 
   /** False keeps a key from the emulator. */
   private handleKey(event: KeyboardEvent): boolean {
+    this.isKeyHeld = event.type === 'keydown' && event.repeat;
     if (event.isComposing) {
       event.stopPropagation();
       // The input method hasn't taken this one. The emulator would send the half of a text, and the browser change it.
@@ -386,12 +390,12 @@ export class ShellTerminal {
     return !handled && !isText;
   }
 
-  /** The browser pastes by itself what is selected, at a press of the middle button. */
+  /** The browser pastes by itself at some keys, and at a press of the middle button what is selected. */
   private takePaste(event: ClipboardEvent): void {
     event.preventDefault();
     event.stopPropagation();
     const text = event.clipboardData?.getData('text/plain');
-    if (text) void this.input.paste(text);
+    if (text && !this.isKeyHeld) void this.input.paste(text);
   }
 
   /** Empty when the person has been asked about it and doesn't want it. */
