@@ -150,7 +150,7 @@ test('open files go where they are wanted, and the terminal makes room for them'
   await toggle();
 });
 
-test('a saved command runs in all terminals', async () => {
+test('a saved command runs in all terminals, and once', async () => {
   await page.getByRole('button', { name: label('terminal.commandPane.quickCommand') }).click();
   const [picker, saved] = [
     page.getByRole('button', { name: label('terminal.commandPane.commonCommand') }),
@@ -171,7 +171,10 @@ test('a saved command runs in all terminals', async () => {
   await page.getByRole('combobox', { name: label('localWorkspace.terminal.commandScope') }).press('Enter');
   await page.getByRole('option', { name: label('terminal.commandPane.scope.allSessions') }).click();
   expect(await findBarriers(page)).toEqual([]);
-  await page.getByLabel(label('terminal.commandPane.commandLine'), { exact: true }).press('Control+Enter');
+  await page.getByLabel(label('terminal.commandPane.commandLine'), { exact: true }).focus();
+  // The key is held a little too long.
+  for (const key of ['Control', 'Enter', 'Enter']) await page.keyboard.down(key);
+  for (const key of ['Enter', 'Control']) await page.keyboard.up(key);
   await paneWith('[left42]').waitFor();
   await paneWith('[right42]').waitFor();
   await page.keyboard.press('Escape');
