@@ -203,9 +203,12 @@ export class FtpClient {
     this.control.passiveCommand = other.control.passiveCommand;
   }
 
-  /** Another connection can tell whether the server is there while this one waits for an answer. */
-  askBeside(other: () => FtpClient): void {
-    this.control.isServerThere = () => other().isThere();
+  /**
+   * Another connection can tell whether the server is there while this one waits for an answer. It has to be as old: over a
+   * newer one the server answers, too, when this one has long been silent.
+   */
+  askBeside(other: FtpClient): void {
+    this.control.isServerThere = () => other.isThere();
   }
 
   /** Asks the server. */
@@ -215,9 +218,10 @@ export class FtpClient {
     return !this.isSilent;
   }
 
-  /** Another line of the same way has fallen silent. */
+  /** Another line of the same way has fallen silent: whether this one still carries anything is asked at once. */
   doubt(): void {
     this.control.heardAt = Number.NEGATIVE_INFINITY;
+    void this.isThere();
   }
 
   private async prove(): Promise<void> {

@@ -20,7 +20,7 @@ import { putHere } from '../storage/put_here';
 import { removeBesideHere } from '../storage/remove_beside_here';
 import { AlikeNames, withoutCase } from './alike_names';
 import { childPath, type FtpCommands } from './commands';
-import { type FolderEntry, type FolderTree, readTree } from './folder_tree';
+import { type FolderEntry, type FolderTree, type FoundFile, readTree } from './folder_tree';
 import type { LeftOut } from './left_out';
 import { timeOf, timesIn } from './listing';
 import {
@@ -149,13 +149,16 @@ async function fetchFolder(
   const mode = (rights & FETCHED_RIGHTS) | OWNER_FILLS_FOLDER;
   const make = () => mkdir(systemPath(target), { mode }).catch((error) => requireFolder(target, error));
   if (!(await takesName(make, dirname(target)))) return options.leftOut.add('LOCAL_NAMES_INVALID', path);
-  const fetch = async (file: FolderTree['files'][number]) => {
+  const fetch = async (file: FoundFile) => {
     const inner = await localPathOf(file.path, target, options);
     if (inner === undefined) return;
-    if (await hasArrived(session, file, inner, options.attempt)) {
+    const state = await stateOf(session, file, inner, options.attempt);
+    if (state !== 'to fetch') {
+      if (state === 'theirs') options.leftOut.add('REPLACED_CHANGED', file.path);
       options.progress?.skip(file.size);
       return;
     }
+    options.attempt.arrived.delete(file.path);
     try {
       await fetchFile(session, file, inner, { ...options, progress: options.progress?.ofFile() });
     } catch (error) {
@@ -166,6 +169,8 @@ async function fetchFolder(
     // By it a retry knows which version has arrived. Who may not set it gets the file once more.
     const { changed } = file;
     if (changed < Date.now()) await utimes(systemPath(inner), changed / 1000, changed / 1000).catch(() => {});
+    const here = await findItself(inner);
+    if (here) options.attempt.arrived.set(file.path, { changed, size: here.size, modified: here.mtimeMs });
   };
   const alike = new AlikeNames();
   await eachAtOnce(files, FILES_AT_ONCE, (file) => alike.inTurn(file.path, () => fetch(file)));
@@ -175,28 +180,37 @@ async function fetchFolder(
   }
 }
 
-/** An earlier attempt has fetched it, and it is the same there and here since. */
-async function hasArrived(
+/** What an earlier attempt has fetched, and somebody has changed since, is theirs. */
+async function stateOf(
   session: FtpLine,
-  { path, size, changed }: FolderTree['files'][number],
+  { path, size, changed }: FoundFile,
   file: string,
-  { earlier }: Attempt,
-): Promise<boolean> {
-  if (!earlier) return false;
-  const here = await findItself(file);
-  if (!here?.isFile() || here.size !== size || here.ctimeMs < earlier.since) return false;
-  // Somebody has changed it since, or put another one there.
-  if (Math.max(here.mtimeMs, here.ctimeMs) > earlier.until) return false;
-  // The server's clock may be far behind.
-  if (Math.floor(here.mtimeMs / 1000) !== Math.floor(changed / 1000)) return false;
+  { earlier, arrived }: Attempt,
+): Promise<'fetched' | 'theirs' | 'to fetch'> {
+  const here = earlier && (await findItself(file));
+  if (!earlier || !here) return 'to fetch';
+  const { since, until, asked } = earlier;
+  const changedHere = Math.max(here.mtimeMs, here.ctimeMs);
+  const fetched = arrived.get(path);
+  if (fetched) {
+    const isSame = here.isFile() && here.size === fetched.size && here.mtimeMs === fetched.modified;
+    // Its own time may have come along from elsewhere; the other one tells when it was put here.
+    if (!isSame) return changedHere > until && here.ctimeMs <= asked ? 'to fetch' : 'theirs';
+    if (changed !== fetched.changed) return 'to fetch';
+  } else {
+    const mayBeFetched = !arrived.isWhole && here.ctimeMs >= since && changedHere <= until;
+    // The server's clock may be far behind.
+    const isAlike = here.size === size && Math.floor(here.mtimeMs / 1000) === Math.floor(changed / 1000);
+    if (!mayBeFetched || !here.isFile() || !isAlike) return 'to fetch';
+  }
   const modified = await session.inTurn((commands) => commands.modifiedAt(path));
-  return timeOf(modified ?? '') < earlier.since;
+  return timeOf(modified ?? '') < since ? 'fetched' : 'to fetch';
 }
 
 /** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */
 async function fetchFile(
   session: FtpLine,
-  { path, rights = 0o666, size }: Omit<FolderTree['files'][number], 'changed'>,
+  { path, rights = 0o666, size }: Omit<FoundFile, 'changed'>,
   file: string,
   options: FetchOptions,
 ): Promise<void> {

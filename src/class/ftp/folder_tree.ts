@@ -1,11 +1,13 @@
 import { basename } from 'node:path';
 import type { LeftOut, Reason } from './left_out';
 
+export type FoundFile = Pick<FolderEntry, 'path' | 'size' | 'rights' | 'changed'>;
+
 export interface FolderTree {
   path: string;
   /** Like the bits of a mode; undefined where a server tells none. */
   rights: number | undefined;
-  files: Pick<FolderEntry, 'path' | 'size' | 'rights' | 'changed'>[];
+  files: FoundFile[];
   folders: FolderTree[];
   /** Of all files, also those further down. */
   bytes: number;

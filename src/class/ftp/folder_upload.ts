@@ -1,17 +1,18 @@
 /** How a folder of this machine goes to a server, file by file. */
-import { basename, posix } from 'node:path';
+import { basename, join, posix } from 'node:path';
+import type { FileInfo } from 'basic-ftp';
 import { eachAtOnce } from '../../common/each_at_once';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { isTargetChanged } from '../../common/transfer_error';
 import type { NewFiles } from '../storage/files_beside';
 import { AlikeNames } from './alike_names';
-import { TransferProgress } from './data_transfer';
-import type { FolderTree } from './folder_tree';
+import { compareArrived } from './compare_arrived';
+import type { FolderTree, FoundFile } from './folder_tree';
 import type { LeftOut } from './left_out';
-import { namesIn, timesIn } from './listing';
+import { namesIn, timeOf, timesIn } from './listing';
 import { contentOf, reasonHere } from './local_content';
-import type { MoveOptions } from './moved_item';
+import type { EarlierAttempts, MoveOptions } from './moved_item';
 import { limitFolder } from './new_file';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import type { SentPaths } from './sent_paths';
@@ -26,30 +27,6 @@ const NOTED_AT_ONCE = 1000;
 interface FolderOptions extends MoveOptions {
   leftOut: LeftOut;
   sentPaths: SentPaths;
-  order: {
-    /** Of each file, by its path: so many bytes of others go before it. */
-    starts: ReadonlyMap<string, number>;
-    /** So many have arrived in an earlier attempt. */
-    arrivedBefore: number;
-  };
-}
-
-/** How many bytes go before each file of a folder. */
-export function startsOf(
-  tree: FolderTree,
-  starts = new Map<string, number>(),
-  before = 0,
-): Map<string, number> {
-  let start = before;
-  for (const { path, size } of tree.files) {
-    starts.set(path, start);
-    start += size;
-  }
-  for (const folder of tree.folders) {
-    startsOf(folder, starts, start);
-    start += folder.bytes;
-  }
-  return starts;
 }
 
 /** What is in the folder replaces what has its name there; all else stays. */
@@ -103,7 +80,10 @@ class FolderUpload {
     for (let start = 0; start < files.length; start += NOTED_AT_ONCE) {
       const some = files.slice(start, start + NOTED_AT_ONCE);
       const storeSome = async () => {
-        const storeOne = (file: ReadFile) => this.unlessRefused(file.path, this.store(file));
+        const storeOne = (file: ReadFile) => {
+          const storing = this.alike.inTurn(file.path, () => this.storeFile(file));
+          return this.unlessRefused(file.path, storing);
+        };
         await eachAtOnce(readAhead(some), FILES_AT_ONCE, storeOne).catch((error) => {
           throw this.partRemains ?? error;
         });
@@ -120,38 +100,55 @@ class FolderUpload {
     }
   }
 
-  /** The files that no earlier attempt has sent. */
-  private async findMissing(): Promise<FolderTree['files']> {
+  /** The files that are to be sent. What an earlier attempt has sent and somebody has changed since is theirs. */
+  private async findMissing(): Promise<FoundFile[]> {
     const { line, target, standing, options } = this;
     const { files } = this.folder;
-    const { order, attempt, sentPaths, progress } = options;
-    if (!standing || order.arrivedBefore === 0) return files;
-    const timeOf = await line.inTurn((commands) => timesIn(commands, target, [...standing.values()]));
-    const until = attempt.earlier?.until ?? 0;
-    return files.filter(({ path, size }) => {
-      const found = standing.get(basename(path));
-      const hasArrived = this.startOf(path) + size <= order.arrivedBefore && found?.isFile;
-      // Somebody may have put another one there since.
-      if (!hasArrived || found.size !== size || timeOf(found) > until) return true;
-      sentPaths.add(posix.join(target, basename(path)));
-      progress?.skip(size);
-      return false;
-    });
+    const { attempt, leftOut, sentPaths, progress } = options;
+    const { earlier } = attempt;
+    if (!standing || !earlier) return files;
+    const listedTime = await line.inTurn((commands) => timesIn(commands, target, [...standing.values()]));
+    const missing: FoundFile[] = [];
+    for (const file of files) {
+      const found = standing.get(basename(file.path));
+      const state = found && (await this.stateOf(file, found, listedTime(found), earlier));
+      if (!found || state === 'to replace') {
+        attempt.arrived.delete(file.path);
+        missing.push(file);
+        continue;
+      }
+      if (state === 'theirs') leftOut.add('REPLACED_CHANGED', file.path);
+      sentPaths.add(posix.join(target, found.name));
+      progress?.skip(file.size);
+    }
+    return missing;
   }
 
-  private startOf(path: string): number {
-    return this.options.order.starts.get(path) ?? 0;
+  /** What stands under the name of a file. `time` is when it was changed last, as far as the listing tells. */
+  private async stateOf(
+    { path, size, changed }: FoundFile,
+    found: FileInfo,
+    time: number,
+    { since, until, asked }: EarlierAttempts,
+  ): Promise<'sent' | 'theirs' | 'to replace'> {
+    const { arrived } = this.options.attempt;
+    const sent = arrived.get(path);
+    if (!sent) {
+      const mayBeSent = !arrived.isWhole && changed < since && time >= since && time <= until;
+      return mayBeSent && found.isFile && found.size === size ? 'sent' : 'to replace';
+    }
+    // A listing may tell only the minute, in which something may have come after the answer, too.
+    if (time > until && (await this.changedAt(found)) <= asked) return 'to replace';
+    if (!found.isFile || found.size !== sent.size) return 'theirs';
+    return changed === sent.changed ? 'sent' : 'to replace';
   }
 
-  private async store(file: ReadFile): Promise<void> {
-    const { attempt, progress = new TransferProgress() } = this.options;
-    const own = progress.ofFile();
-    const sayArrived = attempt.sending(this.startOf(file.path), file.size, own);
-    await this.alike.inTurn(file.path, () => this.storeFile(file, own));
-    sayArrived();
+  private async changedAt({ name }: FileInfo): Promise<number> {
+    const path = posix.join(this.target, name);
+    return timeOf((await this.line.inTurn((commands) => commands.modifiedAt(path))) ?? '');
   }
 
-  private async storeFile({ path, rights, bytes }: ReadFile, progress: TransferProgress): Promise<void> {
+  private async storeFile({ path, rights, changed, bytes }: ReadFile): Promise<void> {
     const { line, standing, options } = this;
     const { leftOut, sentPaths, attempt } = options;
     const name = basename(path);
@@ -160,19 +157,20 @@ class FolderUpload {
     const content = bytes ? inMemory(bytes, path, rights) : await contentOf(path).catch(unreadable);
     if (!content) return leftOut.add('LOCAL_FILES_UNREADABLE', path);
     if (this.takesNone && !standing?.has(name)) return leftOut.add('FTP_FILES_NOT_TAKEN', path);
+    const progress = options.progress?.ofFile();
     const how = { ...options, progress, onOpenToOthers: () => leftOut.add('FTP_OPEN_TO_OTHERS', path) };
-    if (standing?.get(name)?.isSymbolicLink) {
-      await line.inTurn((commands) => replaceLink(commands, file, content, how));
-      return;
-    }
     const isSmallFile = bytes !== undefined;
-    await storeLocal(line, content, file, standing, {
-      ...how,
-      isComparedLater: isSmallFile,
-      isNoted: isSmallFile && !standing,
-      keepPart: isSmallFile ? undefined : attempt.keepPart,
-    });
+    if (standing?.get(name)?.isSymbolicLink)
+      await line.inTurn((commands) => replaceLink(commands, file, content, how));
+    else
+      await storeLocal(line, content, file, standing, {
+        ...how,
+        isComparedLater: isSmallFile,
+        isNoted: isSmallFile && !standing,
+        keepPart: isSmallFile ? undefined : attempt.keepPart,
+      });
     this.sent.set(name, content.size);
+    attempt.arrived.set(path, { changed, size: content.size });
   }
 
   /** A file that the server keeps as it is, or a folder that takes no new ones, holds up nothing else. */
@@ -193,13 +191,17 @@ class FolderUpload {
 
   /** One list for all of them: to ask about each would take as long as to send a small one. */
   private async requireAllStored(): Promise<void> {
-    const { line, target } = this;
+    const { line, target, folder, options } = this;
     const stored = await namesIn(line, target);
     for (const [name, bytes] of this.sent) {
       if ((stored.get(name)?.size ?? -1) >= bytes) continue;
       // What no list shows is asked for by its name.
       const path = posix.join(target, name);
       if (await line.inTurn((commands) => isStored(commands, path, bytes))) continue;
+      const source = join(folder.path, name);
+      const state = await line.inTurn((commands) => compareArrived(commands, path, bytes, source));
+      if (state !== 'part') continue;
+      options.attempt.arrived.delete(source);
       throw new Refusal(say('FTP_PARTLY_WRITTEN', { path }));
     }
   }

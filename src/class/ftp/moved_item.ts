@@ -1,24 +1,29 @@
 /** What a transfer over FTP moves: one file or folder that somebody has asked for. */
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import type { TransferOptions, TransferProgress } from './data_transfer';
+import type { ArrivedFiles } from './arrived_files';
+import type { TransferOptions } from './data_transfer';
 import type { LeftOut } from './left_out';
 import type { KeepPart } from './store_file';
 
 /** What an earlier attempt has left for this one, and this one leaves for the next. */
 export interface Attempt {
-  /** When it was asked for and when the last attempt ended, in milliseconds since 1970; undefined in the first one. */
-  earlier: { since: number; until: number } | undefined;
-  /** Of a folder that is sent: so many bytes have arrived, in the order in which they go. */
-  arrivedBefore: number;
+  /** Undefined in the first one. All times are in milliseconds since 1970. */
+  earlier: EarlierAttempts | undefined;
+  /** The files of a folder that have come to its target, in this attempt, too. */
+  arrived: ArrivedFiles;
   /** False for what this attempt leaves alone, by its path where it comes from. */
   isChosen(path: string): boolean;
   keepPart: KeepPart;
-  /**
-   * The next file of a folder, before which so many bytes of others lie, is about to be sent. Gives the way to say that
-   * it has arrived.
-   */
-  sending(start: number, size: number, progress: TransferProgress): () => void;
+}
+
+export interface EarlierAttempts {
+  /** When the transfer was asked for. */
+  since: number;
+  /** When the last attempt ended. What has been changed at the target after that, the person was asked about. */
+  until: number;
+  /** When this attempt began, after the answer. */
+  asked: number;
 }
 
 /** What somebody has agreed to. */

@@ -129,7 +129,7 @@ test('a part of a file is never taken for the whole, though the server calls it 
   const { id, commands } = await play({
     replies: { SIZE: '213 3', FEAT: '211-Features\r\n MLST type*;\r\n211 End' },
     listings: { '/': ['type=file;size=3; a'], '/folder': ['type=file;size=3; a'] },
-    files: { '/a': 'pa' },
+    files: { '/a': 'pa', '/folder/a': 'who' },
   });
   const part = '远程文件 /a 只收到了一部分';
   expect(await told(FtpOperator.readFileText(id, '/a'))).toBe(part);

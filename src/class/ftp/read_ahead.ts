@@ -1,14 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
 import { startThread } from '../../common/thread';
-import type { FolderTree } from './folder_tree';
+import type { FoundFile } from './folder_tree';
 
-type FoundFile = FolderTree['files'][number];
-
-export interface ReadFile {
-  path: string;
-  size: number;
-  rights: number | undefined;
+export interface ReadFile extends FoundFile {
   /** Undefined for a larger one, and where it can't be read: its turn tells why. */
   bytes?: Buffer | undefined;
 }
@@ -38,9 +33,8 @@ export async function* readAhead(files: FoundFile[]): AsyncGenerator<ReadFile> {
 }
 
 async function readSmall(file: FoundFile): Promise<ReadFile> {
-  const { path, size, rights } = file;
-  const bytes = isSmall(file) ? await readFile(systemPath(path)).catch(() => undefined) : undefined;
-  return { path, size, rights, bytes };
+  const bytes = isSmall(file) ? await readFile(systemPath(file.path)).catch(() => undefined) : undefined;
+  return { ...file, bytes };
 }
 
 /** Reads one batch after the other. */
@@ -54,14 +48,9 @@ class ReadingThread implements Disposable {
     const answer = new Promise<(Uint8Array | undefined)[]>((resolve) => this.thread.once('message', resolve));
     this.thread.postMessage(files.map((file) => (isSmall(file) ? file.path : undefined)));
     const contents = await Promise.race([answer, this.ended]);
-    return files.map(({ path, size, rights }, at) => {
+    return files.map((file, at) => {
       const bytes = contents[at];
-      return {
-        path,
-        size,
-        rights,
-        bytes: bytes && Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length),
-      };
+      return { ...file, bytes: bytes && Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length) };
     });
   }
 

@@ -1,7 +1,7 @@
 import { join, posix } from 'node:path';
 import { type NewFiles, tidyUp } from '../storage/files_beside';
-import { localPieces } from '../transfer/watch_source';
 import { type FtpCommands, isAccepted } from './commands';
+import { compareArrived } from './compare_arrived';
 import { timeOf } from './listing';
 import { removeFile } from './new_file';
 import { whileNobodySends } from './on_their_way';
@@ -63,7 +63,7 @@ async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFi
     // The first one was surely begun. Another may be somebody's who was quicker.
     const other = files.slice(0, at).findLast(isWhole) ?? files.slice(at).find(isWhole) ?? files[0];
     const state = await whileNobodySends(path, async () => {
-      const found = await compare(commands, path, file.size, source && join(source, file.name));
+      const found = await compareArrived(commands, path, file.size, source && join(source, file.name));
       if (found === 'whole') return found;
       const isOurs = !other || other === file || (await cameWith(commands, path, pathOf(other)));
       if (found === 'part' && isOurs && (await isAccepted(removeFile(commands, path)))) return 'removed';
@@ -79,23 +79,4 @@ async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFi
 async function cameWith(commands: FtpCommands, path: string, other: string): Promise<boolean> {
   const [one, another] = [await commands.modifiedAt(path), await commands.modifiedAt(other)];
   return Math.abs(timeOf(one ?? '') - timeOf(another ?? '')) <= LONGEST_GAP_S * 1000;
-}
-
-/** `size` is what was to arrive of a file, which may have changed here since. */
-async function compare(
-  commands: FtpCommands,
-  path: string,
-  size: number,
-  source: string | undefined,
-): Promise<'whole' | 'part' | 'other'> {
-  const arrived = await commands.size(path);
-  if (arrived >= size) return 'whole';
-  if (arrived > COPIED_BYTES) return 'other';
-  const there = await commands.read(path, COPIED_BYTES, '');
-  const here = source ? await localPieces(source)(0, arrived + 1).catch(() => undefined) : undefined;
-  // It has become shorter here, and was sent once more.
-  if (here?.equals(there)) return 'whole';
-  const isBeginning = arrived === 0 || here?.subarray(0, arrived).equals(there);
-  // One that has grown since is on its way from somebody else.
-  return isBeginning && there.length === arrived ? 'part' : 'other';
 }

@@ -169,14 +169,15 @@ export class TransferLines {
     if (line.hasEnded) throw new Error('it has ended at once');
     const [known = this.way.own()] = this.lines;
     line.learnFrom(known);
-    line.askBeside(this.way.own);
+    line.askBeside(this.way.own());
     this.lines.add(line);
     line.onEnd = () => {
       this.lines.delete(line);
       if (this.lines.size === 0) this.first = undefined;
       // Whoever waits has to look for another one. What is being moved over this one says how that has ended.
       if (!this.busy.has(line)) this.callNext();
-      if (line.isSilent) this.way.own().doubt();
+      // What has silenced one, such as a sleep, may have silenced all.
+      if (line.isSilent) for (const other of [this.way.own(), ...this.lines]) other.doubt();
     };
   }
 }

@@ -12,7 +12,7 @@ import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { fromRoot } from './files';
 import { readTree } from './folder_tree';
-import { startsOf, storeFolder } from './folder_upload';
+import { storeFolder } from './folder_upload';
 import { listedAs, namesIn } from './listing';
 import { contentOf, listLocal, reasonHere } from './local_content';
 import { type Agreement, type MovedItem, type MoveOptions, requireOwnNames } from './moved_item';
@@ -96,21 +96,14 @@ export function uploadItem(
       if (!found.isDirectory()) return say('LOCAL_KIND_UNSUPPORTED');
       const isTaken = () => line.inTurn((commands) => commands.isDirectory(target));
       if (!mayReplace && (await isTaken())) throw new NameTaken(target);
-      let newest = found.ctimeMs;
-      const list = async (folder: string) => {
-        const entries = await listLocal(folder);
-        for (const { changed } of entries) newest = Math.max(newest, changed);
-        return entries.filter((entry) => attempt.isChosen(entry.path));
-      };
+      const list = async (folder: string) =>
+        (await listLocal(folder)).filter((entry) => attempt.isChosen(entry.path));
       const top = { path, rights: found.mode & ORDINARY_RIGHTS };
       const folder = await readTree(top, signal, leftOut, { list, reasonIn: reasonHere });
-      // Where anything has changed since, nobody knows what lay before how many bytes.
-      const isSame = attempt.earlier !== undefined && newest < attempt.earlier.since;
-      const order = { starts: startsOf(folder), arrivedBefore: isSame ? attempt.arrivedBefore : 0 };
       return {
         isDirectory: true,
         totalBytes: folder.bytes,
-        move: (options) => storeFolder(line, folder, target, { ...options, leftOut, sentPaths, order }),
+        move: (options) => storeFolder(line, folder, target, { ...options, leftOut, sentPaths }),
       };
     },
   };

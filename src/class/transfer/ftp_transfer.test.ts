@@ -14,17 +14,22 @@ import { Proxy as Proxies } from '../../services/proxy';
 import { Sftp } from '../../services/sftp';
 import type { TransferTaskDto } from './types';
 
-const { ends, given, told, open, handles } = useFtp();
+const { ends, given, told, open, names, handles } = useFtp();
 
-/** Over a line that can be cut, to a connection that is saved. */
-async function connect(bytesPerSecond: number) {
+/** Over a line that can be cut, to a connection that is saved. Only through a proxy files go over that line, too. */
+async function connect(bytesPerSecond: number, isProxied = false) {
   const server = await startFtpServer([`local_max_rate=${bytesPerSecond}`]);
-  const line = await startSlowLine(server.port, 100_000_000);
+  const proxy = isProxied ? await startSocksProxy({}) : undefined;
+  const line = await startSlowLine((proxy ?? server).port, 100_000_000);
   ends.push(
     () => line.close(),
+    () => proxy?.close(),
     () => server.stop(),
   );
-  const access = accessToFtp(line);
+  if (proxy) await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
+  const access = proxy
+    ? accessToFtp(server, { proxyType: 1, proxyId: 'proxy', timeout: 3 })
+    : accessToFtp(line);
   const { id: savedId } = await given(Ftp.add({ ...access, name: 'site' }));
   const ftpId = await given(agreeing(FtpOperator.connect(access, savedId)));
   ends.unshift(() => FtpOperator.disconnect(ftpId));
@@ -174,6 +179,61 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
   );
 
   test.each([
+    ['upload', 'cut'],
+    ['upload', 'silent'],
+    ['download', 'cut'],
+    ['download', 'silent'],
+  ] as const)(
+    'is completed around what somebody has changed meanwhile: %s over a line that is %s',
+    async (direction, how) => {
+      const { server, line, ftpId, local } = await connect(1_000_000, how === 'silent');
+      const isUpload = direction === 'upload';
+      const large = randomBytes(3_000_000);
+      const pages = ['index.php', 'style.css', 'zoo.html'];
+      mkdirSync(join(local, 'site'));
+      for (const name of pages) {
+        writeFileSync(join(local, 'site', name), isUpload ? 'new' : 'old');
+        server.write(`site/${name}`, isUpload ? 'old' : 'new');
+      }
+      if (isUpload) writeFileSync(join(local, 'site/large'), large);
+      else server.write('site/large', large);
+      const [from, to] = isUpload ? [local, server.home] : [server.home, local];
+      const source = join(from, 'site');
+      const texts = () => pages.map((name) => readFileSync(join(to, 'site', name), 'utf8'));
+      const moved = told(
+        isUpload
+          ? FtpOperator.upload(ftpId, to, [source], 1)
+          : FtpOperator.download(ftpId, to, [{ path: source, type: 2 }]),
+      );
+      await until(() => expect(texts()).toEqual(['new', 'new', 'new']));
+      // By then the answer to the last one is here, too.
+      await names(ftpId, server.home);
+      for (const name of ['index.php', 'zoo.html']) writeFileSync(join(to, 'site', name), 'theirs');
+      if (how === 'cut') line.cut();
+      else line.fallSilent();
+      await moved;
+      if (how === 'cut') await retryAll();
+      await until(() => expect(tasks()).toMatchObject([{ state: 'completed' }]));
+      expect(texts()).toEqual(['theirs', 'new', 'theirs']);
+      expect(readFileSync(join(to, 'site/large')).equals(large)).toBe(true);
+      const errorCode = 'SFTP_TRANSFER_TARGET_CHANGED';
+      const files = [
+        { file: 'index.php', errorCode },
+        { file: 'zoo.html', errorCode },
+      ];
+      expect(tasks()).toMatchObject([{ leftOut: { files } }]);
+
+      // These two alone are asked about, and replaced after a yes.
+      writeFileSync(join(to, 'site/style.css'), 'theirs');
+      const { token, conflicts } = await given(agreeing(Sftp.prepareTransferRetries({ tasks: tasks() })));
+      expect(conflicts).toMatchObject([{ conflict: true }]);
+      const taskIds = tasks().map(({ taskId }) => taskId);
+      await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
+      await until(() => expect(texts()).toEqual(['new', 'theirs', 'new']));
+    },
+  );
+
+  test.each([
     ['upload', 'one of several connections was', false],
     ['download', 'one of several connections was', false],
     ['upload', 'all that it goes over were, and there are no others,', true],
@@ -296,9 +356,12 @@ test.runIf(canRunFtpServer)(
     const moved = told(FtpOperator.upload(ftpId, server.home, [site], 1));
     await until(() => expect(handles().events('ftp_upload').at(-1)).toMatchObject({ fileName: large }));
     server.write('site/large', 'theirs');
+    const text = (name: string) => readFileSync(join(server.home, 'site', name), 'utf8');
+    await until(() => expect(text('small')).toBe('new'));
+    // Shorter than what has arrived, as if that had been cut off.
+    server.write('site/small', 'my');
     expect(await moved).toBe(null);
-    const texts = ['large', 'small'].map((name) => readFileSync(join(server.home, 'site', name), 'utf8'));
-    expect(texts).toEqual(['theirs', 'new']);
+    expect([text('large'), text('small')]).toEqual(['theirs', 'my']);
     const files = [{ file: 'large', errorCode: 'SFTP_TRANSFER_TARGET_CHANGED' }];
     expect(tasks()).toMatchObject([{ state: 'completed', leftOut: { files } }]);
     const { conflicts } = await given(Sftp.prepareTransferRetries({ tasks: tasks() }));

@@ -6,7 +6,7 @@ import type { TransferErrorCode } from '../../common/transfer_error';
 import { isTargetChanged, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
 import { untilAborted } from '../../common/until_aborted';
 import { FTP_CANCELED, type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
-import type { TransferProgress } from '../ftp/data_transfer';
+import { type ArrivedFiles, arrivedFiles, forgetArrived } from '../ftp/arrived_files';
 import { LeftOut } from '../ftp/left_out';
 import type { Attempt, MovedItem, PreparedItem } from '../ftp/moved_item';
 import { trackProgress } from '../ftp/progress';
@@ -46,10 +46,6 @@ export class FtpTransfer extends RunningTransfer {
   failure: unknown;
   readonly whenOver: Promise<void>;
   private sayOver = () => {};
-  /** Of a folder that is sent, the files on their way, in their order, and where the first one that comes after begins. */
-  private readonly sending = new Set<{ start: number; size: number; progress: TransferProgress }>();
-  private next: number | undefined;
-  private moved = 0;
   private counted = 0;
 
   constructor(
@@ -124,15 +120,10 @@ export class FtpTransfer extends RunningTransfer {
   ): Promise<void> {
     this.update({ isDirectory });
     this.startMoving(total);
-    const known = leftOut.count;
     const progress = trackProgress(
       total,
       (news) => this.tell({ ...news, type: this.task.direction, total, status: FtpTransferStatus.running }),
-      (bytes) => {
-        this.moved = bytes;
-        // What comes after something that was left out isn't all that went before it.
-        if (leftOut.count === known) this.countUpTo(this.position);
-      },
+      (bytes) => this.countUpTo(bytes),
     );
     await move({ signal, progress, attempt: this.attempt });
     const error = leftOut.told || undefined;
@@ -140,8 +131,12 @@ export class FtpTransfer extends RunningTransfer {
     if (!isDirectory && leftOut.count > 0) this.refuse(leftOut);
     for (const { path, errorCode } of leftOut.files) {
       this.leftOut.add(this.inTree(path), errorCode);
+      this.arrived.delete(path);
       if (errorCode === 'SFTP_TRANSFER_TARGET_CHANGED') this.askAgain();
     }
+    const { record } = this.leftOut;
+    // Another attempt takes nothing else.
+    if (record?.count === record?.files.length) forgetArrived(this.task.taskId);
   }
 
   /** The next attempt asks about what is there now. */
@@ -151,16 +146,12 @@ export class FtpTransfer extends RunningTransfer {
 
   private get attempt(): Attempt {
     const { task } = this;
-    const { createdAt, previousAttempts } = task;
+    const { createdAt, startedAt, previousAttempts } = task;
     const last = previousAttempts.at(-1);
-    const only = leftToMove(task);
-    const isChosen = choiceOf(only);
-    // Of one that took only what was left out, the bytes tell nothing about the others.
-    const wasWhole = only || previousAttempts.some(({ state }) => state === 'completed');
-    const arrived = previousAttempts.map(({ completedBytes }) => completedBytes);
+    const isChosen = choiceOf(leftToMove(task));
     return {
-      earlier: last && !only ? { since: createdAt, until: last.endedAt } : undefined,
-      arrivedBefore: wasWhole ? 0 : Math.max(0, ...arrived),
+      earlier: last && { since: createdAt, until: last.endedAt, asked: startedAt ?? last.endedAt },
+      arrived: this.arrived,
       isChosen: (path) => isChosen(this.inTree(path)),
       keepPart: (from, part) => {
         const inTree = this.inTree(from);
@@ -170,21 +161,11 @@ export class FtpTransfer extends RunningTransfer {
           maySurvive: (error) => (this.signal.aborted ? this.maySurvive(error) : this.line.isLost),
         });
       },
-      sending: (start, size, progress) => {
-        const file = { start, size, progress };
-        this.sending.add(file);
-        this.next = start + size;
-        return () => this.sending.delete(file);
-      },
     };
   }
 
-  /** So many bytes have arrived, with all before them. */
-  private get position(): number {
-    const [first] = this.sending;
-    if (!first) return this.next ?? this.moved;
-    // It may not have its name yet.
-    return first.start + Math.max(0, Math.min(first.size - 1, first.progress.bytesOverall));
+  private get arrived(): ArrivedFiles {
+    return arrivedFiles(this.task);
   }
 
   private countUpTo(bytes: number): void {

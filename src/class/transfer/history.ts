@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { common } from '../../common/common';
 import { SftpTransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
+import { forgetArrived } from '../ftp/arrived_files';
 import { type HistoryChange, type StoredChange, TaskHistory, type TaskPolicy } from '../storage/task_history';
 import { openQueue, type QueueFormat, readAhead } from '../storage/task_rows';
 import { forgetParts } from './connections';
@@ -187,7 +188,10 @@ export class SftpTransferHistory {
     const completed = changed.filter(({ state }) => state === 'completed');
     if (completed.length > 0 || removed.length > 0 || changed.some(({ state }) => state === 'canceled'))
       forgetParts((taskId) => this.isDone(taskId, completed));
-    for (const task of removed) this.owner.publish({ type: 'removed', ...this.removed(task) });
+    for (const task of removed) {
+      forgetArrived(task.taskId);
+      this.owner.publish({ type: 'removed', ...this.removed(task) });
+    }
     const { revision } = this.history;
     return changed.map((stored) => {
       const task = this.owner.decorate(stored);
