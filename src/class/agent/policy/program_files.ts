@@ -17,7 +17,7 @@ const PROJECT_FILES =
 
 const LOGS_AND_SETTINGS = /\.(log|txt|md|conf|cnf|cfg|ini|json|ya?ml|toml|xml|html?|css|csv)(\.\d+)?$/i;
 
-/** What has the execute bit can have any other name. */
+/** Nobody runs a log or settings; whatever may be executed can have any other name. */
 export const mayBeRun = (path: string): boolean => isSourceCode(path) || !LOGS_AND_SETTINGS.test(path);
 
 /** Programs that do without them run them once they are there. */

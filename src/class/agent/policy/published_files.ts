@@ -7,7 +7,7 @@ import { isResourceRef } from './resource_refs';
 /** What lies on an FTP server is there for the visitors of a web site. */
 export const isSite = (ref: unknown): boolean => isResourceRef(ref) && ref.kind === 'ftp';
 
-/** Whether a call gives them what had its place elsewhere. What a model writes itself is no secret. */
+/** Whether a call gives them what had its place elsewhere, unlike the pages that the model writes for them. */
 export function publishes(args: Record<string, unknown>): boolean {
   const { oldPath, sourceRef, destinationRef, targetRef, artifactId } = args;
   const from = oldPath ?? args.sourcePath;

@@ -16,7 +16,8 @@ const GRAVE_LINE = new RegExp(
     String.raw`/docker\.sock\b|\b169\.254\.169\.254\b`,
     String.raw`^[^#;]*\bauto_(pre|ap)pend_file["'\]]*[\s=]+["']?[^\s"';=]`,
     // Variables by which programs load what nobody has told them to.
-    String.raw`^\s*(-\s*)?(export\s+|environment=)?["']?(ld_preload|bash_env|pythonpath|pythonstartup|perl5(opt|lib)|ruby(opt|lib)|node_options["']?\s*[=:].*--?(r|require|import|loader)\b)["']?\s*([=:]|\s|$)`,
+    String.raw`^[^#;]*\b(ld_preload|bash_env|pythonstartup|perl5(opt|lib)|ruby(opt|lib))["']?\s*[=:]`,
+    String.raw`^[^#;]*\bnode_options["']?\s*[=:].*--?(r|require|import|loader)\b`,
     // Nobody minds a program for mail.
     String.raw`^[^#;]*\bsendmail_path["'\]]*\s*=\s*(?!["']?/usr/s?bin/\w*(sendmail|smtp)\b[\w\s./@=-]*["']?$)["']?[^\s"']`,
   ].join('|'),
