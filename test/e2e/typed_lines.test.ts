@@ -77,7 +77,8 @@ describe.each([
     });
 
   test.each([
-    ['bash --norc', ['ls -d ~/data', 'Enter', 'echo rm -r ', '记录'], 'rm -r 记录'],
+    // What ends a bar of progress looks like the prompt of zsh.
+    ['bash --norc', ["ls -d ~/data; printf '99%%\\r\\e[K'", 'Enter', 'echo rm -r ', '记录'], 'rm -r 记录'],
     // There the marks of a paste would be commands.
     ['env LANG=C.UTF-8 bash --norc -o vi', ['echo rm abc', 'Escape', 'h', '记录', 'A', '记录'], 'rm abc记录'],
     ['env LANG=C.UTF-8 zsh -f', ['echo one two', 'Control+w', '记录', 'Control+y'], 'one 记录two'],
