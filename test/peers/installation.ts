@@ -12,6 +12,14 @@ import { APP_ENTITIES } from '../../src/entity';
 import type { SyncEvent } from '../../src/types/cloud_account';
 import { type Handles, openHandles } from './handles';
 
+/** A test does in one millisecond what people do one after the other, and the later of two changes is to stand. */
+const { now } = Date;
+let last = 0;
+Date.now = () => {
+  last = Math.max(last + 1, now());
+  return last;
+};
+
 /** The process-wide handles are its own while it acts. */
 export class Installation {
   private readonly data: Handles;
