@@ -30,7 +30,8 @@ export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHos
     case HostAuth.password:
     case HostAuth.privateKey:
       if (!user) throw new Refusal(say('USER_MISSING'));
-      if (!isSameLogin(fields, saved) && findLogin(tx, fields, user)) throw new Refusal(say('HOST_EXISTS'));
+      if (!isSameLogin(fields, saved) && hostsOfLogin(tx, fields, user).some((one) => isSameWay(one, fields)))
+        throw new Refusal(say('HOST_EXISTS'));
       return;
     case HostAuth.credential:
       if (!fields.credentialId) throw new Refusal(say('CHOOSE_CREDENTIAL'));
@@ -41,20 +42,34 @@ export function checkLogin(tx: Transaction, fields: HostFields, saved?: SavedHos
 }
 
 /** Hosts may share a login that they took over from a deleted credential; each can still be edited. */
-const isSameLogin = ({ host, port, user }: HostFields, saved?: SavedHost) =>
-  host === saved?.host && port === saved.port && user === saved.user;
+const isSameLogin = (fields: HostFields, saved?: SavedHost) =>
+  fields.host === saved?.host &&
+  fields.port === saved.port &&
+  fields.user === saved.user &&
+  isSameWay(fields, saved);
 
-/** The id of the saved host that this login is for. */
-export function findLogin(tx: Transaction, { host, port }: HostFields, user: string): string | undefined {
-  const find = madeOnce(tx, 'host of a login', () => {
+type Way = Pick<HostFields, 'proxyType' | 'proxyId' | 'jumpId'>;
+
+/** Behind another proxy or jump host, the same address is another machine. */
+const isSameWay = (one: Way, other: Way) => wayOf(one) === wayOf(other);
+
+function wayOf({ proxyType, proxyId, jumpId }: Way): string {
+  if (proxyType === HostRoute.proxy) return `proxy ${proxyId}`;
+  return proxyType === HostRoute.jumpHost ? `jump host ${jumpId}` : '';
+}
+
+/** The saved hosts of this user at this address, whichever way leads there. */
+export function hostsOfLogin(tx: Transaction, { host, port }: HostFields, user: string) {
+  const find = madeOnce(tx, 'hosts of a login', () => {
     const same = and(
       eq(Terminal.host, sql.placeholder('host')),
       eq(Terminal.port, sql.placeholder('port')),
       eq(Terminal.user, sql.placeholder('user')),
     );
-    return tx.select({ id: Terminal.id }).from(Terminal).where(same).prepare();
+    const { id, proxyType, proxyId, jumpId } = Terminal;
+    return tx.select({ id, proxyType, proxyId, jumpId }).from(Terminal).where(same).prepare();
   });
-  return find.get({ host, port, user })?.id;
+  return find.all({ host, port, user });
 }
 
 /** A jump host that is yet to come, as in an import, can't be looked up. */

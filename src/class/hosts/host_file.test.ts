@@ -302,6 +302,31 @@ test('the servers of an OpenSSH configuration, each as ssh would reach it', asyn
   expect(existsSync(join(data.userData, 'has-run'))).toBe(false);
 });
 
+test("two customers' routers of one address are both there, each behind its own jump host", async () => {
+  vi.stubEnv('HOME', data.userData);
+  const routers = ['north', 'south'].map((name) => `Host ${name}-router\n  ProxyJump ${name}-gate\n`);
+  const config = `Host north-router south-router\n  HostName 192.168.1.1\n${routers.join('')}`;
+  const statuses = async () => {
+    choose('config', `${config}Host *\n  User root\n`);
+    const imported = await Terminal.importFile(1);
+    return imported.ok && imported.data.map(({ name, status }) => [name, status]);
+  };
+  expect(await statuses()).toEqual([
+    ['north-router', true],
+    ['south-router', true],
+  ]);
+  // The second time everything is there, the jump hosts included.
+  expect(await statuses()).toEqual([
+    ['north-router', false],
+    ['south-router', false],
+  ]);
+  const saved = await Terminal.flatList();
+  const jumps = saved.ok
+    ? saved.data.filter(({ jump_id }) => jump_id !== '0').map(({ jump_id }) => jump_id)
+    : [];
+  expect([saved.ok && saved.data.length, new Set(jumps).size]).toEqual([4, 2]);
+});
+
 test('a server without a name, a user or a key in the configuration is reached as this user, by password', async () => {
   vi.stubEnv('HOME', data.userData);
   choose('config', 'Host bare\nHost *\n  ProxyJump bare\n');

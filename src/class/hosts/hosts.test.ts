@@ -123,6 +123,20 @@ test('what is wrong with a host is said, and nothing of it is stored', async () 
   });
 });
 
+test('one address behind two jump hosts is two servers, and behind one of them the same one', async () => {
+  const [north, south] = [await add(named('north')), await add(named('south'))];
+  const behind = (jump: SavedHost) => ({ ...web, proxyType: 2, jumpId: jump.id });
+  await add(web);
+  await add(behind(north));
+  const other = await add(behind(south));
+  const taken = '已有用户名、地址和端口都相同的服务器';
+  for (const known of [web, behind(north)]) {
+    expect(await error(Terminal.add(known))).toBe(taken);
+    expect(await error(Terminal.update(other.id, known))).toBe(taken);
+  }
+  expect(await error(Terminal.update(other.id, { ...behind(south), name: 'renamed' }))).toBeUndefined();
+});
+
 test('an update keeps what it leaves out, and moves the host to its new group', async () => {
   await TermGroup.add('', 'office', 'office');
   const host = await add({ ...web, iconName: 'debian', proxyType: 2, jumpId: (await add(named('jump'))).id });

@@ -44,8 +44,8 @@ export async function readSshConfig(text: string): Promise<ConfiguredServer[]> {
 /** A line may hold several names of one server, such as a short and a full one. */
 function withoutOtherNames(servers: ConfiguredServer[]): ConfiguredServer[] {
   const known = new Set<string>();
-  return servers.filter(({ host, port, user }) => {
-    const login = JSON.stringify([host, port, user]);
+  return servers.filter(({ host, port, user, jumps, proxyCommand }) => {
+    const login = JSON.stringify([host, port, user, jumps, proxyCommand]);
     return !known.has(login) && known.add(login);
   });
 }

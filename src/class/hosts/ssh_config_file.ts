@@ -9,7 +9,7 @@ import type { ImportedRecord } from '../../types/imported_record';
 import { HostAuth, type HostFields, HostRoute, HostSystem } from '../../types/saved_host';
 import { SSHKeyLoader } from '../ssh/key_loader';
 import { addReported, chooseImport } from '../storage/record_file';
-import { findLogin } from './host_checks';
+import { hostsOfLogin } from './host_checks';
 import { addHost } from './hosts';
 import { type ConfiguredServer, readSshConfig } from './ssh_config';
 
@@ -73,5 +73,9 @@ function add({ jump, problem, ...fields }: FoundHost): string {
   return addHost({ ...fields, ...way }).id;
 }
 
-const savedId = (host: FoundHost): string =>
-  findLogin(requireHandle('dataSource'), host, host.user) ?? add(host);
+/** Of a jump host. A configuration doesn't say which of several with one address it means: most are reached directly. */
+function savedId(jump: FoundHost): string {
+  const saved = hostsOfLogin(requireHandle('dataSource'), jump, jump.user);
+  const found = saved.find(({ proxyType }) => proxyType === HostRoute.direct) ?? saved[0];
+  return found?.id ?? add(jump);
+}
