@@ -211,7 +211,26 @@ test('a refused login asks for a new password; without one only the refused term
   await expect.poll(() => panes().count()).toBe(1);
   await paneWith('ready>').waitFor();
 
-  await page.getByRole('button', { name: label('terminal.addTab.terminal') }).click();
+  const addTerminal = page.getByRole('button', { name: label('terminal.addTab.terminal') });
+  await addTerminal.click();
+  await form.getByLabel(label('word.password'), { exact: true }).fill('changed');
+  const before = changing.logins.length;
+  await form.getByRole('button', { name: label('word.connectUnsaved') }).click();
+  const cards = page.locator('.tab-card', { hasText: '换密码' });
+  await expect.poll(() => cards.count()).toBe(2);
+  await paneWith('ready>').waitFor();
+  await cards
+    .last()
+    .getByRole('button', { name: label('word.closeTab') })
+    .click();
+  await page.getByRole('button', { name: label('extra.ending.confirm') }).click();
+  await expect.poll(() => cards.count()).toBe(1);
+  await cards.click();
+  expect(await tabs()).toEqual(['终端']);
+  // The saved password, which is the old one, isn't tried again.
+  expect(changing.logins.slice(before)).toEqual(['password']);
+
+  await addTerminal.click();
   await form.waitFor();
   // Leads to the old password, which is ready to be typed over.
   await page.keyboard.press('Control+F6');
