@@ -530,6 +530,24 @@ test('what goes down a folder is what was chosen, and a key in it stays closed',
     .click();
 });
 
+test('what is sent to a folder that was opened through a link shows up there', async () => {
+  const [link, target] = [join(folder, 'docs/current'), join(folder, 'a/b/c/d')];
+  symlinkSync(target, link);
+  await pane()
+    .getByRole('button', { name: label('word.refresh') })
+    .click();
+  await row(`current -> ${target}`).dblclick();
+  await row('e').waitFor();
+  const file = join(program.home, 'through a link');
+  writeFileSync(file, '');
+  await send(file);
+  await row('through a link').waitFor();
+  await pane()
+    .getByRole('button', { name: label('sftpFileSelector.parent') })
+    .click();
+  rmSync(link);
+});
+
 test('names with a dot show until they are hidden, and one that is made shows all again', async () => {
   writeFileSync(join(folder, 'docs/.old'), '');
   await pane()

@@ -55,6 +55,8 @@ export function useFileTransfers(pane: FilePane) {
   /** What is being prepared, or waits for that: each with the number of its files, or 0 while they are being chosen. */
   const asked = shallowRef<{ count: number }[]>([]);
   let last: Promise<unknown> = Promise.resolve();
+  /** Of folders that were opened through links: where uploads to them go, by the paths that the person sees. */
+  const realPaths = new Map<string, string>();
   const { question, settle } = useConflictQuestion('sftp');
   let isGone = false;
   onUnmounted(() => {
@@ -131,8 +133,10 @@ export function useFileTransfers(pane: FilePane) {
       ({ conflicts }) =>
         conflicts.map(({ localPath: path, remotePath: taken, conflict }) => ({ path, taken, conflict })),
       { arriving: readLocalFacts, standing: remoteFacts(scene) },
-      ({ remoteDir }, paths, confirmation) =>
-        window.sftp.upload(scene.id, remoteDir, paths, openType, confirmation),
+      ({ remoteDir }, paths, confirmation) => {
+        realPaths.set(scene.directory, remoteDir);
+        return window.sftp.upload(scene.id, remoteDir, paths, openType, confirmation);
+      },
     );
   }
 
@@ -181,6 +185,8 @@ export function useFileTransfers(pane: FilePane) {
     isPreparing: computed(() => asked.value.length > 0),
     checking: computed(() => (question.value ? 0 : asked.value.reduce((sum, { count }) => sum + count, 0))),
     question,
+    /** The path that uploads to a folder name. */
+    realPathOf: (directory: string) => realPaths.get(directory) ?? directory,
 
     uploadChosen(kind: 'files' | 'folders') {
       const openType = kind === 'files' ? 0 : 1;
