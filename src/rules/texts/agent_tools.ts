@@ -493,6 +493,11 @@ export const AGENT_TOOLS_TEXTS = {
   AGENT_NO_DOCKER: ['Docker CLI 不可用', 'Docker isn’t there', 'Docker CLI 不可用'],
   AGENT_DOCKER_ENDED: ['Docker 命令退出码', 'Docker ended with the code', 'Docker 命令退出碼'],
   AGENT_SIGNAL_ENDED: ['信号发送退出码', 'Sending the signal ended with the code', '信號傳送退出碼'],
+  AGENT_COMMAND_KILLED: [
+    '命令没有自行结束，例如被信号终止',
+    'The command didn’t end by itself: a signal may have ended it',
+    '命令沒有自行結束，例如被訊號終止',
+  ],
   AGENT_COMMAND_ENDED: ['命令退出码', 'The command ended with the code', '命令退出碼'],
   AGENT_PACKAGE_ENDED: ['软件包动作退出码', 'The package manager ended with the code', '套件動作退出碼'],
   AGENT_PID_INVALID: ['进程 PID 不合法', 'The process id is invalid', '程序 PID 不合法'],
@@ -925,6 +930,11 @@ export const AGENT_TOOLS_TEXTS = {
   AGENT_DELETE_MISSING: ['路径不存在', 'There is nothing at this path', '路徑不存在'],
   AGENT_DELETE_LINK_IN_PATH: ['路径经过符号链接', 'The path leads through a link', '路徑經過符號連結'],
   AGENT_DELETE_LINK: ['不删除符号链接', 'This is a link, which isn’t deleted', '不刪除符號連結'],
+  AGENT_DELETE_NOT_EMPTY: [
+    '目录不为空；此工具只删除空目录',
+    'The folder isn’t empty, and this deletes only empty ones',
+    '目錄不為空；此工具只刪除空目錄',
+  ],
   AGENT_DELETE_KIND: [
     '只能删除普通文件或目录',
     'Only regular files and folders can be deleted',
@@ -1024,6 +1034,22 @@ export const AGENT_TOOLS_TEXTS = {
     '权限不足；如确有需要，可改用 file_read 并加上 asRoot: true 以 root 读取',
     'This login may not read it. If it must be, file_read may as root, by asRoot: true',
     '權限不足；如確有需要，可改用 file_read 並加上 asRoot: true 以 root 讀取',
+  ],
+  AGENT_PLACES_MISSING_HERE: [
+    '有些位置无法读取（见 failures），结果中不含其内容；其余结果有效',
+    'Some places couldn’t be read (see failures), so what they hold is missing here. All else counts',
+    '有些位置無法讀取（見 failures），結果中不含其內容；其餘結果有效',
+  ],
+  AGENT_IS_A_FILE: ['这是一个文件，不是目录', 'This is a file, not a folder', '這是一個檔案，不是目錄'],
+  AGENT_SERVICE_MISSING: [
+    '没有这个 systemd 服务：{what}',
+    'There is no such systemd service: {what}',
+    '沒有這個 systemd 服務：{what}',
+  ],
+  AGENT_OUTPUT_CUT_BEFORE: [
+    '有些输出在保存前已省略中间部分，那些内容不在搜索范围内',
+    'Some outputs had lost their middle before they were kept, and nothing in that was searched',
+    '有些輸出在儲存前已省略中間部分，那些內容不在搜尋範圍內',
   ],
   AGENT_PLACES_MISSING: [
     '有些位置无法读取，结果中不含其内容；若因权限不足，可加上 asRoot: true 重试',

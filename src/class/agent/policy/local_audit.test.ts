@@ -84,6 +84,15 @@ test('of a result from this machine its facts are kept, and the model gets a cut
   expect(summarizeLocalAgentResult(remote)).toBe(remote);
 });
 
+test.each([
+  ['has ended without success', { exitCode: 1 }, '命令退出码：1'],
+  ['was killed', { exitCode: null }, '命令没有自行结束'],
+  ['is none', {}, 'LOCAL_AGENT_INTERNAL_ERROR'],
+])('a model hears what has gone wrong with a command that %s', (_, data, error) => {
+  const result = { ok: false, data, error: 'LOCAL_AGENT_INTERNAL_ERROR' };
+  expect(JSON.parse(localAgentModelObservation(result, 1000)).error).toContain(error);
+});
+
 test('a stored checkpoint repeats nothing of what was done here, and all else', () => {
   const local = call('native_file_read', { targetRef: here, path: '/a', query: 'BODY' });
   const remote = call('file_read', { targetRef: host, path: '/b', query: 'kept' });

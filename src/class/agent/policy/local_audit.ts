@@ -4,6 +4,7 @@
  */
 
 import { sha256 } from '../../../common/digest';
+import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentCheckpoint } from '../../../types/agent_checkpoint';
 import type { AgentMessage, AgentModelToolCall } from '../../../types/agent_message';
@@ -114,7 +115,17 @@ export function localAgentModelObservation(result: AgentToolResult, maxChars: nu
   const safe = result.data === undefined ? undefined : parseJson(safeAgentJson(result.data, 0));
   // Nothing of it is stored, so that the rest can only be asked for by another call.
   const data = fitJson(safe, maxChars, (count, unit) => `...[${tellMissing(count, unit)}]...`);
-  return safeAgentJson({ ...result, ...adviceOn(result.error), data, metadata: { localWorkspace: true } }, 0);
+  const told = { ...result, ...failureOf(result), data, metadata: { localWorkspace: true } };
+  return safeAgentJson(told, 0);
+}
+
+/** The code for whatever is unforeseen is also that of a command that has ended without success, which is no fault of ours. */
+function failureOf({ error, data }: AgentToolResult): { error?: string; advice?: string } {
+  const { exitCode, partial } = isPlainRecord(data) ? data : {};
+  if (partial === true) return { advice: say('AGENT_PLACES_MISSING_HERE') };
+  if (error !== 'LOCAL_AGENT_INTERNAL_ERROR' || exitCode === undefined) return adviceOn(error);
+  const isEnded = Number.isInteger(exitCode);
+  return { error: isEnded ? `${say('AGENT_COMMAND_ENDED')}：${exitCode}` : say('AGENT_COMMAND_KILLED') };
 }
 
 /** The checkpoint as it may be stored. The given one stays whole: the run goes on with it. */

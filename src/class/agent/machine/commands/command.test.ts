@@ -148,13 +148,13 @@ test('the limit ends the wait and not the command, which its task can wait for a
   expect(begun).toMatchObject({ ok: true, data: { status: 'running', cwd: folder } });
   const { running, stdout } = begun.data as { running: number; stdout: string };
   const wait = (runId = call.runId) => prepareCommandWait({ ...call, runId }, { running, timeoutMs: 60_000 });
-  await expect(wait('another')).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
+  await expect(wait('another')).rejects.toThrow('没有编号为');
   writeFileSync(join(folder, 'go'), '');
   const ended = await (await wait()).execute(signal);
   expect(ended).toMatchObject({ data: { status: 'failed', exitCode: 1 } });
   // Each word is told once, however slowly the first one came.
   expect(stdout + (ended.data as { stdout: string }).stdout).toBe('one\ntwo\n');
-  await expect(wait()).rejects.toThrow('LOCAL_AGENT_INVALID_INPUT');
+  await expect(wait()).rejects.toThrow('没有编号为');
 
   const endless = await prepare('sleep 900', { timeoutMs: 1000 }, call);
   await endless.execute(signal);

@@ -1,4 +1,6 @@
-import { contextError, LocalAgentContextError } from '../../policy/local_errors';
+import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
+import { LocalAgentContextError } from '../../policy/local_errors';
 import type { LeftOperation } from '../../tools/local_execution';
 import { CommandOutput } from './command_output';
 import {
@@ -91,6 +93,6 @@ export class LastingCommand implements LeftOperation {
 /** Only its own task may wait for it. */
 export function requireLasting(runId: string, number: number): LastingCommand {
   const command = commands.get(number);
-  if (command?.runId !== runId) throw contextError('LOCAL_AGENT_INVALID_INPUT');
+  if (command?.runId !== runId) throw new Refusal(say('AGENT_NO_SUCH_COMMAND', { number }));
   return command;
 }

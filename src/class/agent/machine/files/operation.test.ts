@@ -190,6 +190,8 @@ describe('looking', () => {
       preview: `${'x'.repeat(79)} needle password=[redacted] end`,
     });
     expect(await search({ limit: 1 })).toMatchObject({ truncated: true, matches: [{ line: 2 }] });
+    const one = await search({ path: 'a/one.txt' });
+    expect(one).toMatchObject({ scanned: 0, matches: [{ path: at('a/one.txt'), line: 2 }] });
     const names = await search({ query: 'two', mode: 'name' });
     expect(names.matches).toEqual([{ path: at('a/b/two.txt'), line: null, preview: null }]);
   });
@@ -249,9 +251,9 @@ describe('refused before anybody is asked', () => {
     ['DIRECTORY_INVALID', 'local_file_rollback', { changeId: 'a'.repeat(48) }],
     ['DIRECTORY_INVALID', 'native_file_read', { path: 'missing' }],
     ['DIRECTORY_INVALID', 'native_file_create', { path: 'missing/new' }],
-    ['DIRECTORY_INVALID', 'native_file_list', { path: 'notes' }],
+    ['这是一个文件', 'native_file_list', { path: 'notes' }],
     ['SECRET_FILE', 'native_file_read', { path: '.env' }],
-    ['CAPABILITY_UNAVAILABLE', 'native_file_read', { path: '.' }],
+    ['这是一个目录', 'native_file_read', { path: '.' }],
     ['CAPABILITY_UNAVAILABLE', 'native_file_stat', { path: 'link' }],
     ['CAPABILITY_UNAVAILABLE', 'local_file_write_atomic', { ...writeOf('new'), path: 'two names' }],
     [
@@ -278,7 +280,7 @@ describe('refused before anybody is asked', () => {
     mkdirSync(at('real'));
     writeFileSync(at('real/file'), '');
     symlinkSync('real', at('linked'));
-    await expect(prepare(tool, request)).rejects.toThrow(`LOCAL_AGENT_${code}`);
+    await expect(prepare(tool, request)).rejects.toThrow(code);
   });
 });
 

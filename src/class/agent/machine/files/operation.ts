@@ -1,3 +1,5 @@
+import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { hostPlatform, pathsOf } from '../../../../local/host';
 import { LocalError } from '../../../../local/local_error';
 import { normalizeLocalFilePath } from '../../../../local/path';
@@ -55,7 +57,7 @@ export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, re
   requireKind(node, tool.takes);
   const isSecret =
     !tool.takesSensitive &&
-    (tool.takes === 'folder' ? holdsOnlySecrets(path) : isSensitiveNativeFilePath(path, process.platform));
+    (node.info?.isDirectory() ? holdsOnlySecrets(path) : isSensitiveNativeFilePath(path, process.platform));
   if (isSecret || isOwnByAnotherName(path)) throw new LocalAgentContextError('LOCAL_AGENT_SECRET_FILE');
   requireBound(node, given);
   if (given.backupVersion !== undefined && tool !== rollbackTool) throw changed();
@@ -155,8 +157,8 @@ function requireKind({ info }: BoundNode, takes: FileTool['takes']): void {
   }
   if (!info) throw new LocalError('LOCAL_FILE_NOT_FOUND');
   if (!info.isDirectory() && !info.isFile()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
-  if (takes === 'folder' && !info.isDirectory()) throw new LocalError('LOCAL_FILE_NOT_DIRECTORY');
-  if (takes === 'file' && !info.isFile()) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
+  if (takes === 'folder' && info.isFile()) throw new Refusal(say('AGENT_IS_A_FILE'));
+  if (takes === 'file' && info.isDirectory()) throw new Refusal(say('IS_A_FOLDER'));
 }
 
 function requireBound(node: BoundNode, given: Fields): void {

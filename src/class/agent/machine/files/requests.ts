@@ -2,6 +2,8 @@
 
 import { isWholeName } from '../../../../common/byte_names';
 import { isSha256 } from '../../../../common/digest';
+import { Refusal } from '../../../../common/errors';
+import { say } from '../../../../common/say';
 import { CONTROL } from '../../../../local/checks';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { validateEncoding } from '../../resources/file_input';
@@ -122,6 +124,8 @@ function requireContent(content: unknown): string {
 
 /** A call that names the content alone means the file that has it now. */
 function readExpected({ expectedSha256, expectedVersion }: Fields) {
+  if (expectedSha256 === undefined)
+    throw new Refusal(say('AGENT_ARGUMENTS_MISSING', { names: 'expectedSha256' }));
   if (!isSha256(expectedSha256)) throw invalidInput();
   if (expectedVersion === undefined) return { expectedSha256 };
   if (!isSha256(expectedVersion)) throw invalidInput();

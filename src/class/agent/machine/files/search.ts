@@ -13,6 +13,7 @@ import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders'
 import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { linesHolding, searchableText } from '../../resources/found_lines';
 import { isPackedLog, MAX_SEARCHED_MIB, tellNotSearched } from '../../resources/searched_files';
+import type { BoundNode } from './bound_node';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
 import type { FileTool } from './file_work';
@@ -35,7 +36,7 @@ interface Match {
 
 export const searchTool: FileTool = {
   ...searchRequest,
-  takes: 'folder',
+  takes: 'file or folder',
   async prepare({ node }, given) {
     const request = searchRequest.read(given);
     const { query, mode } = request;
@@ -45,7 +46,8 @@ export const searchTool: FileTool = {
         const search = new FolderSearch(request, signal, ({ path, info }, read) =>
           inFolder(path, info, signal, read),
         );
-        await search.run(node.path, node.present);
+        if (node.present.isFile()) await search.runOn(node);
+        else await search.run(node.path, node.present);
         const { matches, scanned, skipped, truncated, failures, notSearched } = search;
         const { path, version } = node;
         const partial = failures.length > 0;
@@ -98,12 +100,20 @@ export class FolderSearch {
 
   async run(path: string, info: LocalDirectoryIdentity): Promise<void> {
     this.folders.push({ path, info, depth: 0 });
-    for (let next = this.folders.pop(); next && !this.truncated; next = this.folders.pop()) {
+    // The nearest first, since what people have made themselves lies high up.
+    for (let next = this.folders.shift(); next && !this.truncated; next = this.folders.shift()) {
       const folder = next;
       await this.unlessFailed(folder.path, () =>
         this.hold(folder, (access) => this.searchFolder(access, folder)),
       );
     }
+  }
+
+  async runOn({ path, parentPath, parent, name }: BoundNode): Promise<void> {
+    const folder = { path: parentPath, info: parent, depth: 0 };
+    await this.unlessFailed(path, () =>
+      this.hold(folder, (access) => this.searchEntry(access, { ...folder, path }, name)),
+    );
   }
 
   private async searchFolder(access: LocalSearchDirectoryAccess, folder: Folder): Promise<void> {

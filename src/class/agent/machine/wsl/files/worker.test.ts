@@ -337,6 +337,9 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
       [at('a/one'), 5, 3],
       [at('notes'), 1, 3],
     ]);
+    expect(search({ path: at('a/b/two') }).matches).toEqual([
+      { path: at('a/b/two'), line: 1, preview: 'old' },
+    ]);
     expect(search({ limit: 1 })).toMatchObject({ truncated: true, matches: [{ line: expect.any(Number) }] });
     expect(search({ mode: 'name', query: 'tw' }).matches).toEqual([
       { path: at('a/b/two'), line: null, preview: null },

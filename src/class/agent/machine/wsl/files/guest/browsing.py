@@ -73,9 +73,12 @@ def list_folder(_, name, path, request, found):
     return {"entries": entries, "offset": offset, "nextOffset": offset + len(entries), "truncated": truncated}
 
 
-def search(_, name, path, request, found):
+def search(folder, name, path, request, found):
     run = Search(request)
-    run.search_tree(path, found)
+    if found["kind"] == "file":
+        run.search_entry(folder, name, 0)
+    else:
+        run.search_tree(path, found)
     return {
         "mode": request["mode"],
         "query": request["query"],
@@ -127,7 +130,8 @@ class Search:
     def search_tree(self, root, found):
         self.folders.append((root, 0))
         while self.folders and not self.truncated:
-            path, depth = self.folders.pop()
+            # The nearest first, since what people have made themselves lies high up.
+            path, depth = self.folders.pop(0)
             try:
                 with Pin(path) if depth else pin_found(path, found) as folder:
                     self.search_folder(folder, depth)

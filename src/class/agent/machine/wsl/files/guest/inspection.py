@@ -6,7 +6,7 @@ import stat
 from pinned_folder import folder_version, require
 from reading import digest_of, file_version, holds_only_secrets, read_at, read_path, sensitive
 
-FOR_FOLDERS = ("list", "search")
+FOR_FOLDERS = ("list",)
 REPLACING = ("write_atomic", "delete", "rollback")
 FOR_FILES = ("read",) + REPLACING
 # They tell the names of secrets, but nothing that these hold.
@@ -29,7 +29,7 @@ def inspect(folder, name, path, operation, request):
     require(operation not in FOR_FOLDERS or kind == "directory", "LOCAL_AGENT_DIRECTORY_INVALID")
     require(operation not in FOR_FILES or kind == "file", "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
     require(operation != "read" or status.st_nlink == 1, "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
-    closed = holds_only_secrets if operation in FOR_FOLDERS else sensitive
+    closed = holds_only_secrets if kind == "directory" else sensitive
     require(operation in FOR_SECRETS or not closed(path), "LOCAL_AGENT_SECRET_FILE")
     found = {
         "path": path,
