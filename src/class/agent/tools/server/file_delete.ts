@@ -27,6 +27,7 @@ export const fileDeleteTool = serverTool({
     const { path } = buildFileDeleteCommand(args.path);
     const script = `${aboutPath(path)}
 [ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
+[ -L "$path" ] || [ ! -d "$path" ] || [ -z "$(ls -A "$path")" ] || ${giveUp(65, 'AGENT_DELETE_NOT_EMPTY')}
 ${stateOf('"$path"')}`;
     const execution = await executeAgentCommand(context, script, { timeoutMs: 10_000 });
     const failure = failureOf(execution);

@@ -144,6 +144,7 @@ test('one file or empty folder is deleted, never what a link leads to or a folde
       error: expect.stringContaining(error),
       data: { execution: { exitCode } },
     });
+  await expect(files.lookFirst(fileDeleteTool, { path: full })).rejects.toThrow('目录不为空');
   const other = files.make('other', 'a');
   const { call } = await files.lookFirst(fileDeleteTool, { path: other });
   expect(call.found).toMatchObject({ sizeBytes: 1, modifiedAt: expect.stringContaining('T') });

@@ -145,6 +145,13 @@ esac`,
   expect(again.call.found).toMatchObject({ program: '/tmp/other ' });
 });
 
+test('nobody is asked about a service that is not there', async () => {
+  const mend = server.replaceCommand('systemctl', 'echo LoadState=not-found');
+  const asked = server.lookFirst(serviceActionTool, { service: 'wep', action: 'restart' });
+  await expect(asked).rejects.toThrow('没有这个 systemd 服务：wep');
+  mend();
+});
+
 test('a service that would refuse its settings is left alone', async () => {
   const mends = [
     server.replaceCommand('systemctl', `echo "$1" >>'${server.path('asked')}'`),

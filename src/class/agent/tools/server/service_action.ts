@@ -58,7 +58,10 @@ export const serviceActionTool = serverTool({
   capability: 'service.systemd.action',
   async look(context, args) {
     const { service } = buildServiceActionCommand(args.service, args.action);
-    const command = `${requireSystemd}\nunit=${shellWord(service)}\n${FIND_PROGRAM}
+    const command = `${requireSystemd}
+unit=${shellWord(service)}
+[ "$(systemctl show --property=LoadState -- "$unit")" != LoadState=not-found ] || ${giveUp(66, 'AGENT_SERVICE_MISSING', service)}
+${FIND_PROGRAM}
 printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 2>&1)"`;
     const execution = await executeAgentCommand(context, command, { timeoutMs: 10_000 });
     const failure = failureOf(execution);

@@ -149,7 +149,7 @@ export const journalQueryTool = serverTool({
     const answer = await executeAgentCommand(context, command, limits);
     const { execution, hasMore } = outputWithin(answer, { most: asked.limit, isLog: true });
     // It is content with what this login may see, if that is nothing at all.
-    if (/not seeing messages|No journal files were opened/i.test(execution.stderr))
+    if (/not seeing messages|No journal files were (opened|found)/i.test(execution.stderr))
       return {
         ok: false,
         data: { ...asked, execution },
