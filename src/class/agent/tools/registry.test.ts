@@ -43,6 +43,11 @@ const registry = new AgentToolRegistry()
   )
   .register(
     tool('copy', {
+      definition: {
+        ...{ name: 'copy', description: '' },
+        parameters: { type: 'object', properties: { from: {}, to: {} }, required: ['path', 'from', 'to'] },
+      },
+      refs: ['from', 'to'],
       risk: 'write',
       targetKinds: ['terminal', 'ftp'],
       requiredCapabilities: ['file.read', 'file.write'],
@@ -112,6 +117,10 @@ test('the model must name the target of a call among several, and is told of non
     required: ['path', 'targetRef'],
     properties: { targetRef: { properties: { kind: { enum: ['terminal'] } } } },
   });
+  // Of two files one could be meant to lie on this machine, where the tool can't reach it.
+  const full = server('a', { capabilities: ['file.read', 'file.write'] });
+  expect(parametersOf('copy', [full])).toMatchObject({ required: ['path'] });
+  expect(parametersOf('copy', [full, machine()])).toMatchObject({ required: ['path', 'from', 'to'] });
   expect(registry.get('read')?.definition.parameters).toEqual({
     type: 'object',
     properties: {},

@@ -151,7 +151,7 @@ export const targetsOf = ({ targetKinds = [] }: AgentTool, boundTargets: readonl
 function withTarget(tool: AgentTool, [boundTargets]: RunFacts): AgentToolDefinition {
   const { definition, targetKinds = [], refs } = tool;
   const hasOne = boundTargets && targetsOf(tool, boundTargets).length === 1;
-  if (refs) return hasOne ? without(refs, definition) : definition;
+  if (refs) return boundTargets?.length === 1 ? without(refs, definition) : definition;
   if (targetKinds.length === 0 || hasOne) return definition;
   const remoteKinds = targetKinds.filter((kind) => kind !== 'local');
   const forms = [

@@ -142,7 +142,7 @@ function withoutEmptyOptions(
   );
 }
 
-/** Where there is a single one, nobody needs to name it. What is approved is what the call changes. */
+/** Where a run has a single one, nobody needs to name it: else a file of this machine could be meant. What is approved is what the call changes. */
 function withRefs(
   tool: AgentTool,
   args: Record<string, unknown>,
@@ -151,7 +151,7 @@ function withRefs(
   const { refs = [] } = tool;
   const changed = refs.at(-1);
   if (!changed) return args;
-  const [target, ...others] = targetsOf(tool, boundTargets);
+  const [target, ...others] = boundTargets;
   const only = others.length === 0 && target ? refs.map((name) => [name, target]) : [];
   const named = { ...Object.fromEntries(only), ...args };
   return { ...named, targetRef: named[changed] };
