@@ -60,6 +60,8 @@ export interface AgentArtifactSearch {
   matches: { artifactId: string; type: string; offset: number; preview: string }[];
   /** There may be more. */
   truncated: boolean;
+  /** Where a part of what was searched was never kept. */
+  incomplete?: string;
 }
 
 function storeToolResult(
@@ -151,10 +153,12 @@ function searchArtifacts(
   const most = boundedCount(limit, 20, MAX_HITS);
   const wanted = query.toLowerCase();
   const matches: AgentArtifactSearch['matches'] = [];
+  let isCut = false;
   for (const artifactId of idsOf(runId, id)) {
     const artifact = findText(runId, artifactId);
     if (!artifact) continue;
     const { type, content } = artifact;
+    isCut ||= type === 'tool_result' && content.includes('"truncated":true');
     const searched = content.toLowerCase();
     let offset = searched.indexOf(wanted);
     while (offset >= 0 && matches.length < most) {
@@ -167,7 +171,8 @@ function searchArtifacts(
     }
     if (matches.length === most) break;
   }
-  return { query, matches, truncated: matches.length === most };
+  const incomplete = isCut && { incomplete: say('AGENT_OUTPUT_CUT_BEFORE') };
+  return { query, matches, truncated: matches.length === most, ...incomplete };
 }
 
 function idsOf(runId: string, id: string | undefined): string[] {

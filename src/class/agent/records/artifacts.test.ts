@@ -119,6 +119,10 @@ test('a run finds what it has kept itself, and only as much as it wants', async 
   expect((await store.search('run', 'needle', second.id)).matches).toHaveLength(1);
   expect((await store.search('run', 'needle', other.id)).matches).toEqual([]);
   expect((await store.search('run', 'another')).matches).toEqual([]);
+  const cut = { ok: true, data: { stdout: 'x'.repeat(200), truncated: true } };
+  await store.storeToolResult('run', 'third', cut, 100);
+  expect(found).not.toHaveProperty('incomplete');
+  expect(await store.search('run', 'lost')).toMatchObject({ matches: [], incomplete: expect.any(String) });
   await expect(store.search('run', ' ')).rejects.toThrow('Artifact 搜索内容不能为空');
   await expect(store.search('run', 'x'.repeat(257))).rejects.toThrow('Artifact 搜索内容过长');
 });

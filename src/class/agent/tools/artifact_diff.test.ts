@@ -8,7 +8,8 @@ import { buildBoundedArtifactDiff } from './line_diff';
 test.each([
   ['a\nb\nc', 'a\nx\nc', '  a\n+ x\n- b\n  c'],
   ['', 'a', '+ a\n- '],
-  ['a\r\n', 'a\n', '+ a\n- a\r\n  '],
+  ['a\r\n', 'a\n', '+ a\n- a\r'],
+  ['a\n', 'a', '  a\n- '],
   ['a\nb\nc\nd', 'b\nd\ne', '- a\n  b\n- c\n  d\n+ e'],
   ['a\nb', 'a\nb', '… 2 行相同'],
   ['a', 'a\na', '+ a\n  a'],

@@ -15,7 +15,7 @@ export async function buildBoundedArtifactDiff(
   left: string,
   right: string,
 ): Promise<{ diff: string; truncated: boolean }> {
-  const [old, current] = [left.split('\n'), right.split('\n')];
+  const [old, current] = linesOf(left, right);
   const [oldEnd, newEnd] = withoutCommonEnd(old, current);
   const told = new ToldLines();
   let [i, j] = [0, 0];
@@ -40,6 +40,13 @@ export async function buildBoundedArtifactDiff(
   }
   for (const line of old.slice(oldEnd)) told.add(`  ${line}`);
   return { diff: told.text, truncated: told.isFull };
+}
+
+/** The end of the last line begins no other one, unless that is all that differs. */
+function linesOf(...texts: [left: string, right: string]) {
+  const areEnded = texts.every((text) => text.endsWith('\n'));
+  const [old = [], current = []] = texts.map((text) => (areEnded ? text.slice(0, -1) : text).split('\n'));
+  return [old, current] as const;
 }
 
 function withoutCommonEnd(old: readonly string[], current: readonly string[]): [number, number] {

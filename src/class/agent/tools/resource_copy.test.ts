@@ -74,7 +74,7 @@ test('a text is copied from server to server, and compared there', async () => {
   const sides = { leftRef: files.host, leftPath: from, rightRef: other };
   const compare = (rightPath: string) =>
     callTool(resourceCompareTool, { ...sides, rightPath }, [other, files.host]);
-  expect(await compare(to)).toMatchObject({ data: { diff: '… 3 行相同' } });
+  expect(await compare(to)).toMatchObject({ data: { diff: '… 2 行相同' } });
   await expect(compare(files.make('closed', 'a', 0))).rejects.toThrow('file_read 并加上 asRoot');
   const unmarked = files.make('unmarked', TEXT.slice(1));
   expect(await compare(unmarked)).toMatchObject({ data: { diff: expect.stringMatching(/^\+ password/) } });
