@@ -52,7 +52,14 @@ test('commands and groups share one order, whatever is moved where', async () =>
   expect(data.queued().at(-1)).toEqual({
     table: 'command',
     action: 'move',
-    value: { id: 'd', entityId: 'd', type: 'command', newParentId: 'h', newIndex: 2 },
+    value: {
+      id: 'd',
+      entityId: 'd',
+      type: 'command',
+      newParentId: 'h',
+      newIndex: 2,
+      changedAt: { groupId: expect.any(Number) },
+    },
   });
   const queued = data.queued().length;
   expect(await error(Command.move('d', 'command', 'h', 2))).toBeUndefined();
