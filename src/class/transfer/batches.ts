@@ -144,9 +144,29 @@ export class TransferBatches {
     transferText(termId, 256);
     validateSftpTransferPaths(direction, directory, paths);
     const connection = requireLiveConnection(termId);
-    const batch = await inspectBatch(direction, directory, paths, connection);
+    const batch = this.withoutTaken(
+      await inspectBatch(direction, directory, paths, connection),
+      direction,
+      connection,
+    );
     const preparation = { batch, connection, direction, isPending: false };
     return { token: this.preparations.add(preparation, Buffer.byteLength(JSON.stringify(batch))), batch };
+  }
+
+  /** Refuses the files that another transfer is still sending to the same place: whoever is in a hurry drops some twice. */
+  private withoutTaken(
+    batch: PreparedTransferBatch,
+    direction: TransferDirection,
+    connection: TransferConnection,
+  ): PreparedTransferBatch {
+    const source = this.sources.find(connection);
+    const isTaken = ({ targetPath }: PreparedItem) => this.queue.isTaken(source, { direction, targetPath });
+    const taken = batch.items.filter(isTaken);
+    const items = batch.items.filter((item) => !taken.includes(item));
+    const busy = taken.map(({ sourcePath: path }) => ({ path, errorCode: 'SFTP_TRANSFER_BUSY' as const }));
+    const refused = [...batch.refused, ...busy];
+    if (items.length === 0) requireNoneRefused(refused);
+    return { ...batch, items, refused };
   }
 
   private async submit(submission: Submission): Promise<void> {

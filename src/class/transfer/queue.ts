@@ -55,6 +55,11 @@ export class TransferQueue {
     return this.entries.get(taskId);
   }
 
+  /** Whether a transfer writes to this target, or waits for its turn to do so. */
+  isTaken(source: TransferSource | undefined, task: Pick<TransferTask, 'direction' | 'targetPath'>): boolean {
+    return this.claims.isTaken(scopeAndTarget(source, task));
+  }
+
   /**
    * Stores and queues all of the transfers, or none. Until a transfer is over, no other one may write to its target.
    */
@@ -143,11 +148,12 @@ export class TransferQueue {
   }
 }
 
+/** A server that has no source yet has no transfers either. */
 function scopeAndTarget(
-  { fingerprint }: TransferSource,
-  { direction, targetPath }: TransferTask,
+  source: TransferSource | undefined,
+  { direction, targetPath }: Pick<TransferTask, 'direction' | 'targetPath'>,
 ): [scope: string, target: string] {
   return direction === 'upload'
-    ? [fingerprint, targetPath]
+    ? [source?.fingerprint ?? '', targetPath]
     : [LOCAL_SCOPE, normalizeLocalTransferClaimTarget(targetPath)];
 }

@@ -69,6 +69,10 @@ export class SftpTransferClaims {
     return keys;
   }
 
+  isTaken(target: [scope: string, target: string]): boolean {
+    return this.claims.has(JSON.stringify(target));
+  }
+
   release(keys: string[]): void {
     for (const key of keys) this.claims.delete(key);
   }

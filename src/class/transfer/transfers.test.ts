@@ -188,11 +188,13 @@ test('a paused download keeps its target to itself; canceled, it can be tried ag
   const control = (action: TransferAction, changes = {}) =>
     transfers().control.control({ ...task, action, ...changes });
   expect(await control('pause')).toMatchObject({ state: 'paused', capabilities: { resume: true } });
-  const { token: second } = await transfers().batches.checkDownload(session.id, local, [theirs]);
-  const again = transfers().batches.download(session.id, local, [theirs], {
-    token: second,
-    allowOverwrite: true,
+  // Whoever sends it once more with others gets those.
+  const [other = ''] = write(remote, { other: '' });
+  expect(await transfers().batches.checkDownload(session.id, local, [theirs, other])).toMatchObject({
+    conflicts: [{ remotePath: other }],
+    refused: [{ path: theirs, errorCode: 'SFTP_TRANSFER_BUSY' }],
   });
+  const again = transfers().batches.download(session.id, local, [theirs]);
   expect(await outcome(again)).toBe('SFTP_TRANSFER_BUSY');
   expect(await outcome(transfers().control.remove(task))).toBe('SFTP_TRANSFER_UNSUPPORTED');
   expect(await control('cancel')).toMatchObject({ state: 'canceled', capabilities: { retry: true } });

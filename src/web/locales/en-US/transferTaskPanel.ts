@@ -29,7 +29,7 @@ export default {
     status: 'Status',
   },
   recordGone: 'The record of this task is gone. Refresh the list.',
-  busy: 'Something else is being done with this transfer. Try again shortly.',
+  busy: 'It is still being transferred, or something else is being done with it. Try again shortly.',
   startedAnew: 'This transfer has begun anew since. Refresh and try again.',
   noSpace: 'There is too little space at the destination. Make room and try again.',
   namesAlike:
