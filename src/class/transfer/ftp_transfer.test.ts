@@ -229,7 +229,8 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       expect(conflicts).toMatchObject([{ conflict: true }]);
       const taskIds = tasks().map(({ taskId }) => taskId);
       await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
-      await until(() => expect(texts()).toEqual(['new', 'theirs', 'new']));
+      await until(() => expect(tasks().map(({ state, leftOut }) => leftOut ?? state)).toEqual(['completed']));
+      expect(texts()).toEqual(['new', 'theirs', 'new']);
     },
   );
 
