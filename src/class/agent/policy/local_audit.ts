@@ -112,10 +112,14 @@ export function summarizeLocalAgentResult(result: AgentToolResult): AgentToolRes
 
 /** What the model sees of a result from this machine. It is never stored. */
 export function localAgentModelObservation(result: AgentToolResult, maxChars: number): string {
-  const safe = result.data === undefined ? undefined : parseJson(safeAgentJson(result.data, 0));
+  const failure = failureOf(result);
+  // Its words stand in the place of the code.
+  const known =
+    failure.error && isPlainRecord(result.data) ? { ...result.data, code: undefined } : result.data;
+  const safe = known === undefined ? undefined : parseJson(safeAgentJson(known, 0));
   // Nothing of it is stored, so that the rest can only be asked for by another call.
   const data = fitJson(safe, maxChars, (count, unit) => `...[${tellMissing(count, unit)}]...`);
-  const told = { ...result, ...failureOf(result), data, metadata: { localWorkspace: true } };
+  const told = { ...result, ...failure, data, metadata: { localWorkspace: true } };
   return safeAgentJson(told, 0);
 }
 
