@@ -524,7 +524,16 @@ export const AGENT_TOOLS_TEXTS = {
     'The file’s checksum can’t be read',
     '遠端檔案摘要格式不合法',
   ],
-  AGENT_FIND_TEXT_INVALID: ['目录搜索文本不合法', 'The text to search for is invalid', '目錄搜尋文本不合法'],
+  AGENT_FIND_TEXT_INVALID: [
+    '目录搜索文本不合法：请写名称中的一段文字，不要用通配符',
+    'This can’t be looked for: write a part of the name, without wildcards',
+    '目錄搜尋文字不合法：請寫名稱中的一段文字，不要用萬用字元',
+  ],
+  AGENT_QUERY_IS_PLAIN: [
+    'query 按原样搜索，不是正则表达式；要找几个词，请分别搜索',
+    'The query is looked for as it stands, not as a pattern. Look for several words one by one',
+    'query 按原樣搜尋，不是正規表示式；要找幾個詞，請分別搜尋',
+  ],
   AGENT_FOLDER_MISSING: ['目录不存在', 'There is no such folder', '目錄不存在'],
   AGENT_FIND_UNREADABLE: [
     '无法解析远程目录搜索结果',
@@ -1085,9 +1094,9 @@ export const AGENT_TOOLS_TEXTS = {
   ],
   AGENT_HERE: ['本机', 'this machine', '本機'],
   AGENT_FTP_TOO_LARGE: [
-    'FTP 文件超过 {max} 字节，无法读取',
-    'The file has more than {max} bytes, so it can’t be read',
-    'FTP 檔案超過 {max} 位元組，無法讀取',
+    'FTP 文件超过 {max} 字节，无法整个读取；可用 ftp_read 的 offset 读取末尾 {max} 字节以内的部分',
+    'The file has more than {max} bytes, so it can’t be read as a whole. By its offset, ftp_read reads what is within the last {max}',
+    'FTP 檔案超過 {max} 位元組，無法整個讀取；可用 ftp_read 的 offset 讀取末尾 {max} 位元組以內的部分',
   ],
   AGENT_FTP_REST_TOO_LARGE: [
     'FTP 文件从该处起超过 {max} 字节，无法读取',

@@ -37,6 +37,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
       onHost(target, async (files) => {
         const place = await realPathOf(files, path);
         if (isOwnPath(place)) throw new Refusal(say('AGENT_OWN_PATH', { path: place }));
+        // The server would say that there is no such folder.
+        if ((await files.find(path))?.isFile()) throw new Refusal(say('AGENT_IS_A_FILE'));
         const entries: Promise<object>[] = [];
         for await (const found of readEntries(files, path))
           for (const { filename: name, longname, attrs } of found) {

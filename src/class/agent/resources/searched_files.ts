@@ -1,4 +1,5 @@
 /** What searches look into, and how they tell what they haven't: on servers, over FTP, here and in WSL. */
+import { say } from '../../../common/say';
 
 /** Logs are long, and what is looked for may stand in one alone. */
 export const MAX_SEARCHED_MIB = 64;
@@ -22,6 +23,13 @@ const packedLog = matching(PACKED_LOG_NAMES);
 
 export const isPackedLog = (name: string): boolean => packedLog.test(name);
 export const isLog = (name: string): boolean => log.test(name) && !isPackedLog(name);
+
+/** What people write in a pattern. */
+const IN_PATTERNS = /\.[*+]|\w\|\w|^\^|\\[bdsw.]|\[\^?.-.*\]/;
+
+/** A pattern finds nothing here, which would look as if there were nothing. */
+export const tellPlain = (query: string, isFound: boolean): { hint?: string } =>
+  !isFound && IN_PATTERNS.test(query) ? { hint: say('AGENT_QUERY_IS_PLAIN') } : {};
 
 /** So many names tell where to look next. */
 export const MAX_TOLD_PATHS = 20;

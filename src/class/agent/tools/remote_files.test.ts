@@ -66,6 +66,8 @@ describe('on a host', () => {
     const [first] = ((await call(fileListTool, { path: folder })).data as { entries: string[] }).entries;
     expect(first).toMatch(/^l.* -current -> releases\/41$/);
 
+    await expect(call(fileListTool, { path: newPath })).rejects.toThrow('这是一个文件，不是目录');
+
     // What is judged and approved is the text of a path.
     const link = join(server.home, 'link');
     symlinkSync(folder, link);
@@ -159,6 +161,9 @@ describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
         await expect(call(tool, leading)).rejects.toThrow(`请改用真实路径：${path}`);
     }
     expect(await call(ftpDeleteTool, { path })).toMatchObject({ data: { type: 'file' } });
+    server.write('full/file', '');
+    const full = { path: join(server.home, 'full') };
+    await expect(lookFirst(ftpDeleteTool, full, [site])).rejects.toThrow('目录不为空');
   });
 
   test('a search over FTP reads logs, also emptied ones, and names what is too long to be fetched', async () => {

@@ -18,7 +18,7 @@ import { schemaOf } from './schema';
 import { lookAtFile, lookAtReplaced } from './seen_files';
 import { findHomes, keepsPeopleOut, requireNoHome } from './server/homes';
 import { refuseNameOfPart } from './server/part_names';
-import { serverTool } from './server/server_tool';
+import { requireTarget, serverTool } from './server/server_tool';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 
@@ -297,7 +297,16 @@ export const ftpDeleteTool = ftpTool({
   risk: 'destructive',
   approvalScopes: ['once'],
   capability: 'file.delete',
-  look: async (context, args) => ({ ...(await lookAtFile(context, writablePath(args.path))) }),
+  async look(context, args) {
+    const path = writablePath(args.path);
+    const found = await lookAtFile(context, path);
+    const isFolder = found.state.startsWith('directory');
+    const [entry] = isFolder
+      ? await context.executionRouter.list(context, requireTarget(context), 'file.delete', path)
+      : [];
+    if (entry) throw new Refusal(say('AGENT_DELETE_NOT_EMPTY'));
+    return { ...found };
+  },
   async call(context, ref, args) {
     const path = writablePath(args.path);
     const found = findingsOf(args);

@@ -229,6 +229,7 @@ describe('looking', () => {
 describe('refused before anybody is asked', () => {
   test.each<[code: string, tool: NativeFileToolName, request: object]>([
     ['INVALID_INPUT', 'native_file_search', { query: 'x' }],
+    ['不要用通配符', 'native_file_search', { path: '.', query: '*.txt', mode: 'name' }],
     ['INVALID_INPUT', 'native_file_read', { path: 'C:\\notes' }],
     ['INVALID_INPUT', 'native_file_read', { path: 'notes\n' }],
     ['INVALID_INPUT', 'native_file_read', { path: 'notes', limit: 65_537 }],

@@ -67,6 +67,7 @@ export const searchRequest = {
   read({ query, mode = 'content', limit, maxDepth }: Fields): SearchRequest {
     const isQuery = typeof query === 'string' && query.isWellFormed() && /^[^\0\r\n]{1,256}$/.test(query);
     if (!isQuery || (mode !== 'name' && mode !== 'content')) throw invalidInput();
+    if (mode === 'name' && /[*?]/.test(query)) throw new Refusal(say('AGENT_FIND_TEXT_INVALID'));
     return {
       query,
       mode,

@@ -21,6 +21,7 @@ test('a search finds a text to the letter, and says when it has found nothing', 
   });
   expect((await search('error', '1')).content).toBe("2:error'; id .*\n");
   expect((await search('误')).content).toBe('3:\0误\n');
+  expect(await search('error|id')).toMatchObject({ content: '', hint: expect.stringContaining('不是正则') });
   expect(await search('-nothing')).toMatchObject({ content: '', path, query: '-nothing', maxMatches: 50 });
   const mend = files.replaceCommand('grep', 'echo broken >&2; exit 2');
   expect(await files.call(fileSearchTool, { path, query: 'error' })).toMatchObject({

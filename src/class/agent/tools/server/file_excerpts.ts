@@ -15,6 +15,7 @@ import {
   MAX_TOLD_PATHS,
   PACKED_LOG_NAMES,
   tellNotSearched,
+  tellPlain,
 } from '../../resources/searched_files';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
@@ -54,7 +55,10 @@ export const fileSearchTool = serverTool({
     const { command, ...asked } = buildFileSearchCommand(path, query, maxMatches);
     const execution = await executeAgentCommand(context, command, { timeoutMs: SEARCH_MS });
     const isFolder = execution.stdout.startsWith(FOLDER_MARK);
-    const read = (stdout: string) => ({ ...asked, ...(isFolder ? readFolder : readMatches)(stdout, asked) });
+    const read = (stdout: string) => {
+      const found = (isFolder ? readFolder : readMatches)(stdout, asked);
+      return { ...asked, ...found, ...tellPlain(asked.query, found.content !== '') };
+    };
     return answerOf(execution, read, { partWillDo: isFolder });
   },
 });

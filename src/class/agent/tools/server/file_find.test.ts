@@ -40,6 +40,8 @@ test('names are found by a part of them, as far as the server lets anybody look'
     data: { exitCode: 77 },
   });
   expect(await find({ path: files.path('none') })).toMatchObject({ ok: false, data: { exitCode: 66 } });
+  const onFile = await files.call(fileFindTool, { path: files.path('a folder/名') });
+  expect(onFile.error).toBe('这是一个文件，不是目录\n');
 
   const mend = files.replaceCommand('find', 'exec busybox find "$@"');
   expect(await files.call(fileFindTool, { path })).toMatchObject({
