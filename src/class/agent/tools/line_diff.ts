@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { say } from '../../../common/say';
 
-/** Of each side, from a difference on: whoever has changed more in one place compares nothing by eye either. */
+/** Lines of each side compared at once from a difference on: more would hold up the program. */
 const MAX_DIFF_LINES = 400;
 const MAX_DIFF_CHARS = 24_000;
 /** Lines around a difference that tell where it is. */
