@@ -172,7 +172,7 @@ export class ClosingTalk implements WindowControl {
     sendToPage('window_event', { type: 'quit-requested', isUnseen: hasUnseenWorkspace() });
     if (!(await window.contents.replaceIfHung())) return;
     // The next page shows all that runs, and can ask when the person says once more that the program is to end.
-    this.decidingQuit = false;
+    this.cancelClose();
     reveal(window);
   }
 

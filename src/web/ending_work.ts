@@ -10,8 +10,26 @@ type WorkSource = () => string[] | Promise<string[]>;
 /** What ends with the program, though no tab holds it. */
 const BESIDE_TABS: WorkSource[] = [unfinishedTransfers, runningTasks];
 
+/** Withdraws the questions about single tabs and sessions once the program is to end with all of them. */
+let smaller = new AbortController();
+
 /** The one question before anything at work ends. True at once where nothing is. */
-export async function mayEndWork(sources: WorkSource[], beforeQuestion?: () => unknown): Promise<boolean> {
+export const mayEndWork = (sources: WorkSource[]): Promise<boolean> => ask(sources, smaller.signal);
+
+/** Of the program's end, which `parts` are at work with. */
+export function mayEndProgram(parts: WorkSource[], beforeQuestion: () => unknown): Promise<boolean> {
+  return ask([...parts, ...BESIDE_TABS], undefined, async () => {
+    smaller.abort();
+    smaller = new AbortController();
+    await beforeQuestion();
+  });
+}
+
+async function ask(
+  sources: WorkSource[],
+  signal?: AbortSignal,
+  beforeQuestion?: () => unknown,
+): Promise<boolean> {
   const beginChange = expectChange();
   const found = await Promise.allSettled(sources.map(async (find) => find()));
   const names = found.flatMap((one) => {
@@ -20,17 +38,16 @@ export async function mayEndWork(sources: WorkSource[], beforeQuestion?: () => u
     return t('extra.ending.uncertain');
   });
   if (names.length === 0) return true;
+  // Somebody has looked for work so long that the larger question stands already.
+  if (signal?.aborted) return false;
   await beforeQuestion?.();
   beginChange();
-  return askToConfirm({
+  const question = {
     title: t('extra.ending.title'),
     txt: t('extra.ending.text'),
     txt1: names.join('\n'),
     okText: t('extra.ending.confirm'),
     danger: true,
-  });
+  };
+  return askToConfirm(question, undefined, signal);
 }
-
-/** Of the program's end, which `parts` are at work with. */
-export const mayEndProgram = (parts: WorkSource[], beforeQuestion: () => unknown): Promise<boolean> =>
-  mayEndWork([...parts, ...BESIDE_TABS], beforeQuestion);

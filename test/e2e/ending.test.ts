@@ -153,7 +153,15 @@ test('an idle shell closes unasked; a command is named before any key, button or
   await page.keyboard.press('Control+F6');
   await page.keyboard.press('Escape');
   await question().waitFor({ state: 'hidden' });
-  // The window was to close, and now the whole program is: the second question takes the first one's place.
+  // A tab or the window was to close, and now the whole program is: that question takes the place of the first one.
+  await closeServer();
+  await question().evaluate((first) => first.setAttribute('data-first', ''));
+  program.process.kill('SIGINT');
+  await page.locator('[data-first]').waitFor({ state: 'detached' });
+  await question()
+    .getByRole('button', { name: label('word.cancel') })
+    .click();
+  await question().waitFor({ state: 'hidden' });
   await program.display.run('wmctrl', '-c', 'Kelvo');
   await offer.waitFor();
   program.process.kill('SIGINT');

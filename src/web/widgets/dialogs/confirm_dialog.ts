@@ -8,7 +8,8 @@ const CLOSING_ANIMATION = 300;
 type Content = (confirm: () => void) => VNode;
 type Answer = boolean | 'discard';
 
-function ask(question: Question, content?: Content): Promise<Answer> {
+/** Withdrawn by the signal, a question counts as answered by no. */
+function ask(question: Question, content?: Content, signal?: AbortSignal): Promise<Answer> {
   return new Promise((resolve) => {
     const show = ref(true);
     const container = document.body.appendChild(document.createElement('div'));
@@ -39,6 +40,7 @@ function ask(question: Question, content?: Content): Promise<Answer> {
       ),
     );
     app.use(kitLocale).mount(container);
+    signal?.addEventListener('abort', () => answer(false));
   });
 }
 
@@ -51,8 +53,12 @@ export async function confirmDialog(question: Question, content?: Content): Prom
 }
 
 /** The same for whoever only goes on after a yes. */
-export async function askToConfirm(question: Question, content?: Content): Promise<boolean> {
-  return (await ask(question, content)) === true;
+export async function askToConfirm(
+  question: Question,
+  content?: Content,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  return (await ask(question, content, signal)) === true;
 }
 
 /** Asks anew when the question has become another one while it stood: a yes covers what was seen, and nothing else. */
