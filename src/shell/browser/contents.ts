@@ -165,7 +165,8 @@ export class BrowserContents extends EventEmitter<ContentsEvents> implements She
   private async endHungPage(): Promise<boolean> {
     const { page } = this;
     if (!page || (await isAnswered(page.attempt('Runtime.evaluate', { expression: '0' })))) return false;
-    void page.attempt('Page.crash');
+    // Where the browser itself has hung, the next one brings the window.
+    if (!(await isAnswered(page.attempt('Page.crash')))) await page.pipe.endBrowser();
     return true;
   }
 
