@@ -92,9 +92,8 @@ export class TaskHistory<Task extends object, Settings> {
     try {
       this.letGo();
     } catch (error) {
-      // Whoever asks next opens it anew.
-      clearTimeout(this.tryingAgain);
-      throw error;
+      // Of a full disk everybody hears who asks for something, until there is room.
+      if (!this.fault) throw error;
     }
   }
 

@@ -34,10 +34,11 @@ afterEach(() => {
   handles.close();
 });
 
-/** As the next start does. */
-function open(): SftpTransferHistory {
+/** As the next start does, perhaps on a disk that takes nothing. */
+function open(isFull = false): SftpTransferHistory {
   common.transferDataSource?.$client.close();
   common.transferDataSource = null;
+  if (isFull) transferDatabase().$client.pragma('query_only = 1');
   events = [];
   return new SftpTransferHistory({
     publish: (event) => events.push(event),
@@ -209,19 +210,25 @@ test('after a write that failed all stops, and the next one works as soon as the
   expect(open().list(SOURCE.sourceId).tasks[0]).toMatchObject(left);
 });
 
-test('the page hears that there is room again, also where nothing was under way', () => {
-  vi.useFakeTimers();
-  const task = ended(NOW);
-  const history = openWith([SOURCE], [task]);
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  transferDatabase().$client.pragma('query_only = 1');
-  expect(() => history.remove(task)).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
-  vi.advanceTimersByTime(5000);
-  expect(events).toMatchObject([{ type: 'storage-error' }]);
-  transferDatabase().$client.pragma('query_only = 0');
-  vi.advanceTimersByTime(5000);
-  expect(events.at(-1)).toMatchObject({ type: 'upsert', task: { taskId: task.taskId } });
-});
+test.each(['while nothing was under way', 'at the start'])(
+  'after a disk was full %s, the page hears by itself that there is room again',
+  (when) => {
+    vi.useFakeTimers();
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const isStart = when === 'at the start';
+    const task = isStart ? waiting() : ended(NOW);
+    const before = openWith([SOURCE], isStart ? [] : [task]);
+    if (isStart) before.enqueue([task]);
+    const history = isStart ? open(true) : before;
+    transferDatabase().$client.pragma('query_only = 1');
+    expect(() => history.remove(task)).toThrow(refusal('SFTP_TRANSFER_WRITE_FAILED'));
+    vi.advanceTimersByTime(5000);
+    expect(events).toMatchObject([{ type: 'storage-error' }]);
+    transferDatabase().$client.pragma('query_only = 0');
+    vi.advanceTimersByTime(5000);
+    expect(events.at(-1)).toMatchObject({ type: 'upsert', task: { taskId: task.taskId } });
+  },
+);
 
 test('a change that makes no sense is never stored', () => {
   const history = openWith([SOURCE], []);

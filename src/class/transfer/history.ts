@@ -73,7 +73,6 @@ export class SftpTransferHistory {
 
   constructor(private readonly owner: HistoryOwner) {
     this.history = openStored(owner, (changed) => this.tell({ changed, removed: [] }));
-    forgetParts((taskId) => this.isDone(taskId));
   }
 
   source(sourceId: string): TransferSource {
@@ -205,7 +204,7 @@ export class SftpTransferHistory {
   }
 
   /** No attempt at the task follows: also when the person has sent the same anew since, as one of these `completed`. */
-  private isDone(taskId: string, completed: Stored[] = []): boolean {
+  private isDone(taskId: string, completed: Stored[]): boolean {
     const task = this.history.find(taskId);
     if (!task || task.state === 'completed' || task.state === 'canceled') return true;
     const isLater = ({ endedAt }: Stored) => (endedAt ?? 0) > (task.endedAt ?? 0);
