@@ -22,8 +22,12 @@ export async function findWithItsFolder(
   if (await exists(path)) return path;
   let gone = paths.dirname(path);
   if (await exists(gone)) return undefined;
-  while (!(await exists(paths.dirname(gone)))) gone = paths.dirname(gone);
-  const above = paths.dirname(gone);
+  let above = paths.dirname(gone);
+  while (!(await exists(above))) {
+    [gone, above] = [above, paths.dirname(above)];
+    // Not even the top is there: a memory stick was pulled out, or a server calls its own root missing.
+    if (above === gone) return undefined;
+  }
   let found: string | undefined;
   await eachAtOnce(await foldersIn(above), atOnce, async (name) => {
     const moved = paths.join(above, name, paths.relative(gone, path));
