@@ -114,7 +114,8 @@ export function downloadItem(
       if (type !== FtpFileType.directory) return say('FTP_KIND_UNSUPPORTED');
       const list = async (directory: string) =>
         (await listRemote(session, directory)).filter((entry) => attempt.isChosen(entry.path));
-      const folder = await readTree({ path, rights }, signal, leftOut, { list, reasonIn });
+      const { memory } = attempt;
+      const folder = await readTree({ path, rights }, signal, leftOut, { list, reasonIn, memory });
       await requireFree();
       return {
         isDirectory: true,

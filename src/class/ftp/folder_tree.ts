@@ -1,4 +1,7 @@
 import { basename } from 'node:path';
+import { SftpTransferError } from '../../common/transfer_error';
+import { MOST_LEVELS } from '../../local/tree_stamp';
+import type { TreeMemory } from '../transfer/tree_memory';
 import type { LeftOut, Reason } from './left_out';
 
 export type FoundFile = Pick<FolderEntry, 'path' | 'size' | 'rights' | 'changed'>;
@@ -24,7 +27,9 @@ export interface FolderEntry {
 }
 
 /** The side that a folder comes from. */
-interface FolderSource {
+export interface FolderSource {
+  /** Counts what is remembered of the folder. */
+  memory: TreeMemory;
   list(path: string): Promise<FolderEntry[]>;
   /** Why a folder in it can't be listed, where the rest can all the same be moved. */
   reasonIn(error: unknown): Reason | undefined;
@@ -39,10 +44,13 @@ export async function readTree(
   signal: AbortSignal,
   leftOut: LeftOut,
   source: FolderSource,
+  level = 0,
 ): Promise<FolderTree> {
   signal.throwIfAborted();
+  if (level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
   const tree: FolderTree = { path, rights, files: [], folders: [], bytes: 0 };
   for (const entry of await source.list(path)) {
+    source.memory.add(entry.path);
     // Nobody can ask a server for such a name.
     if (/[\r\n]/.test(basename(entry.path))) leftOut.add('FTP_NAMES_WITH_BREAKS', entry.path);
     else if (entry.isFile) {
@@ -50,7 +58,7 @@ export async function readTree(
       tree.files.push({ path, size, rights, changed });
       tree.bytes += entry.size;
     } else if (entry.isDirectory) {
-      const inner = await readTree(entry, signal, leftOut, source).catch((error) => {
+      const inner = await readTree(entry, signal, leftOut, source, level + 1).catch((error) => {
         const reason = source.reasonIn(error);
         if (!reason) throw error;
         leftOut.add(reason, entry.path);

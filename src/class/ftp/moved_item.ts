@@ -1,6 +1,7 @@
 /** What a transfer over FTP moves: one file or folder that somebody has asked for. */
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
+import type { TreeMemory } from '../transfer/tree_memory';
 import type { ArrivedFiles } from './arrived_files';
 import type { TransferOptions } from './data_transfer';
 import type { LeftOut } from './left_out';
@@ -12,6 +13,8 @@ export interface Attempt {
   earlier: EarlierAttempts | undefined;
   /** The files of a folder that have come to its target, in this attempt, too. */
   arrived: ArrivedFiles;
+  /** Counts what is remembered of the folder that is moved. */
+  memory: TreeMemory;
   /** False for what this attempt leaves alone, by its path where it comes from. */
   isChosen(path: string): boolean;
   keepPart: KeepPart;

@@ -98,8 +98,9 @@ export function uploadItem(
       if (!mayReplace && (await isTaken())) throw new NameTaken(target);
       const list = async (folder: string) =>
         (await listLocal(folder)).filter((entry) => attempt.isChosen(entry.path));
+      const { memory } = attempt;
       const top = { path, rights: found.mode & ORDINARY_RIGHTS };
-      const folder = await readTree(top, signal, leftOut, { list, reasonIn: reasonHere });
+      const folder = await readTree(top, signal, leftOut, { list, reasonIn: reasonHere, memory });
       return {
         isDirectory: true,
         totalBytes: folder.bytes,

@@ -152,6 +152,7 @@ export class FtpTransfer extends RunningTransfer {
     return {
       earlier: last && { since: createdAt, until: last.endedAt, asked: startedAt ?? last.endedAt },
       arrived: this.arrived,
+      memory: this.memory,
       isChosen: (path) => isChosen(this.inTree(path)),
       keepPart: (from, part) => {
         const inTree = this.inTree(from);

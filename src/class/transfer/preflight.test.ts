@@ -12,6 +12,7 @@ import { walkRemoteTree } from './remote_tree';
 import { sftpConnection } from './sftp_connection';
 import type { StandingFiles } from './standing_files';
 import { agreementOn } from './state';
+import { TreeMemory } from './tree_memory';
 import { nodesThere } from './tree_nodes';
 import type { TransferDirection } from './types';
 
@@ -157,7 +158,7 @@ test('a scan that is called off, or goes too deep, ends as such', async () => {
   };
   const { files } = session;
   if (!files) throw new Error('The session has ended.');
-  await expect(nodesThere(files, join(remote, 'tree'), stopAfter(3))).rejects.toThrow(
+  await expect(nodesThere(files, join(remote, 'tree'), stopAfter(3), new TreeMemory())).rejects.toThrow(
     'SFTP_TRANSFER_CANCELED',
   );
   const walk = walkRemoteTree(

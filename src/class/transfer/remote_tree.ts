@@ -13,6 +13,7 @@ import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteFileEntry, RemoteStats } from '../server/remote_stats';
 import { STATUS_CODE } from '../server/sftp_numbers';
 import type { AssertCurrent } from './execution';
+import { TreeMemory } from './tree_memory';
 
 /** A far server's answers take their time, so some directories are read side by side. */
 const DIRECTORIES_AT_ONCE = 8;
@@ -45,6 +46,8 @@ interface WalkOptions {
   mostLevels?: number;
   /** Hears of a folder that may not be read; without it, the walk fails there. */
   refused?: (inTree: string) => void;
+  /** Counts what `see` keeps after the walk, too. */
+  memory?: TreeMemory;
 }
 
 /**
@@ -56,8 +59,9 @@ export async function walkRemoteTree(
   root: string,
   assertCurrent: AssertCurrent,
   see: (entry: TreeEntry) => Promise<unknown> | unknown,
-  { mostLevels = MOST_LEVELS, refused }: WalkOptions = {},
+  { mostLevels = MOST_LEVELS, refused, memory }: WalkOptions = {},
 ): Promise<void> {
+  using meanwhile = new TreeMemory();
   interface Folder {
     path: string;
     inTree: string;
@@ -72,6 +76,7 @@ export async function walkRemoteTree(
           path: checkedPath(posix.join(path, filename)),
           inTree: posix.join(inTree, filename),
         };
+        (memory ?? meanwhile).add(inner.path);
         const matters = (await see({ ...inner, attrs })) !== false;
         if (matters && attrs.isDirectory()) found.push({ ...inner, level: level + 1 });
       };

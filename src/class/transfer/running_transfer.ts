@@ -6,6 +6,7 @@ import type { TransferExecution, TransferOrder, TransferReport } from './executi
 import { LeftOut } from './left_out';
 import { kindOf } from './node_kind';
 import { MAX_FAILED_FILE_LENGTH } from './state';
+import { TreeMemory } from './tree_memory';
 import type { TransferPhase, TransferTask, TransferTaskState } from './types';
 
 /** So long somebody waits for a transfer to pause, and a connection that closes for its transfers to end. */
@@ -45,6 +46,9 @@ export abstract class RunningTransfer implements TransferExecution {
   private run: Promise<void> | undefined;
   /** The end has been reported, and nothing is reported after it. */
   private isFinal = false;
+
+  /** Counts what is remembered of the folder that is moved. */
+  protected readonly memory = new TreeMemory();
 
   /** The files of a folder that can't come along. */
   protected readonly leftOut = new LeftOut();
@@ -248,6 +252,7 @@ export abstract class RunningTransfer implements TransferExecution {
       }
     }
     this.isOver = true;
+    this.memory[Symbol.dispose]();
     clearTimeout(this.standstill);
     const isLate = this.isFinal;
     const end = this.endWith(code, 'finished', failedFile);

@@ -129,7 +129,7 @@ export class SftpDownload extends SftpTransfer {
   private async fetchFolder(sourcePath: string, target: string, changed: string[]): Promise<void> {
     const { filename } = this.task;
     const { allowOverwrite } = this.order;
-    const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled());
+    const found = await nodesThere(this.files, sourcePath, () => this.checkCanceled(), this.memory);
     const there = allowOverwrite ? await nodesHere(target, this.signal) : [];
     const standing = new Map(there.map(({ inTree, kind }) => [inTree, kind === 'directory']));
     const part = this.folderPart();

@@ -61,7 +61,7 @@ export class SftpUpload extends SftpTransfer {
     remove: (path) => removeTree(this.files, this.session, path),
     removeBeside: (path) => removeBeside(this.files, this.session, path),
     piecesOf: (path) => remotePieces(this.files, path),
-    nodesIn: (folder) => nodesThere(this.files, folder, () => this.checkCanceled()),
+    nodesIn: (folder) => nodesThere(this.files, folder, () => this.checkCanceled(), this.memory),
   };
 
   protected piecesFrom(path: string): ReadPiece {

@@ -8,6 +8,7 @@ import type { RemoteStats } from '../server/remote_stats';
 import type { AssertCurrent } from './execution';
 import { choiceOf, type LeftOut } from './left_out';
 import { type TreeEntry, walkRemoteTree } from './remote_tree';
+import type { TreeMemory } from './tree_memory';
 import type { LeftOutRecord } from './types';
 
 export interface TreeNode extends FoundNode {
@@ -35,11 +36,13 @@ export async function nodesThere(
   files: RemoteFiles,
   root: string,
   assertCurrent: AssertCurrent,
+  memory: TreeMemory,
 ): Promise<TreeNode[]> {
   const nodes = [nodeOf('', root, await files.lstat(root))];
   const closed = new Set<string>();
   const see = ({ inTree, path, attrs }: TreeEntry) => void nodes.push(nodeOf(inTree, path, attrs));
-  await walkRemoteTree(files, root, assertCurrent, see, { refused: (inTree) => closed.add(inTree) });
+  const refused = (inTree: string) => void closed.add(inTree);
+  await walkRemoteTree(files, root, assertCurrent, see, { refused, memory });
   return nodes.map((node) => (closed.has(node.inTree) ? { ...node, isClosed: true } : node));
 }
 
