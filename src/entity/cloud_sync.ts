@@ -17,7 +17,7 @@ export const CloudSync = sqliteTable(
     /** Whose change it is, once another account has been signed in; empty for the account of now. */
     account: text('account').notNull().default(''),
     seq: integer('seq'),
-    /** The group and the fields that the change names, as JSON: no secrets. Null where only `value` says it. */
+    /** The group and the fields that the change names, with their times, as JSON: no secrets. Null where only `value` says it. */
     outline: text('outline'),
   },
   (table) => [

@@ -22,6 +22,13 @@ import {
 import { addGroup, deleteGroup } from '../hosts/groups';
 import { addHost, deleteHost, getHost, moveHost, updateHost } from '../hosts/hosts';
 import { listHostRows } from '../hosts/list';
+import {
+  getLockAccount,
+  goOnWithoutSecrets,
+  setLockPassword,
+  setLockStatus,
+  takeKeys,
+} from '../lock_screen/lock_screen';
 import { sharedCipher } from '../secrets/cipher';
 import { writeSetting } from '../settings/app_settings';
 import { tidySecrets } from '../settings/data_patch';
@@ -603,6 +610,53 @@ test('an account that was deleted and made anew gets all records once more, and 
   }
   await office.push();
   expect(service.changesOf('bob').map(({ ExtId }) => ExtId)).toEqual(['of bob']);
+});
+
+test('whoever has forgotten the passphrase gets all secrets back from the cloud, and hears of what was never there', async () => {
+  const [office, laptop] = await twoSignedIn();
+  const save = (host: string, fields = {}) => ({ ...SERVER, name: host, host, ...fields });
+  office.do(() => {
+    addHost(save('web', { remark: 'rack 4' }), 'web');
+    for (const id of ['db', 'old']) addHost(save(id), id);
+  });
+  office.save('a', 'ls');
+  await office.push();
+  office.do(() => {
+    updateHost('web', save('web', { pass: 'rotated', remark: 'rack 4' }));
+    updateHost('db', save('db', { name: 'renamed' }));
+    deleteHost('old');
+    const key = { auType: HostAuth.privateKey, pass: '', privateKey: 'lost', passphrase: 'lost' };
+    addHost(save('new', key), 'new');
+    updateHost('new', save('new', { ...key, remark: 'lost' }));
+  });
+
+  await office.do(getLockAccount);
+  await office.do(() => setLockPassword('forgotten'));
+  await office.do(() => setLockStatus(1, 'forgotten'));
+  office.do(takeKeys);
+  await office.do(goOnWithoutSecrets);
+  office.restart();
+  expect(office.do(() => getHost('web').pass)).toBe('');
+
+  await office.signIn();
+  await office.pull();
+  const { status, message } = (await office.push()).at(-1) ?? {};
+  expect([status, message?.split('\n')]).toEqual([
+    SyncStatus.error,
+    ['“new”的密码无法读取，暂不同步。请重新输入密码。', '“web”有未同步的修改已无法读取，请重新修改。'],
+  ]);
+  await laptop.pull();
+  for (const one of [office, laptop]) {
+    expect(one.do(() => getHost('web'))).toMatchObject({ pass: 'secret', remark: 'rack 4' });
+    expect(one.do(() => getHost('db'))).toMatchObject({ pass: 'secret', name: 'renamed' });
+    expect(one.do(() => listHostRows().map(({ id }) => id))).not.toContain('old');
+    expect(one.commands()).toEqual(['a=ls']);
+  }
+
+  office.do(() => updateHost('new', save('new', { pass: 'typed again' })));
+  expect((await office.push()).at(-1)).toMatchObject({ status: SyncStatus.success });
+  await laptop.pull();
+  expect(laptop.do(() => getHost('new').pass)).toBe('typed again');
 });
 
 test('what has not been sent goes to the account that it was made for, and to no other', async () => {

@@ -40,9 +40,17 @@ const MOVES: { [Table in SyncedTable]?: [table: SyncedTable, type: string] } = {
   ftp_group: ['ftp_connection', 'group'],
 };
 
+/** Nobody has moved it there just now, so it gives way to whoever has. */
 export function queueLast(tx: Transaction, place: Place, seq?: number): void {
   const move = moveLast(place);
-  if (move) queueChange(tx, move.table, 'move', move.value, seq);
+  if (move) queueChange(tx, move.table, 'move', { ...move.value, changedAt: {} }, seq);
+}
+
+/** For a move that can't be read any more. */
+export function queueMoveAgain(tx: Transaction, id: string, seq?: number): void {
+  const places = allPlaces().flatMap((all) => listsOf(tx, all).flat());
+  const place = places.find(({ record }) => record === id);
+  if (place) queueLast(tx, place, seq);
 }
 
 /**

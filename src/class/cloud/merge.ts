@@ -19,7 +19,7 @@ import { addQueue, markTaken, queuedDeletions } from './queue';
 import { isRemade, noteRemade, takeRemade } from './record_owners';
 import { restoreChange } from './restore';
 import { showOrder } from './shown_lists';
-import { findRecord, syncedKind } from './synced_records';
+import { findRecord, syncedKind, unreadableOf } from './synced_records';
 import { needs, strayLogin } from './taken_login';
 import { giveWay, repeatUnsent, unsentChanges, withdrawDeletion } from './unsent';
 
@@ -107,14 +107,14 @@ export class Merge {
   }
 
   /**
-   * A record that is missing here, or is as another account has made it, is made anew from all that its own history says,
-   * also when that is broken off and begins once more. At the end what is still to be sent follows.
+   * A record that is missing here, has lost a secret, or is as another account has made it, is made anew from all that its
+   * own history says, also when that is broken off and begins once more. At the end what is still to be sent follows.
    */
   private replay(change: CloudChange): void {
     const { ExtId: id, Action } = change;
     const unsent = unsentChanges(change);
     // What is to be sent of it may have been changed here before another account deleted it.
-    const isMissing = findRecord(id) === undefined && !unsent.some(isDeletion);
+    const isMissing = !isWhole(change) && !unsent.some(isDeletion);
     if (Action === 'insert' && isMissing && !isRemade(id)) noteRemade(id);
     if (!isRemade(id)) this.apply(change);
     else if (!isDeletion(change)) {
@@ -290,6 +290,9 @@ function fieldsBeside(change: Change, other: Change): string[] {
   const stray = strayLogin(change, JSON.parse(other.Value));
   return fieldsOf(change).filter((name) => !stray.includes(name));
 }
+
+const isWhole = ({ TableName, ExtId }: Change) =>
+  findRecord(ExtId) !== undefined && unreadableOf(TableName, ExtId).length === 0;
 
 const isDeletion = ({ Action }: Change) => Action === 'delete';
 const isInsertion = ({ Action }: Change) => Action === 'insert';

@@ -196,13 +196,21 @@ export function lastSeq(tx: Transaction): number {
 }
 
 /** What a queued change says, as its row has it. Moves hold nothing but a place. */
-export function written(action: string, value: object & { changed?: string[] }) {
-  const { changed } = value;
-  const named = action === 'config' && changed ? { ...value, changed: withWhole(changed) } : value;
+export function written(action: string, given: object & Outlined) {
+  const value =
+    action === 'config' && given.changed ? { ...given, changed: withWhole(given.changed) } : given;
+  const { groupId, parentId, changed, changedAt } = value;
   return {
-    value: JSON.stringify(named),
-    outline: action === 'move' ? null : JSON.stringify(named, ['groupId', 'parentId', 'changed']),
+    value: JSON.stringify(value),
+    outline: action === 'move' ? null : JSON.stringify({ groupId, parentId, changed, changedAt }),
   };
+}
+
+interface Outlined {
+  groupId?: unknown;
+  parentId?: unknown;
+  changed?: string[];
+  changedAt?: ChangeTimes;
 }
 
 /** Hosts may refer to these. Where one has come to do so meanwhile they outlive their deletion, as they were last. */
@@ -217,10 +225,12 @@ function keepChanges(tx: Transaction, id: string, accounts: [string, string]): v
   const waiting = waitingChanges(tx, id, accounts).filter(({ action }) =>
     ['insert', 'update'].includes(action),
   );
-  const changed = new Set(waiting.flatMap(({ value }): string[] => JSON.parse(value).changed ?? []));
+  const values: Outlined[] = waiting.map(({ value }) => JSON.parse(value));
+  const changed = new Set(values.flatMap((value) => value.changed ?? []));
   const last = waiting.at(-1);
   if (!last || changed.size === 0 || waiting.every(({ action }) => action === 'update')) return;
-  const value = JSON.stringify({ ...JSON.parse(last.value), changed: [...changed] });
+  const changedAt = Object.assign({}, ...values.map((value) => value.changedAt));
+  const value = JSON.stringify({ ...values.at(-1), changed: [...changed], changedAt });
   tx.update(CloudSync).set({ action: 'update', value }).where(eq(CloudSync.id, last.id)).run();
 }
 
@@ -394,8 +404,7 @@ export function queuedRows(): string[] {
 /** Undefined when it has become pointless since. */
 export function findQueued(row: string): QueuedChange | undefined {
   const isRow = and(eq(CloudSync.id, row), isWaiting());
-  const change = requireHandle('dataSource').select().from(CloudSync).where(isRow).get();
-  return change && isLegible(change) ? change : undefined;
+  return requireHandle('dataSource').select().from(CloudSync).where(isRow).get();
 }
 
 /** A change that can't be decrypted any more must not hold up the others. */

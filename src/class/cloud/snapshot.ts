@@ -3,14 +3,13 @@ import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
 import { inTransactions } from '../database/in_transactions';
 import type { Transaction } from '../database/open';
-import { findRow } from '../database/rows';
 import type { JsonStore } from '../storage/json_store';
 import type { ChangeTimes } from './change';
 import { knownTimes } from './field_ages';
 import { findMisplaced, queueLast } from './first_order';
 import { beginQueue, isWaiting, lastSeq, queueSaved, SyncState } from './queue';
 import { ownerOf } from './record_owners';
-import { type SyncedTable, syncedKind, syncedKinds } from './synced_records';
+import { findWhole, type SyncedTable, syncedKinds } from './synced_records';
 
 const INITIALIZED = 'cloud.sync.initialized';
 
@@ -65,11 +64,8 @@ export function queueWhole(
   seq?: number,
   changedAt?: ChangeTimes,
 ): void {
-  const entity = syncedKind(table)?.entity;
-  const record = entity && findRow(tx, entity, id);
-  if (!record) return;
-  const { groupId, ...value }: { id: string; groupId?: string | null } = { id, ...record };
-  queueSaved(tx, table, { ...value, groupId: groupId ?? undefined, changedAt }, seq);
+  const record = findWhole(tx, table, id);
+  if (record) queueSaved(tx, table, { ...record, changedAt }, seq);
 }
 
 /**

@@ -6,7 +6,6 @@ import { tellFailure } from '../../common/tell_failure';
 import { type SyncEvent, SyncStatus } from '../../types/cloud_account';
 import { inTransactions } from '../database/in_transactions';
 import type { AppDatabase } from '../database/open';
-import { unreadableFields } from '../secrets/unreadable';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
 import { type CloudChange, changeOf } from './change';
@@ -15,12 +14,21 @@ import { SyncHistory } from './history';
 import { hasChange } from './known_account';
 import { Merge, retryFailed } from './merge';
 import { findOwn, forgetNumbered, forgetSent, leaveSentTo, noteSent } from './noted_changes';
-import { findQueued, markSent, namedRecords, newestUnsent, type QueuedChange, queuedRows } from './queue';
+import {
+  findQueued,
+  isLegible,
+  markSent,
+  namedRecords,
+  newestUnsent,
+  type QueuedChange,
+  queuedRows,
+} from './queue';
 import { claimRecords } from './record_owners';
 import { CloudCode, type CloudReply, isUnauthorized, refusalOf, refusesContent } from './request';
 import { readOrder, saveOrder } from './shown_lists';
 import { queueEverything, queueOwnRecords } from './snapshot';
-import { findRecord, syncedKind, syncedKinds } from './synced_records';
+import { lacksSecret, nameOfRecord, syncedKinds } from './synced_records';
+import { renewUnreadable } from './unreadable_changes';
 
 type Report = (status: number, done: number, total: number, message: string) => void;
 
@@ -31,6 +39,8 @@ export class RecordSync {
   /** What came from one account must not be taken over, or counted, for the next. */
   private requireSameAccount = () => {};
   private readonly history: SyncHistory;
+  /** The records of which a change can't be read any more, until somebody has been told. */
+  private readonly lost = new Set<string>();
 
   constructor(
     store: JsonStore,
@@ -103,7 +113,7 @@ export class RecordSync {
       // Nothing old goes out over what is newer elsewhere, nor once more what the service had taken before it broke off.
       if (newestUnsent() !== undefined) await this.takeOver(await this.fetchChanges());
       const queued = queuedRows();
-      if (queued.length === 0) {
+      if (queued.length === 0 && this.lost.size === 0) {
         report(SyncStatus.none, 0, 0, say('SYNC_NOTHING_TO_PUSH'));
         return;
       }
@@ -123,9 +133,10 @@ export class RecordSync {
         );
       }
       await this.catchUp(sent);
-      const [refusal] = held.values();
-      if (refusal === undefined) report(SyncStatus.success, total, total, say('SYNC_PUSH_DONE'));
-      else report(SyncStatus.error, sent, total, refusal);
+      const refusals = [...held.values(), ...[...this.lost].map((name) => say('SYNC_CHANGE_LOST', { name }))];
+      this.lost.clear();
+      if (refusals.length === 0) report(SyncStatus.success, total, total, say('SYNC_PUSH_DONE'));
+      else report(SyncStatus.error, sent, total, tellAll(refusals));
     } catch (error) {
       report(failureStatus(error), sent, total, tellFailure(error));
     }
@@ -148,6 +159,7 @@ export class RecordSync {
     if (!(await this.account.isSignedIn())) throw signedOut();
     // A person may ask for a sync before the program's start has come to this.
     await queueEverything();
+    for (const name of renewUnreadable()) this.lost.add(name);
     const account = await this.account.identify();
     this.requireSameAccount();
     if (this.history.account !== account) {
@@ -177,7 +189,8 @@ export class RecordSync {
    * wait with it and hold nobody else up.
    */
   private async sendUnlessHeld(change: QueuedChange, held: Map<string, string>): Promise<string | undefined> {
-    const cause = namedRecords(JSON.parse(change.value)).find((id) => held.has(id));
+    const named = isLegible(change) ? namedRecords(JSON.parse(change.value)) : [];
+    const cause = named.find((id) => held.has(id));
     let refusal = cause ? held.get(cause) : tellUnreadable(change);
     if (refusal === undefined) {
       const reply = await this.send(change);
@@ -186,7 +199,7 @@ export class RecordSync {
         markSent(change);
         return undefined;
       }
-      const name = nameOf(change);
+      const name = nameOfRecord(change.extId);
       refusal = name ? say('SYNC_REFUSED', { name, reason: reply.message }) : reply.message;
     }
     held.set(change.extId, refusal);
@@ -272,18 +285,23 @@ export const recordSync = lazy(
     ),
 );
 
+/** More of them would hide what is to be done. */
+const TOLD_AT_ONCE = 5;
+
+/** One a line. What waits for the same reason has the same words. */
+function tellAll(refusals: string[]): string {
+  const all = [...new Set(refusals)];
+  const more = all.length > TOLD_AT_ONCE ? [`… (${all.length})`] : [];
+  return [...all.slice(0, TOLD_AT_ONCE), ...more].join('\n');
+}
+
 /** Every device would take the empty text for the secret that is missing here. */
 function tellUnreadable(change: QueuedChange): string | undefined {
   const { tableName, extId, action } = change;
-  const entity = action === 'insert' || action === 'update' ? syncedKind(tableName)?.entity : undefined;
-  if (!entity || unreadableFields(requireHandle('dataSource'), entity, extId).length === 0) return undefined;
-  return say('SYNC_SECRET_UNREADABLE', { name: nameOf(change) });
-}
-
-/** What people call the record; empty for one that is gone, and for a setting. */
-function nameOf({ extId }: QueuedChange): string {
-  const record: object = findRecord(extId)?.value ?? {};
-  return 'name' in record ? String(record.name) : '';
+  const isHeld = (action === 'insert' || action === 'update') && lacksSecret(tableName, extId);
+  return isHeld || !isLegible(change)
+    ? say('SYNC_SECRET_UNREADABLE', { name: nameOfRecord(extId) })
+    : undefined;
 }
 
 const failureStatus = (error: unknown) =>

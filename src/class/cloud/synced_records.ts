@@ -1,10 +1,12 @@
 import { requireHandle } from '../../common/common';
 import { syncedAiModels, syncedAiProviders } from '../ai/synced_ai';
 import { syncedCommandGroups, syncedCommands } from '../commands/synced_commands';
+import type { Transaction } from '../database/open';
 import { findRow } from '../database/rows';
 import { syncedFtpConnections, syncedFtpGroups } from '../ftp/synced_ftp';
 import { syncedCredentials, syncedHostGroups, syncedHosts } from '../hosts/synced_hosts';
 import { syncedProxies } from '../proxy/synced_proxies';
+import { unreadableFields } from '../secrets/unreadable';
 import { syncedSettings } from '../settings/synced_settings';
 import type { SyncedKind } from './synced_kind';
 
@@ -48,4 +50,34 @@ export function findRecord(id: string): SyncedRecord | undefined {
     if (value) return { table, value: value as SyncedRecord['value'] };
   }
   return undefined;
+}
+
+/** As a device gets it that hasn't had it yet. */
+export function findWhole(
+  tx: Transaction,
+  table: string,
+  id: string,
+): { id: string; groupId?: string } | undefined {
+  const entity = syncedKind(table)?.entity;
+  const record: { groupId?: string | null } | undefined = entity && findRow(tx, entity, id);
+  return record && { ...record, id, groupId: record.groupId ?? undefined };
+}
+
+/** What people call the record; empty for one that is gone, and for a setting. */
+export function nameOfRecord(id: string): string {
+  const record: object = findRecord(id)?.value ?? {};
+  return 'name' in record ? String(record.name) : '';
+}
+
+/** The fields that are encrypted with a key that is lost. They read as empty texts, which nobody must take for theirs. */
+export function unreadableOf(table: string, id: string): string[] {
+  const entity = syncedKind(table)?.entity;
+  return entity ? unreadableFields(requireHandle('dataSource'), entity, id) : [];
+}
+
+/** A server goes to other devices without a note that can't be read, and with whatever login has been entered since. */
+export function lacksSecret(table: string, id: string): boolean {
+  if (unreadableOf(table, id).every((name) => name === 'remark')) return false;
+  const { pass, privateKey } = Object(findRecord(id)?.value);
+  return !pass && !privateKey;
 }

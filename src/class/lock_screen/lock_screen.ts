@@ -115,7 +115,10 @@ async function lockWithNewKey(password: string): Promise<void> {
  * the file, and come back with the password, should somebody set it once more.
  */
 export async function goOnWithoutSecrets(): Promise<void> {
-  const { cloudAccount } = await import('../cloud/account');
+  const [{ cloudAccount }, { forgetLeft }] = await Promise.all([
+    import('../cloud/account'),
+    import('../cloud/history'),
+  ]);
   const database = requireHandle('dataSource');
   const { password, formerKeys } = database.transaction(requireAccount);
   if (!readLock().isOn) return;
@@ -136,6 +139,8 @@ export async function goOnWithoutSecrets(): Promise<void> {
   useKeys({ former: [] });
   keepLockCopy();
   cloudAccount().logout();
+  // The cloud has the secrets, too: whoever signs in again gets them from the beginning of its history.
+  forgetLeft();
 }
 
 /** The keys of all locks that this password was for, and what is left of the others. */

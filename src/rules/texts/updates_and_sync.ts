@@ -95,6 +95,11 @@ export const UPDATES_AND_SYNC_TEXTS = {
     'The password of “{name}” can’t be read, so it isn’t synced. Enter it again.',
     '“{name}”的密碼無法讀取，暫不同步。請重新輸入密碼。',
   ],
+  SYNC_CHANGE_LOST: [
+    '“{name}”有未同步的修改已无法读取，请重新修改。',
+    'A change to “{name}” that wasn’t synced can’t be read any more. Make it again.',
+    '“{name}”有未同步的修改已無法讀取，請重新修改。',
+  ],
   SYNC_REFUSED: [
     '“{name}”未能同步：{reason}',
     '“{name}” wasn’t synced: {reason}',
