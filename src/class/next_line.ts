@@ -1,9 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { CodedError } from '../common/errors';
+import { say } from '../common/say';
+import { NO_ANSWER } from '../types/service_result';
 
 /** After so long without a way to the server, whoever has asked something hears that there is no answer. */
 export const PATIENCE_MS = 24_000;
 /** A network takes a moment to come back, too. */
 const BETWEEN_LOGINS_MS = 2000;
+/** Whoever waits for hours waits for somebody to start the server again. */
+const LONGEST_PAUSE_MS = 30_000;
+/** So much of the time that has gone by passes until the next login, where nobody sits before it. */
+const PAUSE_SHARE = 0.1;
 
 /** The login of a session that outlives its lines. */
 interface LastingLogin {
@@ -11,18 +18,19 @@ interface LastingLogin {
   isLineMissing(): boolean;
   /** Tries once, and goes over to the new line. */
   logIn(): Promise<void>;
-  /** Hears of each try that has brought no line. False where another one makes no sense. */
-  mayTryAgain(failure: unknown): boolean;
-  /** Hears that there is none. */
+  /** Hears of each try that has brought no line, and whether a person waits for one. False ends the search. */
+  mayTryAgain(failure: unknown, isAwaited: boolean): boolean;
+  /** Hears that the search is over, and has found none. */
   gaveUp?(): void;
 }
 
 /**
- * Looks for the next line of a session once the last one has fallen silent. However many ask for it, there is one search,
- * which goes on as long as somebody waits. A login that hangs is left to itself: it may only need a disk on the server.
+ * Looks for the next line of a session once the last one carries nothing any more. However many ask for it, there is one
+ * search. A login that hangs is left to itself: it may only wait for a disk of the server.
  */
 export class NextLine {
   private search: Promise<void> | undefined;
+  private lastFailure: unknown;
   private waiting = 0;
 
   constructor(private readonly login: LastingLogin) {}
@@ -32,18 +40,24 @@ export class NextLine {
     return this.search;
   }
 
-  /** True once there is a line again, and false when there is none in time. Fails as the last login did. */
-  async find(patienceMs = PATIENCE_MS): Promise<boolean> {
+  /** For what goes on by itself: done once there is a line, however long that takes. Fails when the search is over. */
+  find(): Promise<void> {
     this.search ??= this.look().finally(() => {
       this.search = undefined;
     });
+    return this.search;
+  }
+
+  /** For a person, who waits no longer than that, while the search goes on. Fails as the last login did. */
+  async findSoon(patienceMs = PATIENCE_MS): Promise<void> {
     this.waiting += 1;
     let limit: NodeJS.Timeout | undefined;
-    const late = new Promise<boolean>((resolve) => {
-      limit = setTimeout(() => resolve(false), patienceMs).unref();
+    const late = new Promise<never>((_, reject) => {
+      const giveUp = () => reject(this.lastFailure ?? new CodedError(say('SERVER_SILENT'), NO_ANSWER));
+      limit = setTimeout(giveUp, patienceMs).unref();
     });
     try {
-      return await Promise.race([this.search.then(() => true), late]);
+      await Promise.race([this.find(), late]);
     } finally {
       clearTimeout(limit);
       this.waiting -= 1;
@@ -52,14 +66,23 @@ export class NextLine {
 
   private async look(): Promise<void> {
     const { login } = this;
+    const begun = performance.now();
+    this.lastFailure = undefined;
     while (login.isLineMissing()) {
       const failure = await login.logIn().catch((error) => error);
       if (!login.isLineMissing()) return;
-      if (!login.mayTryAgain(failure) || this.waiting === 0) {
+      this.lastFailure = failure;
+      if (!login.mayTryAgain(failure, this.waiting > 0)) {
         login.gaveUp?.();
         throw failure;
       }
-      await wait(BETWEEN_LOGINS_MS, undefined, { ref: false });
+      await this.pause(performance.now() - begun);
     }
+  }
+
+  private async pause(searchedMs: number): Promise<void> {
+    const end = performance.now() + Math.min(LONGEST_PAUSE_MS, searchedMs * PAUSE_SHARE);
+    do await wait(BETWEEN_LOGINS_MS, undefined, { ref: false });
+    while (this.waiting === 0 && this.login.isLineMissing() && performance.now() < end);
   }
 }

@@ -17,12 +17,16 @@ export class SessionWork {
     private readonly onIdle = () => {},
   ) {}
 
+  get isRunning(): boolean {
+    return this.running.size > 0;
+  }
+
   /** Gives back the way to say that it is done. */
   start(stop?: StopWork): () => void {
     const work = { stop };
     this.running.add(work);
     return () => {
-      if (!this.running.delete(work) || this.running.size > 0) return;
+      if (!this.running.delete(work) || this.isRunning) return;
       this.onIdle();
       this.sayIdle();
       if (this.isAbandoned) this.endSession();
@@ -32,7 +36,7 @@ export class SessionWork {
   /** The page that opened the session has gone: ends it, or lets its work come to an end first. */
   abandon(): void {
     this.isAbandoned = true;
-    if (this.running.size === 0) this.endSession();
+    if (!this.isRunning) this.endSession();
   }
 
   async stop(why: SessionEnd): Promise<void> {
@@ -41,7 +45,7 @@ export class SessionWork {
 
   /** Done once nothing is running. */
   async untilIdle(): Promise<void> {
-    if (this.running.size === 0) return;
+    if (!this.isRunning) return;
     await new Promise<void>((resolve) => {
       this.sayIdle = resolve;
     });

@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ownUser } from '../peers/own_users';
 import { type SlowLine, startSlowLine } from '../peers/slow_line';
 import { until } from '../peers/until';
 import { accessToFtp, canRunFtpServer, type FtpServer, startFtpServer } from '../peers/vsftpd';
@@ -34,12 +35,16 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   let line: SlowLine;
   /** Holds what the file dialog gives. */
   const folder = mkdtempSync(join(tmpdir(), 'kv-ftp-'));
+  /** Names whom the server lets in no more. */
+  const refused = join(folder, 'refused');
 
   beforeAll(async () => {
     const env = answerFileDialogs(folder, `cat '${folder}/answer' && rm '${folder}/answer'`);
     startAgain = () => startProgram({ env, home: join(folder, 'home') });
     mkdirSync(join(folder, 'home'));
-    [server, program] = await Promise.all([startFtpServer(), startAgain()]);
+    writeFileSync(refused, '');
+    const config = ['userlist_enable=YES', `userlist_file=${refused}`];
+    [server, program] = await Promise.all([startFtpServer(config), startAgain()]);
     line = await startSlowLine(server.port, LINE_SPEED);
     page = program.page;
     server.write('site/index.html', 'old');
@@ -59,6 +64,16 @@ describe.runIf(canRunFtpServer)('FTP', () => {
   const dialog = (name: string) => page.getByRole('dialog', { name });
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
+  };
+  /** After a cut the next question logs in anew, unless that is refused. */
+  const loseSession = async () => {
+    writeFileSync(refused, ownUser.name);
+    line.cut();
+    // Also behind a dialog.
+    await pane()
+      .getByRole('button', { name: label('word.refresh') })
+      .dispatchEvent('click');
+    await pane().getByText('服务器结束了连接').waitFor();
   };
   const upload = async (path: string, kind: '文件' | '文件夹') => {
     writeFileSync(join(folder, 'answer'), path);
@@ -209,11 +224,14 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await page.keyboard.type(' and');
     await page.getByRole('button', { name: label('ftp.workspaceEmpty.action') }).click();
     await tab('已连接 FTP1').waitFor();
+    await row('site').waitFor();
+    await loseSession();
     await tab('已连接 FTP').first().click();
     await page.keyboard.type(' new');
-    line.cut();
+    await press('Control+s');
     await pane().getByText('服务器结束了连接').waitFor();
     await page.keyboard.type('er');
+    writeFileSync(refused, '');
     await pane()
       .getByRole('button', { name: label('word.reconnect') })
       .click();
@@ -499,7 +517,8 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     const place = await row('notes.txt').boundingBox();
     await dropFromDesktop(page, [join(folder, 'notes.txt')], (place?.x ?? 0) + 20, (place?.y ?? 0) + 10);
     await dialog(label('word.upload')).getByText(label('coverModel.allCover')).click();
-    line.cut();
+    await loseSession();
+    writeFileSync(refused, '');
     // As when another tab of the server brings back all of them.
     await pane()
       .getByRole('button', { name: label('word.reconnect') })

@@ -24,10 +24,10 @@ import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
 import { ControlConnection, type FtpServer, LineEnd } from './control_connection';
-import { FtpRefusal, SilentLine, toRefusal } from './refusals';
+import { FtpRefusal, GoneLine, toRefusal } from './refusals';
 import { tidyServer } from './tidy_server';
 
-export { FtpRefusal, SilentLine };
+export { FtpRefusal, GoneLine };
 
 /** For whoever leaves it out. */
 const USUAL_TIMEOUT_S = 15;
@@ -126,7 +126,10 @@ export class FtpClient {
   private readonly commands: FtpCommands;
   private lastTurn: Promise<unknown> = Promise.resolve();
   private isProving = false;
+  private isBusy = false;
   private end: LineEnd | undefined;
+  /** The server has ended it while nothing was asked, as most do after some minutes. */
+  isDismissed = false;
   private readonly over = new AbortController();
   /** An authority has signed the server's certificate. */
   isVouchedFor = false;
@@ -169,6 +172,7 @@ export class FtpClient {
   set onEnd(listener: (end: LineEnd) => void) {
     this.control.onEnd = (end) => {
       this.end = end;
+      this.isDismissed = end.isByOthers && !this.isBusy;
       this.over.abort();
       listener(end);
     };
@@ -176,16 +180,19 @@ export class FtpClient {
 
   /**
    * Runs `work` when all that was asked for before is done, and nothing else until it has finished. Fails with a
-   * `SilentLine` where another line could do it.
+   * `GoneLine` where another line could do it.
    */
   inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     const turn = this.lastTurn.then(async () => {
       await this.prove();
-      if (this.isSilent) throw new SilentLine(say('FTP_TIMEOUT'));
+      if (this.isSilent || this.isDismissed) throw new GoneLine(this.lineEnd.message);
+      this.isBusy = true;
       try {
         return await work(this.commands);
       } catch (error) {
         throw toRefusal(error);
+      } finally {
+        this.isBusy = false;
       }
     });
     this.lastTurn = turn.catch(() => {});

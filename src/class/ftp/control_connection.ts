@@ -42,25 +42,31 @@ export class LineEnd extends Error {
     /** One of `FtpSessionStatus`. */
     readonly status: number,
     message: string,
+    /** The server has hung up, or something on the way there. */
+    readonly isByOthers = false,
   ) {
     super(message);
   }
 }
 
+/** What the server says makes no sense, so that nothing else from it can be trusted. */
+class Nonsense extends Error {}
+
 /** The system's own looks at a resting line, of which ten in ten seconds have had no answer, and a network that has gone. */
 const UNREACHED = /^Timeout|\b(ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN)\b/;
 
 /** `basic-ftp` names its reasons in English only. */
-function endOf({ message }: Error): LineEnd {
+function endOf(reason: Error): LineEnd {
+  const { message } = reason;
   if (UNREACHED.test(message)) return new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
   // Where it had something to say still, or we had, the system tells of the same end in another way.
   if (message.startsWith('Server sent FIN') || /\b(ECONNRESET|EPIPE)\b/.test(message)) {
-    return new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED_BY_SERVER'));
+    return new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED_BY_SERVER'), true);
   }
-  const isClosed = message.startsWith('Server closed') || message.startsWith('User closed');
-  return isClosed
-    ? new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED'))
-    : new LineEnd(FtpSessionStatus.error, message);
+  const isOurs = message.startsWith('User closed');
+  return isOurs || message.startsWith('Server closed')
+    ? new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED'), !isOurs)
+    : new LineEnd(FtpSessionStatus.error, message, !(reason instanceof Nonsense));
 }
 
 /** The line that commands and replies travel on. */
@@ -130,7 +136,7 @@ export class ControlConnection extends FTPContext {
     const text = begun.socket === socket ? begun.text + piece : piece;
     const end = text.lastIndexOf('\n') + 1;
     this.begun = { socket, text: text.slice(end) };
-    if (text.length - end > MAX_LINE_LENGTH) this.closeWithError(new Error(say('FTP_REPLY_TOO_LONG')));
+    if (text.length - end > MAX_LINE_LENGTH) this.closeWithError(new Nonsense(say('FTP_REPLY_TOO_LONG')));
     else if (end > 0) super._onControlSocketData(textOfPath(Buffer.from(text.slice(0, end), 'latin1')));
   }
 
@@ -138,7 +144,7 @@ export class ControlConnection extends FTPContext {
   protected override _passToHandler(reply: Error | FTPResponse): void {
     const code = reply instanceof Error && !(reply instanceof FTPError) ? undefined : reply.code;
     if (code === undefined || this.isExpected(code)) super._passToHandler(reply);
-    else this.closeWithError(new Error(say('FTP_REPLY_OUT_OF_STEP')));
+    else this.closeWithError(new Nonsense(say('FTP_REPLY_OUT_OF_STEP')));
   }
 
   private isExpected(code: number): boolean {

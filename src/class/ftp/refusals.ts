@@ -16,8 +16,8 @@ export class FtpRefusal extends Refusal {
   }
 }
 
-/** The line has gone without a word, and nothing was asked over it. */
-export class SilentLine extends FtpRefusal {}
+/** The line carries nothing any more, or the server has ended it, and nothing was asked over it. */
+export class GoneLine extends FtpRefusal {}
 
 /** What a server's refusal means, which it says in its own language only. */
 const REPLIES = new Map<number, PlainTextCode>([

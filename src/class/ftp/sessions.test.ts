@@ -48,8 +48,8 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-async function start(config?: string[], tlsFiles?: { key: string; certificate: string }): Promise<FtpServer> {
-  const server = await startFtpServer(config, tlsFiles);
+async function start(...options: Parameters<typeof startFtpServer>): Promise<FtpServer> {
+  const server = await startFtpServer(...options);
   ends.push(() => server.stop());
   return server;
 }
@@ -951,12 +951,15 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
   });
 
   test('the page hears when a session ends, and its id answers no more', async () => {
-    const server = await start(['idle_session_timeout=1']);
+    const server = await start();
     expect(await told(FtpOperator.connect(accessToFtp(server, { pass: 'wrong' })))).toMatch(
       /^登录被拒绝.*（530 /,
     );
     const id = await open(accessToFtp(server));
-    await until(() => expect(data.events('ftp')).toHaveLength(1));
+    await server.stop();
+    // It lets nobody in any more.
+    await start(['local_enable=NO'], undefined, server.port);
+    expect(await told(FtpOperator.list(id))).toMatch(/^登录被拒绝/);
     expect(data.events('ftp')).toEqual([{ ftpId: id, status: 2, message: '服务器结束了连接' }]);
     expect(await told(FtpOperator.list(id))).toBe('FTP 连接已断开，请重新连接');
     const closed = await open(accessToFtp(await start(), { anonymous: 1, user: '', pass: '' }));

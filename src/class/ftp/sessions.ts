@@ -8,7 +8,7 @@ import type { FtpAccess } from '../../types/saved_ftp';
 import { NextLine } from '../next_line';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import { type SessionEnd, SessionWork, type StopWork } from '../session_work';
-import { type FtpClient, FtpRefusal, logInToFtp, placeOfSite, SilentLine } from './client';
+import { type FtpClient, FtpRefusal, GoneLine, logInToFtp, placeOfSite } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
 import type { LineEnd } from './control_connection';
@@ -19,6 +19,12 @@ const REST_MS = 45_000;
 
 /** Of a connection that is open on the FTP screen; its id follows. */
 export const FTP_KEY = 'ftp:';
+
+/**
+ * The server has said no to the login, and shuts out whoever tries that again and again. One that has no room may have some
+ * soon: it often still counts the connection that was lost.
+ */
+const isRefused = (failure: unknown) => failure instanceof FtpRefusal && (failure.code ?? 0) >= 500;
 
 /** What files are moved over. */
 export interface FtpLine {
@@ -45,10 +51,12 @@ export class FtpSession implements FtpLine {
   private readonly nextLine = new NextLine({
     isLineMissing: () => this.client.hasEnded,
     logIn: () => this.logInAgain(),
-    // A server shuts out whoever tries a refused login again and again.
-    mayTryAgain: (failure) => this.isOpen && !(failure instanceof FtpRefusal && failure.code !== undefined),
-    gaveUp: () => this.onLost(this.client.lineEnd),
+    mayTryAgain: (failure, isAwaited) =>
+      this.isOpen && !this.isLost && !isRefused(failure) && (isAwaited || this.work.isRunning),
+    gaveUp: () => this.lose(),
   });
+  /** Nobody reaches the server any more. */
+  private isLost = false;
 
   constructor(
     private client: FtpClient,
@@ -63,11 +71,11 @@ export class FtpSession implements FtpLine {
     this.follow(client);
     this.transferLines = new TransferLines({
       own: () => this.client,
-      overOwn: this,
+      untilReached: () => this.untilReached(),
       logIn: () => this.logInBeside(),
       onRefused: () => {
-        // What really is wrong, the first connection meets as well. Of many that wait nobody needs to try for himself.
-        if (this.client.hasEnded) void this.work.stop('lost');
+        // Of many that wait nobody needs to try for himself.
+        if (this.isLost) void this.work.stop('lost');
       },
     });
   }
@@ -81,7 +89,7 @@ export class FtpSession implements FtpLine {
     try {
       return await client.inTurn(work);
     } catch (error) {
-      if (!(error instanceof SilentLine)) throw error;
+      if (!(error instanceof GoneLine) || this.isLost) throw error;
       await this.findLine(client);
       return this.inTurn(work);
     }
@@ -99,6 +107,14 @@ export class FtpSession implements FtpLine {
       }
     };
     return { place: this.place, inTurn };
+  }
+
+  /** For what goes on by itself: done once there is a way to the server again. Fails when the session is over. */
+  async untilReached(): Promise<void> {
+    while (this.client.hasEnded) {
+      if (this.isLost) throw new Refusal(say('FTP_CLOSED'));
+      await this.nextLine.find();
+    }
   }
 
   /** For each attempt at a transfer. */
@@ -153,21 +169,26 @@ export class FtpSession implements FtpLine {
   }
 
   private follow(client: FtpClient): void {
-    client.onEnd = (end) => {
+    client.onEnd = () => {
       if (client !== this.client) return;
-      if (!client.isSilent) this.onLost(end);
       // Whoever waits for it hears why it has found none.
-      else this.findLine(client).catch(() => {});
+      if (client.isSilent) this.findLine(client).catch(() => {});
+      // After a rest the next click logs in anew, and nothing before it.
+      else if (!client.isDismissed || this.work.isRunning) this.lose();
     };
   }
 
+  private lose(): void {
+    this.isLost = true;
+    this.onLost(this.client.lineEnd);
+  }
+
   private async findLine(lost: FtpClient): Promise<void> {
-    const isFound = lost !== this.client || (await this.nextLine.find());
-    if (!isFound) throw new FtpRefusal(say('FTP_TIMEOUT'));
+    if (lost === this.client) await this.nextLine.findSoon();
   }
 
   private async logInAgain(): Promise<void> {
-    if (!this.isOpen) throw new Refusal(say('FTP_CLOSED'));
+    if (!this.isOpen || this.isLost) throw new Refusal(say('FTP_CLOSED'));
     const client = await this.logInBeside();
     this.transferLines.tryAgain();
     this.client = client;

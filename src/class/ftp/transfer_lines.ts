@@ -2,7 +2,7 @@ import { say } from '../../common/say';
 import { untilAborted } from '../../common/until_aborted';
 import type { FtpClient } from './client';
 import type { FtpCommands } from './commands';
-import { FtpRefusal, SilentLine } from './refusals';
+import { FtpRefusal, GoneLine } from './refusals';
 import type { FtpLine } from './sessions';
 import { tidyServer } from './tidy_server';
 
@@ -20,8 +20,8 @@ const LAST_WORDS = [421, 500];
 interface Way {
   /** Of the session, which shows folders. */
   own(): FtpClient;
-  /** Where the server allows only one connection, files take turns with all else on it. */
-  overOwn: FtpLine;
+  /** Waits for that, however long it takes. Fails when the session is over. */
+  untilReached(): Promise<void>;
   logIn(): Promise<FtpClient>;
   /** No second connection could be had. */
   onRefused(): void;
@@ -56,10 +56,10 @@ export class TransferLines {
    * Gives a connection to `use` that nothing else is moved over meanwhile. Where there is only that of the session, a folder
    * which is opened waits for one file.
    */
-  async withLine<T>(caller: Caller, use: (line: FtpLine, client: FtpClient) => Promise<T>): Promise<T> {
+  async withLine<T>(caller: Caller, use: (line: FtpClient) => Promise<T>): Promise<T> {
     const client = await this.take(caller);
     try {
-      return await use(client === this.way.own() ? this.way.overOwn : client, client);
+      return await use(client);
     } finally {
       this.busy.delete(client);
       this.callNext();
@@ -70,12 +70,12 @@ export class TransferLines {
    * False where the session has ended, too. Otherwise what was lost with one connection can go on over another, and what
    * that has left on the server is tidied up.
    */
-  async outliveLoss(): Promise<boolean> {
-    const { own, overOwn } = this.way;
-    // Any answer is one.
-    await overOwn.inTurn((commands) => commands.send('NOOP')).catch(() => {});
+  async outliveLoss(gone: AbortSignal): Promise<boolean> {
+    const { own, untilReached } = this.way;
+    await own().isThere();
+    if (own().isSilent) await untilAborted(gone, untilReached()).catch(() => {});
     if (own().hasEnded) return false;
-    await tidyServer(overOwn);
+    await tidyServer(own());
     return true;
   }
 
@@ -93,7 +93,10 @@ export class TransferLines {
   private async take({ gone, check }: Caller): Promise<FtpClient> {
     for (;;) {
       this.first ??= this.openFirst();
-      const all = (await this.first) ? [...this.lines] : [this.way.own()];
+      const isBeside = await untilAborted(gone, this.first);
+      // Files take turns with all else on the session's own connection, where the server allows no other.
+      if (!isBeside) await untilAborted(gone, this.way.untilReached());
+      const all = isBeside ? [...this.lines] : [this.way.own()];
       const free = all.find((line) => !this.busy.has(line));
       if (free) {
         this.busy.add(free);
@@ -134,6 +137,8 @@ export class TransferLines {
 
   private async openFirst(): Promise<boolean> {
     try {
+      // Where the server allows one connection only, it has to be this.
+      await this.way.untilReached();
       await this.open();
       return true;
     } catch {
@@ -197,18 +202,19 @@ export class TransferLine implements FtpLine {
   async inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     for (let losses = 0; ; ) {
       let used: FtpClient | undefined;
-      const move = (line: FtpLine, client: FtpClient) => {
+      const move = (client: FtpClient) => {
         used = client;
-        return this.move(client, line, work);
+        return this.move(client, work);
       };
       try {
         return await this.lines.withLine({ gone: this.over.signal, check: () => this.requireHope() }, move);
       } catch (error) {
-        if (error instanceof SilentLine) continue;
+        if (error instanceof GoneLine) continue;
         if (!used?.hasEnded) throw error;
         losses += 1;
         // After a silent one all begins anew, once there is a way to the server.
-        const goesOn = !used.isSilent && losses <= MOST_LOSSES && (await this.lines.outliveLoss());
+        const goesOn =
+          !used.isSilent && losses <= MOST_LOSSES && (await this.lines.outliveLoss(this.over.signal));
         if (!goesOn) {
           this.giveUp(new FtpRefusal(say('FTP_CLOSED')));
           throw error;
@@ -225,7 +231,8 @@ export class TransferLine implements FtpLine {
 
   /** What has waited beside something that is lost for good belongs to the same transfer. */
   private async requireHope(): Promise<void> {
-    if (this.isLost && !(await this.lines.outliveLoss())) throw new FtpRefusal(say('FTP_CLOSED'));
+    if (this.isLost && !(await this.lines.outliveLoss(this.over.signal)))
+      throw new FtpRefusal(say('FTP_CLOSED'));
   }
 
   get isLost(): boolean {
@@ -237,20 +244,16 @@ export class TransferLine implements FtpLine {
     return [...this.moving].some(({ isSilent }) => isSilent);
   }
 
-  private async move<T>(
-    client: FtpClient,
-    line: FtpLine,
-    work: (commands: FtpCommands) => Promise<T>,
-  ): Promise<T> {
+  private async move<T>(client: FtpClient, work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     this.moving.add(client);
     try {
-      const result = await line.inTurn(work);
+      const result = await client.inTurn(work);
       this.moving.delete(client);
       return result;
     } catch (error) {
       const mayBeLast = error instanceof FtpRefusal && LAST_WORDS.includes(error.code ?? 0);
       if (mayBeLast) await client.isThere();
-      if (!client.hasEnded || error instanceof SilentLine) this.moving.delete(client);
+      if (!client.hasEnded || error instanceof GoneLine) this.moving.delete(client);
       throw error;
     }
   }

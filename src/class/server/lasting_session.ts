@@ -36,8 +36,8 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     mayTryAgain: (failure) => {
       this.noteRefusal(failure);
       this.tellSilence(true);
-      // The old line may come back.
-      return true;
+      // The old line may come back as well, until it has ended.
+      return this.mayLogIn() || !this.lineEnded?.aborted;
     },
   });
   private readonly work = new SessionWork(() => void this.close('closed'));
@@ -84,6 +84,12 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     if (!client) throw new Refusal(say('NOT_CONNECTED'));
     if (client.isLost) throw new CodedError(say('SERVER_SILENT'), NO_ANSWER);
     return client;
+  }
+
+  /** For what goes on by itself: waits for the next line as long as the session stands. */
+  async untilReached(): Promise<void> {
+    while (this.client?.isLost && !this.ended.aborted) await this.nextLine.find().catch(() => {});
+    this.ended.throwIfAborted();
   }
 
   /** Fails with a `LostLine` as soon as it makes no sense any more to wait for what was asked. */
@@ -166,7 +172,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     const { nextLine } = this;
     if (!nextLine.running) doubtLines();
     // Whoever waits looks what has come of it.
-    await nextLine.find(this.isReached ? PATIENCE_MS : OPENING_LIMIT_MS).catch(() => {});
+    await nextLine.findSoon(this.isReached ? PATIENCE_MS : OPENING_LIMIT_MS).catch(() => {});
     if (!this.client?.isLost) return;
     this.answerNobody();
     this.tellSilence(true);
