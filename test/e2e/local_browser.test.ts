@@ -185,8 +185,19 @@ test('the terminal goes where its files are, and covered by them it comes back',
   await page.keyboard.type('touch "here"');
   await press('Enter');
   await expect.poll(() => existsSync(join(folder, 'site/here'))).toBe(true);
+
+  const files = page.getByRole('button', { name: label('word.files'), exact: true });
+  const quickCommand = page.getByRole('button', { name: label('terminal.commandPane.quickCommand') });
+  await files.click();
+  await terminal.waitFor({ state: 'hidden' });
+  await quickCommand.click();
+  await page.keyboard.type('echo $((6*7))-seen');
+  await press('Control+Enter');
+  await terminal.getByText('42-seen').waitFor();
+  await quickCommand.click();
+
   await page.setViewportSize({ width: 1600, height: 900 });
-  await page.getByRole('button', { name: label('word.files'), exact: true }).click();
+  await files.click();
   await row('here').waitFor();
   expect(await findBarriers(page)).toEqual([]);
 
