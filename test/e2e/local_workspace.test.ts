@@ -193,6 +193,34 @@ test('edges follow the pointer and the terminal keeps the keys; the room of file
   await page.getByRole('button', { name: label('word.files'), exact: true }).click();
 });
 
+test('files below a terminal close for what a low window has no room for, which then has the keys', async () => {
+  const { page } = program;
+  const place = (position: 'right' | 'bottom') => {
+    const layout = { position, sideWidth: 420, bottomHeight: 280 };
+    return page.evaluate((wanted) => window.localFile.setLayoutPreferences(wanted), layout);
+  };
+  await place('bottom');
+  await beginAnew(page);
+  await read(/\$ |# /);
+  await page.setViewportSize({ width: 1280, height: 720 });
+  const parts = ['word.files', 'transferTaskPanel.title', 'terminal.commandPane.quickCommand'] as const;
+  for (const part of parts) {
+    await page
+      .locator('.quick-command-bar')
+      .getByRole('button', { name: label(part) })
+      .click();
+    await until(async () =>
+      expect(await panes().locator('.xterm-rows > *').count()).toBeGreaterThanOrEqual(10),
+    );
+  }
+  await page.locator('.file-side-panel > .panel').waitFor({ state: 'hidden' });
+  await page.locator('.quick-command-bar textarea:focus').waitFor();
+  await page.setViewportSize({ width: 1600, height: 900 });
+  await place('right');
+  await beginAnew(page);
+  await read(/\$ |# /);
+});
+
 test('closing asks before it ends what runs, and opens nothing by itself', async () => {
   const { page } = program;
   expect(await findBarriers(page)).toEqual([]);

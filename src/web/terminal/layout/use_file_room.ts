@@ -27,11 +27,11 @@ export function useFileRoom(
   return {
     isBelow,
     bounds: () => boundsIn(room.value, needs.value, needs.value.rest),
-    /** Undefined while nothing of it is drawn. */
-    isTooNarrow: computed(() => {
+    /** What both of them have too little of; undefined while nothing of it is drawn. */
+    lack: computed(() => {
       if (room.value === 0) return undefined;
-      const isNarrow = width.value < ABREAST.min + ABREAST.rest;
-      return isNarrow || room.value < needs.value.min + needs.value.rest;
+      if (width.value < ABREAST.min + ABREAST.rest) return 'width';
+      return room.value < needs.value.min + needs.value.rest ? 'height' : 'nothing';
     }),
   };
 }
