@@ -8,9 +8,9 @@ import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
-import { holdsPowerfulFiles, isServed, runsOrLetsIn } from './powerful_paths';
-import { isLookedFor, isPageCode, isSourceCode } from './program_files';
-import { isSite, publishes } from './published_files';
+import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
+import { isLookedFor, isPageCode, isSourceCode, isStartedByClick } from './program_files';
+import { isServed, isSite, publishes } from './published_files';
 import { holdsRedactionMark } from './redaction';
 import { isResourceRef } from './resource_refs';
 import { isSensitiveFilePath } from './sensitive_paths';
@@ -125,9 +125,7 @@ const ON_THE_WHOLE: ReadonlySet<PathUse> = new Set(['entry', 'move']);
 
 /** Which the person runs themselves, by name or by a click. On servers their texts tell them, when they are about to be changed. */
 const isOwnScript = ({ tool, arguments: { content } }: GuardedCall, path: string): boolean =>
-  tool.localExecutionClass !== undefined && content !== undefined && SCRIPT.test(path);
-
-const SCRIPT = /\.(sh|bash|zsh|fish|command|ps1|bat|cmd|desktop|url|webloc|terminal|vbs|wsf|hta|reg)$/i;
+  tool.localExecutionClass !== undefined && content !== undefined && isStartedByClick(path);
 
 /**
  * A web server runs a page for its next visitor, and a service what it consists of at its next start: that is a command,

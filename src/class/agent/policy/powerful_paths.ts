@@ -52,21 +52,6 @@ const PLACES = [
  */
 const HIDDEN = /\/\.(?!(well-known|htaccess|gitignore|gitkeep|dockerignore|editorconfig)(\/|$))/;
 
-/** What web servers give to everybody, by the names that such folders have. */
-const SERVED =
-  /^(?:\/srv\/http|\/usr\/share\/(?:nginx|httpd|apache2)|.*\/(?:www|public(?:_html)?|httpdocs|htdocs|wwwroot|webroot|webapps))(?=\/)/;
-
-/** The innermost such folder around a file, by its key; undefined where there is none. */
-const servedFolder = (path: string): string | undefined => SERVED.exec(pathKey(path))?.[0];
-
-export const isServed = (path: string): boolean => servedFolder(path) !== undefined;
-
-/** Whether everybody gets to see what had another place before. What is moved can become such a folder itself. */
-export function isMadePublic(oldPath: string, newPath: string): boolean {
-  const folder = servedFolder(`${pathKey(newPath)}/-`);
-  return folder !== undefined && !isWithin(pathKey(oldPath), folder);
-}
-
 /** Homes hold many of them. */
 const HOMES = /^\/(root|(home|users)(\/[^/]+)?)$|^[a-z]:(\/users(\/[^/]+)?)?$/;
 

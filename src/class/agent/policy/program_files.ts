@@ -30,3 +30,9 @@ export const isLookedFor = (path: string): boolean => LOOKED_FOR.test(path);
 export const isSourceCode = (path: string, isOnSite = false): boolean =>
   SOURCE_CODE.test(path) ||
   (!isOnSite && (PROJECT_FILES.test(path) || (SCRIPT_OF_PAGE.test(path) && !FOR_BROWSERS.test(path))));
+
+const STARTED_BY_CLICK =
+  /\.(sh|bash|zsh|fish|command|ps1|bat|cmd|desktop|url|webloc|terminal|vbs|wsf|hta|reg)$/i;
+
+/** Of a desktop, by a click or by their names. */
+export const isStartedByClick = (path: string): boolean => STARTED_BY_CLICK.test(path);

@@ -1,8 +1,24 @@
 /** What everybody gets to see who visits a web site. */
 import { posix } from 'node:path';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
-import { isMadePublic, isServed } from './powerful_paths';
+import { isWithin, pathKey } from './own_folders';
+import { isPageCode, isSourceCode } from './program_files';
 import { isResourceRef } from './resource_refs';
+
+/** What web servers give to everybody, by the names that such folders have. */
+const SERVED =
+  /^(?:\/srv\/http|\/usr\/share\/(?:nginx|httpd|apache2)|.*\/(?:www|public(?:_html)?|httpdocs|htdocs|wwwroot|webroot|webapps))(?=\/)/;
+
+/** The innermost such folder around a file, by its key; undefined where there is none. */
+const servedFolder = (path: string): string | undefined => SERVED.exec(pathKey(path))?.[0];
+
+export const isServed = (path: string): boolean => servedFolder(path) !== undefined;
+
+/** Whether everybody gets to see what had another place before. What is moved can become such a folder itself. */
+function isMadePublic(oldPath: string, newPath: string): boolean {
+  const folder = servedFolder(`${pathKey(newPath)}/-`);
+  return folder !== undefined && !isWithin(pathKey(oldPath), folder);
+}
 
 /** What lies on an FTP server is there for the visitors of a web site. */
 export const isSite = (ref: unknown): boolean => isResourceRef(ref) && ref.kind === 'ftp';
@@ -28,8 +44,8 @@ const isSame = (one: unknown, other: unknown): boolean =>
 /** Within a site: its server keeps visitors out of some folders, as a file there says, and runs what has the name of a page. */
 function opens(from: string, to: string, isMoved: boolean): boolean {
   const leavesFolder = DATA.test(from) && posix.dirname(from) !== posix.dirname(to);
-  return leavesFolder || (isMoved && from.endsWith('/.htaccess')) || (PAGE.test(from) && !PAGE.test(to));
+  return leavesFolder || (isMoved && from.endsWith('/.htaccess')) || (isRun(from) && !isRun(to));
 }
 
 const DATA = /\.(sql|dump|sqlite3?|db|mdb|bak|log|tar|tgz|zip|7z|gz|bz2|xz|zst)$/i;
-const PAGE = /\.(php\d?|phtml|inc|aspx?|jsp|cgi|pl|py|rb)$/i;
+const isRun = (path: string): boolean => isPageCode(path) || isSourceCode(path, true);

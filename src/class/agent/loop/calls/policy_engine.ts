@@ -6,9 +6,9 @@ import { parseJson } from '../../../parse_json';
 import { guardCall } from '../../policy/guard';
 import { decideByLocalClass } from '../../policy/local_permissions';
 import { isWithin, pathKey } from '../../policy/own_folders';
-import { isServed } from '../../policy/powerful_paths';
 import { mayBeRun } from '../../policy/program_files';
 import { wasHeldBack } from '../../policy/programs';
+import { isServed } from '../../policy/published_files';
 import { agentResourceRefKey, parseOptionalStoredAgentResourceRef } from '../../policy/resource_refs';
 import {
   agentToolRequiresExactArguments,

@@ -12,7 +12,7 @@ import type { TextEncoding } from '../../../../types/text_encoding';
 import { shellWord } from '../../../server/shell_word';
 import { OLD_TEXTS } from '../../../sftp/tidy_server';
 import { encodeAtOnce } from '../../../storage/encoded_text';
-import { isServed } from '../../policy/powerful_paths';
+import { isServed } from '../../policy/published_files';
 import { validateFilePath } from './arguments';
 import { CONFIG_CHECKS, VALIDATORS, WITH_ADMIN_COMMANDS } from './config_checks';
 import { aboutPath, DIGEST, fromBase64, IN_FOLDER, REAL_PATH, TAKE_PLACE } from './server_file';

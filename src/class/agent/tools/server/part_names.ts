@@ -3,8 +3,8 @@
  * reads JSON, and a new `config.js` in place of `config.json`. Nobody has changed that script.
  */
 import { shellWord } from '../../../server/shell_word';
-import { isServed } from '../../policy/powerful_paths';
 import { heldBack } from '../../policy/programs';
+import { isServed } from '../../policy/published_files';
 import type { AgentToolContext } from '../tool';
 import { executeAgentCommand } from './server_tool';
 
