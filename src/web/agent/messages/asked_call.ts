@@ -182,5 +182,7 @@ function nameMachines(args: Record<string, unknown>, runId: string): Record<stri
   return JSON.parse(JSON.stringify(args, (_, part) => (isRef(part) ? machineLabel(part, runId) : part)));
 }
 
-const valueText = (value: unknown): string =>
-  typeof value === 'string' ? value : JSON.stringify(value, null, 2);
+function valueText(value: unknown): string {
+  if (typeof value === 'boolean') return t(`localWorkspace.files.properties.${value ? 'yes' : 'no'}`);
+  return typeof value === 'string' ? value : JSON.stringify(value, null, 2);
+}
