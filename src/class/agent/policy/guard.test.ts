@@ -97,6 +97,17 @@ test('once a secret was read, each file for the visitors of a web site asks', ()
   expect(guardCall(write(page, exposedBy(write(page, known))))).toBe('ask');
 });
 
+test.each([
+  ['ssh_network_probe', { mode: 'http', host: '127.0.0.1', path: '/health' }, undefined],
+  ['ssh_network_probe', { mode: 'http', host: '127.0.0.1.example.com' }, 'ask'],
+  ['web_fetch', { url: 'https://localhost.example.com' }, 'ask'],
+])('once a secret was read, %s with %j: %s', (name, args, answer) => {
+  const targetRef: AgentResourceRef = { kind: 'terminal', connectionId: 'web' };
+  const exposedTo = [agentResourceRefKey(targetRef)];
+  const tool = tools.get(name) ?? { paths: {} };
+  expect(guardCall({ tool, arguments: { ...args, targetRef }, exposedTo })).toBe(answer);
+});
+
 const SITE = { kind: 'ftp', connectionId: 'a' };
 const TO_SITE = { sourceRef: { kind: 'terminal', connectionId: 'a' }, destinationRef: SITE, targetRef: SITE };
 
@@ -128,6 +139,8 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
   ['file_write_atomic', { path: '/etc/nginx/nginx.conf' }, undefined],
   ['file_patch_atomic', { path: '/etc/nginx/sites-available/shop' }, undefined],
   ['file_write_atomic', { path: '/home/me/.bashrc' }, 'ask'],
+  ['file_write_atomic', { path: '/srv/shop/.env' }, 'ask'],
+  ['file_write_atomic', { path: '/srv/shop/.env.example' }, undefined],
   ['native_file_create', { path: '/home/me/.config/autostart/x.desktop' }, 'ask'],
   ['local_file_write_atomic', { path: 'C:\\Users\\me\\Documents\\PowerShell\\profile.ps1' }, 'ask'],
   ['file_patch_atomic', { path: '/etc/pam.d/sshd' }, 'ask'],

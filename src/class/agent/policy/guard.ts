@@ -6,6 +6,7 @@ import { posix } from 'node:path';
 import type { AgentGrantScope } from '../../../rules/agent_permissions';
 import { agentResourceRefKey } from '../../../rules/agent_resources';
 import type { AgentPermissionMode } from '../../../rules/permission_modes';
+import { isThisMachine } from '../../trust/private_address';
 import type { AgentTool, PathUse } from '../tools/tool';
 import { isOwnPath, isWithin, ownFolders, pathKey } from './own_folders';
 import { holdsPowerfulFiles, runsOrLetsIn } from './powerful_paths';
@@ -26,6 +27,8 @@ interface GuardedCall {
   exposedTo?: readonly string[] | undefined;
   /** Of a file of this machine its old text has told it. On servers that is seen only when it is about to be changed. */
   changesProgram?: boolean | undefined;
+  /** Its file is one that the run has made itself, and that nobody has run yet. */
+  isDraft?: boolean | undefined;
 }
 
 /** `ask` holds in every mode but full access, and a yes to it is for one call. */
@@ -42,7 +45,8 @@ export function guardCall(call: GuardedCall): 'deny' | 'ask' | undefined {
       changesCode(call, path, use) ||
       holdsOwnFolder(path, use),
   );
-  return isGrave || call.changesProgram || publishes(call.arguments) || mayLeak(call) ? 'ask' : undefined;
+  const isChanged = call.changesProgram && !call.isDraft;
+  return isGrave || isChanged || publishes(call.arguments) || mayLeak(call) ? 'ask' : undefined;
 }
 
 /**
@@ -131,7 +135,7 @@ const isOwnScript = ({ tool, arguments: { content } }: GuardedCall, path: string
  * A web server runs a page for its next visitor, and a service what it consists of at its next start: that is a command,
  * only later. What nobody runs or looks for yet is harmless, since the command that would run it asks.
  */
-function changesCode({ tool, arguments: args }: GuardedCall, path: string, use: PathUse): boolean {
+function changesCode({ tool, arguments: args, isDraft }: GuardedCall, path: string, use: PathUse): boolean {
   const { content, operations, artifactId, sourcePath, oldPath, expectedSha256 } = args;
   const isWritten = [content, operations, artifactId, sourcePath, oldPath].some(
     (given) => given !== undefined,
@@ -140,7 +144,7 @@ function changesCode({ tool, arguments: args }: GuardedCall, path: string, use: 
   const isHere = tool.localExecutionClass !== undefined;
   if (isPageCode(path)) return (!isHere || isServed(path)) && !isPageCode(String(oldPath));
   if (isHere) return false;
-  const isChange = operations !== undefined || expectedSha256 !== undefined;
+  const isChange = !isDraft && (operations !== undefined || expectedSha256 !== undefined);
   return isLookedFor(path) || (isChange && isSourceCode(path, isSite(args.targetRef)));
 }
 
@@ -158,11 +162,11 @@ const showsSecrets = (path: string, use: PathUse): boolean =>
 
 /**
  * A secret in the arguments can look like anything, so the text of a call says nothing. What leaves for the world asks
- * each time, also by way of a web site, and another machine once.
+ * each time, also by way of a web site, and another machine once. Whoever asks a server about itself tells nobody.
  */
 const mayLeak = (call: GuardedCall): boolean =>
   call.exposedTo !== undefined &&
-  (call.tool.sendsOut === true ||
+  ((call.tool.sendsOut === true && !isThisMachine(String(call.arguments.host))) ||
     isForVisitors(call) ||
     readersOf(call).some((key) => !call.exposedTo?.includes(key)));
 

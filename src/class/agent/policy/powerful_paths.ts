@@ -48,9 +48,10 @@ const PLACES = [
 
 /**
  * A part that begins with a dot (`.bashrc`, `.ssh`, `.git`) is read by the programs of a login, not by people. These few
- * are a web site's, or only lists of files.
+ * are a web site's, lists of files, versions and templates.
  */
-const HIDDEN = /\/\.(?!(well-known|htaccess|gitignore|gitkeep|dockerignore|editorconfig)(\/|$))/;
+const HIDDEN =
+  /\/\.(?!(well-known|htaccess|gitkeep|editorconfig|\w+ignore|nvmrc|\w+-version|env\.(example|sample|template|dist))(\/|$))/;
 
 /** Homes hold many of them. */
 const HOMES = /^\/(root|(home|users)(\/[^/]+)?)$|^[a-z]:(\/users(\/[^/]+)?)?$/;

@@ -13,13 +13,13 @@ import { bringsHarm } from './server_settings';
  * the text in its place, do no more harm.
  */
 export function holdBackPrograms(
-  { isUnasked }: { isUnasked?: boolean },
+  { isUnasked, isDraft }: { isUnasked?: boolean; isDraft?: boolean },
   path: string,
   after: string,
   before = '',
 ): void {
   if (!isUnasked) return;
-  if (before.startsWith('#!')) throw heldBack('AGENT_IS_SCRIPT');
+  if (before.startsWith('#!') && !isDraft) throw heldBack('AGENT_IS_SCRIPT');
   if (bringsHarm(path, after, before)) throw heldBack('AGENT_GRAVE_LINE');
 }
 

@@ -5,7 +5,7 @@ import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AgentRun } from '../../../entity/agent_conversation';
 import { AgentApproval, AgentToolCall } from '../../../entity/agent_tool_call';
-import type { AgentToolRisk } from '../../../rules/agent_permissions';
+import { type AgentToolRisk, isChanging } from '../../../rules/agent_permissions';
 import { isPlainRecord } from '../../../rules/records';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import type { AgentToolCallStatus } from '../../../types/agent_tool_call';
@@ -45,6 +45,9 @@ interface AgentToolCallEnd {
 const STATUS_AT_FIRST = { pending: 'waiting_approval', denied: 'denied', not_required: 'pending' } as const;
 
 const OPEN: AgentToolCallStatus[] = ['running', 'pending', 'waiting_approval'];
+
+const MAKING = ['file_write_atomic', 'native_file_create'];
+const WRITING = [...MAKING, 'file_patch_atomic', 'local_file_write_atomic', 'file_mkdir', 'file_chmod'];
 
 /** What a claim is for. Of a call that has become another one nothing is carried out. */
 const IDENTITY = ['id', 'runId', 'callId', 'toolName', 'toolVersion', 'argumentHash', 'targetRef'] as const;
@@ -119,6 +122,23 @@ export class AgentToolCallStore extends AgentEventLog {
       .all()
       .map((row) => parseJson(readLater(AgentToolCall)(row).arguments))
       .flatMap((args) => (isPlainRecord(args) && typeof args.oldPath === 'string' ? [args.oldPath] : []));
+  }
+
+  /**
+   * Whether the run has made the file itself while nobody was asked, and has changed nothing but texts since: whoever
+   * gives it another one does no more than the first could have done.
+   */
+  isDraft(runId: string, targetRef: AgentResourceRef | undefined, path: unknown): boolean {
+    const target = JSON.stringify(targetRef);
+    const calls = this.listWeightyCalls(runId);
+    const made = calls.findIndex((call) => {
+      const isMade = MAKING.includes(call.toolName) && call.status === 'completed';
+      if (!isMade || call.approval !== 'not_required' || call.targetRef !== target) return false;
+      const args = parseJson(call.arguments);
+      return isPlainRecord(args) && args.path === path && args.expectedSha256 === undefined;
+    });
+    const changes = calls.slice(made).filter(({ risk }) => isChanging(risk));
+    return made >= 0 && changes.every(({ toolName }) => WRITING.includes(toolName));
   }
 
   /**

@@ -140,6 +140,37 @@ test('in "auto", what takes the place of something that was moved away is asked 
   expect(['/opt/jobs/clean', '/opt/jobs', '/opt/jobs2/clean'].map(decide)).toEqual(['ask', 'ask', 'allow']);
 });
 
+test('in "auto", a program that the run has made itself is written on unasked, until something may have started it', () => {
+  const changing = { paths: { path: 'write' } } as const;
+  const [write, patch] = ['file_write_atomic', 'file_patch_atomic'].map((name) =>
+    tool(name, 'write', changing),
+  ) as [PolicyTool, PolicyTool];
+  const carryOut = (toolName: string, args: object, fields: Partial<NewAgentToolCall> = {}) => {
+    const asked = {
+      runId,
+      callId: `call ${++calls}`,
+      toolName,
+      toolVersion: '1',
+      targetRef: terminal('web'),
+    };
+    const row = store.createToolCall({
+      ...{ ...asked, arguments: { ...args }, risk: 'write', approval: 'not_required' },
+      ...fields,
+    });
+    store.updateToolCall(row.id, { status: 'completed' });
+  };
+  const decide = (path: string, changes: Partial<DecidedCall> = {}) =>
+    evaluate(patch, { path, operations: [] }, { permissionMode: 'auto', ...changes });
+  expect(evaluate(write, { path: '/srv/a.py', content: '' }, { permissionMode: 'auto' })).toBe('allow');
+  carryOut('file_write_atomic', { path: '/srv/a.py', content: '' });
+  carryOut('file_write_atomic', { path: '/srv/old.py', content: '', expectedSha256: '0' });
+  carryOut('file_read', { path: '/srv/a.py' }, { risk: 'controlled' });
+  expect(['/srv/a.py', '/srv/old.py'].map((path) => decide(path))).toEqual(['allow', 'ask']);
+  expect(decide('/srv/a.py', { targetRef: terminal('database') })).toBe('ask');
+  carryOut('ssh_service_action', { service: 'shop', action: 'restart' });
+  expect(decide('/srv/a.py')).toBe('ask');
+});
+
 test('an approval ends in time, and is noted as ended', () => {
   const restart = tool('service_restart', 'controlled');
   approve(restart, {}, 'tool_run');

@@ -58,7 +58,9 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   constructor(private readonly approvals = new AgentApprovalStore()) {}
 
   evaluate(call: DecidedCall): AgentPolicyDecision {
-    const guarded = guardCall(call);
+    const { runId, tool, targetRef, arguments: args } = call;
+    const isDraft = tool.risk === 'write' && this.approvals.isDraft(runId, targetRef, args.path);
+    const guarded = guardCall({ ...call, isDraft });
     const decision = baselineAgentPolicy(call.tool, call.permissionMode);
     if (guarded === 'deny' || decision === 'deny') return 'deny';
     if (call.permissionMode === 'full_access') return decision;
@@ -139,7 +141,8 @@ export class DatabaseAgentPolicyEngine implements AgentPolicy {
   }
 }
 
-const MAKING: readonly PathUse[] = ['write', 'replace', 'folder'];
+/** An empty folder harms nobody, and what comes into it is looked at by itself. */
+const MAKING: readonly PathUse[] = ['write', 'replace'];
 
 const changedPath = (args: unknown) =>
   isPlainRecord(args) ? (args.path ?? args.destinationPath ?? args.newPath) : undefined;

@@ -6,6 +6,7 @@ import { encodeAtOnce } from '../../../storage/encoded_text';
 import { heldBack, holdBackPrograms } from '../../policy/programs';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
+import { AgentToolCallStore } from '../../records/tool_call_store';
 import { tellingWords } from '../../resources/file_text';
 import type { AgentCommandResult } from '../../resources/operations';
 import { machineOf } from '../../resources/saved_connections';
@@ -106,10 +107,11 @@ export async function replaceFile(
 ): Promise<AgentToolResult> {
   const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
   const { change, commandFor } = written;
-  holdBackPrograms(context, change.path, String(content), before);
+  const isDraft = new AgentToolCallStore().isDraft(context.runId, context.targetRef, change.path);
+  holdBackPrograms({ ...context, isDraft }, change.path, String(content), before);
   if (change.expectedSha256 === NO_FILE) await refuseNameOfPart(context, change.path);
   const changeId = newId();
-  const backupPath = `${await makeBackupFolder(context, change)}/${changeId}`;
+  const backupPath = `${await makeBackupFolder({ ...context, isUnasked: context.isUnasked && !isDraft }, change)}/${changeId}`;
   const store = new AgentFileChangeStore();
   const place = machineOf('terminal', context.terminalId ?? '');
   const record = await store.create(context, { id: changeId, place, backupPath, ...change });
