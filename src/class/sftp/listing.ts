@@ -1,5 +1,5 @@
 import { say } from '../../common/say';
-import type { PackedList } from '../../types/packed_list';
+import { PackedList, piecesOf } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
 import type { OnServer } from '../server/open_server';
 import { copiesIn } from '../storage/files_beside';
@@ -7,5 +7,23 @@ import { requirePath } from './remote_path';
 
 export async function listDirectory(onServer: OnServer, location: string): Promise<PackedList<RemoteEntry>> {
   requirePath(location, say('PATH_MISSING'));
-  return onServer((files, { place }) => files.list(location, copiesIn(place, location)));
+  return onServer(async (files, { place }) => {
+    const before = copiesIn(place, location);
+    const list = await files.list(location, before);
+    // While many files arrive, new copies have come since.
+    const late = copiesIn(place, location).filter((name) => !before.includes(name));
+    return without(list, late);
+  });
+}
+
+/** Unpacks only those pieces of the list in which one of the names stands. */
+function without(list: PackedList<RemoteEntry>, names: string[]): PackedList<RemoteEntry> {
+  if (names.length === 0) return list;
+  const pieces = list.pieces.flatMap((piece) => {
+    const text = Buffer.from(piece);
+    if (!names.some((name) => text.includes(name))) return [piece];
+    const entries: RemoteEntry[] = JSON.parse(text.toString());
+    return piecesOf(entries.filter(({ filename }) => !names.includes(filename)));
+  });
+  return new PackedList(pieces);
 }
