@@ -156,7 +156,9 @@ export type LocalTransferEvent =
   | ({ type: 'upsert'; sequence: number; task: LocalTransferTaskView } & LocalTransferNews &
       LocalTransferAction)
   | ({ type: 'removed'; sequence: number } & LocalTransferNews & LocalTransferAction)
-  | ({ type: 'preferences'; preferences: LocalTransferPreferences } & LocalTransferNews);
+  | ({ type: 'preferences'; preferences: LocalTransferPreferences } & LocalTransferNews)
+  /** The history can't be stored any more, so nothing goes on. */
+  | ({ type: 'storage-error'; errorCode: LocalTransferErrorCode } & LocalTransferNews);
 
 /** What was copied or cut, for a paste within the program. */
 export interface LocalTransferClipboardEntry {

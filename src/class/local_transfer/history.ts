@@ -1,4 +1,4 @@
-import { LocalTransferError } from '../../local/transfer_error';
+import { LocalTransferError, localTransferErrorCode } from '../../local/transfer_error';
 import type {
   LocalTransferAction,
   LocalTransferEvent,
@@ -48,7 +48,13 @@ export class LocalTransferHistory {
   ) {
     const { state, rows } = openStored(deviceId);
     const { revision, preferences: settings, records: tasks } = state;
-    const policy = policyOf(deviceId, owner, (changed) => this.tellOf(changed));
+    const policy = policyOf(deviceId, owner, {
+      onRecovered: (changed) => this.tellOf(changed),
+      onFault: (error, revision) => {
+        owner.stopAll();
+        this.tell({ type: 'storage-error', revision, errorCode: localTransferErrorCode(error) });
+      },
+    });
     this.history = new TaskHistory({ rows, revision, settings, tasks }, policy);
   }
 
@@ -160,8 +166,8 @@ const formatOf = (deviceId: string): QueueFormat<LocalTransferStoredState, Store
 
 const policyOf = (
   deviceId: string,
-  { isRunning, stopAll }: HistoryOwner,
-  onRecovered: (changed: Stored[]) => void,
+  { isRunning }: HistoryOwner,
+  handlers: Pick<TaskPolicy<Stored, LocalTransferPreferences>, 'onFault' | 'onRecovered'>,
 ): TaskPolicy<Stored, LocalTransferPreferences> => ({
   idOf: ({ task }) => task.taskId,
   checked: (record) => parseRecord(record, deviceId),
@@ -181,8 +187,7 @@ const policyOf = (
   }),
   refusal: (reason) =>
     new LocalTransferError(reason === 'full' ? 'LOCAL_TRANSFER_LIMIT' : 'LOCAL_STATE_WRITE_FAILED'),
-  onFault: stopAll,
-  onRecovered,
+  ...handlers,
 });
 
 /** Belongs before the history is opened, see `readAhead`. */

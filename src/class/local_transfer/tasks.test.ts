@@ -261,6 +261,8 @@ test('a damaged history is refused and left as it is; one that can’t be writte
   transferDatabase().$client.pragma('query_only = 1');
   expect(() => works[1]?.report(done(1))).toThrow('LOCAL_STATE_WRITE_FAILED');
   expect(works[1]?.signal.aborted).toBe(true);
+  const news = { type: 'storage-error', errorCode: 'LOCAL_STATE_WRITE_FAILED' };
+  expect(handles.events('local_transfer').at(-1)).toMatchObject(news);
   expect(() => tasks.list(page)).toThrow('LOCAL_STATE_WRITE_FAILED');
   works[1]?.end({});
   await settled();

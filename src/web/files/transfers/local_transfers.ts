@@ -2,7 +2,7 @@ import type { LocalTransferEvent, LocalTransferTaskView } from '../../../types/l
 import type { ServiceResult } from '../../../types/service_result';
 import { type TransferActionKey, TransferClient } from './transfer_client';
 
-type TaskEvent = Exclude<LocalTransferEvent, { type: 'preferences' }>;
+type TaskEvent = Extract<LocalTransferEvent, { taskId: string }>;
 
 /** The copies and moves between folders of this machine. */
 class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferActionKey> {
@@ -19,7 +19,8 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
   }
 
   private receive(event: LocalTransferEvent): void {
-    if (event.type === 'preferences') return;
+    if (event.type === 'storage-error') this.stopAll(event.errorCode);
+    if (!('taskId' in event)) return;
     // There is room again.
     if (this.state.error !== null && !this.state.loading) void this.refresh();
     const { taskId, revision } = event;

@@ -56,7 +56,7 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
 
   private receive(event: TransferEvent): void {
     const { ownerId } = this.state;
-    if (event.type === 'storage-error') this.state.error = event.errorCode;
+    if (event.type === 'storage-error') this.stopAll(event.errorCode);
     // There is room again.
     else if (this.state.error !== null && !this.state.loading) void this.refresh();
     // The server's first transfer has just made its history.

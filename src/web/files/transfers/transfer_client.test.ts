@@ -108,6 +108,20 @@ test('whatever comes late or twice, the newest version of each task stands', asy
   releaseAgain();
 });
 
+test('while nothing can be stored, what was running is shown as unknown', async () => {
+  const release = LocalTransferClient.retain();
+  const running = task('a', 1, 1, { state: 'running' });
+  await answer('list', list(1, [running, task('b', 1)], 'a full device'));
+  const { state } = LocalTransferClient;
+  const shown = () => [state.error, ...state.tasks.map((shown) => shown.state)];
+  tell({ type: 'storage-error', revision: 1, errorCode: 'LOCAL_STATE_WRITE_FAILED' });
+  expect(shown()).toEqual(['LOCAL_STATE_WRITE_FAILED', 'unknown', 'failed']);
+  upsert(2, task('b', 2), 'a full device');
+  await answer('list', list(2, [task('a', 1), task('b', 2)], 'a full device'));
+  expect(shown()).toEqual([null, 'failed', 'failed']);
+  release();
+});
+
 test('a refused action is told with its task, until the next one', async () => {
   const release = LocalTransferClient.retain();
   await answer('list', list(1, [task('a', 1)], 'a third device'));

@@ -197,6 +197,15 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     this.tasks.set(task.taskId, task);
   }
 
+  /** Nothing can be stored any more, so that nothing goes on, and nobody sees how that ends which was running. */
+  protected stopAll(errorCode: string): void {
+    this.state.error = errorCode;
+    for (const [taskId, task] of this.tasks) {
+      if (task.state === 'running') this.tasks.set(taskId, { ...task, state: 'unknown' });
+    }
+    this.publish();
+  }
+
   /** Without a revision the removal is as new as all that is known of the task. */
   protected remove(taskId: string, revision?: number, version?: Version): void {
     const mark = this.marks.get(taskId);
