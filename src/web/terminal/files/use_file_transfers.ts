@@ -1,4 +1,4 @@
-import { computed, onUnmounted, shallowRef } from 'vue';
+import { computed, nextTick, onUnmounted, shallowRef } from 'vue';
 import type { RefusedPath } from '../../../class/transfer/types';
 import type { ServiceFailure, ServiceResult } from '../../../types/service_result';
 import { showFailure } from '../../calls';
@@ -111,9 +111,12 @@ export function useFileTransfers(pane: FilePane) {
     const check = await checking;
     if (!check.ok) return showTransferError(check);
     if (!isStill(scene)) return;
-    showLeftBehind(check.data.refused.map(({ path, errorCode }) => ({ file: lastSteps(path), errorCode })));
     scene.beginChange();
-    const chosen = await settle(title, itemsOf(check.data), readers);
+    const settled = settle(title, itemsOf(check.data), readers);
+    // Once the question is on screen, so that the toast doesn't lie over it.
+    await nextTick();
+    showLeftBehind(check.data.refused.map(({ path, errorCode }) => ({ file: lastSteps(path), errorCode })));
+    const chosen = await settled;
     if (!chosen?.length || !isStill(scene)) return;
     const answer = await submit(
       check.data,
