@@ -31,6 +31,11 @@ export const isSourceCode = (path: string, isOnSite = false): boolean =>
   SOURCE_CODE.test(path) ||
   (!isOnSite && (PROJECT_FILES.test(path) || (SCRIPT_OF_PAGE.test(path) && !FOR_BROWSERS.test(path))));
 
+const FOR_READERS = /\.([cm]?[jt]sx?|vue|html?|css|svg|md)$/i;
+
+/** No program is set by what is one itself, or is there for people and their browsers. */
+export const mayBeSettings = (path: string): boolean => !isSourceCode(path) && !FOR_READERS.test(path);
+
 const STARTED_BY_CLICK =
   /\.(sh|bash|zsh|fish|command|ps1|bat|cmd|desktop|url|webloc|terminal|vbs|wsf|hta|reg)$/i;
 

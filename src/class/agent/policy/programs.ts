@@ -6,6 +6,7 @@ import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { LOCALES } from '../../../rules/settings';
 import { type PlainTextCode, textOf } from '../../../rules/texts';
+import { mayBeSettings } from './program_files';
 import { bringsHarm } from './server_settings';
 
 /**
@@ -20,7 +21,7 @@ export function holdBackPrograms(
 ): void {
   if (!isUnasked) return;
   if (before.startsWith('#!') && !isDraft) throw heldBack('AGENT_IS_SCRIPT');
-  if (bringsHarm(path, after, before)) throw heldBack('AGENT_GRAVE_LINE');
+  if (mayBeSettings(path) && bringsHarm(path, after, before)) throw heldBack('AGENT_GRAVE_LINE');
 }
 
 /** Nothing was changed yet. From then on the person is asked about each change of that file. */

@@ -30,7 +30,8 @@ const COPY = '(~|#|[-_. ]((bak|backup|old|orig|save|copy|prev|tmp|sw[nop])[0-9]*
 const PRIVATE = 'private|secrets|credentials';
 const FOLDERS = [
   String.raw`\.(ssh|aws|azure|kube|gnupg|docker|password-store|kvagent-backups)|\.config/(gh|gcloud|op|rclone|kv-term)`,
-  'keyrings|keychains|system-connections|run/(secrets|credentials)',
+  // Those of whole systems only prove who has made a package.
+  String.raw`\.[^/]+(/share)?/keyrings|keychains|system-connections|run/(secrets|credentials)`,
   String.raw`(ssl|tls|pki|ca|ipsec\.d|swanctl)/private`,
   `(root|(home|users)/[^/]+)/(${PRIVATE})`,
 ];
@@ -42,7 +43,7 @@ const SOURCE_CODE = [
 const OF_WEB_SERVERS = '/(var|srv)/www/|(/usr/local)?/etc/(nginx|openresty|apache2|httpd|lighttpd|caddy)/';
 /** Whatever else would speak against them. */
 const FOR_EVERYBODY = [
-  String.raw`.*/(certs|ca-certificates)/[^/]*\.(pem|crt|cer)`,
+  String.raw`.*/(certs|ca-certificates)/[^/]*\.(pem|crt|cer)|/etc/pam\.d/.*`,
   String.raw`.*\.(pub|example|sample|dist|template)`,
 ];
 

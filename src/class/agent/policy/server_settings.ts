@@ -10,7 +10,7 @@ import { isPageCode, isSourceCode } from './program_files';
 const GRAVE_LINE = new RegExp(
   [
     // Settings that name a command which their program runs by itself: `PostUp`, `archive_command`, `dhcp-script`.
-    String.raw`^\s*["']?(external-check\s+)?[\w.-]*(command|cmd|exec|script|hook|program|updown|(pre|post)-?(up|down))["']?(\s*[=:]\s*["'[]?|\s+["']?(?=[/|]))[^\s"'#]`,
+    String.raw`^\s*["']?(external-check\s+)?[\w.-]*(command|cmd|exec|(?<!java|type)script|hook|program|updown|(pre|post)-?(up|down))["']?(\s*[=:]\s*["'[]?|\s+["']?(?=[/|]))[^\s"'#]`,
     String.raw`\$\{run\s*\{`,
     // Whoever reaches one of these is root, or has the machine's own keys.
     String.raw`/docker\.sock\b|\b169\.254\.169\.254\b`,
@@ -27,7 +27,7 @@ const GRAVE_LINE = new RegExp(
 const START = String.raw`(?:^[ \t]*|[;{}]\s*)`;
 const VALUE = String.raw`("[^"]*"|'[^']*'|[^\s"';{}]+)`;
 const GRAVE_DIRECTIVE = [
-  String.raw`[\w.]*(?:load_?module|plugin[-_]load\w*|preload_libraries|opcache\.preload|dynamic_path|lua-load)\b[\s=]+["']?[^\s"']`,
+  String.raw`[\w.]*(?:load_?module|plugin[-_](?:load[\w-]*|dir)|preload_libraries|opcache\.preload|dynamic_path|lua-load)\b[\s=]+["']?[^\s"']`,
   String.raw`(?:error|custom|transfer|global|forensic)log\s+["']?\|`,
   String.raw`rewritemap\s+\S+\s+["']?prg:|sslpassphrasedialog\s+["']?(?:exec:|\|)`,
   String.raw`\w+_by_lua|perl_(?:set|require|modules)\b|(?:set|add)handler\s+["']?cgi-script|extfilterdefine\s`,
@@ -59,6 +59,8 @@ const NEW_KIND_OF_PAGE =
 const NO_SITE =
   /^(\.{1,2}(\/|$)|\/?\$|\/(etc|root|proc|boot|run)(\/|$)|\/(home(\/[^/]+)?|var|usr|opt|srv|mnt|media|tmp)?\/?$|\/var\/(backups|log|mail|spool|lib\/(mysql|pgsql|postgresql|mongo\w*|redis|docker))(\/|$))/;
 
+const LOG_DEVICE = /^\/dev\/(log|null|std(out|err))$/;
+
 /** Whether a new text of settings does such a thing. What the one before it does already harms nobody more. */
 export function bringsHarm(path: string, after: string, before: string): boolean {
   const [fresh, old] = [new Settings(after), new Settings(before)];
@@ -67,7 +69,9 @@ export function bringsHarm(path: string, after: string, before: string): boolean
   const isOpened = (folder: string) =>
     NO_SITE.test(folder) || [...old.shown].some((inner) => isWithin(inner, folder));
   const isRun = (log: string) =>
-    log.startsWith('/') && (runsOrLetsIn(log) || isPageCode(log) || isSourceCode(log));
+    log.startsWith('/') &&
+    !LOG_DEVICE.test(log) &&
+    (runsOrLetsIn(log) || isPageCode(log) || isSourceCode(log));
   return (
     addedTo(old.lines, fresh.lines).some(isGrave) ||
     addedTo(old.grave, fresh.grave).length > 0 ||

@@ -84,6 +84,8 @@ test.each([
   // Whoever works on a project reads its code, and what it says about passwords.
   [false, '/home/me/project/src/secrets/store.ts', '/srv/shop/docs/reset-password.md', 'private', 'secrets'],
   [false, '/srv/www/secrets', '/srv/www/secrets/index.html', '/srv/shop/.env.example', '/home/a/.ssh/a.pub'],
+  [false, '/etc/apt/keyrings/docker.gpg', '/etc/pam.d/common-password'],
+  [true, '/home/me/.local/share/keyrings/login.keyring'],
   [false, '/var/log/app.log', '/etc/sudoers.d/a', '/srv/id_rsa.pub', '/srv/.environment', '/srv/keys/a'],
 ])('whether a file is likely to hold secrets: %s', (expected, ...paths) => {
   for (const path of paths) expect([path, isSensitiveFilePath(path)]).toEqual([path, expected]);
