@@ -232,7 +232,7 @@ export default {
         'Looks at states and reads files of this computer; no files or logs of servers, no web pages, no changes',
       confirm:
         'Looks at states and reads files of this computer without asking; asks before it reads files or logs of servers or web pages, and before any change',
-      auto: 'Reads and writes files, starts and stops services and installs packages without asking; still asks before each deletion and each command',
+      auto: 'Reads and writes files, starts and stops services and installs packages without asking; still asks before it deletes, runs a command, changes a program or reads passwords',
       full_access: 'Never asks, not even before it deletes or runs commands',
     },
   },

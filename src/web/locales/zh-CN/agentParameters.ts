@@ -19,7 +19,7 @@ export default {
   maxMatches: '最多匹配',
   maxOutputChars: '输出上限（字符）',
   maxResults: '最多结果',
-  mode: '方式',
+  mode: '模式',
   newPath: '新路径',
   offset: '起始位置',
   oldPath: '原路径',

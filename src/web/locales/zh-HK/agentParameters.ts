@@ -19,7 +19,7 @@ export default {
   maxMatches: '最多匹配',
   maxOutputChars: '輸出上限（字元）',
   maxResults: '最多結果',
-  mode: '方式',
+  mode: '模式',
   newPath: '新路徑',
   offset: '起始位置',
   oldPath: '原路徑',

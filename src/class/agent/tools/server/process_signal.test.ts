@@ -41,10 +41,12 @@ test.each([
     data: { execution: { exitCode: 1 } },
   });
   const wayIn = spawn(server.copyCommand('sleep', 'sshd'), ['600']);
-  expect(await server.call(processSignalTool, { pid: wayIn.pid, signal: 'HUP' })).toMatchObject({
+  const hangUp = { pid: wayIn.pid, signal: 'HUP' };
+  expect(await server.call(processSignalTool, hangUp)).toMatchObject({
     ok: false,
     error: expect.stringContaining('无法再登录'),
   });
+  await expect(server.lookFirst(processSignalTool, hangUp)).rejects.toThrow('无法再登录');
   expect(wayIn.kill()).toBe(true);
   await server.stop();
 });

@@ -29,8 +29,9 @@ export const processSignalTool = serverTool({
   timeoutMs: 15_000,
   capability: 'process.signal',
   async look(context, args) {
-    const { pid } = buildProcessSignalCommand(args.pid, args.signal);
+    const { pid, signal } = buildProcessSignalCommand(args.pid, args.signal);
     const command = `export LC_ALL=C
+${refuseWayIn(pid, signal)}
 ${identify(pid)}
 printf 'process=%s\\nuser=%s\\n' "$process" "$(stat -c %U /proc/${pid})"`;
     const execution = await executeAgentCommand(context, command, { timeoutMs: 10_000 });
@@ -69,7 +70,7 @@ export function buildProcessSignalCommand(process: unknown, name: unknown, found
   // BusyBox would take "--" for a process.
   const command = `export LC_ALL=C
 ${found ? requireProcess(pid, found) : ''}
-${signal === 'CONT' ? '' : refuseWayIn(pid)}
+${refuseWayIn(pid, signal)}
 kill -s ${signal} ${pid}
 action_code=$?
 printf 'pid=%s\\nsignal=%s\\naction_code=%s\\n' ${pid} ${signal} "$action_code"
@@ -81,9 +82,10 @@ exit "$action_code"`;
  * Without them nobody could log in any more. A reload belongs to the tool for services, which has the settings checked
  * first. The first process ends or restarts the machine.
  */
-const refuseWayIn = (pid: number) => `name=$(cat /proc/${pid}/comm 2>/dev/null)
-case ${pid}:$name in
-1:* | *:${WAY_IN_PROGRAMS.join(' | *:')}) ${giveUp(77, 'AGENT_WAY_IN_PROCESS')} ;;
+const refuseWayIn = (pid: number, signal: string) => `name=$(cat /proc/${pid}/comm 2>/dev/null)
+case ${signal}:${pid}:$name in
+CONT:*) ;;
+*:1:* | *:*:${WAY_IN_PROGRAMS.join(' | *:*:')}) ${giveUp(77, 'AGENT_WAY_IN_PROCESS')} ;;
 esac`;
 
 const WAY_IN_PROGRAMS = [
