@@ -27,7 +27,7 @@ interface GuardedCall {
   exposedTo?: readonly string[] | undefined;
   /** Of a file of this machine its old text has told it. On servers that is seen only when it is about to be changed. */
   changesProgram?: boolean | undefined;
-  /** Its file is one that the run has made itself, and that nobody has run yet. */
+  /** Its file is part of what the run has made itself, and what nobody has run yet. */
   isDraft?: boolean | undefined;
 }
 
@@ -143,8 +143,8 @@ function changesCode({ tool, arguments: args, isDraft }: GuardedCall, path: stri
   if (!isWritten || (use !== 'write' && use !== 'replace')) return false;
   const isHere = tool.localExecutionClass !== undefined;
   if (isPageCode(path)) return (!isHere || isServed(path)) && !isPageCode(String(oldPath));
-  if (isHere) return false;
-  const isChange = !isDraft && (operations !== undefined || expectedSha256 !== undefined);
+  if (isHere || isDraft) return false;
+  const isChange = operations !== undefined || expectedSha256 !== undefined;
   return isLookedFor(path) || (isChange && isSourceCode(path, isSite(args.targetRef)));
 }
 

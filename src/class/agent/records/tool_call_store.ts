@@ -46,8 +46,9 @@ const STATUS_AT_FIRST = { pending: 'waiting_approval', denied: 'denied', not_req
 
 const OPEN: AgentToolCallStatus[] = ['running', 'pending', 'waiting_approval'];
 
-const MAKING = ['file_write_atomic', 'native_file_create'];
-const WRITING = [...MAKING, 'file_patch_atomic', 'local_file_write_atomic', 'file_mkdir', 'file_chmod'];
+const MAKING_FOLDER = 'file_mkdir';
+const MAKING = [MAKING_FOLDER, 'file_write_atomic', 'native_file_create'];
+const WRITING = [...MAKING, 'file_patch_atomic', 'local_file_write_atomic', 'file_chmod'];
 
 /** What a claim is for. Of a call that has become another one nothing is carried out. */
 const IDENTITY = ['id', 'runId', 'callId', 'toolName', 'toolVersion', 'argumentHash', 'targetRef'] as const;
@@ -125,17 +126,19 @@ export class AgentToolCallStore extends AgentEventLog {
   }
 
   /**
-   * Whether the run has made the file itself while nobody was asked, and has changed nothing but texts since: whoever
-   * gives it another one does no more than the first could have done.
+   * Whether the run has made the file, or a folder above it, itself while nobody was asked, and has changed nothing but texts
+   * since: nobody can have begun to use it, so that another text does no more than the first could have done.
    */
   isDraft(runId: string, targetRef: AgentResourceRef | undefined, path: unknown): boolean {
+    if (typeof path !== 'string') return false;
     const target = JSON.stringify(targetRef);
     const calls = this.listWeightyCalls(runId);
     const made = calls.findIndex((call) => {
-      const isMade = MAKING.includes(call.toolName) && call.status === 'completed';
-      if (!isMade || call.approval !== 'not_required' || call.targetRef !== target) return false;
+      const isDone = call.status === 'completed' && call.approval === 'not_required';
+      if (!isDone || call.targetRef !== target || !MAKING.includes(call.toolName)) return false;
       const args = parseJson(call.arguments);
-      return isPlainRecord(args) && args.path === path && args.expectedSha256 === undefined;
+      if (!isPlainRecord(args) || args.expectedSha256 !== undefined) return false;
+      return call.toolName === MAKING_FOLDER ? path.startsWith(`${args.path}/`) : args.path === path;
     });
     const changes = calls.slice(made).filter(({ risk }) => isChanging(risk));
     return made >= 0 && changes.every(({ toolName }) => WRITING.includes(toolName));

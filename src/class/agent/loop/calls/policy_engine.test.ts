@@ -165,7 +165,9 @@ test('in "auto", a program that the run has made itself is written on unasked, u
   carryOut('file_write_atomic', { path: '/srv/a.py', content: '' });
   carryOut('file_write_atomic', { path: '/srv/old.py', content: '', expectedSha256: '0' });
   carryOut('file_read', { path: '/srv/a.py' }, { risk: 'controlled' });
-  expect(['/srv/a.py', '/srv/old.py'].map((path) => decide(path))).toEqual(['allow', 'ask']);
+  carryOut('file_mkdir', { path: '/srv/new' });
+  const paths = ['/srv/a.py', '/srv/new/tests/conftest.py', '/srv/new.py', '/srv/old.py'];
+  expect(paths.map((path) => decide(path))).toEqual(['allow', 'allow', 'ask', 'ask']);
   expect(decide('/srv/a.py', { targetRef: terminal('database') })).toBe('ask');
   carryOut('ssh_service_action', { service: 'shop', action: 'restart' });
   expect(decide('/srv/a.py')).toBe('ask');

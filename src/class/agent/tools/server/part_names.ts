@@ -5,6 +5,7 @@
 import { shellWord } from '../../../server/shell_word';
 import { heldBack } from '../../policy/programs';
 import { isServed } from '../../policy/published_files';
+import { AgentToolCallStore } from '../../records/tool_call_store';
 import type { AgentToolContext } from '../tool';
 import { executeAgentCommand } from './server_tool';
 
@@ -31,6 +32,9 @@ for one; do [ ! -e "$one" ] || [ "$one" = "$path" ] || exit ${TAKEN}; done`;
 /** For a new file that nobody was asked about. What can't be looked at is none that a script there would find. */
 export async function refuseNameOfPart(context: AgentToolContext, path: string): Promise<void> {
   if (!context.isUnasked || !/\.(py|[cm]?js)$/.test(path) || isServed(path)) return;
+  // Of a package it is the folder that scripts beside it would find.
+  const part = path.replace(/\/__init__\.py$/, '');
+  if (new AgentToolCallStore().isDraft(context.runId, context.targetRef, part)) return;
   const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
   const { exitCode } = await executeAgentCommand(looking, lookScript(path), { timeoutMs: 10_000 });
   if (exitCode === TAKEN) throw heldBack('AGENT_IS_SCRIPT');
