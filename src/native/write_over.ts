@@ -22,7 +22,7 @@ export interface Overwriting {
 
 /**
  * Gives a file the content of another one. It stays the same file, with its other names, its owner, and all else that
- * belongs to it. Should this be cut off, the program brings it to its end the next time that it starts.
+ * belongs to it. Should this be cut off, the program brings it to its end, if need be the next time that it starts.
  */
 export async function writeOver(
   { from, to, path, putBeside, remove }: Overwriting,

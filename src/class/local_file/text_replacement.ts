@@ -4,7 +4,7 @@ import type { FileBeside } from '../../types/file_beside';
 import type { LocalPlatform } from '../../types/local_profile';
 import type { LocalTextInstallReceipt, LocalTextReplaceRequest } from '../../types/local_text_replacement';
 import { nativeHelper } from '../process/native_helper';
-import { LyingBeside } from '../storage/files_beside';
+import { HelperFilesBeside } from '../storage/tidy_here';
 import { requireOwnPlatform, type SystemCodes, throughDescriptor, withSystemCodes } from './native_calls';
 
 const CODES: SystemCodes = {
@@ -36,7 +36,7 @@ export async function replaceLocalTextFile(
     target: throughDescriptor(request.target, descriptor),
     temporary: throughDescriptor(request.temporary, descriptor),
   };
-  using lying = new LyingBeside();
+  using lying = new HelperFilesBeside();
   const onNews = (files: FileBeside[]) => lying.become(files.map((file) => inFolder(request.target, file)));
   // Cut off in the middle it would leave one of the two files under the wrong name.
   const call = { signal, onCancel: 'ask', onNews } as const;

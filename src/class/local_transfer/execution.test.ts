@@ -28,6 +28,8 @@ import {
   smallDisk,
 } from '../../../test/peers/bad_disks';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { ownHelpers } from '../../../test/peers/processes';
+import { until } from '../../../test/peers/until';
 import type {
   LocalTransferAnswer,
   LocalTransferQuestion,
@@ -395,6 +397,20 @@ test('a cancel leaves the source, and nothing of the half copy', async () => {
   const { state, progress } = await run({ sourcePaths, targetPath: away, operation: 'move' }, watch);
   expect([state, progress.items[0]?.status, progress.partialFiles]).toEqual(['canceled', 'failed', []]);
   expect([readdirSync(away), readdirSync(at('from'))]).toEqual([[], ['file']]);
+});
+
+test('after its helper was killed a second attempt finishes the move, and nothing lies beside the files', async () => {
+  for (let file = 0; file < 20; file++) writeFileSync(at(`from/${file}`), Buffer.alloc(2 * 1024 * 1024));
+  const onReport = ({ completedFiles }: LocalTransferProgress) => {
+    if (completedFiles > 0) for (const pid of ownHelpers()) process.kill(pid, 'SIGKILL');
+  };
+  const move = { operation: 'move', targetPath: away } as const;
+  expect(await run(move, { onReport })).toMatchObject({ state: 'unknown' });
+  const names = () =>
+    [at('from'), away].flatMap((path) => readdirSync(path, { recursive: true }).map(String));
+  await until(() => expect(names().filter((name) => name.includes('.kv-'))).toEqual([]));
+  expect(await run({ ...move, conflictPolicy: 'overwrite' })).toMatchObject({ state: 'completed' });
+  expect([existsSync(at('from')), readdirSync(join(away, 'from')).length]).toEqual([false, 20]);
 });
 
 test('a folder that a disk has no room for stays whole', async ({ skip }) => {

@@ -9,7 +9,7 @@ import type {
 } from '../../native/transfer/messages';
 import type { LocalTransferProgress } from '../../types/local_transfer';
 import { nativeHelper } from '../process/native_helper';
-import { LyingBeside } from '../storage/files_beside';
+import { HelperFilesBeside } from '../storage/tidy_here';
 import { validateLocalTransferLocalPaths } from './paths';
 import { EMPTY_PROGRESS } from './state';
 
@@ -33,7 +33,7 @@ export interface LocalTransferOutcome extends TransferEnd {
 /** Runs in a process of the helper, which ends in order what it must not part, also when this program has gone. */
 export async function executeLocalTransfer(execution: LocalTransferExecution): Promise<LocalTransferOutcome> {
   const { request, signal, report, ask, onStuck } = execution;
-  using lying = new LyingBeside();
+  using lying = new HelperFilesBeside();
   let progress = EMPTY_PROGRESS;
   const moved = new Map<string, string>();
   const onNews = async (news: TransferNews) => {

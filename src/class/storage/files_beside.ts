@@ -242,10 +242,10 @@ export const dropParts = (isOver: (task: string) => boolean): Set<string> => fil
 /** Names of the copies and parts in a server's folder that somebody needs: nobody is to take them for files. */
 export const copiesIn = (place: string, folder: string): string[] => filesBeside().copiesIn(place, folder);
 
-/** All that an operation of the helper has lying beside somebody's files, as it tells from time to time. */
+/** All that somebody has lying beside files of this machine. */
 export class LyingBeside implements Disposable {
   /** By their paths. */
-  private readonly noted = new Map<string, NotedFile>();
+  protected readonly noted = new Map<string, NotedFile>();
 
   become(files: FileBeside[]): void {
     for (const [path, noted] of this.noted) {

@@ -1,12 +1,12 @@
 import pLimit from 'p-limit';
 import { THIS_MACHINE } from '../place';
 import { nativeHelper } from '../process/native_helper';
-import { tidyUp } from './files_beside';
+import { LyingBeside, tidyUp } from './files_beside';
 
 /** Each has a process of its own: in a network folder that has gone, it hangs until that is killed. */
 const AT_ONCE = 4;
 
-/** Removes or brings to its end what an earlier run of the program has left beside files of this machine. */
+/** Removes or brings to its end what was left beside files of this machine. */
 export function tidyHere(): Promise<void> {
   const inTurn = pLimit(AT_ONCE);
   const call = { signal: new AbortController().signal };
@@ -17,4 +17,15 @@ export function tidyHere(): Promise<void> {
       inTurn(() => nativeHelper.change('putInPlace', { arrived, target, overwrite: false }, call)),
     finish: (content) => inTurn(() => nativeHelper.change('finishContent', content, call)),
   });
+}
+
+/**
+ * All that an operation of the helper has lying beside somebody's files, as it tells from time to time. What is left
+ * after a kill is tidied up at once: until the next start the person may have gone on with those files.
+ */
+export class HelperFilesBeside extends LyingBeside {
+  override [Symbol.dispose](): void {
+    super[Symbol.dispose]();
+    if (this.noted.size > 0) void tidyHere();
+  }
 }
