@@ -2,27 +2,46 @@
  * Gives a run a temporary folder of its own, which goes with all that killed programs have left in it. As in the
  * system's, every user can make files there: some tests start programs as somebody else.
  */
-import { chmodSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
-const NAME = 'kv-run-';
 const OPEN_TO_ALL = 0o1777;
 const MAY_ENTER = 0o001;
 
 export default function openOwnFolder(): (() => void) | undefined {
   // Each project of a run asks for it.
-  if (basename(tmpdir()).startsWith(NAME)) return undefined;
-  const folder = mkdtempSync(join(canAllEnter(tmpdir()) ? tmpdir() : '/tmp', NAME));
+  if (basename(tmpdir()).startsWith('kv-run-')) return undefined;
+  const parent = canAllEnter(tmpdir()) ? tmpdir() : '/tmp';
+  for (const name of readdirSync(parent)) if (isLeft(name)) remove(join(parent, name));
+  const folder = mkdtempSync(join(parent, `kv-run-${process.pid}-`));
   chmodSync(folder, OPEN_TO_ALL);
   process.env.TMPDIR = folder;
-  return () => {
-    // A browser that was just killed still writes for a moment.
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
-  };
+  return () => remove(folder);
 }
 
 function canAllEnter(folder: string): boolean {
   const isOpen = (statSync(folder).mode & MAY_ENTER) !== 0;
   return isOpen && (dirname(folder) === folder || canAllEnter(dirname(folder)));
+}
+
+/** Of a run that was killed. */
+function isLeft(name: string): boolean {
+  const [, run] = /^kv-run-(\d+)-/.exec(name) ?? [];
+  try {
+    if (run) process.kill(Number(run), 0);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ESRCH';
+  }
+}
+
+function remove(folder: string): void {
+  try {
+    // A browser that was just killed still writes for a moment.
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  } catch (error) {
+    // Something may still be mounted there.
+    console.error(error);
+  }
 }
