@@ -365,8 +365,16 @@ test.runIf(canRunFtpServer)(
     expect([text('large'), text('small')]).toEqual(['theirs', 'my']);
     const files = [{ file: 'large', errorCode: 'SFTP_TRANSFER_TARGET_CHANGED' }];
     expect(tasks()).toMatchObject([{ state: 'completed', leftOut: { files } }]);
-    const { conflicts } = await given(Sftp.prepareTransferRetries({ tasks: tasks() }));
+    const { token, conflicts } = await given(Sftp.prepareTransferRetries({ tasks: tasks() }));
     expect(conflicts).toMatchObject([{ conflict: true }]);
+    // It may be a log, which never stands still.
+    server.write('site/large', 'theirs, and more');
+    const taskIds = tasks().map(({ taskId }) => taskId);
+    await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
+    await until(() =>
+      expect(tasks()).toMatchObject([{ attempt: 2, state: 'completed', leftOut: { files } }]),
+    );
+    expect(text('large')).toBe('theirs, and more');
   },
 );
 

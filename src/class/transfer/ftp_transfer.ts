@@ -47,6 +47,8 @@ export class FtpTransfer extends RunningTransfer {
   readonly whenOver: Promise<void>;
   private sayOver = () => {};
   private counted = 0;
+  /** Files of the target folder that somebody has changed since the person was asked, by their paths in it. */
+  private changed: ReadonlySet<string> = new Set();
 
   constructor(
     order: TransferOrder,
@@ -84,10 +86,10 @@ export class FtpTransfer extends RunningTransfer {
     };
     signal.addEventListener('abort', stop);
     try {
-      if (this.order.allowOverwrite && (await this.checkTarget()).length > 0)
-        throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+      this.changed = new Set(this.order.allowOverwrite ? await this.checkTarget() : []);
       this.tell({ status: FtpTransferStatus.pending });
       const leftOut = new LeftOut();
+      for (const inTree of this.changed) leftOut.add('REPLACED_CHANGED', `${this.task.sourcePath}/${inTree}`);
       // Until then it may wait for others, and changes nothing.
       const prepared = await untilAborted(cut.signal, item.prepare(cut.signal, leftOut, this.attempt));
       if (typeof prepared === 'string') {
@@ -153,7 +155,7 @@ export class FtpTransfer extends RunningTransfer {
       earlier: last && { since: createdAt, until: last.endedAt, asked: startedAt ?? last.endedAt },
       arrived: this.arrived,
       memory: this.memory,
-      isChosen: (path) => isChosen(this.inTree(path)),
+      isChosen: (path) => isChosen(this.inTree(path)) && !this.changed.has(this.inTree(path)),
       keepPart: (from, part) => {
         const inTree = this.inTree(from);
         return new KeptPart({
