@@ -1,7 +1,9 @@
-import { TLSSocket } from 'node:tls';
+import type { Socket } from 'node:net';
+import { type ConnectionOptions, TLSSocket } from 'node:tls';
 import { FTPError, type FTPResponse } from 'basic-ftp';
 import { upgradeSocket } from 'basic-ftp/dist/netUtils.js';
 import { requireHandle } from '../../common/common';
+import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { proofOf } from '../../common/tls_host';
 import { untilAborted } from '../../common/until_aborted';
@@ -265,20 +267,41 @@ export class FtpClient {
     if (control.hasEnded) stream.destroy();
     // Looked at below: the strict way would refuse every server that signs for itself.
     const proof = { ...proofOf(host), rejectUnauthorized: false };
-    if (security === 'implicit TLS') {
-      control.socket = await upgradeSocket(stream, proof, timeoutMs);
-      control.tlsOptions = proof;
-    } else {
-      control.socket = stream;
-    }
+    if (security === 'implicit TLS') await this.encrypt(stream, proof);
+    else control.socket = stream;
     const greeting = this.greeting();
     // A proxy's stream waits for this.
     control.socket.resume();
     await greeting;
-    if (security === 'explicit TLS') await this.commands.startTls(proof);
+    if (security === 'explicit TLS') {
+      await this.askForTls();
+      await this.encrypt(stream, proof);
+    }
     control.isSecure = security !== 'none';
     if (control.socket instanceof TLSSocket) {
       this.isVouchedFor = requireCertificate(control.socket, options.certificate) === VOUCHED_FOR;
+    }
+  }
+
+  private async askForTls(): Promise<void> {
+    try {
+      await this.commands.send('AUTH TLS');
+    } catch (error) {
+      const isUnknown = error instanceof FTPError && error.code >= 500;
+      throw isUnknown ? new Refusal(say('FTP_ENCRYPTION_MISSING')) : error;
+    }
+  }
+
+  private async encrypt(stream: Socket, options: ConnectionOptions): Promise<void> {
+    const { control, over } = this;
+    try {
+      // What has been closed never gets as far as an error.
+      control.socket = await untilAborted(over.signal, upgradeSocket(stream, options, control.timeout));
+      control.tlsOptions = options;
+    } catch (error) {
+      const isPlain = (error as NodeJS.ErrnoException).code === 'ERR_SSL_WRONG_VERSION_NUMBER';
+      control.closeWithError(isPlain ? new Error(say('FTP_PORT_WITHOUT_TLS')) : (error as Error));
+      throw this.lineEnd;
     }
   }
 

@@ -1,7 +1,6 @@
 import { posix } from 'node:path';
 import { type Readable, Writable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
-import type { ConnectionOptions } from 'node:tls';
 import { Client, FileInfo, FileType, FTPError, type FTPResponse } from 'basic-ftp';
 import { downloadTo } from 'basic-ftp/dist/transfer.js';
 import { bytesOfText, textOfPath } from '../../common/byte_names';
@@ -73,10 +72,6 @@ export class FtpCommands {
   /** Gives the positive reply. */
   send(command: string): Promise<FTPResponse> {
     return this.client.send(command);
-  }
-
-  async startTls(options: ConnectionOptions): Promise<void> {
-    await this.client.useTLS(options);
   }
 
   /** Fails unless the server says that the login is complete. */

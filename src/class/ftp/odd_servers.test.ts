@@ -188,3 +188,17 @@ test('a data connection that can not be opened is asked for once more where one 
   expect([await names(id, '/'), await names(id, '/')]).toEqual([['old.txt'], ['old.txt']]);
   expect(ports).toEqual([]);
 });
+
+test.each([
+  ['offers none', 1, '530 Please login with USER and PASS', '服务器不提供加密连接，未发送用户名和密码'],
+  ['speaks none on this port', 2, '', '服务器在此端口上不使用 TLS 加密'],
+  ['answers twice', 1, '234 Go on\r\n234 Go on', '服务器的应答与命令不符，连接已断开'],
+])(
+  'a login that asks for encryption ends with the reason where the server %s',
+  async (_, secure, AUTH, why) => {
+    const server = await startScriptedFtp({ listings: {}, replies: { AUTH } });
+    ends.push(() => server.close());
+    expect(await told(FtpOperator.connect(accessToFtp(server, { secure })))).toBe(why);
+    expect(server.commands.join()).not.toContain('USER');
+  },
+);

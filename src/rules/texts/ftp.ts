@@ -61,6 +61,16 @@ export const FTP_TEXTS = {
     'A name can’t contain a line break',
     '名稱中不能包含換行符',
   ],
+  FTP_ENCRYPTION_MISSING: [
+    '服务器不提供加密连接，未发送用户名和密码',
+    'The server offers no encryption. No user name or password was sent',
+    '伺服器不提供加密連線，未傳送用戶名和密碼',
+  ],
+  FTP_PORT_WITHOUT_TLS: [
+    '服务器在此端口上不使用 TLS 加密',
+    'The server doesn’t speak TLS on this port',
+    '伺服器在此連接埠上不使用 TLS 加密',
+  ],
   FTP_REPLY_TOO_LONG: ['服务器的应答过长', 'The server’s reply is too long', '伺服器的應答過長'],
   FTP_REPLY_OUT_OF_STEP: [
     '服务器的应答与命令不符，连接已断开',
