@@ -203,6 +203,19 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(statSync(join(server.home, 'big')).size).toBe(8_000_000);
   });
 
+  test('soon after a transfer its connections are free for others, and the next one gets its own again', async () => {
+    const server = await start(['max_per_ip=2']);
+    const access = accessToFtp(server);
+    const id = await open(access);
+    const sent = join(data.userData, 'sent');
+    writeFileSync(sent, 'text');
+    const send = () => told(FtpOperator.upload(id, server.home, [sent], 0));
+    expect(await send()).toBe(null);
+    const other = await until(() => open(access));
+    expect(await names(other, server.home)).toEqual(['sent']);
+    expect(await send()).toBe(null);
+  });
+
   test('a file that is rewritten on its way replaces nothing; one that grows arrives as it was', async () => {
     const server = await start(['local_max_rate=4000000']);
     const id = await open(accessToFtp(server));

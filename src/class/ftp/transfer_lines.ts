@@ -12,6 +12,8 @@ export const FILES_AT_ONCE = 4;
 const WORTH_A_LOGIN_MS = 1000;
 /** Where so many have waited one after the other, many more follow, which go faster side by side to a near server, too. */
 const MANY_IN_TURN = 50;
+/** After so long without a transfer nothing is kept for the next one, which may follow right away. */
+const REST_MS = 5000;
 /** Some servers lose every connection at the same place. */
 const MOST_LOSSES = 3;
 /** Whatever was asked, a server may answer so just before it ends the connection. */
@@ -49,6 +51,7 @@ export class TransferLines {
   private first: Promise<boolean> | undefined;
   private isOpening = false;
   private isFull = false;
+  private resting: NodeJS.Timeout | undefined;
 
   constructor(private readonly way: Way) {}
 
@@ -88,9 +91,14 @@ export class TransferLines {
   /** Nothing is being moved any more: others may want the server's connections. */
   rest(): void {
     for (const line of [...this.lines].slice(1)) line.close();
+    clearTimeout(this.resting);
+    this.resting = setTimeout(() => {
+      for (const line of this.lines) line.close();
+    }, REST_MS).unref();
   }
 
   private async take({ gone, check }: Caller): Promise<FtpClient> {
+    clearTimeout(this.resting);
     for (;;) {
       this.first ??= this.openFirst();
       const isBeside = await untilAborted(gone, this.first);

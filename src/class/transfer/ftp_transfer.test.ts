@@ -305,9 +305,11 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     // Under the question which names are taken, which is asked once for several files.
     const several = ['a', 'b', 'c'].map((name) => join(handles().userData, name));
     for (const path of several) writeFileSync(path, path);
+    // Soon after this one its connection is closed.
+    expect(await told(FtpOperator.upload(ftpId, server.home, several.slice(0, 1), 0))).toBe(null);
     line.fallSilent();
     expect(await told(FtpOperator.upload(ftpId, server.home, several, 0))).toContain('正在自动继续');
-    await until(() => expect(tasks().map(({ state }) => state)).toEqual(Array(4).fill('completed')));
+    await until(() => expect(tasks().map(({ state }) => state)).toEqual(Array(5).fill('completed')));
     expect(handles().events('ftp')).toEqual([]);
   });
 });
