@@ -173,7 +173,7 @@ export class ClosingTalk implements WindowControl {
     if (!(await window.contents.replaceIfHung())) return;
     // The next page shows all that runs, and can ask when the person says once more that the program is to end.
     this.cancelClose();
-    reveal(window);
+    this.comeForward(true);
   }
 
   private askAboutClose(window: ShellWindow): void {
