@@ -4,6 +4,7 @@ import { requireHandle } from '../../common/common';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { Account } from '../../entity/account';
+import { forgetLeft } from '../cloud/history';
 import type { Transaction } from '../database/open';
 import { insertRow, updateRow } from '../database/rows';
 import { isLocked, requireKeys, useKeys } from '../secrets/keys';
@@ -115,10 +116,7 @@ async function lockWithNewKey(password: string): Promise<void> {
  * the file, and come back with the password, should somebody set it once more.
  */
 export async function goOnWithoutSecrets(): Promise<void> {
-  const [{ cloudAccount }, { forgetLeft }] = await Promise.all([
-    import('../cloud/account'),
-    import('../cloud/history'),
-  ]);
+  const { cloudAccount } = await import('../cloud/account');
   const database = requireHandle('dataSource');
   const { password, formerKeys } = database.transaction(requireAccount);
   if (!readLock().isOn) return;
