@@ -260,6 +260,25 @@ test('a form that was open while a sync changed its record saves only what was t
   }
 });
 
+test('the look and the language that one machine chooses hold in the window of the other at once', async () => {
+  for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('ida'));
+  const choose = async (theme: 'dark' | 'light', language: 'en-US' | 'zh-CN') => {
+    const choice = { theme, language };
+    await office.page.evaluate(async ({ theme, language }) => {
+      await window.settings.setTheme(theme);
+      await window.settings.setLanguage(language);
+    }, choice);
+    for (const program of [office, laptop]) await sync(program);
+  };
+  const look = laptop.page.locator('html[data-theme=dark]');
+  await choose('dark', 'en-US');
+  await laptop.page.getByRole('button', { name: 'Terminal', exact: true }).waitFor();
+  expect(await look.count()).toBe(1);
+  await choose('light', 'zh-CN');
+  await look.waitFor({ state: 'detached' });
+  await laptop.page.getByRole('button', { name: label('word.terminal'), exact: true }).waitFor();
+});
+
 test('servers that are dragged apart in two windows end in one order in both', async () => {
   const row = ({ page }: Program, name: string) => page.getByRole('treeitem', { name }).first();
   const shown = async ({ page }: Program) => {

@@ -91,6 +91,15 @@ export function useStartup() {
     await open();
   }
 
+  // Another device may have chosen them, and the program's own messages follow at once.
+  watch(
+    () => settings.stored?.ui,
+    (ui) => {
+      if (!ui) return;
+      if (!config.themeSaving) config.cutTheme(normaliseTheme(ui.theme));
+      void setLocale(ui.language);
+    },
+  );
   watch(
     () => settings.stored?.mainMenu.visible,
     (visible) => Object.assign(menuData, visible),

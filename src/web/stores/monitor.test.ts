@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { SyncEvent } from '../../types/cloud_account';
+import { useCloudAccountStore } from './cloud_account';
 import { useMonitorStore } from './monitor';
 
 const showErrorToast = vi.hoisted(() => vi.fn());
@@ -71,11 +72,15 @@ test.each<[string, Sent[], unknown, Sent[], string, string]>([
   expect(push).toHaveBeenCalledTimes(phase === 'error' ? 0 : 1);
 });
 
-test('a sync that finds nobody signed in ends there and says so', async () => {
+test.each([
+  ['says so', true, 'error', [['notLogged']]],
+  ['says nothing to whoever has just signed out', false, 'idle', []],
+])('a sync that finds nobody signed in ends there and %s', async (_, loginState, phase, told) => {
   const monitor = useMonitorStore();
+  useCloudAccountStore().loginState = loginState;
   pull.mockImplementation(plays('pull', [[4]], true));
   await monitor.startManualSync();
-  expect(monitor).toMatchObject({ scheduleShow: false, isSyncing: false, scheduleData: { phase: 'error' } });
-  expect(showErrorToast).toHaveBeenCalledWith('notLogged');
+  expect(monitor).toMatchObject({ scheduleShow: false, isSyncing: false, scheduleData: { phase } });
+  expect(showErrorToast.mock.calls).toEqual(told);
   expect(push).not.toHaveBeenCalled();
 });

@@ -95,6 +95,11 @@ export const useMonitorStore = defineStore('monitor', () => {
     const message = t('setting.account.syncModal.notLogged');
     activeRun = undefined;
     scheduleShow.value = false;
+    if (!useCloudAccountStore().loginState) {
+      // The person has signed out meanwhile, and needn't be told.
+      scheduleData.value = newProgress();
+      return;
+    }
     failStep(scheduleData.value[name], message);
     scheduleData.value.phase = 'error';
     useCloudAccountStore().resetAccount();
