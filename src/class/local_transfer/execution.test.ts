@@ -459,16 +459,24 @@ test('what a memory stick can’t hold keeps a folder from moving there, and is 
       ['link', 'LOCAL_TRANSFER_LINK_REFUSED'],
       ['same', 'LOCAL_TRANSFER_NAMES_ALIKE'],
     ];
-    for (const operation of ['move', 'copy'] as const) {
-      const { progress } = await run({ operation, targetPath: stick.path });
+    let left: TransferRequest['left'];
+    for (const operation of ['move', 'copy', 'copy'] as const) {
+      // A second copy may replace nothing that the first has brought.
+      const { progress } = await run({
+        operation,
+        targetPath: stick.path,
+        left,
+        conflictPolicy: 'overwrite',
+      });
+      left = leftItems({ ...progress, state: 'failed' } as LocalTransferTask);
       const bad = progress.items.filter(({ sourcePath }) => sourcePath !== at('from'));
       const reasons = bad.map(({ sourcePath, errorCode }) => [basename(sourcePath).toLowerCase(), errorCode]);
       expect(reasons.toSorted()).toEqual(held);
       expect(readdirSync(at('from'))).toEqual(all);
       if (operation === 'move') expect(readdirSync(stick.path)).toEqual([]);
     }
-    const arrived = readdirSync(join(stick.path, 'from')).map((name) => name.toLowerCase());
-    expect(arrived.toSorted()).toEqual(['plain', 'same']);
+    const arrived = () => readdirSync(join(stick.path, 'from')).map((name) => name.toLowerCase());
+    expect(arrived().toSorted()).toEqual(['plain', 'same']);
   } finally {
     stick.end();
   }

@@ -15,5 +15,5 @@ export function leftItems(task: Readonly<LocalTransferTask>): LeftItem[] | undef
   const isIn = (folder: LeftItem, { sourcePath }: LeftItem) => sourcePath.startsWith(folder.sourcePath + sep);
   return left
     .filter((item) => !left.some((other) => isIn(other, item)))
-    .map(({ sourcePath, targetPath }) => ({ sourcePath, targetPath }));
+    .map(({ sourcePath, targetPath, errorCode }) => ({ sourcePath, targetPath, errorCode }));
 }

@@ -117,7 +117,9 @@ test('a task that has done all but some is tried again with these alone, also wh
     works.at(-1)?.end({ state: 'failed', errorCode: held.errorCode, progress: ended });
     await settled();
     task = tasks.retry(actionOf(task));
-    expect(works.at(-1)?.request.left).toEqual([{ sourcePath: '/from/file', targetPath: '/to/from/file' }]);
+    expect(works.at(-1)?.request.left).toMatchObject([
+      { sourcePath: '/from/file', targetPath: '/to/from/file' },
+    ]);
   }
 });
 

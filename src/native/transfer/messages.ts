@@ -23,7 +23,7 @@ export interface TransferRequest {
   left?: LeftItem[] | undefined;
 }
 
-export type LeftItem = Pick<LocalTransferItem, 'sourcePath' | 'targetPath'>;
+export type LeftItem = Pick<LocalTransferItem, 'sourcePath' | 'targetPath' | 'errorCode'>;
 
 /** The target has the name already. */
 export type LocalTransferQuestion = Omit<LocalTransferConflict, 'conflictId'>;

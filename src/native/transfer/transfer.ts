@@ -5,7 +5,12 @@ import { ALL_RIGHTS, ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/fi
 import { requireLocalPlatform } from '../../local/checks';
 import { areApart, isAmongOrIn } from '../../local/path_sets';
 import { realPathSync } from '../../local/real_path';
-import { endStateOf, LocalTransferError, localTransferErrorCode } from '../../local/transfer_error';
+import {
+  endStateOf,
+  LocalTransferError,
+  type LocalTransferErrorCode,
+  localTransferErrorCode,
+} from '../../local/transfer_error';
 import type { LocalTransferDecision, LocalTransferItem } from '../../types/local_transfer';
 import type { HoldFolder } from '../held_folder';
 import { changed } from '../identity';
@@ -13,7 +18,7 @@ import type { Progress } from '../operations';
 import { CopiesAhead } from './copies_ahead';
 import { chooseDestination, type Destination, requireReplaceable } from './destination';
 import { Ledger } from './ledger';
-import type { LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
+import type { LeftItem, LocalTransferAnswer, TransferEnd, TransferNews, TransferRequest } from './messages';
 import { hasRoom, noteUnfit } from './other_disk';
 import { OwnFiles } from './own_files';
 import { lookUp, type Place, requireInPlace, Workplace } from './place';
@@ -78,7 +83,11 @@ class Transfer {
     const errands: { nodes: SourceNode[]; targetPath: string }[] = [];
     for (const { sourcePaths, targetPath } of errandsOf(this.request)) {
       const nodes: SourceNode[] = [];
-      for (const path of sourcePaths) nodes.push(await scan.source(path));
+      for (const path of sourcePaths) {
+        const node = await scan.source(path);
+        if (this.isStillAlike(path, targetPath)) node.errorCode = 'LOCAL_TRANSFER_NAMES_ALIKE';
+        nodes.push(node);
+      }
       errands.push({ nodes, targetPath });
     }
     const nodes = errands.flatMap((errand) => errand.nodes);
@@ -103,6 +112,13 @@ class Transfer {
     }
     if (operation === 'move' && this.request.left) removeEmptied(this.request);
     ledger.requireWanted();
+  }
+
+  /** The last attempt has left it out since the disk takes its name for that of another one, which is there now. */
+  private isStillAlike(path: string, targetPath: string): boolean {
+    const isAlike = ({ sourcePath, errorCode }: LeftItem) =>
+      sourcePath === path && errorCode === 'LOCAL_TRANSFER_NAMES_ALIKE';
+    return this.request.left?.some(isAlike) === true && isThere(join(targetPath, basename(path)));
   }
 
   /**
@@ -166,7 +182,7 @@ class Transfer {
       const around = from ?? this.folderAround(dirname(node.path));
       return await this.put({ ...node, found }, around, to, destination, ahead);
     } catch (error) {
-      const errorCode = localTransferErrorCode(error);
+      const errorCode = from ? localTransferErrorCode(error) : await this.reasonOf(error, node, to);
       const targetPath = join(to.path, destination.name);
       this.addItem(node, {
         targetPath,
@@ -178,6 +194,18 @@ class Transfer {
       if (endStateOf(errorCode) !== 'failed') throw error;
       return { isGood: false, stays: true };
     }
+  }
+
+  /**
+   * A disk that can't hold a single file or link says so in many ways, none of them clear. What is in a folder has been
+   * tried before.
+   */
+  private async reasonOf(error: unknown, node: SourceNode, to: Workplace): Promise<LocalTransferErrorCode> {
+    const code = localTransferErrorCode(error);
+    const isAway = node.found?.info.isDirectory() === false && node.found.info.dev !== to.info.dev;
+    // Where even this fails, the first error stands.
+    if (isAway && endStateOf(code) === 'failed') await noteUnfit([node], to, this.ledger).catch(() => {});
+    return node.errorCode ?? code;
   }
 
   private async put(
@@ -406,8 +434,8 @@ function errandsOf({ sourcePaths, targetPath, left = [] }: TransferRequest): Err
     const folder = dirname(item.targetPath);
     folders.set(folder, [...(folders.get(folder) ?? []), item.sourcePath]);
   }
-  const isThere = (path: string) => lstatSync(systemPath(path), { throwIfNoEntry: false })?.isDirectory();
-  if (left.length === 0 || ![...folders.keys()].every(isThere)) return [{ sourcePaths, targetPath }];
+  const isFolder = (path: string) => lstatSync(systemPath(path), { throwIfNoEntry: false })?.isDirectory();
+  if (left.length === 0 || ![...folders.keys()].every(isFolder)) return [{ sourcePaths, targetPath }];
   return [...folders].map(([path, sources]) => ({ sourcePaths: sources, targetPath: path }));
 }
 
@@ -422,6 +450,8 @@ function removeEmptied({ sourcePaths, left = [] }: TransferRequest): void {
     }
   }
 }
+
+const isThere = (path: string) => lstatSync(systemPath(path), { throwIfNoEntry: false }) !== undefined;
 
 function totalsOf(nodes: SourceNode[]): { files: number; bytes: number } {
   const totals = { files: 0, bytes: 0 };
