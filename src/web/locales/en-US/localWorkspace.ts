@@ -212,7 +212,7 @@ export default {
       copyReady: 'Copied {count} item | Copied {count} items',
       cutReady: 'Cut {count} item. Paste to move it. | Cut {count} items. Paste to move them.',
       cutMark: 'To move',
-      emptyClipboard: 'There are no local files on the clipboard to paste.',
+      emptyClipboard: 'There is nothing to paste. Copy files in the app first.',
       created: 'Started. Transfer tasks show how it goes.',
       selection:
         'Review this source item and the destination folder. | Review these {count} source items and the destination folder.',

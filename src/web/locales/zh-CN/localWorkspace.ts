@@ -204,7 +204,7 @@ export default {
       copyReady: '已复制 {count} 项',
       cutReady: '已剪切 {count} 项，粘贴后移动',
       cutMark: '待移动',
-      emptyClipboard: '剪贴板中没有可粘贴的本机文件。',
+      emptyClipboard: '没有可粘贴的文件，请先在应用内复制。',
       created: '已开始，可在传输任务中查看进度。',
       selection: '请核对以下 {count} 个来源项目和目标目录。',
       moreSources: '另有 {count} 个来源项目，完整结果可在任务面板查看。',

@@ -204,7 +204,7 @@ export default {
       copyReady: '已複製 {count} 項',
       cutReady: '已剪下 {count} 項，貼上後移動',
       cutMark: '待移動',
-      emptyClipboard: '剪貼簿中沒有可貼上的本機檔案。',
+      emptyClipboard: '沒有可貼上的檔案，請先在應用程式內複製。',
       created: '已開始，可在傳輸任務中查看進度。',
       selection: '請核對以下 {count} 個來源項目和目標目錄。',
       moreSources: '另有 {count} 個來源項目，完整結果可在任務面板檢視。',
