@@ -383,7 +383,8 @@ test('a list of transfers that grows takes neither the terminal’s lines nor wh
   await page.setViewportSize({ width: 1280, height: 720 });
   await openHost('工作机');
   const files = page.locator('.sftp-explorer .file-pane:visible');
-  await files.getByRole('row').first().waitFor();
+  // Below the heads of the columns, which come before the folder is known.
+  await files.getByRole('row').nth(1).waitFor();
   const list = page.getByRole('region', { name: label('transferTaskPanel.title') });
   await page
     .locator('.quick-command-bar:visible')

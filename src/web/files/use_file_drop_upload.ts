@@ -48,7 +48,8 @@ export function useFileDropUpload({ onDrop, canDrop }: FileDropUpload) {
       },
       onDragover(event: DragEvent): void {
         if (!carriesFiles(event)) return;
-        if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy';
+        // The pointer says whether they can be dropped here now, such as before the server has shown a folder.
+        if (event.dataTransfer) event.dataTransfer.dropEffect = canDrop?.() === false ? 'none' : 'copy';
         isDragOver.value = true;
       },
       onDragleave(event: DragEvent): void {
