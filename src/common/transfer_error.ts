@@ -41,7 +41,7 @@ export const TRANSFER_ERROR_CODES = [
   'SFTP_TRANSFER_NOT_STORED',
   /** The server could not pack or unpack a folder. */
   'SFTP_TRANSFER_ARCHIVE_FAILED',
-  /** A socket, a pipe or a device. */
+  /** A socket, a pipe or a device; in a folder that goes over FTP also a link. */
   'SFTP_TRANSFER_NO_FILE',
   /** The target's disk reads its name like that of something else that goes there. */
   'SFTP_TRANSFER_NAMES_ALIKE',

@@ -295,27 +295,6 @@ export class FtpCommands {
     }
   }
 
-  /** With all that is in it; what links lead to stays. */
-  async removeDirectory(path: string, signal?: AbortSignal, folder?: string): Promise<void> {
-    // Some servers list a link as the directory that it leads to. This removes the link, and no directory.
-    if (await isAccepted(this.send(`DELE ${path}`))) return;
-    // On Windows this does; elsewhere it works where there is nothing to list.
-    if (await isAccepted(this.send(`RMD ${path}`))) return;
-    // A link that may not be removed would be emptied for what it leads to. The refusal says why it stays.
-    const above = folder ?? (await this.realDirectory(posix.dirname(path)));
-    const real = await this.realDirectory(path);
-    const isLink =
-      above !== undefined && real !== undefined && real !== posix.join(above, posix.basename(path));
-    if (isLink) return void (await this.send(`DELE ${path}`));
-    for (const { name, isDirectory } of await this.list(path)) {
-      signal?.throwIfAborted();
-      const inner = childPath(path, name);
-      if (isDirectory) await this.removeDirectory(inner, signal, real);
-      else await this.send(`DELE ${inner}`);
-    }
-    await this.send(`RMD ${path}`);
-  }
-
   private get tellsFacts(): boolean {
     return this.client.availableListCommands[0]?.startsWith('MLSD') ?? false;
   }

@@ -10,8 +10,10 @@ import { decodeText, encodeText } from '../storage/encoded_text';
 import { copiesIn } from '../storage/files_beside';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
 import { followOnServer } from '../storage/server_drafts';
+import { sayPaths } from './left_out';
 import { listEntries } from './listing';
 import { findListed } from './new_file';
+import { type KeptPath, removeFolder } from './remove_folder';
 import { ftpSessions } from './sessions';
 import { inMemory, NameTaken, storeFile } from './store_file';
 
@@ -128,10 +130,16 @@ export async function deleteFtp(
   await named(isDir ? say('FTP_FOLDER_NOT_DELETED') : say('FTP_FILE_NOT_DELETED'), () =>
     session.inTurn(async (commands) => {
       signal?.throwIfAborted();
-      if (isDir) await commands.removeDirectory(target, signal);
+      if (isDir) requireAllGone(target, await removeFolder(commands, target, signal));
       else await commands.send(`DELE ${target}`);
     }),
   );
+}
+
+function requireAllGone(folder: string, kept: KeptPath[]): void {
+  const [first] = kept;
+  if (first?.path === folder) throw first.refusal;
+  if (first) throw new Refusal(say('FTP_REST_DELETED', { paths: sayPaths(kept.map(({ path }) => path)) }));
 }
 
 /** Many servers would replace a file that has the new name, and report success. */

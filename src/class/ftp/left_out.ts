@@ -30,6 +30,12 @@ const CODES: Record<Reason, TransferErrorCode | null> = {
 /** More of them would hide what is to be done. */
 const NAMED_PATHS = 5;
 
+/** Some of them by their names, and how many there are. */
+export function sayPaths(paths: string[]): string {
+  const some = paths.slice(0, NAMED_PATHS).map((path) => path.replace(/[\r\n]+/g, ' '));
+  return sayNames(some) + (paths.length > NAMED_PATHS ? ` … (${paths.length})` : '');
+}
+
 /** What of a folder can't be moved, while all the rest is: the person hears of it in the end. */
 export class LeftOut {
   private readonly paths = new Map<Reason, string[]>();
@@ -52,11 +58,6 @@ export class LeftOut {
 
   /** Empty where nothing is. */
   get told(): string {
-    const tell = ([reason, paths]: [Reason, string[]]) => {
-      const some = paths.slice(0, NAMED_PATHS).map((path) => path.replace(/[\r\n]+/g, ' '));
-      const more = paths.length > NAMED_PATHS ? ` … (${paths.length})` : '';
-      return say(reason, { paths: sayNames(some) + more });
-    };
-    return [...this.paths].map(tell).join('\n');
+    return [...this.paths].map(([reason, paths]) => say(reason, { paths: sayPaths(paths) })).join('\n');
   }
 }

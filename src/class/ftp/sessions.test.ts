@@ -822,6 +822,18 @@ describe.skipIf(!canRunFtpServer)('a real server', () => {
     expect(readdirSync(folder).length).toBeGreaterThan(0);
   });
 
+  test('of a folder all goes that may be deleted, and what stays is named', async () => {
+    const server = await start();
+    const id = await open(accessToFtp(server));
+    for (const name of ['1', '2/page', 'closed/a', 'closed/b', 'z']) server.write(`folder/${name}`, '');
+    const folder = join(server.home, 'folder');
+    chmodSync(join(folder, 'closed'), 0o555);
+    const paths = `${folder}/closed/a、${folder}/closed/b`;
+    const told = `目录删除失败: 服务器不允许删除 ${paths}，其余内容已删除`;
+    expect(await FtpOperator.delete(id, folder, true)).toMatchObject({ error: told });
+    expect(readdirSync(folder)).toEqual(['closed']);
+  });
+
   test('of many small files each arrives with its own content', async () => {
     const server = await start();
     const folder = join(data.userData, 'many');

@@ -161,6 +161,11 @@ export const FTP_TEXTS = {
   PATH_MISSING: ['路径不能为空', 'The path is missing', '路徑不能為空'],
   NAME_TAKEN: ['{name} 已存在', '{name} already exists', '{name} 已存在'],
   FTP_FOLDER_NOT_DELETED: ['目录删除失败', 'The folder wasn’t deleted', '目錄刪除失敗'],
+  FTP_REST_DELETED: [
+    '服务器不允许删除 {paths}，其余内容已删除',
+    'The server doesn’t let you delete {paths}. All else in it is gone',
+    '伺服器不允許刪除 {paths}，其餘內容已刪除',
+  ],
   FTP_FILE_NOT_DELETED: ['文件删除失败', 'The file wasn’t deleted', '檔案刪除失敗'],
   OLD_PATH_MISSING: ['旧路径不能为空', 'The old path is missing', '舊路徑不能為空'],
   NEW_PATH_MISSING: ['新路径不能为空', 'The new path is missing', '新路徑不能為空'],

@@ -63,7 +63,7 @@ export default {
     SFTP_TRANSFER_NOT_STORED:
       'The server didn’t store the whole file, and the destination is unchanged. Check its space and quota.',
     SFTP_TRANSFER_ARCHIVE_FAILED: 'The server couldn’t pack or unpack the folder.',
-    SFTP_TRANSFER_NO_FILE: 'This is a socket, a pipe or a device, and no file that could be sent.',
+    SFTP_TRANSFER_NO_FILE: 'This is a link, a socket, a pipe or a device, and no file that could be sent.',
     SFTP_TRANSFER_LINK_ALONE:
       'A link can’t be transferred by itself. Choose what it leads to, or the folder that it is in.',
   },

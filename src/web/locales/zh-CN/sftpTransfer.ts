@@ -49,7 +49,7 @@ export default {
     SFTP_TRANSFER_DISK_FAILED: '磁盘读写出错，请检查磁盘后重试。',
     SFTP_TRANSFER_NOT_STORED: '服务器未能完整保存文件，目标未更改，请检查其空间和配额。',
     SFTP_TRANSFER_ARCHIVE_FAILED: '服务器打包或解压目录时出错。',
-    SFTP_TRANSFER_NO_FILE: '这是套接字、管道或设备，不是可传输的文件。',
+    SFTP_TRANSFER_NO_FILE: '这是链接、套接字、管道或设备，不是可传输的文件。',
     SFTP_TRANSFER_LINK_ALONE: '链接不能单独传输，请选择它指向的内容，或它所在的文件夹。',
   },
 } as const;
