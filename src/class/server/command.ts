@@ -163,19 +163,20 @@ export async function runToEnd(client: FileClient, script: string, signal?: Abor
 export class CommandFailure extends Refusal {}
 
 /** How the programs of a server end their complaints. */
-const COMPLAINTS: [ending: RegExp, text: PlainTextCode][] = [
+const COMPLAINTS: [ending: RegExp, text: PlainTextCode, isOfDisk?: 'of the whole disk'][] = [
   [/Permission denied|Operation not permitted/, 'NO_PERMISSION'],
-  [/No space left on device|Disk quota exceeded/, 'DISK_FULL'],
-  [/Read-only file system/, 'READ_ONLY_DISK'],
+  [/No space left on device|Disk quota exceeded/, 'DISK_FULL', 'of the whole disk'],
+  [/Read-only file system/, 'READ_ONLY_DISK', 'of the whole disk'],
   [/No such file or directory/, 'NO_SUCH_FILE'],
 ];
 
-/** On a full disk there is one for each file of a folder. */
+/** There may be one for each file of a folder. */
 const TOLD_COMPLAINTS = 3;
 
-/** The complaint itself stays beside what it means: it names the file. */
+/** The complaint itself stays beside what it means where it names the file that is to blame. */
 function explained(complaints: string): string {
-  const [, text] = COMPLAINTS.find(([ending]) => ending.test(complaints)) ?? [];
+  const [, text, isOfDisk] = COMPLAINTS.find(([ending]) => ending.test(complaints)) ?? [];
+  if (text && isOfDisk) return say(text);
   const lines = complaints.trim().split('\n').map(shortLine);
   const subject = lines.slice(0, TOLD_COMPLAINTS).join('\n') + (lines.length > TOLD_COMPLAINTS ? '\n…' : '');
   return text ? say('REASON_ABOUT', { reason: say(text), subject }) : subject;
