@@ -337,6 +337,39 @@ describe('the clipboard', () => {
     expect(await given('readClipboard')).toBeNull();
   });
 
+  test.each(['copy', 'cut'] as const)(
+    '%s: a file that somebody has changed since the question stays, and the others arrive',
+    async (operation) => {
+      const [from, to] = [
+        folder(`${operation} over`, { page: 'new', text: 'new' }),
+        folder(`${operation} under`, { page: 'old', text: 'old' }),
+      ];
+      const paths = ['page', 'text'].map((name) => join(from, name));
+      const { nonce } = await given('writeClipboard', session, operation, paths);
+      await given('checkClipboardPasteConflict', session, to, nonce);
+      writeFileSync(join(to, 'page'), 'theirs');
+      const answer = await paste(session, to, true);
+      expect(answer).toMatchObject({ error: expect.stringMatching(/^1\/2 .*\/page$/) });
+      expect(['page', 'text'].map((name) => readFileSync(join(to, name), 'utf8'))).toEqual(['theirs', 'new']);
+      expect(readdirSync(from)).toEqual(operation === 'cut' ? ['page'] : ['page', 'text']);
+    },
+  );
+
+  test('whoever pastes once more while the first copies are on their way hears that', async () => {
+    const [from, to] = [folder('pasted twice', { page: '' }), folder('twice')];
+    const slowCopy = '#!/bin/sh\nwhile [ -e ~/.bashrc ]; do sleep 0.1; done; /bin/cp "$@"';
+    writeFileSync(join(folder('slow tools'), 'cp'), slowCopy, { mode: 0o755 });
+    writeFileSync(join(server.home, '.bashrc'), `PATH="${server.home}/slow tools:$PATH"`);
+    const { nonce } = await given('writeClipboard', session, 'copy', [join(from, 'page')]);
+    const pasted = paste(session, to);
+    await until(() => expect(commandsWith(`${server.home}/slow tools/cp`)).toHaveLength(1));
+    expect(await told('checkClipboardPasteConflict', session, to, nonce)).toBe('这些文件正在粘贴到此目录');
+    rmSync(join(server.home, '.bashrc'));
+    expect(await pasted).toMatchObject({ ok: true });
+    const { conflicts } = await given('checkClipboardPasteConflict', session, to, nonce);
+    expect(conflicts).toMatchObject([{ conflict: true }]);
+  });
+
   test('what has gone since it was copied is named, and keeps none of the others', async () => {
     const [from, to] = [folder('some', { gone: '', stays: '' }), folder('some copies')];
     await given('writeClipboard', session, 'copy', [join(from, 'gone'), join(from, 'stays')]);

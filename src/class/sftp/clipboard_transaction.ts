@@ -5,6 +5,7 @@
 
 import { messageOf, Refusal } from '../../common/errors';
 import { say, sayAll } from '../../common/say';
+import type { RemoteStats } from '../server/remote_stats';
 import type { ClipboardOperation } from './clipboard_payload';
 
 export interface TransactionItem {
@@ -14,6 +15,8 @@ export interface TransactionItem {
   allowOverwrite: boolean;
   /** When the person was asked about the target, in seconds since 1970 by the server's clock; without it, just now. */
   askedAt?: string | undefined;
+  /** What stood at the target then; without it, what stands there now. */
+  askedAbout?: RemoteStats | undefined;
 }
 
 export type TemporaryPurpose = 'incoming' | 'backup';
@@ -48,7 +51,10 @@ export interface TransactionAdapter {
    * Gives the way to see whether the target is still as it was when the person was asked. In a folder only that counts
    * which `incoming` has, too, and is no reason against all the rest: `mergeFolder` then leaves it as it is.
    */
-  watchTarget(targetPath: string, askedAt?: string): Promise<(incoming: string) => Promise<boolean>>;
+  watchTarget(
+    targetPath: string,
+    asked: Pick<TransactionItem, 'askedAt' | 'askedAbout'>,
+  ): Promise<(incoming: string) => Promise<boolean>>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
@@ -117,12 +123,12 @@ class Transaction {
 
   async run(): Promise<TransactionResult> {
     try {
-      const { operation, allowOverwrite, sourcePath, targetPath, askedAt } = this.item;
+      const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
       const isTaken = await this.adapter.pathExists(targetPath);
       if (isTaken && !allowOverwrite) throw targetChanged(targetPath);
       if (operation === 'cut' && isTaken && (await this.adapter.canMoveInto(sourcePath, targetPath))) {
         await this.adapter.requireRemovable(sourcePath);
-        const isUnchanged = await this.adapter.watchTarget(targetPath, askedAt);
+        const isUnchanged = await this.adapter.watchTarget(targetPath, this.item);
         if (!(await isUnchanged(sourcePath))) throw targetChanged(targetPath);
         // Wherever this ends, each file is in one of the two.
         await this.adapter.mergeFolder(sourcePath, targetPath);
@@ -139,14 +145,14 @@ class Transaction {
 
   /** The source stands, or can come back, until all of it has its place. */
   private async replace(isTaken: boolean): Promise<void> {
-    const { operation, sourcePath, targetPath, askedAt } = this.item;
-    const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath, askedAt) : undefined;
+    const { operation, sourcePath, targetPath } = this.item;
+    const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath, this.item) : undefined;
     if (operation === 'copy' || !(await this.moveIn(isTaken))) {
       if (operation === 'cut') await this.adapter.requireRemovable(sourcePath);
       await this.copyIn();
-      // A copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
-      if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw targetChanged(targetPath);
     }
+    // An answer and a copy can take long. What somebody has saved meanwhile is nobody's to replace unasked.
+    if (isUnchanged && !(await isUnchanged(this.incoming ?? ''))) throw targetChanged(targetPath);
     if (!this.targetCommitted) await this.install(isTaken);
   }
 

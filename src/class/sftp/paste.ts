@@ -5,12 +5,14 @@ import { CodedError, Refusal } from '../../common/errors';
 import { say, sayAll } from '../../common/say';
 import { isPlainRecord } from '../../rules/records';
 import { failureAt, type RemoteFiles } from '../server/remote_files';
+import type { RemoteStats } from '../server/remote_stats';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
 import { SftpClipboardTransactionError } from './clipboard_transaction';
 import { placeEntry } from './place_entry';
 import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
+import { sftpSessions } from './sessions';
 
 export interface PasteConflict {
   sourcePath: string;
@@ -45,13 +47,33 @@ interface Outcome {
 const UNDO_LIMIT_MS = 2000;
 
 /** What the person was asked about last. */
-const questions = new WeakMap<
-  SftpSession,
-  { nonce: string; targetDirectory: string; askedAt: string | undefined }
->();
+interface Question {
+  nonce: string;
+  targetDirectory: string;
+  askedAt: string | undefined;
+  /** What stood there then, by its path. */
+  standing: ReadonlyMap<string, RemoteStats>;
+}
+
+const questions = new WeakMap<SftpSession, Question>();
 
 /** The cuts that are being pasted: what moves can't be moved a second time. */
 const movingCuts = new Set<string>();
+
+/** Of each paste that runs, the paths on its server that are about to be written. */
+const runningTargets = new Set<ReadonlySet<string>>();
+
+const keyOf = (place: string | undefined, path: string) => JSON.stringify([place, path]);
+
+/** Whoever pastes once more meanwhile can't be asked about these yet. A copy beside its source gets a name of its own. */
+function targetsOf(termId: string, directory: string, items: PasteItem[]): ReadonlySet<string> {
+  const place = sftpSessions().get(termId)?.place;
+  const targets = items.map(({ sourcePath }) => [
+    sourcePath,
+    posix.resolve('/', directory, posix.basename(sourcePath)),
+  ]);
+  return new Set(targets.flatMap(([from, to = '']) => (from === to ? [] : keyOf(place, to))));
+}
 
 export async function checkPaste(
   termId: string,
@@ -60,13 +82,24 @@ export async function checkPaste(
 ): Promise<{ operation: ClipboardOperation; conflicts: PasteConflict[] }> {
   const context = await sftpClipboard().pasteContext(termId, directory, nonce);
   const { operation, paths } = context.payload;
-  const conflicts = await findConflicts(context, paths);
   const { session, targetDirectory } = context;
-  if (conflicts.some(({ conflict }) => conflict)) {
-    questions.set(session, { nonce, targetDirectory, askedAt: await timeAt(session) });
+  const isArriving = paths.some((path) => {
+    const target = keyOf(session.place, posix.join(targetDirectory, posix.basename(path)));
+    return [...runningTargets].some((targets) => targets.has(target));
+  });
+  if (isArriving) throw new Refusal(say('PASTE_UNDER_WAY'));
+  const looks = await findConflicts(context, paths);
+  const standing = new Map(looks.flatMap(({ targetPath, taken }) => (taken ? [[targetPath, taken]] : [])));
+  if (standing.size > 0) {
+    questions.set(session, { nonce, targetDirectory, askedAt: await timeAt(session), standing });
   }
   // What can't be pasted is told with what becomes of the others.
-  return { operation, conflicts: conflicts.map(({ refusal: _, ...conflict }) => conflict) };
+  const conflicts = looks.map(({ sourcePath, targetPath, conflict }) => ({
+    sourcePath,
+    targetPath,
+    conflict,
+  }));
+  return { operation, conflicts };
 }
 
 /** By the server's clock, in seconds since 1970; undefined where no command runs, or where it knows no parts of them. */
@@ -84,13 +117,16 @@ export async function paste(
   signal?: AbortSignal,
 ): Promise<{ operation: ClipboardOperation; results: PasteItemResult[] }> {
   requireItems(items);
-  if (!sftpClipboard().holdsCut(nonce)) return pasteItems(termId, directory, nonce, items, signal);
-  if (movingCuts.has(nonce)) throw new CodedError(say('PASTE_RUNNING'), 'SFTP_CLIPBOARD_BUSY');
-  movingCuts.add(nonce);
+  const isCut = sftpClipboard().holdsCut(nonce);
+  if (isCut && movingCuts.has(nonce)) throw new CodedError(say('PASTE_RUNNING'), 'SFTP_CLIPBOARD_BUSY');
+  if (isCut) movingCuts.add(nonce);
+  const targets = targetsOf(termId, directory, items);
+  runningTargets.add(targets);
   try {
     return await pasteItems(termId, directory, nonce, items, signal);
   } finally {
-    movingCuts.delete(nonce);
+    runningTargets.delete(targets);
+    if (isCut) movingCuts.delete(nonce);
   }
 }
 
@@ -103,8 +139,13 @@ function requireItems(items: unknown): void {
   if (!areComplete) throw new Refusal(say('PASTE_REQUEST_INVALID'));
 }
 
-/** What was found of one of the sources, and why it can't be pasted, if it can't. */
-type Look = PasteConflict & { refusal?: Refusal };
+/** What was found for one of the sources. */
+interface Look extends PasteConflict {
+  /** What stands at its target, and may be replaced. */
+  taken?: RemoteStats | undefined;
+  /** Why it can't be pasted, if it can't. */
+  refusal?: Refusal;
+}
 
 type Step = PasteItem & Look;
 
@@ -129,8 +170,13 @@ async function pasteItems(
   // What comes there only now was in nobody's question.
   const question = questions.get(context.session);
   const isMeant = question?.nonce === nonce && question.targetDirectory === context.targetDirectory;
-  const askedAt = isMeant ? question.askedAt : undefined;
-  const seen = steps.map((step) => ({ ...step, allowOverwrite: step.conflict, askedAt }));
+  const { askedAt, standing } = isMeant ? question : {};
+  const seen = steps.map((step) => ({
+    ...step,
+    allowOverwrite: step.conflict,
+    askedAt,
+    askedAbout: standing?.get(step.targetPath),
+  }));
   const { failures, missing } = await runSteps(context, seen, signal);
   if (operation === 'cut') {
     // What remains of a source that has arrived is no longer to be moved: it would replace the whole by a part.
@@ -253,15 +299,20 @@ function refusalOf(
 
 async function lookAt(session: SftpSession, sourcePath: string, targetPath: string): Promise<Look> {
   try {
-    return { sourcePath, targetPath, conflict: await isTaken(session, sourcePath, targetPath) };
+    const taken = await findTaken(session, sourcePath, targetPath);
+    return { sourcePath, targetPath, conflict: taken !== undefined, taken };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { sourcePath, targetPath, conflict: false, refusal: error };
   }
 }
 
-/** Fails where the source can't be pasted, or can't take the target's place. */
-async function isTaken({ files }: SftpSession, sourcePath: string, targetPath: string): Promise<boolean> {
+/** What stands at the target. Fails where the source can't be pasted, or can't take the target's place. */
+async function findTaken(
+  { files }: SftpSession,
+  sourcePath: string,
+  targetPath: string,
+): Promise<RemoteStats | undefined> {
   const [source, target] = await Promise.all([
     files?.lstat(sourcePath).catch((error) => {
       throw new Refusal(failureAt(sourcePath, error));
@@ -271,11 +322,11 @@ async function isTaken({ files }: SftpSession, sourcePath: string, targetPath: s
   if (!source?.isFile() && !source?.isDirectory() && !source?.isSymbolicLink()) {
     throw new Refusal(say('SPECIAL_FILE_NOT_PASTED', { sourcePath }));
   }
-  if (targetPath === sourcePath) return false;
+  if (targetPath === sourcePath) return undefined;
   if (target && target.isDirectory() !== source.isDirectory()) {
     throw new Refusal(say('REASON_AT', { path: targetPath, reason: say('OTHER_KIND_THERE') }));
   }
-  return Boolean(target);
+  return target ?? undefined;
 }
 
 /** Copies beside their sources are about to get them. */
@@ -292,7 +343,7 @@ async function withFreePath<T>(
   const [stem, extension] = (await files.lstat(path)).isDirectory() ? [`${name}${ext}`, ''] : [name, ext];
   for (let count = 1; ; count++) {
     const free = posix.join(dir, `${stem} (${count})${extension}`);
-    const promised = JSON.stringify([place, free]);
+    const promised = keyOf(place, free);
     if (promisedNames.has(promised)) continue;
     promisedNames.add(promised);
     try {

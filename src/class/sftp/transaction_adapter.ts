@@ -148,6 +148,7 @@ export function transactionAdapter(
       if (!folder.isDirectory() || !target?.isDirectory()) return false;
       const assertCurrent = () => signal?.throwIfAborted();
       if (isWhole) {
+        if (newer.size > 0) throw targetChanged(targetPath);
         await mergeFolder(files, server, path, targetPath, { assertCurrent });
         return true;
       }
@@ -169,11 +170,12 @@ export function transactionAdapter(
       if (kept.length > 0 && placed === 0) throw refusal ?? targetChanged(targetPath);
       return true;
     },
-    async watchTarget(targetPath, askedAt) {
+    async watchTarget(targetPath, { askedAt, askedAbout }) {
       const found = await files.findItself(targetPath);
       if (!found?.isDirectory()) {
         const factsOf = (file: RemoteStats | null) => JSON.stringify([file?.mode, file?.size, file?.mtime]);
-        return async () => factsOf(await files.findItself(targetPath)) === factsOf(found);
+        const before = factsOf(askedAbout ?? found);
+        return async () => factsOf(await files.findItself(targetPath)) === before;
       }
       const mark = newMark(mayMakeMarks ?? posix.dirname(targetPath));
       try {
@@ -186,7 +188,8 @@ export function transactionAdapter(
         throw error;
       }
       return async (incoming) => {
-        newer = new Set((await run(replacedSince(mark, targetPath, incoming))).split('\0'));
+        const names = await run(replacedSince(mark, targetPath, incoming));
+        newer = new Set(names.split('\0').filter(Boolean));
         return true;
       };
     },

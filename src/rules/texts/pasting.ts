@@ -101,6 +101,11 @@ export const PASTING_TEXTS = {
     'These files are being moved already. Try again later',
     '該剪下貼上正在執行，請稍後再試',
   ],
+  PASTE_UNDER_WAY: [
+    '这些文件正在粘贴到此目录',
+    'These files are being pasted into this folder already',
+    '這些檔案正在貼上到此目錄',
+  ],
   PASTE_EMPTY: ['没有可粘贴的文件', 'There are no files to paste', '沒有可貼上的檔案'],
   PASTE_REQUEST_INVALID: [
     '粘贴文件及覆盖授权无效',
