@@ -19,7 +19,8 @@ import { lookAtFile, lookAtReplaced } from './seen_files';
 import { findHomes, keepsPeopleOut, requireNoHome } from './server/homes';
 import { refuseNameOfPart } from './server/part_names';
 import { requireTarget, serverTool } from './server/server_tool';
-import type { AgentTool, AgentToolContext } from './tool';
+import type { AgentLookContext, AgentTool, AgentToolContext } from './tool';
+import { assertAsShown, findUnaskedChanges, onServers } from './unasked_changes';
 import { withWayBack } from './way_back';
 
 const MAX_ENTRIES = 500;
@@ -153,6 +154,7 @@ const rename: Call = async (context, ref, args) => {
     const { state, replaced } = await lookAtRename(context, args);
     if (state !== found.state) throw changedSince(oldPath);
     if (replaced !== found.replaced) throw changedSince(newPath);
+    await assertAsShown(found, onServers(context));
   } else if (target.kind === 'terminal') {
     await requireNoHome(context, oldPath);
     await refuseNameOfPart(context, newPath);
@@ -161,6 +163,12 @@ const rename: Call = async (context, ref, args) => {
     await context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite),
   );
 };
+
+/** With the texts that nobody was asked about: under its new name such a file may be run, or read by everybody. */
+async function lookAtMoved(context: AgentLookContext, args: Args): Promise<AgentFindings> {
+  const found = await lookAtRename(context, args);
+  return { ...found, ...(await findUnaskedChanges(context.unaskedChanges, '', onServers(context))) };
+}
 
 async function lookAtRename(context: AgentToolContext, args: Args): Promise<AgentFindings> {
   const { oldPath, newPath, overwrite } = readRename(args);
@@ -174,7 +182,7 @@ const RENAMING = {
   paths: { oldPath: 'move', newPath: 'replace' },
   risk: 'write',
   capability: 'file.rename',
-  look: lookAtRename,
+  look: lookAtMoved,
   call: rename,
 } as const;
 const READING = { risk: 'read', parallelSafe: true } as const;
@@ -212,7 +220,7 @@ export const fileRenameTool = hostTool({
     const homeOf = await findHomes(context, oldPath);
     // The server's own complaint would name the file that is there.
     await lookAtFile(context, posix.dirname(newPath));
-    return { ...(await lookAtRename(context, args)), ...(homeOf && { homeOf }) };
+    return { ...(await lookAtMoved(context, args)), ...(homeOf && { homeOf }) };
   },
 });
 

@@ -1,6 +1,6 @@
 /**
  * A command may run, read or pass on whatever lies on its machine. So its card tells which files its conversation has
- * changed there while nobody was asked, without guessing what the command uses.
+ * changed there while nobody was asked, without guessing what the command uses. So does that of a move, of what it moves.
  */
 import pLimit from 'p-limit';
 import { Refusal } from '../../../common/errors';

@@ -36,8 +36,9 @@ export interface AskedCall {
   command: string | undefined;
   /** The whole new text of a file, where nothing is known of what it replaces. */
   content: string | undefined;
-  /** Of a command: what the same run has changed on its machine unasked. */
   changes: ShownChange[];
+  /** They were made by the same conversation, before this call. */
+  areUnasked: boolean;
   /** What else was given to the tool. */
   parameters: Parameter[];
   /** All of it is known. What was lost with the program's last end can't be agreed to. */
@@ -99,11 +100,15 @@ function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonl
   const facts = recordOf(found);
   // All of a patch is seen in what it makes of its file.
   if (files.length > 0) delete rest.operations;
-  const isElsewhere = texts.command === undefined || texts.path !== '';
+  const areUnasked = facts.changed !== undefined;
+  // The id of a change alone doesn't name its file.
+  const [changed] = areUnasked ? [] : files;
+  const place = texts.command === undefined ? changed?.path : t('aiAgentPanel.approval.homeFolder');
   return {
     ...texts,
-    path: isElsewhere ? texts.path || (files[0]?.path ?? '') : t('aiAgentPanel.approval.homeFolder'),
+    path: texts.path || (place ?? ''),
     impact: '',
+    areUnasked,
     ...compareFiles(files, texts.content),
     parameters: listParameters({
       ...rest,
@@ -141,6 +146,7 @@ function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO
     ...texts,
     path,
     impact: impact ? t(impact) : '',
+    areUnasked: texts.command !== undefined,
     ...compareFiles(Array.isArray(files) ? files : [], texts.content),
     parameters: listParameters({ ...Object.fromEntries(kept), ...rest }),
     isWhole: texts.path !== '' && (!needs || texts[needs] !== undefined),

@@ -331,29 +331,35 @@ test('a command is shown with what earlier tasks have changed unasked, until the
   ]);
 });
 
-test('a file that was changed unasked is shown where its folder lies by now', async () => {
-  const offerChange = (name: string, paths: AgentTool['paths']) => {
+test.each([
+  ['a command', 'exec', {}, ['/srv/app/run', '/srv/notes', '/srv/app']],
+  ['a move', 'move', { oldPath: '/srv/app', newPath: '/srv/live' }, ['/srv/app/run', '/srv/app']],
+])('what %s may have run is shown where it lies by now', async (_, last, args, shown) => {
+  const offerChange = (name: string, paths: AgentTool['paths'], asking: Partial<AgentTool> = {}) => {
     const properties = Object.keys(paths).map((argument) => [argument, { type: 'string' }]);
     const definition = { name, description: '', parameters: schemaOf(Object.fromEntries(properties)) };
-    offer(name, { ...onHosts, risk: 'write', definition, paths });
+    offer(name, { ...onHosts, risk: 'write', definition, paths, ...asking });
   };
   offerChange('write', { path: 'write' });
-  offerChange('rename', { oldPath: 'move', newPath: 'replace' });
+  const moving = { oldPath: 'move', newPath: 'replace' } as const;
+  offerChange('rename', moving);
   const paths: string[] = [];
   const look: AgentTool['look'] = async ({ unaskedChanges }) => {
     paths.push(...unaskedChanges.map(({ path }) => path));
     return undefined;
   };
-  const command: Partial<AgentTool> = { ...onHosts, requiredCapabilities: ['command.exec'] };
-  offer('exec', { ...command, risk: 'destructive', approvalScopes: ['once'], look });
+  const asking: Partial<AgentTool> = { risk: 'destructive', approvalScopes: ['once'], look };
+  offerChange('move', moving, asking);
+  offerChange('exec', {}, { ...asking, requiredCapabilities: ['command.exec'] });
   const toolCalls = [
     { name: 'write', arguments: { path: '/srv/new/run' } },
+    { name: 'write', arguments: { path: '/srv/notes' } },
     { name: 'rename', arguments: { oldPath: '/srv/new', newPath: '/srv/app' } },
-    { name: 'exec', arguments: {} },
+    { name: last, arguments: args },
   ];
   agent.script.push({ toolCalls });
   await agent.launch(agent.start({ permissionMode: 'auto' }));
-  expect(paths).toEqual(['/srv/app/run', '/srv/app']);
+  expect(paths).toEqual(shown);
 });
 
 const COMMAND = 'docker run -e TOKEN=Tr0ub4dor image "--password=x y"';

@@ -71,11 +71,19 @@ const runsCommands = (tool: AgentTool | undefined): boolean =>
   tool?.requiredCapabilities?.includes('command.exec') === true;
 
 /**
- * On the machine of the call, whichever of the run's connections leads there. Of earlier tasks it is left out what the
- * person has seen ahead of another command, as long as it is the same.
+ * On the machine of the call, whichever of the run's connections leads there: of all that a command could run, or of what is
+ * moved, perhaps to where it is run. Of earlier tasks it is left out what the person has seen ahead of another command, as
+ * long as it is the same.
  */
-function unaskedChanges(run: ActiveRun, { targetRef, tool }: PreparedCall): UnaskedChange[] {
-  if (!targetRef || !runsCommands(tool)) return [];
+function unaskedChanges(run: ActiveRun, { targetRef, tool, arguments: args }: PreparedCall): UnaskedChange[] {
+  const { oldPath } = args;
+  if (typeof oldPath === 'string')
+    return allUnaskedChanges(run, targetRef).filter(({ path }) => isWithin(path, oldPath));
+  return runsCommands(tool) ? allUnaskedChanges(run, targetRef) : [];
+}
+
+function allUnaskedChanges(run: ActiveRun, targetRef: AgentResourceRef | undefined): UnaskedChange[] {
+  if (!targetRef) return [];
   const { store, tools } = run.dependencies;
   const isThere = sameMachineAs(run, targetRef);
   const asked = new Map(
