@@ -4,6 +4,7 @@ import { agentResourceRefKey } from '../../../rules/agent_resources';
 import { isWithin, pathKey } from './own_folders';
 import { isPageCode, isSourceCode } from './program_files';
 import { isResourceRef } from './resource_refs';
+import { isSensitiveFilePath } from './sensitive_paths';
 
 /** What web servers give to everybody, by the names that such folders have. */
 const SERVED =
@@ -25,10 +26,12 @@ export const isSite = (ref: unknown): boolean => isResourceRef(ref) && ref.kind 
 
 /** Whether a call gives them what had its place elsewhere, unlike the pages that the model writes for them. */
 export function publishes(args: Record<string, unknown>): boolean {
-  const { oldPath, sourceRef, destinationRef, targetRef, artifactId } = args;
+  const { oldPath, sourceRef, destinationRef, targetRef, artifactId, mode } = args;
   const from = oldPath ?? args.sourcePath;
   const to = args.newPath ?? args.destinationPath ?? args.path;
   if (typeof to !== 'string') return false;
+  if (typeof mode === 'string')
+    return READABLE_BY_ALL.test(mode) && (isSensitiveFilePath(to) || (isServed(to) && DATA.test(to)));
   const isPublic = isSite(destinationRef ?? targetRef) || isServed(to);
   if (artifactId !== undefined) return isPublic;
   if (typeof from !== 'string') return false;
@@ -47,5 +50,6 @@ function opens(from: string, to: string, isMoved: boolean): boolean {
   return leavesFolder || (isMoved && from.endsWith('/.htaccess')) || (isRun(from) && !isRun(to));
 }
 
+const READABLE_BY_ALL = /^[0-7]{2,3}[4-7]$/;
 const DATA = /\.(sql|dump|sqlite3?|db|mdb|bak|log|tar|tgz|zip|7z|gz|bz2|xz|zst)$/i;
 const isRun = (path: string): boolean => isPageCode(path) || isSourceCode(path, true);

@@ -18,6 +18,8 @@ const GRAVE_LINE = new RegExp(
     // Variables by which programs load what nobody has told them to.
     String.raw`^[^#;]*\b(ld_preload|bash_env|pythonstartup|perl5(opt|lib)|ruby(opt|lib))["']?\s*[=:]`,
     String.raw`^[^#;]*\bnode_options["']?\s*[=:].*--?(r|require|import|loader)\b`,
+    // Whoever comes is let in.
+    String.raw`^\s*(skip[-_]grant[-_]tables\b(?!\s*=\s*(0|off))|protected-mode\s+no\b|authorization:\s*["']?disabled)`,
     // Nobody minds a program for mail.
     String.raw`^[^#;]*\bsendmail_path["'\]]*\s*=\s*(?!["']?/usr/s?bin/\w*(sendmail|smtp)\b[\w\s./@=-]*["']?$)["']?[^\s"']`,
   ].join('|'),
@@ -31,10 +33,12 @@ const GRAVE_DIRECTIVE = [
   String.raw`(?:error|custom|transfer|global|forensic)log\s+["']?\|`,
   String.raw`rewritemap\s+\S+\s+["']?prg:|sslpassphrasedialog\s+["']?(?:exec:|\|)`,
   String.raw`\w+_by_lua|perl_(?:set|require|modules)\b|(?:set|add)handler\s+["']?cgi-script|extfilterdefine\s`,
+  // Visitors put files there.
+  String.raw`dav_methods\s+(?!off)|dav\s+(?:on|filesystem)`,
   // A way out of the folder that is shown.
   String.raw`(?:try_files|rewrite|rewriterule|error_page)\s[^;{}]*/\.\.(?=[/"'\s;])`,
 ].join('|');
-const SHOWING = String.raw`(?:root(?:\s+\*)?|documentroot|alias(?:match)?(?:\s+[^\s;]+)?)\s+`;
+const SHOWING = String.raw`(?:(?:root(?:\s+\*)?|documentroot|alias(?:match)?(?:\s+[^\s;]+)?)\s+|server\.document-root\s*=\s*)`;
 const END = String.raw`(?=\s*(?:;|$))`;
 
 const IN_SETTINGS = {
@@ -80,6 +84,10 @@ export function bringsHarm(path: string, after: string, before: string): boolean
     addedTo(old.logs, fresh.logs).some(isRun)
   );
 }
+
+/** What settings give to everybody, and those before them don't. */
+export const foldersShownBy = (after: string, before = ''): string[] =>
+  addedTo(new Settings(before).shown, new Settings(after).shown).filter((folder) => folder.startsWith('/'));
 
 const addedTo = (old: ReadonlySet<string>, fresh: ReadonlySet<string>) =>
   [...fresh].filter((one) => !old.has(one));

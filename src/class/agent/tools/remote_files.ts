@@ -19,6 +19,7 @@ import { lookAtFile, lookAtReplaced } from './seen_files';
 import { findHomes, keepsPeopleOut, requireNoHome } from './server/homes';
 import { refuseNameOfPart } from './server/part_names';
 import { requireTarget, serverTool } from './server/server_tool';
+import { refusePublicPlace } from './server/shown_folders';
 import type { AgentLookContext, AgentTool, AgentToolContext } from './tool';
 import { assertAsShown, findUnaskedChanges, onServers } from './unasked_changes';
 import { withWayBack } from './way_back';
@@ -158,6 +159,7 @@ const rename: Call = async (context, ref, args) => {
   } else if (target.kind === 'terminal') {
     await requireNoHome(context, oldPath);
     await refuseNameOfPart(context, newPath);
+    await refusePublicPlace(context, oldPath, newPath);
   }
   return withWayBack(
     await context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite),

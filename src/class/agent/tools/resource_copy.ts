@@ -28,6 +28,7 @@ import { replaceFile } from './server/file_write';
 import { SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
 import { refuseNameOfPart } from './server/part_names';
 import { AS_ROOT, executeAgentCommand } from './server/server_tool';
+import { refusePublicPlace } from './server/shown_folders';
 import { readShownText } from './server/whole_text';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
@@ -110,6 +111,11 @@ export const resourceCopyTool: AgentTool = {
     }
     const rights = String((found ? found.rights : await readRights(context, copy)) ?? '');
     await refuseNameOfPart(onServer(context, copy.to), copy.destination);
+    await refusePublicPlace(
+      onServer(context, copy.to),
+      isSame(copy.from, copy.to) ? copy.source : '/',
+      copy.destination,
+    );
     const written = await writeCopy(onServer(context, copy.to), { path: copy.destination, bytes, rights });
     return { ok: true, data: told(withWayBack(written)) };
   },

@@ -40,6 +40,9 @@ const PROGRAMS = {
   fstab: { places: '/etc/fstab', services: /^$/, check: 'findmnt --verify' },
 } satisfies Record<string, CheckedProgram>;
 
+/** Of web servers. */
+export const SITE_SETTINGS = `${PROGRAMS.nginx.places} ${PROGRAMS.apache.places} /etc/caddy /etc/lighttpd`;
+
 /** Those that a model can name for a file that no program is known to read. */
 export const VALIDATORS = ['none', 'nginx', 'apache', 'sshd'] as const;
 

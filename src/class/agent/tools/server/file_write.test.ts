@@ -283,6 +283,19 @@ test('unasked, no new file is made that a script there would take for a part of 
   expect([await create('sums.py'), await create('server.js')]).toEqual([true, true]);
 });
 
+test('unasked, no web server is made to show a folder that holds what is secret', async () => {
+  server.makeFolder('shop');
+  server.makeFolder('shop/pages');
+  server.make('shop/.env');
+  const show = async (folder: string) => {
+    const content = `server { root ${server.path(folder)}; }`;
+    const path = server.path(`${folder.replace('/', '_')}.conf`);
+    return (await server.call(fileWriteAtomicTool, { path, content }, { isUnasked: true })).ok;
+  };
+  expect(await show('shop/pages')).toBe(true);
+  await expect(show('shop')).rejects.toThrow('尚未更改');
+});
+
 test('what is given is checked before anything is written down', async () => {
   const given = { path: '/a', expectedSha256: sha256(OLD), content: NEW };
   for (const [fields, refusal] of [
