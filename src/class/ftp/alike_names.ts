@@ -1,7 +1,13 @@
-/** By which the names are known that some disks and servers take for one. */
+/**
+ * Some disks and servers take names for one that differ only in their case or in how an accent is written. Such names
+ * give the same text here.
+ */
 export const withoutCase = (path: string) => path.normalize().toLowerCase();
 
-/** Lets files whose names may be one go one after the other, so that the second finds out that the first is there. */
+/**
+ * Lets files whose names may be one go one after the other, so that the second one is compared with the first when that
+ * is there.
+ */
 export class AlikeNames {
   private readonly last = new Map<string, Promise<unknown>>();
 

@@ -35,10 +35,15 @@ interface Asked extends TransferItem {
   item: MovedItem;
 }
 
-/** How old a list of what is there may be. */
+/**
+ * How old the list of the names that are taken in the target folder may be when the next file of a batch is compared
+ * with it.
+ */
 const LISTED_MS = 10_000;
 
-/** Tells of each path whether it may replace what has its name; without a list each may. */
+/**
+ * Tells of each path whether its file or folder may replace the one of its name at the target. Without a list each may.
+ */
 function agreementsIn(replacing: FtpReplacement[] | undefined): (path: string) => Agreement {
   const agreed = new Map(replacing?.map(({ path, standing }) => [path, standing]));
   return (path) => ({ mayReplace: !replacing || agreed.has(path), agreedOn: agreed.get(path) });
@@ -59,7 +64,8 @@ export async function upload(
   const directory = fromRoot(remoteDir);
   let list: ReturnType<typeof namesIn> | undefined;
   let listedAt = Number.POSITIVE_INFINITY;
-  // One list for all whose turn comes at about the same time. Where its line was lost, the next one asks anew.
+  // Files whose turn comes at about the same time share one list. If the connection was lost under that, the next file
+  // asks for it anew.
   const taken = (line: FtpLine) => {
     const ask = async () => {
       listedAt = Number.POSITIVE_INFINITY;
@@ -111,12 +117,18 @@ export async function download(
   await runBatch(session, 'download', asked);
 }
 
-/** Ends all that a session moves that way. What goes over other lines outlives the session's own one. */
+/**
+ * Ends all uploads or all downloads of a session. Those that go over connections of their own outlive the session's,
+ * and are ended all the same.
+ */
 export function cancelTransfers(ftpId: string, direction: TransferDirection): void {
   if (!transfers().queue.cancel(ftpId, direction)) ftpSessions().get(ftpId);
 }
 
-/** Two names may be one for the disk that they go to, which the second finds out once the first is there. */
+/**
+ * Lets an item wait for an earlier one whose name may be the same to the disk that both go to: only once the first is
+ * there does the second one find out.
+ */
 const after = (earlier: Promise<void> | undefined, item: MovedItem): MovedItem => ({
   ...item,
   async prepare(...given) {
@@ -128,9 +140,9 @@ const after = (earlier: Promise<void> | undefined, item: MovedItem): MovedItem =
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const isOneLine = (path: string) => !/[\0-\x1f\x7f]/.test(path);
 
-/** Each ends for itself. The first failure is the one to tell. */
+/** One item that fails ends none of the others. The person is told the first failure. */
 async function runBatch(session: FtpSession, direction: TransferDirection, asked: Asked[]): Promise<void> {
-  // Transfers are noted in one line each.
+  // The record of a transfer takes paths of one line only.
   const odd = asked.filter(({ sourcePath, targetPath }) => !isOneLine(sourcePath) || !isOneLine(targetPath));
   const paths = sayNames(odd.map(({ filename }) => filename));
   if (paths) throw new Refusal(say('FTP_NAMES_WITH_BREAKS', { paths }));

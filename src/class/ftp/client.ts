@@ -31,7 +31,7 @@ import { tidyServer } from './tidy_server';
 
 export { FtpRefusal, GoneLine };
 
-/** For whoever leaves it out. */
+/** For a connection that is saved without a time-out. */
 const USUAL_TIMEOUT_S = 15;
 /** What servers expect of somebody without a password. */
 const COURTESY_PASSWORD = 'guest';
@@ -46,7 +46,10 @@ const FAMILIES: Record<number, 4 | 6> = { [FtpAddresses.ipv4]: 4, [FtpAddresses.
 
 /** A line that has rested for so long may carry nothing any more, as after a laptop has woken in another network. */
 const RESTED_MS = 20_000;
-/** By then a slow line has answered, too, also where it had to send something again. */
+/**
+ * How long a question may take that proves the line. By then a slow one has answered, too, also where it had to send
+ * something again.
+ */
 const PROOF_MS = 6000;
 
 interface FtpLoginOptions extends FtpServer {
@@ -62,8 +65,9 @@ interface FtpLoginOptions extends FtpServer {
 }
 
 /**
- * As a connection says, saved or not. The signal ends the session at any time, and whatever is running over it.
- * `waiting` hears when the person is being asked about the server, before anything secret leaves.
+ * Logs in with the fields of a connection, whether it is saved or not. The signal ends the session at any time, and
+ * whatever is running over it. `waiting` hears when the person is being asked about the server, before anything secret
+ * leaves.
  */
 export async function logInToFtp(
   access: FtpAccess,
@@ -161,7 +165,9 @@ export class FtpClient {
     return this.control.hasEnded;
   }
 
-  /** Nobody has ended it: it only carries nothing any more. */
+  /**
+   * Neither side has ended the connection: it only carries nothing any more, as after a laptop has changed its network.
+   */
   get isSilent(): boolean {
     return this.hasEnded && (this.isProving || this.end?.status === FtpSessionStatus.timeout);
   }
@@ -201,7 +207,7 @@ export class FtpClient {
     return turn;
   }
 
-  /** Whatever is running fails. */
+  /** Ends the connection. Whatever is running over it fails. */
   close(): void {
     this.control.close();
   }
@@ -220,9 +226,9 @@ export class FtpClient {
     this.control.isServerThere = () => other.isThere();
   }
 
-  /** Asks the server. */
+  /** Whether the server still answers over this connection. */
   async isThere(): Promise<boolean> {
-    // Any answer is one.
+    // A refusal is an answer, too.
     await this.inTurn((commands) => commands.send('NOOP')).catch(() => {});
     return !this.isSilent;
   }
@@ -241,7 +247,7 @@ export class FtpClient {
       () => control.closeWithError(new Error('Timeout (proof)')),
       Math.min(PROOF_MS, control.timeout),
     );
-    // Any answer is one.
+    // A refusal is an answer, too.
     await this.commands.send('NOOP').catch(() => {});
     clearTimeout(limit);
     this.isProving = control.hasEnded;
@@ -263,14 +269,14 @@ export class FtpClient {
     const stream = await openControlStream(options, timeoutMs);
     const { control } = this;
     control.line = stream;
-    // Nobody closes what a line gets after its end.
+    // The login was given up while the stream was being opened, and nobody else would close that.
     if (control.hasEnded) stream.destroy();
-    // Looked at below: the strict way would refuse every server that signs for itself.
+    // The certificate is looked at below. If TLS did that itself, it would refuse every server that signs its own.
     const proof = { ...proofOf(host), rejectUnauthorized: false };
     if (security === 'implicit TLS') await this.encrypt(stream, proof);
     else control.socket = stream;
     const greeting = this.greeting();
-    // A proxy's stream waits for this.
+    // A stream through a proxy arrives paused.
     control.socket.resume();
     await greeting;
     if (security === 'explicit TLS') {
@@ -295,7 +301,7 @@ export class FtpClient {
   private async encrypt(stream: Socket, options: ConnectionOptions): Promise<void> {
     const { control, over } = this;
     try {
-      // What has been closed never gets as far as an error.
+      // A stream that is closed already never tells of an error.
       control.socket = await untilAborted(over.signal, upgradeSocket(stream, options, control.timeout));
       control.tlsOptions = options;
     } catch (error) {

@@ -14,11 +14,11 @@ import type { NewFile } from './new_file';
 /** A server that lists without end must not fill the memory. */
 const MAX_LISTING_BYTES = 40 * 1024 * 1024;
 const LINES_AT_ONCE = 500;
-/** Old servers answer so to what they were never taught. */
+/** How old servers answer to a command that they don't know. */
 const UNKNOWN_COMMAND = [500, 502, 504];
-/** What a server answers to a name that leads to nothing, among other things. */
+/** The reply to a path that leads to nothing. Servers use it for much else as well. */
 const NOT_AVAILABLE = 550;
-/** Nothing can have such a name. */
+/** The reply to a name that the server's disk could never hold. */
 const INVALID_NAME = 501;
 const MISSING = /no such file|not exist|cannot find|not found/i;
 const DENIED = /denied|permi|not allowed|prohibited|forbidden/i;
@@ -49,7 +49,9 @@ export class FtpCommands {
   replacesByRename = true;
   /** Minutes by which the server's listings run ahead of UTC; unknown until a file has told. */
   listingOffset: number | undefined;
-  /** What has been learnt by making one, by directories; null where nothing was. */
+  /**
+   * What this server makes of a new file, by directories: learnt by making an empty one. Null where that told nothing.
+   */
   newFiles = new Map<string, NewFile | null>();
   private readonly client: ConnectedClient;
   private isRenamingAllowed: boolean | undefined;
@@ -57,7 +59,7 @@ export class FtpCommands {
 
   constructor(
     private readonly control: ControlConnection,
-    /** By which what lies beside files on this server is found again. */
+    /** Names this server and login, so that what a transfer has left beside files there is found again. */
     readonly place: string,
   ) {
     this.client = new ConnectedClient(control);
@@ -69,14 +71,14 @@ export class FtpCommands {
     this.client.availableListCommands = [...other.client.availableListCommands];
   }
 
-  /** Gives the positive reply. */
+  /** Sends a command and gives the reply. Fails when the server refuses. */
   send(command: string): Promise<FTPResponse> {
     return this.client.send(command);
   }
 
   /** Fails unless the server says that the login is complete. */
   async logIn(user: string, password: string): Promise<void> {
-    // Names may need it already; not every server takes it before the login.
+    // A login name may hold more than ASCII, so that it needs this already. Not every server takes it so early.
     await this.client.sendIgnoringError('OPTS UTF8 ON');
     const reply: FTPResponse = await this.client.login(user, password);
     if (reply.code !== 230) throw new FTPError(reply);
@@ -105,8 +107,8 @@ export class FtpCommands {
   }
 
   /**
-   * The same over the line for commands, which takes one way there and back, where a listing takes three. Undefined where
-   * the server doesn't tell it so.
+   * The same as `find`, but over the control connection, which takes one way there and back, where a listing takes
+   * three. Undefined where the server doesn't tell it in a form that can be read.
    */
   async look(path: string): Promise<FileInfo | undefined> {
     if (!this.tellsAtOnce) return undefined;
@@ -120,7 +122,7 @@ export class FtpCommands {
       found.name = name;
       return found;
     } catch (error) {
-      // What can't be read is meant for people.
+      // Some servers answer in words for people, which tell nothing here.
       if (error instanceof FTPError && UNKNOWN_COMMAND.includes(error.code)) this.tellsAtOnce = false;
       else if (this.control.hasEnded) throw error;
       return undefined;
@@ -128,11 +130,11 @@ export class FtpCommands {
   }
 
   /**
-   * Also of what listings leave out: hidden names, and those that differ only in their case on a server to which they
-   * are the same. Refuses to guess where the server gives no clear answer.
+   * Whether anything has this path, also what listings leave out: hidden names, and names that differ only in their
+   * case on a server to which they are the same. Refuses to guess where the server gives no clear answer.
    */
   async exists(path: string): Promise<boolean> {
-    // Some servers that accept this one take no other command before the new name has come.
+    // Some servers that accept `RNFR` take no other command until the new name has come.
     const last = this.tellsFacts ? 'MLST' : 'RNFR';
     for (const question of ['SIZE', last]) {
       try {
@@ -141,7 +143,7 @@ export class FtpCommands {
       } catch (error) {
         if (!(error instanceof FTPError)) throw error;
         if (MISSING.test(error.message)) return false;
-        // Of a folder there is no size.
+        // `SIZE` is refused for a folder, too.
         if (question !== last) continue;
         if (error.code === NOT_AVAILABLE && !DENIED.test(error.message)) return false;
         if (error.code === INVALID_NAME) throw error;
@@ -175,7 +177,7 @@ export class FtpCommands {
     }
   }
 
-  /** As the server writes it; undefined where it doesn't tell. */
+  /** When a file was changed last, as "YYYYMMDDHHmmss" in UTC. Undefined where the server doesn't tell. */
   async modifiedAt(path: string): Promise<string | undefined> {
     try {
       return (await this.send(`MDTM ${path}`)).message.slice('213 '.length);
@@ -196,7 +198,7 @@ export class FtpCommands {
     const size = told ?? (await this.size(path));
     if (size - offset > maxBytes) throw new Refusal(refusal);
     const memory = new Memory(maxBytes, refusal);
-    // Behind the end many servers find no place to begin at.
+    // Many servers refuse to begin at the end of a file.
     if (offset > 0 && offset >= size) return memory.content();
     await this.download(path, memory, { ...options, offset });
     await this.requireWhole(path, offset + memory.size, size);
@@ -212,8 +214,8 @@ export class FtpCommands {
   }
 
   /**
-   * A line that breaks when the server has sent its last byte looks to both sides like the end of the file.
-   * `size` is what was known before; the file may have become shorter meanwhile.
+   * Fails unless all of a file has been received. A connection that breaks looks to both sides like the end of the
+   * file. `size` is what the file had before; it may have become shorter meanwhile.
    */
   async requireWhole(path: string, received: number, size: number): Promise<void> {
     if (received >= size || received >= (await this.size(path))) return;
@@ -238,12 +240,12 @@ export class FtpCommands {
       const isRefused = error instanceof FTPError && !hasBegun;
       throw isAsked && !isRefused ? new CutUpload(error) : error;
     } finally {
-      // A file that the server has refused is open still.
+      // When the server refuses an upload, nobody has read the stream, and its file would stay open.
       if (!Buffer.isBuffer(content)) content.destroy();
     }
   }
 
-  /** The one that relative paths begin at; the root where the server tells none. */
+  /** Where relative paths begin. The root where the server tells no directory. */
   async workingDirectory(): Promise<string> {
     const { message } = await this.send('PWD');
     // A quotation mark in the path is doubled.
@@ -251,7 +253,10 @@ export class FtpCommands {
     return path.startsWith('/') ? path : '/';
   }
 
-  /** Makes the directories above it too, unless that isn't wanted. False when it was there already. */
+  /**
+   * Makes the directories above it, too, unless `makesAbove` is false. Gives false when the directory was there
+   * already.
+   */
   async makeDirectory(path: string, makesAbove = true): Promise<boolean> {
     try {
       await this.send(`MKD ${path}`);
@@ -266,12 +271,15 @@ export class FtpCommands {
     }
   }
 
-  /** Also true for a link that leads to one. */
+  /** Whether a path leads to a directory, itself or through a link. */
   async isDirectory(path: string): Promise<boolean> {
     return isAccepted(this.within(path, async () => {}));
   }
 
-  /** Fails where there is no directory, or none that we may enter. */
+  /**
+   * Does some work with the path as the working directory. Fails where there is no directory, or none that we may
+   * enter.
+   */
   private async within<T>(path: string, work: () => Promise<T>): Promise<T> {
     await this.send(`CWD ${path}`);
     try {
@@ -286,7 +294,7 @@ export class FtpCommands {
     try {
       const { message } = await this.within(path, () => this.send('PWD'));
       const [, told] = /"((?:[^"]|"")+)"/.exec(message) ?? [];
-      // Some servers tell a drive of theirs, or nothing.
+      // Some servers answer with the letter of a drive, or with nothing.
       if (!told?.startsWith('/')) return path;
       return told.replaceAll('""', '"').replace(/(?<=.)\/+$/, '');
     } catch (error) {
@@ -315,8 +323,8 @@ export class FtpCommands {
   }
 
   /**
-   * Terminals get their turn in between; each character of the listing is a byte. The last line of a piece tells its
-   * form, and may be an odd one.
+   * Reads a listing in pieces, so that terminals get their turn in between. Each character of it stands for a byte. The
+   * library finds out from the last line of a piece in which form it is written, and that line may be an odd one.
    */
   private async parse(listing: string): Promise<FileInfo[]> {
     const lines = listing.split(listing.endsWith('\r\n') ? '\r\n' : /\r?\n/).filter(isShortLine);
@@ -344,7 +352,8 @@ export class FtpCommands {
   }
 
   /**
-   * Takes the first command that the server knows, and from then on the same one. Each character stands for a byte.
+   * Asks for a listing with the first command that the server knows, and from then on with the same one. Each character
+   * of the answer stands for a byte.
    */
   private async readListing(path: string): Promise<string> {
     let refusal: unknown;
@@ -354,7 +363,7 @@ export class FtpCommands {
       try {
         const reply = await transfer(this.control, {}, (line) => downloadTo(memory, { ...line, ...way }));
         this.client.availableListCommands = [command];
-        // In place of a refusal some send an empty list, and say so only here.
+        // Some servers send an empty list in place of a refusal, and say so only here.
         if (/failed to open directory/i.test(reply.message))
           throw new FTPError({ code: NOT_AVAILABLE, message: reply.message });
         return memory.content().toString('latin1');
@@ -379,8 +388,8 @@ export async function isAccepted(step: Promise<unknown>): Promise<boolean> {
 }
 
 /**
- * A name that holds the end of a line would be read only up to there, and be taken for that of another file. So
- * it gets a character in its place meanwhile that belongs to no text.
+ * The end of a line within a name would cut the name off there, so that it is taken for another file's. While a listing
+ * is read, characters that belong to no text stand in for such ends.
  */
 const BREAKS = '\r\n\u2028\u2029';
 const STAND_INS = '\ufdd0\ufdd1\ufdd2\ufdd3';
@@ -396,7 +405,7 @@ const LEADING_STAND_INS = /^\ufdd4+/;
 const exchange = (text: string, these: string, those: string) =>
   text.replace(/[\r\n\u2028\u2029\ufdd0-\ufdd3]/g, (found) => those[these.indexOf(found)] ?? found);
 
-/** The path of an entry, whose name comes from the server and must not lead elsewhere. */
+/** The path of an entry of a directory. The name comes from the server, and must not lead elsewhere. */
 export function childPath(directory: string, name: string): string {
   if (name === '' || name === '.' || name === '..' || name.includes('/')) {
     throw new Refusal(say('FTP_NAME_INVALID', { name }));
@@ -404,7 +413,7 @@ export function childPath(directory: string, name: string): string {
   return posix.join(directory, name);
 }
 
-/** Speaks over a line that stands already. */
+/** The library's client over a connection that this program has opened itself. */
 class ConnectedClient extends Client {
   constructor(override readonly ftp: ControlConnection) {
     super(ftp.timeout);

@@ -9,7 +9,10 @@ import { reasonOf } from '../../common/tell_failure';
 import { ANY_SUCCESS, createProxySocket, type ProxyServer } from '../proxy/proxy_socket';
 import type { ControlConnection, FtpServer } from './control_connection';
 
-/** The port that a server names for the next data connection; its address is that of the server in any case. */
+/**
+ * Read from a reply the port that the server names for the next data connection. The address in it is ignored: it is
+ * that of the server in any case.
+ */
 const PORT_READERS = {
   EPSV: (reply: string) => Number(/([|!])\1\1(\d{1,5})\1/.exec(reply)?.[2]),
   PASV: (reply: string) => {
@@ -18,7 +21,7 @@ const PORT_READERS = {
   },
 };
 
-/** The server's port for it can't be reached. */
+/** The port that the server has named for a data connection can't be reached. */
 class NoDataConnection extends Refusal {}
 
 /** A stream to the server's port for commands. Nothing that it sends is lost until somebody reads. */
@@ -28,8 +31,8 @@ export function openControlStream(server: FtpServer, limitMs: number): Promise<S
 }
 
 /**
- * Asks the server for a data connection and opens it, which leaves the line for commands free `meanwhile`. The way that has
- * worked once is taken from then on.
+ * Asks the server for a data connection and opens it. While it is being opened, `meanwhile` may use the control
+ * connection. The command that has worked once is taken from then on.
  */
 export async function openDataConnection(
   control: ControlConnection,
@@ -39,7 +42,8 @@ export async function openDataConnection(
   if (passiveCommand) {
     return enterPassiveMode(control, passiveCommand, meanwhile).catch((error) => {
       if (!(error instanceof NoDataConnection)) throw error;
-      // The last one could be opened. Whether the line is silent altogether, asking for the next one tells.
+      // Earlier ones could be opened, so that one more try is worth it. It also tells whether the server answers at
+      // all.
       return enterPassiveMode(control, passiveCommand);
     });
   }
@@ -61,7 +65,7 @@ async function enterPassiveMode(
   const port = PORT_READERS[command](reply.message);
   if (!port) throw new Refusal(`Can't parse ${command} response: ${reply.message}`);
   const reaching = reachDataPort(control, port);
-  // Told below.
+  // A failure is told below, where this is awaited.
   reaching.catch(() => {});
   try {
     await meanwhile();
@@ -75,7 +79,10 @@ async function enterPassiveMode(
   return reply;
 }
 
-/** A name may stand for several machines, and the connection belongs to the one that answers already. */
+/**
+ * A host name may stand for several machines, and the data connection belongs to the one that the control connection
+ * has reached.
+ */
 async function reachDataPort({ server, socket, timeout }: ControlConnection, port: number): Promise<Socket> {
   if (server.proxy) return openTunnel(server.proxy, server.host, port, timeout);
   const host = socket.remoteAddress;
@@ -84,8 +91,8 @@ async function reachDataPort({ server, socket, timeout }: ControlConnection, por
 }
 
 /**
- * Servers demand that it continues the TLS session of the control connection, which nobody else can. Where it doesn't,
- * the server has to show the same certificate.
+ * Servers demand that a data connection continues the TLS session of the control connection, which nobody else can.
+ * Where it begins a new session, the server has to show the same certificate as before.
  */
 function secure(control: ControlConnection, socket: Socket): TLSSocket {
   const known = control.socket instanceof tls.TLSSocket ? control.socket.getSession() : undefined;
@@ -102,9 +109,9 @@ function secure(control: ControlConnection, socket: Socket): TLSSocket {
       .once('error', fail)
       .once('close', () => fail(new Error(say('FTP_CLOSED'))));
   });
-  // Who only reads hears of a failure from the connection itself.
+  // Who only reads from the data connection hears of a failure from that itself.
   control.dataProof.catch(() => {});
-  // Each ticket is good for one connection.
+  // A ticket to continue a TLS session is good for one connection.
   secured.on('session', (next) => {
     control.tlsSessionStore = next;
   });
@@ -134,7 +141,7 @@ function openStream(
     };
     const refuse = (error: Error) => fail(reasonOf(error));
     const limit = setTimeout(() => fail(say('HOST_SILENT')), limitMs);
-    // Stays for later errors too, which must not end the program before the owner listens.
+    // The listener stays for later errors, too, which must not end the program before somebody else listens.
     socket.on('error', refuse).once('connect', () => {
       clearTimeout(limit);
       resolve(socket);

@@ -9,7 +9,7 @@ import type { ProxyServer } from '../proxy/proxy_socket';
 export interface FtpServer {
   host: string;
   port: number;
-  /** Undefined is the direct way. */
+  /** Undefined where the server is reached directly. */
   proxy?: ProxyServer | undefined;
   /** 4 or 6 where only addresses of that kind may be used. */
   family?: 4 | 6 | undefined;
@@ -31,9 +31,9 @@ const OWN_REPLIES: Record<number, string[]> = {
   350: ['RNFR', 'REST'],
   426: TRANSFERS,
 };
-/** What these commands get when they succeed, and nothing else. */
+/** The one positive reply that these commands get. */
 const ONLY_REPLIES: Record<string, number> = { SIZE: 213, RNFR: 350 };
-/** Some servers greet in several replies, and some say goodbye. */
+/** Replies that come without a command: some servers greet in several, and some say goodbye. */
 const UNASKED = [220, 421];
 
 /** Why a line has ended. Whatever was going on over it fails with the same words. */
@@ -59,7 +59,7 @@ const UNREACHED = /^Timeout|\b(ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN)\b/;
 function endOf(reason: Error): LineEnd {
   const { message } = reason;
   if (UNREACHED.test(message)) return new LineEnd(FtpSessionStatus.timeout, say('FTP_TIMEOUT'));
-  // Where it had something to say still, or we had, the system tells of the same end in another way.
+  // If either side still had something to send, the system tells of the same end in another way.
   if (message.startsWith('Server sent FIN') || /\b(ECONNRESET|EPIPE)\b/.test(message)) {
     return new LineEnd(FtpSessionStatus.closed, say('FTP_CLOSED_BY_SERVER'), true);
   }
@@ -73,7 +73,7 @@ function endOf(reason: Error): LineEnd {
 export class ControlConnection extends FTPContext {
   /** Whether the server speaks TLS; a proxy on the way may do so for itself. */
   isSecure = false;
-  /** The command that has opened a data connection before. */
+  /** The command by which a data connection has been opened before. */
   passiveCommand: 'EPSV' | 'PASV' | undefined;
   onEnd: (end: LineEnd) => void = () => {};
   /**
@@ -81,9 +81,9 @@ export class ControlConnection extends FTPContext {
    * session that is continued knows its cipher before that.
    */
   dataProof: Promise<void> = Promise.resolve();
-  /** Asked over another connection, if there is one. */
+  /** Whether the server still answers, asked over another connection if there is one. */
   isServerThere = async () => true;
-  /** Below the encryption. */
+  /** The stream below the encryption. */
   line: Socket | undefined;
   /** When the server has said something last, by `performance.now()`. */
   heardAt = performance.now();
@@ -96,7 +96,7 @@ export class ControlConnection extends FTPContext {
     readonly server: FtpServer,
     timeoutMs: number,
   ) {
-    // Each byte stands for itself, since names may be written in any way.
+    // In this encoding each byte is one character, whatever encoding names are written in.
     super(timeoutMs, 'latin1');
   }
 
@@ -121,18 +121,24 @@ export class ControlConnection extends FTPContext {
     }
   }
 
-  /** The end of a line within a name would begin another command. No server needs to be asked about that. */
+  /**
+   * Sends a command of one line. The end of a line within a name would begin another command, so that this is refused
+   * here.
+   */
   override send(command: string): void {
     if (/[\r\n\0]/.test(command)) throw new FTPError({ code: 501, message: say('FTP_LINE_BREAK_IN_NAME') });
     this.asked.push(command.split(' ', 1)[0] ?? '');
     super.send(bytesOfText(command).toString('latin1'));
   }
 
-  /** `basic-ftp` would take a piece of a line for all of it, and the rest for the next answer. */
+  /**
+   * Passes on whole lines only: `basic-ftp` would take a piece of a line for all of it, and the rest for the next
+   * answer.
+   */
   protected override _onControlSocketData(piece: string): void {
     const { socket, begun } = this;
     this.heardAt = performance.now();
-    // What came before the encryption belongs to nothing that comes after it.
+    // The beginning of a line from before the encryption is no part of what comes after it.
     const text = begun.socket === socket ? begun.text + piece : piece;
     const end = text.lastIndexOf('\n') + 1;
     this.begun = { socket, text: text.slice(end) };
@@ -140,7 +146,10 @@ export class ControlConnection extends FTPContext {
     else if (end > 0) super._onControlSocketData(textOfPath(Buffer.from(text.slice(0, end), 'latin1')));
   }
 
-  /** From the first reply that nobody has asked for, every command would take its answer from the one before. */
+  /**
+   * Ends the connection with the first reply that nobody has asked for: after that every command would take the answer
+   * of the one before.
+   */
   protected override _passToHandler(reply: Error | FTPResponse): void {
     const code = reply instanceof Error && !(reply instanceof FTPError) ? undefined : reply.code;
     if (code === undefined || this.isExpected(code)) super._passToHandler(reply);
@@ -164,13 +173,16 @@ export class ControlConnection extends FTPContext {
     if (isNews) this.onEnd(end);
   }
 
-  /** `basic-ftp` would take all listeners away first, and whoever still sends over it would never hear of its end. */
+  /**
+   * Closes a data connection with its listeners: `basic-ftp` would take those away first, and whoever still sends over
+   * it would never hear of its end.
+   */
   protected override _closeSocket(socket: Socket | undefined): void {
     if (socket && socket === this.dataSocket) socket.destroy();
     else super._closeSocket(socket);
   }
 
-  /** `basic-ftp` would end everything when a data connection breaks, of which the transfer tells already. */
+  /** Leaves errors of a data connection to its transfer: `basic-ftp` would end the control connection, too. */
   protected override _setupDefaultErrorHandlers(socket: Socket, identifier: string): void {
     if (identifier === 'data socket') socket.on('error', () => {});
     else super._setupDefaultErrorHandlers(socket, identifier);

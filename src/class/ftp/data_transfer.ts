@@ -8,30 +8,30 @@ import { dropLine } from '../../common/drop_line';
 import { openDataConnection } from './connect';
 import type { ControlConnection } from './control_connection';
 
-/** The errors of a data connection that the other side has left. */
+/** What a data connection fails with when the server has closed it. */
 const HUNG_UP = ['ECONNRESET', 'EPIPE', 'ERR_STREAM_PREMATURE_CLOSE'];
-/** The one reply that nothing but a question for the working directory gets. */
+/** The reply to a question for the working directory, and to nothing else that is asked here. */
 const WORKING_DIRECTORY = 257;
-/** The server will begin the next file where it was told to. */
+/** The reply to `REST`: the server begins the next file where it was told to. */
 const GOES_ON_THERE = 350;
 
 /**
- * What was sent may lie in a tunnel or in the system still, up to so many bytes, while the line carries so few of them in a
- * millisecond. As long as the server can be reached, its answer is waited for.
+ * Up to so many bytes that were sent may still lie in a tunnel or in the system's buffers, while a slow line carries so
+ * few of them in a millisecond. For that time the server's answer is waited for, as long as the server can be reached.
  */
 const MOST_HELD = 4 * 1024 * 1024;
 const SLOWEST = 16;
 
 export class TransferProgress extends ProgressTracker {
-  /** What is being moved, as the person knows it: on its way it may have another name. */
+  /** The name by which the person knows what is being moved. While it is on its way, it may have another one. */
   fileName = '';
 
-  /** What has arrived earlier isn't moved again. */
+  /** Counts bytes that an earlier attempt has moved. */
   skip(bytes: number): void {
     this.bytesOverall += bytes;
   }
 
-  /** Of one of several files that are moved side by side: what arrives of it counts here, too. */
+  /** Gives the progress of one of several files that are moved side by side. What arrives of it counts here, too. */
   ofFile(): TransferProgress {
     const file = new TransferProgress();
     let counted = 0;
@@ -55,13 +55,16 @@ export interface TransferOptions {
   meanwhile?: (() => Promise<void>) | undefined;
 }
 
-/** What a transfer goes over, and who hears how far it is. */
+/** The connection that a transfer goes over, and who counts its bytes. */
 export interface Way {
   ftp: ControlConnection;
   tracker: ProgressTracker;
 }
 
-/** A cancel, or a file of this machine that fails, leaves the session ready for the next command. */
+/**
+ * Opens a data connection and runs a transfer over it. After a cancel, or when a file of this machine fails, the
+ * session is ready for the next command.
+ */
 export async function transfer(
   ftp: ControlConnection,
   { signal, progress: tracker = new TransferProgress(), meanwhile }: TransferOptions,
@@ -74,12 +77,12 @@ export async function transfer(
   try {
     signal?.throwIfAborted();
     const reply = await start({ ftp, tracker }).catch(async (error) => {
-      // After a refusal the server has nothing more to say.
+      // After a refusal no other reply follows.
       if (error instanceof FTPError) throw error;
       const refusal = await endTransfer(ftp);
       throw HUNG_UP.includes(error.code) && refusal ? refusal : error;
     });
-    // The server takes a cut upload for a complete one.
+    // To the server an upload that was canceled looks complete.
     signal?.throwIfAborted();
     return reply;
   } catch (error) {
@@ -91,8 +94,8 @@ export async function transfer(
 }
 
 /**
- * Has the server store a file, from the offset on; `onBegin` hears that it is open there. The library would make a
- * stream of what is in memory, which takes longer than a small file is on its way.
+ * Sends a file's content from the offset on. `onBegin` hears that the file is open on the server. The library would
+ * make a stream of what is in memory, which takes longer than a small file is on its way.
  */
 export async function store(
   way: Way,
@@ -129,7 +132,7 @@ export async function store(
       );
     }
   });
-  // Some servers answer before they have taken all.
+  // Some servers say that the file is complete before they have taken all of it.
   await sending;
   return answer;
 }
@@ -141,7 +144,7 @@ async function send(
   content: Readable | Buffer,
 ): Promise<void> {
   await ftp.dataProof;
-  // Until all is sent there is nothing to answer.
+  // The server answers only when all is sent, however long that takes.
   ftp._trackControlTimeout(false);
   const watchdog = new TransferWatchdog();
   watchdog.start(line, 'upload', ftp.timeout, () => ftp.closeWithError(new Error('Timeout (data socket)')));
@@ -159,9 +162,9 @@ async function send(
 }
 
 /**
- * One or two replies are still to come, that of the transfer and that of its end. They are read up to a reply
- * that can only be the last one, or the next command would take them for its own. Gives the first one, if it
- * tells why the server has ended the transfer.
+ * Ends a transfer that was broken off. One or two replies are still to come, that of the transfer and that of its end.
+ * They are read up to a reply that can only be the last one, or the next command would take them for its own. Gives the
+ * first one, if it tells why the server has ended the transfer.
  */
 async function endTransfer(control: ControlConnection): Promise<FTPError | undefined> {
   if (control.hasEnded) return undefined;

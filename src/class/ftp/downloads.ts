@@ -36,18 +36,18 @@ import { type FtpLine, ftpSessions } from './sessions';
 import { COPIED_BYTES, NameTaken } from './store_file';
 import { FILES_AT_ONCE } from './transfer_lines';
 
-/** What is written at once: a disk takes few large pieces faster than many small ones. */
+/** So much of a file is written to the disk at once, which takes few large pieces faster than many small ones. */
 const PIECE_BYTES = 1024 * 1024;
 const NOTE_EVERY_MS = 1000;
-/** Nobody rewrites a smaller file just while it comes. */
+/** Up to this size a file isn't watched for changes while it is fetched: that takes too short a time. */
 const SMALL_BYTES = 256 * 1024;
-/** Some disks find nothing under a name that they refuse. */
+/** What disks answer to a name that they can't hold. Some say that there is no such file. */
 const REFUSED_NAME = ['EINVAL', 'EILSEQ', 'ENAMETOOLONG', 'ENOENT'];
 
-/** What a server says of a file that it doesn't give. */
+/** The reply to a request for a file that this login may not read. */
 const NO_ACCESS = 550;
 
-/** What the whole download has made here so far, by paths without their case. */
+/** The paths that the download has filled here so far, by the same paths without their case. */
 type Made = Map<string, string>;
 
 interface FetchOptions extends MoveOptions {
@@ -72,7 +72,7 @@ export async function chooseDownload(ftpId: string, remotes: FtpRemoteItem[]): P
   return { localDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
 }
 
-/** What all that was asked for at once shares. */
+/** What all files and folders of one download share. */
 interface DownloadBatch extends Agreement {
   made: Made;
 }
@@ -97,7 +97,7 @@ export function downloadItem(
         if (found && agreedOn && versionOf(found) !== agreedOn)
           throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
       };
-      // Where the listing doesn't show it, it is as open as this machine makes it.
+      // A hidden file isn't listed, and gets the rights that this machine gives every new one.
       const listed = await session.inTurn((commands) => findListed(commands, path));
       const rights = listed && rightsOf(listed);
       if (type === FtpFileType.file) {
@@ -167,7 +167,7 @@ async function fetchFolder(
       if (!isClosed(error)) throw error;
       return options.leftOut.add('FTP_FILES_REFUSED', file.path);
     }
-    // By it a retry knows which version has arrived. Who may not set it gets the file once more.
+    // By this time a retry knows which version has arrived. If it can't be set, the retry fetches the file once more.
     const { changed } = file;
     if (changed < Date.now()) await utimes(systemPath(inner), changed / 1000, changed / 1000).catch(() => {});
     const here = await findItself(inner);
@@ -195,12 +195,12 @@ async function stateOf(
   const fetched = arrived.get(path);
   if (fetched) {
     const isSame = here.isFile() && here.size === fetched.size && here.mtimeMs === fetched.modified;
-    // Its own time may have come along from elsewhere; the other one tells when it was put here.
+    // The time of the content may have come along from elsewhere. The other one tells when the file was put here.
     if (!isSame) return changedHere > until && here.ctimeMs <= asked ? 'to fetch' : 'theirs';
     if (changed !== fetched.changed) return 'to fetch';
   } else {
     const mayBeFetched = !arrived.isWhole && here.ctimeMs >= since && changedHere <= until;
-    // The server's clock may be far behind.
+    // The time has to be the very one that the server lists, since its clock may be far behind.
     const isAlike = here.size === size && Math.floor(here.mtimeMs / 1000) === Math.floor(changed / 1000);
     if (!mayBeFetched || !here.isFile() || !isAlike) return 'to fetch';
   }
@@ -208,7 +208,10 @@ async function stateOf(
   return timeOf(modified ?? '') < since ? 'fetched' : 'to fetch';
 }
 
-/** The file that is here stays as it is until the new one is whole, and keeps all but its content. A link goes. */
+/**
+ * Fetches one file. What it replaces stays as it is until the new one is whole, which then keeps all but its content. A
+ * link is replaced itself, and not what it leads to.
+ */
 async function fetchFile(
   session: FtpLine,
   { path, rights = 0o666, size }: Omit<FoundFile, 'changed'>,
@@ -219,9 +222,10 @@ async function fetchFile(
   if (options.progress) options.progress.fileName = path;
   const replaced = await findItself(file);
   if (replaced?.isDirectory()) throw new Refusal(say('LOCAL_FOLDER_IN_THE_WAY', { path: file }));
-  // Its folder would let it be replaced even if it is protected.
+  // A protected file is refused. By itself the system would let it be replaced, since that is a change to its folder.
   if (replaced?.isFile()) await access(systemPath(file), constants.W_OK);
-  // A server that doesn't tell when it was changed might give the end of another file.
+  // Only if the server tells when the file was changed can a later attempt go on with it: otherwise that might get the
+  // end of another version.
   const isLarge = size > COPIED_BYTES;
   const modified = size > SMALL_BYTES && (await session.inTurn((commands) => commands.modifiedAt(path)));
   const part =
@@ -231,7 +235,7 @@ async function fetchFile(
           holds: async (beside, bytes) => (await stat(systemPath(beside))).size >= bytes,
         })
       : undefined;
-  // What replaces a file gets the old one's rights in the end.
+  // A file that replaces another one gets the old rights in the end.
   const own = replaced?.isFile() ? OWNER_FILLS : rights & FETCHED_RIGHTS;
   const mode = own | OWNER_FILLS;
   const copy = part ?? new CopyBeside({ place: THIS_MACHINE, remove: removeBesideHere });
@@ -244,7 +248,7 @@ async function fetchFile(
     let isAgain = false;
     const receive = async (commands: FtpCommands) => {
       if (isAgain) {
-        // What a lost connection has brought may still be on its way to the disk.
+        // The end of what a lost connection has brought may still be on its way to the disk.
         stream.destroy();
         if (!stream.closed) await new Promise<void>((done) => stream.once('close', () => done()));
         start = modified ? start + stream.bytesWritten : 0;
@@ -252,10 +256,10 @@ async function fetchFile(
       }
       isAgain = true;
       progress?.skip(before + start - progress.bytesOverall);
-      // Behind the end many servers find no place to begin at.
+      // Many servers refuse to begin at the end of a file.
       if (start === 0 || start < size) await commands.download(path, stream, { ...options, offset: start });
       await commands.requireWhole(path, start + stream.bytesWritten, size);
-      // One that only got longer, such as a log, has arrived as it was.
+      // A file that only got longer meanwhile, such as a log, has arrived as it was.
       const isSame = !modified || (await commands.modifiedAt(path)) === modified;
       if (!isSame && (await commands.size(path)) <= size)
         throw new Refusal(say('FTP_CHANGED_DURING_DOWNLOAD', { path }));
@@ -269,7 +273,7 @@ async function fetchFile(
     }
     if (own !== mode) await chmod(systemPath(beside), own);
     const now = await findItself(file);
-    // Somebody may have saved another one in the place that it is to take.
+    // While the file was on its way, somebody may have changed the one that it replaces.
     if (now && replaced && versionOf(now) !== versionOf(replaced))
       throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
     const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
@@ -286,7 +290,7 @@ async function openBeside(
   return stream;
 }
 
-/** After a power cut only what was on the disk is there. */
+/** Notes how much has arrived, once that is on the disk: after a power cut nothing else is there. */
 function noteArrived(stream: WriteStream & { fd?: number }, done: number, part: KeptPart): void {
   const arrived = done + stream.bytesWritten;
   if (typeof stream.fd !== 'number') return;
@@ -295,7 +299,10 @@ function noteArrived(stream: WriteStream & { fd?: number }, done: number, part: 
   });
 }
 
-/** False where `name` fails because the disk refuses the name: a memory stick takes no ":". `near` has to be there. */
+/**
+ * False where `name`, which gives something here its name, fails because the disk can't hold that: a memory stick takes
+ * no ":". The folder `near` has to be there.
+ */
 async function takesName(name: () => Promise<unknown>, near: string): Promise<boolean> {
   try {
     await name();
@@ -307,14 +314,20 @@ async function takesName(name: () => Promise<unknown>, near: string): Promise<bo
   }
 }
 
-/** What a link leads to is no part of the folder that the person has agreed to change. */
+/**
+ * Refuses a link in the place of a folder: what it leads to is no part of the folder that the person has agreed to
+ * change.
+ */
 async function requireFolder(path: string, error: unknown): Promise<void> {
   const found = await findItself(path);
   if (found?.isSymbolicLink()) throw new Refusal(say('LOCAL_FOLDER_IS_LINK', { path }));
   if (!found?.isDirectory()) throw error;
 }
 
-/** Where a file or folder of the server goes. Undefined where its name can't be had in the folder here. */
+/**
+ * Where a file or folder of the server goes on this machine. Undefined, and left out, where its name can't be had
+ * there.
+ */
 async function localPathOf(
   remote: string,
   folder: string,
@@ -322,7 +335,7 @@ async function localPathOf(
 ): Promise<string | undefined> {
   const name = posix.basename(remote);
   const path = join(folder, name);
-  // It comes from the server, and must not lead out of the folder that the person has chosen.
+  // The name comes from the server, and must not lead out of the folder that the person has chosen.
   if (!isSafePathName(name)) leftOut.add('LOCAL_NAMES_INVALID', remote);
   else if (await replacesOwn(path, made)) leftOut.add('LOCAL_NAMES_ALIKE', remote);
   else return path;
@@ -330,8 +343,8 @@ async function localPathOf(
 }
 
 /**
- * Many folders take "README" for "readme", which a server can hold both: the second would replace the first. The folder
- * itself tells, since on any system there are some of either kind.
+ * Whether a file would replace another one of the same download. Many folders take "README" for "readme", which a
+ * server can hold both. The folder itself tells, since on any system there are some of either kind.
  */
 async function replacesOwn(path: string, made: Made): Promise<boolean> {
   const alike = withoutCase(path);
@@ -342,14 +355,17 @@ async function replacesOwn(path: string, made: Made): Promise<boolean> {
   const [first, second] = await Promise.all([look(earlier), look(path)]);
   if (!first || !second) return false;
   const isSame = first.ino === second.ino && first.dev === second.dev;
-  // A memory stick may give one file two numbers, but has it once in its list.
+  // A memory stick may give one file two inode numbers, but has it once in its list.
   return isSame || !(await namesIn(dirname(path))).includes(basename(path));
 }
 
 const namesIn = async (folder: string) =>
   (await readdir(systemPath(folder), { encoding: 'buffer' })).map(textOfPath);
 
-/** Whatever can't be looked at is told by the download itself. */
+/**
+ * What has this path itself. Undefined where there is nothing, and also where it can't be looked at: the download then
+ * fails by itself, and tells why.
+ */
 const findItself = (path: string) => lstat(systemPath(path)).catch(() => undefined);
 
 export function requireItems(remotes: unknown): void {

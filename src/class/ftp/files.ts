@@ -17,7 +17,7 @@ import { type KeptPath, removeFolder } from './remove_folder';
 import { ftpSessions } from './sessions';
 import { inMemory, NameTaken, storeFile } from './store_file';
 
-/** What is larger is held in no memory. */
+/** The largest file that is opened, since all of it is held in memory. */
 const MAX_BYTES = 4 * 1024 * 1024;
 
 const PICTURES: Record<string, string> = {
@@ -27,15 +27,15 @@ const PICTURES: Record<string, string> = {
   '.gif': 'image/gif',
 };
 
-/** Whatever the login directory is, the page counts from the root. */
+/** Makes a path of the page absolute: the page counts from the root, whatever the login directory is. */
 export const fromRoot = (path: string) => (path.startsWith('/') ? path : `/${path}`);
 
-/** Without what only lies there for a time, while a transfer needs it. */
+/** Lists a folder without the copies that lie there only while a transfer needs them. */
 export async function listFtp(ftpId: string, path: string): Promise<FtpEntry[]> {
   const session = ftpSessions().get(ftpId);
   const folder = path && fromRoot(path);
   const where = folder || (await session.home);
-  // One may come or go meanwhile.
+  // A copy may come or go while the folder is being listed, so that they are looked up before and after.
   const before = copiesIn(session.place, where);
   const entries = await listEntries(session.forReading, folder);
   const copies = [...before, ...copiesIn(session.place, where)];
@@ -63,7 +63,7 @@ function readWhole(ftpId: string, path: string): Promise<Buffer> {
   return session.inTurn((commands) => commands.read(fromRoot(path), MAX_BYTES, say('TOO_LARGE_TO_OPEN')));
 }
 
-/** Into a file that holds one of the `loaded` texts, where they are given. */
+/** Saves a text. With `loaded` texts it does so only if the file still holds one of them. */
 export async function writeFtpText(
   ftpId: string,
   path: string,
@@ -117,7 +117,7 @@ export async function createFtpDirectory(ftpId: string, path: string): Promise<v
   await session.inTurn((commands) => commands.makeDirectory(fromRoot(path)));
 }
 
-/** What is left of a folder when the signal ends this stays. */
+/** Deletes a file or a folder. When the signal ends this, the rest of the folder stays. */
 export async function deleteFtp(
   ftpId: string,
   path: string,
@@ -142,13 +142,13 @@ function requireAllGone(folder: string, kept: KeptPath[]): void {
   if (first) throw new Refusal(say('FTP_REST_DELETED', { paths: sayPaths(kept.map(({ path }) => path)) }));
 }
 
-/** Many servers would replace a file that has the new name, and report success. */
+/** Gives something another name, which must be free: many servers would replace what has it, and report success. */
 export async function renameFtp(ftpId: string, oldPath: string, newPath: string): Promise<void> {
   const session = ftpSessions().get(ftpId);
   requirePath(oldPath, say('OLD_PATH_MISSING'));
   requirePath(newPath, say('NEW_PATH_MISSING'));
   const [source, target] = [fromRoot(oldPath), fromRoot(newPath)];
-  // Where case makes no difference, the new name leads to the file itself.
+  // On a server that ignores case, the new name may lead to the file itself.
   const isSameName = source.toLowerCase() === target.toLowerCase();
   await named(say('FTP_NOT_RENAMED'), () =>
     session.inTurn(async (commands) => {

@@ -12,7 +12,7 @@ export interface FolderTree {
   rights: number | undefined;
   files: FoundFile[];
   folders: FolderTree[];
-  /** Of all files, also those further down. */
+  /** The size of all files, also of those in folders further down. */
   bytes: number;
 }
 
@@ -20,7 +20,10 @@ export interface FolderEntry {
   path: string;
   rights: number | undefined;
   size: number;
-  /** In milliseconds since 1970, by the clock of where it is; infinity where nobody can tell. */
+  /**
+   * When it was changed last, in milliseconds since 1970 by the clock of the machine that it is on. Infinity where
+   * nobody can tell.
+   */
   changed: number;
   isFile: boolean;
   isDirectory: boolean;
@@ -51,7 +54,7 @@ export async function readTree(
   const tree: FolderTree = { path, rights, files: [], folders: [], bytes: 0 };
   for (const entry of await source.list(path)) {
     source.memory.add(entry.path);
-    // Nobody can ask a server for such a name.
+    // A command is one line, so that no server can be asked for a name with the end of a line.
     if (/[\r\n]/.test(basename(entry.path))) leftOut.add('FTP_NAMES_WITH_BREAKS', entry.path);
     else if (entry.isFile) {
       const { path, size, rights, changed } = entry;

@@ -21,7 +21,10 @@ import { inMemory, isStored, PartRemains, replaceLink, whileNoted } from './stor
 import { isNotTaken, requireFolderOf, type Standing, storeLocal } from './store_local';
 import { FILES_AT_ONCE } from './transfer_lines';
 
-/** New files are written down so many at a time: one by one it would take a tenth of the time of sending them. */
+/**
+ * So many new files are noted at once before they are sent. One by one that would take a tenth of the time of sending
+ * them.
+ */
 const NOTED_AT_ONCE = 1000;
 
 interface FolderOptions extends MoveOptions {
@@ -29,7 +32,10 @@ interface FolderOptions extends MoveOptions {
   sentPaths: SentPaths;
 }
 
-/** What is in the folder replaces what has its name there; all else stays. */
+/**
+ * Sends a folder into the one of its name on the server. Its files replace those of the same names there; all else
+ * stays.
+ */
 export async function storeFolder(
   line: FtpLine,
   folder: FolderTree,
@@ -47,29 +53,29 @@ export async function storeFolder(
   });
   const isNew = await make.catch((error) => requireFolderOf(line, target, error));
   const standing = isNew ? undefined : await namesIn(line, target);
-  // What it leads to is no part of the folder that the person has agreed to change.
+  // What a link leads to is no part of the folder that the person has agreed to change.
   const link = folders.find((inner) => standing?.get(basename(inner.path))?.isSymbolicLink);
   if (link) throw new Refusal(say('FTP_PATH_IS_LINK', { path: posix.join(target, basename(link.path)) }));
   await new FolderUpload(line, folder, target, standing, options).run();
 }
 
-/** Fills one folder that stands. */
+/** Sends the files and folders of one folder, which exists on the server. */
 class FolderUpload {
-  /** How many bytes have gone, by the names of files. */
+  /** How many bytes of each file were sent, by its name. */
   private readonly sent = new Map<string, number>();
-  /** Paths under which only a part of a file has arrived, and can't be removed. */
+  /** Paths on the server that hold only a part of a new file, which could not be removed. */
   private readonly remaining = new Set<string>();
-  /** Of several failures the one that a person has to know of. */
+  /** A part of a file that remains: of several failures this is the one to tell. */
   private partRemains: PartRemains | undefined;
   private readonly alike = new AlikeNames();
-  /** The folder takes no new files. */
+  /** The server has refused a new file in this folder, and would refuse each. */
   private takesNone = false;
 
   constructor(
     private readonly line: FtpLine,
     private readonly folder: FolderTree,
     private readonly target: string,
-    /** Before this upload. */
+    /** What the folder held before this upload. */
     private readonly standing: Standing,
     private readonly options: FolderOptions,
   ) {}
@@ -88,7 +94,8 @@ class FolderUpload {
           throw this.partRemains ?? error;
         });
       };
-      // Beside files of others only what is surely new may be noted, which its turn tells.
+      // Where others have files, a name may be noted as a new file's only if it is free, which turns out when that file
+      // is sent.
       await (standing
         ? storeSome()
         : whileNoted(line.place, smallFiles(folder.path, target, some), storeSome, this.remaining));
@@ -189,13 +196,16 @@ class FolderUpload {
     }
   }
 
-  /** One list for all of them: to ask about each would take as long as to send a small one. */
+  /**
+   * Compares the sizes of all files that were sent, in one listing: to ask about each would take as long as to send a
+   * small one.
+   */
   private async requireAllStored(): Promise<void> {
     const { line, target, folder, options } = this;
     const stored = await namesIn(line, target);
     for (const [name, bytes] of this.sent) {
       if ((stored.get(name)?.size ?? -1) >= bytes) continue;
-      // What no list shows is asked for by its name.
+      // A hidden file isn't listed, and is asked about by its name.
       const path = posix.join(target, name);
       if (await line.inTurn((commands) => isStored(commands, path, bytes))) continue;
       const source = join(folder.path, name);

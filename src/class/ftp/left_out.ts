@@ -13,7 +13,10 @@ export type Reason =
   | 'LOCAL_NAMES_INVALID'
   | 'REPLACED_CHANGED';
 
-/** Null for what has been moved all the same, and has something to be told of it. */
+/**
+ * The codes by which the list of transfers tells the reasons. Null where the file has been moved, and the person has to
+ * know something about it.
+ */
 const CODES: Record<Reason, TransferErrorCode | null> = {
   FTP_NAMES_ALIKE: 'SFTP_TRANSFER_NAMES_ALIKE',
   FTP_FILES_NOT_TAKEN: 'SFTP_TRANSFER_PERMISSION',
@@ -27,16 +30,16 @@ const CODES: Record<Reason, TransferErrorCode | null> = {
   REPLACED_CHANGED: 'SFTP_TRANSFER_TARGET_CHANGED',
 };
 
-/** More of them would hide what is to be done. */
+/** So many paths are named in a message. More would hide what it says. */
 const NAMED_PATHS = 5;
 
-/** Some of them by their names, and how many there are. */
+/** The first paths by their names, and how many there are if those aren't all. */
 export function sayPaths(paths: string[]): string {
   const some = paths.slice(0, NAMED_PATHS).map((path) => path.replace(/[\r\n]+/g, ' '));
   return sayNames(some) + (paths.length > NAMED_PATHS ? ` … (${paths.length})` : '');
 }
 
-/** What of a folder can't be moved, while all the rest is: the person hears of it in the end. */
+/** The files of a folder that can't be moved, while all others are. The person hears of them in the end. */
 export class LeftOut {
   private readonly paths = new Map<Reason, string[]>();
 
@@ -48,7 +51,7 @@ export class LeftOut {
     return this.files.length;
   }
 
-  /** Each with the reason as the list of transfers has it. */
+  /** Each file that wasn't moved, with the reason as the list of transfers has it. */
   get files(): { path: string; errorCode: TransferErrorCode }[] {
     return [...this.paths].flatMap(([reason, paths]) => {
       const errorCode = CODES[reason];
@@ -56,7 +59,7 @@ export class LeftOut {
     });
   }
 
-  /** Empty where nothing is. */
+  /** All that the person is told, a line for each reason. Empty where everything has been moved. */
   get told(): string {
     return [...this.paths].map(([reason, paths]) => say(reason, { paths: sayPaths(paths) })).join('\n');
   }

@@ -8,22 +8,22 @@ import type { FtpCommands } from './commands';
 import { FtpRefusal } from './refusals';
 import type { FtpLine } from './sessions';
 
-/** Terminals get their turn in between. */
+/** So many entries are read at once. Terminals get their turn in between. */
 const ENTRIES_AT_ONCE = 500;
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
-/** A date that tells when, and not in which year. */
+/** A date with the time of day, and mostly without a year. */
 const TIME_OF_DAY = /^(?:[A-Z][a-z]{2}\s+\d{1,2}|\d\d-\d\d-\d{2,4})\s+\d{1,2}:\d{2}/;
-/** As Windows servers list it: month, day and year, and a time of twelve hours or of 24. */
+/** A date as Windows servers list it: month, day and year, and a time of twelve hours or of 24. */
 const WINDOWS_DATE = /^\s*(\d\d)-(\d\d)-(\d{4}|\d\d)\s+(\d\d):(\d\d)([AP]M)?/i;
 /** Two digits of a year from here on belong to the last century. */
 const LAST_CENTURY = 70;
 const MINUTE_MS = 60_000;
-/** By whole ones of these clocks differ. */
+/** The clocks of different places are whole multiples of this apart. */
 const ZONE_MINUTES = 15;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 /** No place on earth is further from UTC. */
 const MAX_OFFSET_MINUTES = 14 * 60;
-/** The last 29 February may lie so far back. */
+/** A date without a year may be a 29 February, and the last one lies at most so far back. */
 const MAX_YEARS_BACK = 8;
 
 /** What a server says of a directory that isn't there. */
@@ -39,7 +39,7 @@ export async function listEntries(line: FtpLine, path: string): Promise<FtpEntry
     const entries: FtpEntry[] = [];
     for (let start = 0; start < found.length; start += ENTRIES_AT_ONCE) {
       const piece = found.slice(start, start + ENTRIES_AT_ONCE);
-      // Pieces in order leave the whole little to do.
+      // Sorting all at the end is quick if the pieces are in order.
       entries.push(...inOrder(piece.map((info) => toEntry(info, offset))));
       await setImmediate();
     }
@@ -65,8 +65,8 @@ async function offsetOf(commands: FtpCommands, directory: string, found: FileInf
 }
 
 /**
- * Gives the way to tell when each was changed, in milliseconds since 1970. A listing may tell the minute, or only the day,
- * and then that counts from its beginning; infinity where it tells nothing.
+ * Gives a function that tells when an entry was changed last, in milliseconds since 1970. If the listing tells only the
+ * minute or the day, its beginning counts; infinity where the listing tells nothing.
  */
 export async function timesIn(
   commands: FtpCommands,
@@ -92,7 +92,10 @@ function toEntry(info: FileInfo, offset: number): FtpEntry {
   return { ...entry, modifiedAt: exact.toISOString(), updateTime: localTime(exact) };
 }
 
-/** Links, directories, files; Chinese names after the others. What is equal stays as the server has it. */
+/**
+ * Puts entries in the order of the page: links, directories, files, with Chinese names after the others. Entries of one
+ * name stay as the server has them.
+ */
 export function inOrder<T extends { name: string; type: number }>(entries: T[]): T[] {
   const chinese = new Set(entries.filter(({ name }) => CHINESE.test(name)));
   return entries.toSorted(
@@ -104,8 +107,9 @@ export function inOrder<T extends { name: string; type: number }>(entries: T[]):
 }
 
 /**
- * Servers list the times of their own place, and tell of one file only what it is in UTC. Undefined as long as
- * no file with a time of day was listed; whatever else goes wrong counts as UTC.
+ * Finds out how far the times of listings are from UTC: they are those of the server's place, while the time of a
+ * single file is told in UTC. Undefined as long as no file with a time of day was listed. Whatever else goes wrong
+ * counts as UTC.
  */
 async function findOffset(
   commands: FtpCommands,
@@ -123,17 +127,17 @@ async function findOffset(
   }
 }
 
-/** Differs where another file has come into its place, whatever time that one has. */
+/** Tells one version of a file from another by its size and time, as the listing has them. */
 export const listedAs = ({ size, rawModifiedAt }: FileInfo): string => `${size} ${rawModifiedAt}`;
 
-/** Of "YYYYMMDDHHmmss" in UTC; NaN for any other text. */
+/** Milliseconds since 1970 of a text "YYYYMMDDHHmmss" in UTC; NaN for any other text. */
 export function timeOf(exact: string): number {
   const [, year = Number.NaN, month = 1, day, hour, minute, second] =
     /^\s*(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)/.exec(exact)?.map(Number) ?? [];
   return Date.UTC(year, month - 1, day, hour, minute, second);
 }
 
-/** From the date of a listing to the same one as "YYYYMMDDHHmmss" in UTC. */
+/** Minutes by which the date of a listing is ahead of the same time as "YYYYMMDDHHmmss" in UTC. */
 export function offsetBetween(listed: string, exact: string): number {
   const time = timeOf(exact);
   if (Number.isNaN(time)) return 0;
@@ -145,7 +149,10 @@ export function offsetBetween(listed: string, exact: string): number {
   return offsets[0] ?? 0;
 }
 
-/** The date of a listing, whose server runs ahead of UTC by `offset` minutes; null when it can't be read. */
+/**
+ * The date of a listing in the time of this machine. The server runs ahead of UTC by `offset` minutes. Null when it
+ * can't be read.
+ */
 export function listedTime(listed: string, offset: number, now = Date.now()): string | null {
   const time = momentOf(listed, offset, now);
   if (time === null) return null;
@@ -155,7 +162,7 @@ export function listedTime(listed: string, offset: number, now = Date.now()): st
 
 function momentOf(listed: string, offset: number, now: number): number | null {
   const thisYear = new Date(now).getUTCFullYear();
-  // Without a year it is the last such day; clocks that differ make no file a year older.
+  // A date without a year means the last such day. A file from a few hours ahead is not a year old: the clocks differ.
   for (let year = thisYear + 1; year >= thisYear - MAX_YEARS_BACK; year -= 1) {
     const time = readDate(listed, year) - offset * MINUTE_MS;
     const isLater = time > now + DAY_MS && listed.includes(':');

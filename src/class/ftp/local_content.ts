@@ -14,22 +14,22 @@ import type { FolderEntry } from './folder_tree';
 import type { Reason } from './left_out';
 import { COPIED_BYTES, type Content, inMemory, type OpenFile } from './store_file';
 
-/** What is read at once: few large pieces keep a fast line busy. */
+/** So much of a file is read at once: few large pieces keep a fast line busy. */
 const PIECE_BYTES = 1024 * 1024;
-/** Of a file that somebody has deleted meanwhile, or keeps from us. */
+/** The system's errors for a file that somebody has deleted meanwhile, or that this user may not read. */
 const UNREADABLE = ['ENOENT', 'EACCES', 'EPERM'];
 
 /** Why something here can't be read, where the rest can all the same be sent. */
 export const reasonHere = (error: unknown): Reason | undefined =>
   UNREADABLE.includes((error as NodeJS.ErrnoException).code ?? '') ? 'LOCAL_FILES_UNREADABLE' : undefined;
 
-/** In the same order each time. */
+/** Lists a folder of this machine in the same order each time. */
 export async function listLocal(path: string): Promise<FolderEntry[]> {
   const entries = await readdir(systemPath(path), { withFileTypes: true, encoding: 'buffer' });
   const found = await Promise.all(
     entries.map(async (entry): Promise<FolderEntry[]> => {
       const inner = join(path, textOfPath(entry.name));
-      // In a folder in use it may have gone by now.
+      // A file of a folder in use may have gone by now.
       const info = await lstat(systemPath(inner)).catch(nullWhenMissing);
       if (!info) return [];
       const [isFile, isDirectory] = [info.isFile(), info.isDirectory()];
@@ -50,13 +50,15 @@ export async function contentOf(path: string): Promise<Content> {
   return { size, rights, file: path, version, read: (offset) => openLocal(path, offset, size) };
 }
 
-/** What is added to it from now on, as to a log, is no part of what is sent. */
+/**
+ * Opens a file to be sent up to the size that it has now. What is added later, as to a log, is left for the next time.
+ */
 async function openLocal(path: string, start: number, size: number): Promise<OpenFile> {
   const look = async () => localMetadata(await stat(systemPath(path)));
-  // Nothing of what has arrived comes back, so that only a file that has grown may have changed.
+  // What was sent can't be compared on the server, so that only a file that has grown is looked at for other changes.
   const hasGrown = async () => (await stat(systemPath(path))).size > size;
   const watching = await watchSource(look, localPieces(path), size, hasGrown);
-  // All of it may have arrived, and only the answer to that was lost.
+  // In an earlier attempt all of the file may have arrived, and only the server's answer was lost.
   const range = start < size ? { start, end: size - 1 } : { start: size, end: size };
   const stream = createReadStream(systemPath(path), { highWaterMark: PIECE_BYTES, ...range });
   await once(stream, 'open');

@@ -15,7 +15,7 @@ export interface Attempt {
   arrived: ArrivedFiles;
   /** Counts what is remembered of the folder that is moved. */
   memory: TreeMemory;
-  /** False for what this attempt leaves alone, by its path where it comes from. */
+  /** Tells by its path at the source whether a file is moved in this attempt. */
   isChosen(path: string): boolean;
   keepPart: KeepPart;
 }
@@ -29,11 +29,11 @@ export interface EarlierAttempts {
   asked: number;
 }
 
-/** What somebody has agreed to. */
+/** What the person has agreed to replace. */
 export interface Agreement {
-  /** What has the name may be replaced. */
+  /** A file or folder that has the name at the target may be replaced. */
   mayReplace: boolean;
-  /** Only as long as it is this. */
+  /** The version of it that the person was asked about. Undefined where any may be replaced. */
   agreedOn?: string | undefined;
 }
 
@@ -56,7 +56,7 @@ export interface MovedItem {
   prepare(signal: AbortSignal, leftOut: LeftOut, attempt: Attempt): Promise<PreparedItem | string>;
 }
 
-/** Of several files with one name each would take the place of the one before. */
+/** Refuses several items of one name: each would take the place of the one before. */
 export function requireOwnNames(names: string[]): void {
   if (new Set(names).size < names.length) throw new Refusal(say('PASTE_SAME_NAMES'));
 }

@@ -1,4 +1,6 @@
-/** What a server makes of a new file: whose it is, and who else may read it. An empty one tells. */
+/**
+ * Finds out what a server makes of a new file: whose it is, and who else may read it. An empty one is made for that.
+ */
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { newBesideName } from '../../common/beside_name';
@@ -9,17 +11,17 @@ import { CutUpload, type FtpCommands, isAccepted } from './commands';
 
 export interface NewFile {
   owners: string;
-  /** Undefined where the server tells none, as on Windows. */
+  /** The bits of its mode. Undefined where the server tells none, as on Windows. */
   rights: number | undefined;
-  /** Whether it may get others. */
+  /** Whether this login may change these rights. */
   mayChange: boolean;
-  /** Some servers take no content for a file that is there. */
+  /** Whether the file may be filled later. Some servers take no content for a file that exists. */
   mayFill: boolean;
 }
 
-/** Most servers give a new file these. */
+/** The rights that most servers give a new file. */
 const USUAL_RIGHTS = 0o644;
-/** Differs from whatever a listing tells. */
+/** In place of an owner that isn't known: differs from every one that a listing tells. */
 const NOBODY_KNOWN = '';
 
 export const besidePath = (path: string) => posix.join(posix.dirname(path), newBesideName());
@@ -37,7 +39,7 @@ export async function setRights(commands: FtpCommands, path: string, rights: num
 
 export const ownersOf = ({ user, group }: FileInfo) => `${user}:${group}`;
 
-/** In the folder of a path. Asked once for each; null where that isn't known. */
+/** What a new file in the folder of this path gets. Found out once for each folder; null where that isn't possible. */
 export async function newFileBeside(commands: FtpCommands, path: string): Promise<NewFile | null> {
   const { newFiles } = commands;
   const folder = posix.dirname(path);
@@ -69,9 +71,9 @@ async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile |
 }
 
 interface RightsLimit {
-  /** The file is there, without content. */
+  /** The file has been made, and has no content yet. */
   hasBegun: boolean;
-  /** Belongs after its content; tells whether the file is open to nobody to whom its source isn't. */
+  /** To be called when the content has arrived. Gives false if people may read the file who may not read its source. */
   settle(): Promise<boolean>;
 }
 
@@ -83,7 +85,7 @@ export async function limitRights(
   commands: FtpCommands,
   path: string,
   source: number | undefined,
-  /** An earlier attempt has begun it. */
+  /** An earlier attempt has made the file. */
   isKnown: boolean,
 ): Promise<RightsLimit> {
   const made = source === undefined ? null : await whatIsMade(commands, path);
@@ -102,7 +104,7 @@ export async function limitRights(
   return { hasBegun, settle: async () => current === rights || setRights(commands, path, rights) };
 }
 
-/** The same for a new folder, which its owner fills. */
+/** Keeps a new folder from being open to anybody to whom its source isn't. Its owner may fill it in any case. */
 export async function limitFolder(commands: FtpCommands, path: string, source: number): Promise<void> {
   const made = await whatIsMade(commands, posix.join(path, 'file'));
   if (!made?.mayChange || made.rights === undefined) return;
@@ -112,8 +114,8 @@ export async function limitFolder(commands: FtpCommands, path: string, source: n
 }
 
 /**
- * On a whole server alike. Where nothing may get another name, such as in a letter box, nothing could be deleted
- * either.
+ * What a new file gets on this server, which is the same in all its folders. Where files can't be renamed, as in a
+ * folder that only takes them in, they can't be deleted either, so that none is made to find out.
  */
 async function whatIsMade(commands: FtpCommands, path: string): Promise<NewFile | null> {
   const known = [...commands.newFiles.values()].find((made) => made !== null);
@@ -121,10 +123,16 @@ async function whatIsMade(commands: FtpCommands, path: string): Promise<NewFile 
   return (await commands.mayRename(besidePath(path))) ? newFileBeside(commands, path) : null;
 }
 
-/** Whoever may read a new file could run it, too, or enter a folder, were it one. */
+/**
+ * Adds the right to run to every right to read. A server gives it to no new file, but leaves it to a script or a
+ * folder.
+ */
 const withExecution = (rights: number) => rights | ((rights & READ_RIGHTS) >> 2);
 
-/** Nothing where the directory can't be listed; its files may be open to us all the same. */
+/**
+ * What has this path, as its directory lists it. Undefined also where the directory can't be listed: its files may be
+ * open to this login all the same.
+ */
 export async function findListed(commands: FtpCommands, path: string): Promise<FileInfo | undefined> {
   try {
     return await commands.find(path);
@@ -134,7 +142,7 @@ export async function findListed(commands: FtpCommands, path: string): Promise<F
   }
 }
 
-/** Some servers have done it by themselves. */
+/** Deletes a file. After an upload that was cut, some servers have done that by themselves. */
 export async function removeFile(commands: FtpCommands, path: string): Promise<void> {
   try {
     await commands.send(`DELE ${path}`);
@@ -143,7 +151,7 @@ export async function removeFile(commands: FtpCommands, path: string): Promise<v
   }
 }
 
-/** Of what was to lie there for a time only, also where its folder has another name by now. */
+/** Deletes a copy that was to lie on the server for a time only, also where its folder has another name by now. */
 export async function removeBeside(commands: FtpCommands, path: string): Promise<void> {
   await removeFile(commands, path);
   const moved = await findWithItsFolder(path, {

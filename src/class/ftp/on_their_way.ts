@@ -1,16 +1,16 @@
 /** Keeps what tidies up after an earlier connection from the files that another one is sending meanwhile. */
 import { Refusal } from '../../common/errors';
 
-/** Over whichever connection. */
+/** Paths of the files that are being sent, over whichever connection. */
 const onTheirWay = new Set<{ path: string }>();
-/** By path, where something is being looked at that an earlier connection has left. */
+/** Paths at which something is being tidied up that an earlier connection has left. */
 const tidying = new Map<string, Promise<unknown>>();
 
 export async function whileSending(path: string, send: () => Promise<void>): Promise<void> {
   const arriving = { path };
   onTheirWay.add(arriving);
   try {
-    // Whether that has worked is nothing to whoever sends.
+    // The file is sent in any case, whether tidying up has worked or not.
     await tidying.get(path)?.catch(() => {});
     await send();
   } finally {

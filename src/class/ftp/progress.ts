@@ -1,6 +1,6 @@
 import { TransferProgress } from './data_transfer';
 
-/** Folders of small files would fill the line to the page. */
+/** The page is told at most so often. Each file of a folder of small ones would be too much for it. */
 const NEWS_EVERY_MS = 200;
 
 interface ProgressNews {
@@ -10,10 +10,13 @@ interface ProgressNews {
   bytesOverall: number;
 }
 
-/** A server takes what is sent in bursts. What is told as the speed is that of the last seconds. */
+/** The speed that is told is that of so many last milliseconds, since a server takes what is sent in bursts. */
 const SPEED_OVER_MS = 5000;
 
-/** Only the end itself is told as 100 percent. `onBytes` hears each time how many there are. */
+/**
+ * Counts the bytes of a transfer. `onNews` hears of them now and then, and never of 100 percent, which only the end
+ * itself is. `onBytes` hears each time how many there are.
+ */
 export function trackProgress(
   total: number,
   onNews: (news: ProgressNews) => void,

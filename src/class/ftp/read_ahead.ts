@@ -4,24 +4,30 @@ import { startThread } from '../../common/thread';
 import type { FoundFile } from './folder_tree';
 
 export interface ReadFile extends FoundFile {
-  /** Undefined for a larger one, and where it can't be read: its turn tells why. */
+  /**
+   * The content of a small file. Undefined for a larger one, and for one that can't be read: that is told when it is
+   * sent.
+   */
   bytes?: Buffer | undefined;
 }
 
-/** Small files are read so many at a time, which is less work than one by one. */
+/** So many small files are read at once, which is less work than one by one. */
 const FILES_AHEAD = 32;
 const SMALL_BYTES = 256 * 1024;
-/** Fewer files are read before a thread stands. */
+/** For fewer files a thread isn't worth its start. */
 const FILES_FOR_THREAD = 200;
 
 export const isSmall = ({ size }: { size: number }) => size <= SMALL_BYTES;
 
-/** Small files come with their content, read while those before are on their way: a disk takes longer than a line. */
+/**
+ * Gives files one by one, the small ones with their content. That is read while those before are on their way, since a
+ * disk takes longer than a line.
+ */
 export async function* readAhead(files: FoundFile[]): AsyncGenerator<ReadFile> {
   using thread = files.length < FILES_FOR_THREAD ? undefined : new ReadingThread();
   const readFrom = (start: number) => {
     const some = files.slice(start, start + FILES_AHEAD);
-    // The first ones are here before the thread stands.
+    // The first files are read before a thread has started.
     return thread && start > 0 ? thread.read(some) : Promise.all(some.map(readSmall));
   };
   let ahead = readFrom(0);

@@ -4,11 +4,11 @@ import { namesIn } from './listing';
 import type { FtpLine } from './sessions';
 
 /**
- * What one upload has sent so far. Servers on Windows take "Config.php" for "config.php", which a folder here can hold
- * both: the second would replace the first.
+ * The paths on the server that one upload has sent so far. Servers on Windows take "Config.php" for "config.php", which
+ * a folder here can hold both: the second would replace the first.
  */
 export class SentPaths {
-  /** By themselves without their case. */
+  /** Each path, by the same path without its case. */
   private readonly paths = new Map<string, string>();
 
   add(path: string): void {

@@ -10,7 +10,7 @@ function read(path: string | undefined): Uint8Array | undefined {
   try {
     return readFileSync(systemPath(path));
   } catch {
-    // Who needs it tries once more, and tells why.
+    // The main process reads the file once more when it is sent, and tells why it can't be read.
     return undefined;
   }
 }

@@ -26,57 +26,58 @@ import { swapText } from './swap_text';
 export type OpenFile = Readable & {
   /** How much of it has been read. */
   readonly bytesRead: number;
-  /** Fails when what has been read belongs to two versions of it. */
+  /** Fails when the file was changed while it was read, so that the content belongs to no version of it. */
   requireUnchanged(): Promise<void>;
 };
 
-/** What is to be sent. It may be read several times. */
+/** The content of a file that is to be sent. It may be read several times. */
 export interface Content {
   size: number;
-  /** The file of this machine that it comes from; a text comes from none. */
+  /** The path on this machine that it comes from. A text that was typed has none. */
   file?: string | undefined;
-  /** Like the bits of a mode: a new file never has more of them. */
+  /** The bits of the source's mode. A new file on the server never has more of them. */
   rights?: number | undefined;
-  /** Of a large one: differs as soon as the file does. */
+  /** Of a large file: differs as soon as the file does. */
   version?: string;
   read(offset: number): Buffer | Promise<OpenFile>;
 }
 
 const NOTE_EVERY_MS = 1000;
 
-/** A second copy of a larger file would take too long, and fill the memory. */
+/** A larger file isn't held in memory, nor sent twice or compared as a whole: that would take too long. */
 export const COPIED_BYTES = 4 * 1024 * 1024;
 
-/** `from` is the file that it comes from. */
+/** Gives the kept part of a large file, which comes from the path `from`. */
 export type KeepPart = (from: string, part: Omit<PartRules, 'task' | 'maySurvive'>) => KeptPart;
 
 export interface StoreOptions extends TransferOptions {
-  /** It is one of many small files, whose sizes somebody compares together. */
+  /** The file is one of many small ones, whose sizes the caller compares together in the end. */
   isComparedLater?: boolean;
-  /** Somebody has written down that it is on its way. */
+  /** The caller has noted that the file is on its way. */
   isNoted?: boolean;
   /** Keeps what has arrived of a large file after a cut, for the next attempt. */
   keepPart?: KeepPart | undefined;
   /** Hears of a new file that more people may read than `rights` say, since the server gives it no others. */
   onOpenToOthers?(): void;
   /**
-   * Looks at the old file once more when the new content has arrived. A failure leaves it as it is. What is to be asked
-   * `meanwhile` costs nothing while a data connection is being opened.
+   * Called when the new content has arrived, to look at the old file once more. A failure leaves that as it is.
+   * `meanwhile` asks the server for something else, which costs no time while a data connection is being opened.
    */
   beforeChange?(meanwhile?: () => Promise<void>): Promise<void>;
-  /** Of a text whose old file the server has told of by `look`, and so tells of a new one. */
+  /** The content of a text, if the server has told of the old file by `look`. It then does the same for the new one. */
   text?: Buffer;
 }
 
 interface NewFileOptions extends StoreOptions {
-  /** It never has more of them. */
+  /** The new file never has more of these bits. */
   rights?: number | undefined;
 }
 
 /**
- * Writes a file whole or not at all. `existing` is what stands under its name, which must be free without it: what has
- * arrived of a new file is deleted when it is cut. Where the server lets nothing be put in its place, it is written
- * over, and a part that remains is called so. What can't be read costs nothing that is there.
+ * Writes a file whole or not at all. `existing` is what has its name on the server; without it the name must be free. A
+ * new file that is cut off is deleted. Where the server lets nothing take the place of the old file, that is written
+ * over, and if only a part of the new content gets there, the failure says so. A source that can't be read costs
+ * nothing on the server.
  */
 export async function storeFile(
   commands: FtpCommands,
@@ -104,7 +105,10 @@ async function store(
   await sendInto(commands, path, content, options);
 }
 
-/** Puts a file in the place of a link, which leads out of what somebody has agreed to change. */
+/**
+ * Puts a file in the place of a link. To write through the link would change something else than the person has agreed
+ * to.
+ */
 export async function replaceLink(
   commands: FtpCommands,
   path: string,
@@ -117,7 +121,10 @@ export async function replaceLink(
   throw new Refusal(say('FTP_PATH_IS_LINK', { path }));
 }
 
-/** `wayOn` says what becomes of a part that remains. */
+/**
+ * Writes a file's content under its own name. If only a part of it gets there, the failure says so, and with `wayOn`
+ * what becomes of that.
+ */
 async function sendInto(
   commands: FtpCommands,
   path: string,
@@ -138,12 +145,15 @@ export const inMemory = (bytes: Buffer, file?: string, rights?: number): Content
 });
 
 interface SendOptions extends NewFileOptions {
-  /** The server has all before it. */
+  /** Where to go on: the server has all before this byte. */
   offset?: number;
   part?: KeptPart;
 }
 
-/** Throws a `CutUpload` when the server has less than was sent, or something that was never a file. */
+/**
+ * Sends content to a path. Throws a `CutUpload` when the server has got less than was sent, or when the source was
+ * changed meanwhile.
+ */
 export async function send(
   commands: FtpCommands,
   content: Content,
@@ -178,7 +188,10 @@ export async function send(
   if (!(await limit.settle())) options.onOpenToOthers?.();
 }
 
-/** Under its name at once where nothing may be renamed, and for one of many small files, which it would hold up. */
+/**
+ * Makes a new file, which gets its name when it is whole. Where nothing may be renamed it is sent under that name, and
+ * so is one of many small files, since a second name for each would take too long.
+ */
 async function createFile(
   commands: FtpCommands,
   path: string,
@@ -207,8 +220,8 @@ async function createFile(
 }
 
 /**
- * For new files that are sent under their own names: the next connection removes the parts that remain of some, whose
- * paths `remaining` has in the end.
+ * Notes new files that are sent under their own names, so that after a cut the next connection removes what is only a
+ * part. Of a failure that leaves some such parts, `remaining` holds the paths.
  */
 export async function whileNoted(
   place: string,
@@ -230,7 +243,10 @@ export async function whileNoted(
   noted.forget();
 }
 
-/** False where the server refuses a step of it, or would change whose the file is; it is then as it was. */
+/**
+ * Puts a new file in the place of the old one. False where the server refuses a step of that, or where the new file
+ * would belong to somebody else; the old one is then as it was.
+ */
 async function swapFile(
   commands: FtpCommands,
   path: string,
@@ -240,16 +256,17 @@ async function swapFile(
 ): Promise<boolean> {
   const { permissions, hardLinkCount = 1 } = existing;
   const rights = rightsOf(existing);
-  // Its other names would keep the old content.
+  // The old file has several names, and the others would keep the old content.
   if (hardLinkCount > 1) return false;
   const isLarge = content.size > COPIED_BYTES;
   if (!commands.replacesByRename && !isLarge) return false;
-  // A file that is protected from its owner is refused by the server only where it would be written over.
+  // The old file may not be written. The server refuses to write over it, but would let another file take its place.
   if (permissions && !(permissions.user & FileInfo.UnixPermission.Write)) return false;
   const isSwapped = options.text && (await swapText(commands, path, options.text, existing, options));
   if (isSwapped !== undefined) return isSwapped;
   const setMode = async (file: string) => rights === undefined || setRights(commands, file, rights);
-  // Whoever may not set the mode that a file has doesn't own it, or could not give it to the new one.
+  // If this login may not set the mode that the old file has, it doesn't own that, or could not give the mode to the
+  // new one.
   if (!(await setMode(path)) || !(await keepsOwner(commands, path, existing))) return false;
   const takePlace = async (beside: string) => {
     if (!(await setMode(beside))) return false;
@@ -260,8 +277,8 @@ async function swapFile(
 }
 
 /**
- * Where no name that is taken can be had, the old file has another one meanwhile, which the next connection takes back
- * from it after a cut.
+ * Puts a new file in the place of the old one on a server that gives no name that is taken. The old file has another
+ * name meanwhile, and after a cut the next connection gives it its own again.
  */
 async function swapNames(commands: FtpCommands, arrived: string, path: string): Promise<boolean> {
   const aside = besidePath(path);
@@ -289,11 +306,11 @@ async function writeOver(
   const { size } = content;
   if (size > COPIED_BYTES || !(await commands.mayRename(besidePath(path)))) return false;
   const copyIn = async (arrived: string) => {
-    // Under its first name it would be removed.
+    // By its first name the copy is noted as one to be removed after a cut.
     const beside = besidePath(path);
     using noted = noteBeside(commands.place, { kind: 'content', path: beside, into: path, size });
     const isKept = await isAccepted(commands.rename(arrived, beside));
-    // What has begun to change is not given up.
+    // From here on a cancel is ignored: the file would be left half old and half new.
     const isWritten =
       isKept && (await isAccepted(sendInto(commands, path, content, {}, say('FTP_COMPLETED_NEXT_TIME'))));
     if (!isKept || (await isRemoved(commands, beside))) noted.forget();
@@ -303,8 +320,8 @@ async function writeOver(
 }
 
 /**
- * Sends a file to where nothing has its name yet; `install` gives it the one that was meant. False where the server
- * refuses a step of it.
+ * Sends a file under a name that nothing has; `install` then gives it the one that was meant. False where the server
+ * refuses a step of that.
  */
 async function putBeside(
   commands: FtpCommands,
@@ -325,7 +342,7 @@ async function putBeside(
       const arrived = done > 0 ? findArrived() : 0;
       options.progress?.skip(arrived);
       await sendFrom(arrived).catch((error) => {
-        // Some servers begin every file at its beginning.
+        // Some servers can't go on in the middle of a file.
         if (arrived === 0 || !(error instanceof FTPError)) throw error;
         options.progress?.skip(-arrived);
         return sendFrom(0);
@@ -340,7 +357,10 @@ async function putBeside(
   }
 }
 
-/** For a file that is so large that a cut may not cost all of it. The server itself tells how much it has. */
+/**
+ * What is kept after a cut of a file that is too large to be sent once more from its beginning. The server itself tells
+ * how much of it has arrived.
+ */
 function partOf(
   commands: FtpCommands,
   { file, version, size }: Content,
@@ -367,7 +387,7 @@ async function keepsOwner(commands: FtpCommands, path: string, existing: FileInf
   return (await newFileBeside(commands, path))?.owners === ownersOf(existing);
 }
 
-/** A server takes a file whose line has broken for a complete one. */
+/** Whether the server has got all that was sent. It takes a file whose connection has broken for a complete one. */
 export async function isStored(commands: FtpCommands, path: string, sent: number): Promise<boolean> {
   try {
     const reply = await commands.send(`SIZE ${path}`);
@@ -378,14 +398,14 @@ export async function isStored(commands: FtpCommands, path: string, sent: number
   }
 }
 
-/** Something stands there, and nobody has agreed to replace it. */
+/** Something has the name at the target, and nobody has agreed to replace it. */
 export class NameTaken extends Refusal {
   constructor(path: string) {
     super(say('NAME_TAKEN', { name: posix.basename(path) }));
   }
 }
 
-/** What is left under the name that was meant must not be taken for the whole file. */
+/** Only a part of a file has arrived, and stays under the name of the whole one. The person has to know of it. */
 export class PartRemains extends Refusal {
   constructor(
     readonly path: string,
@@ -398,7 +418,7 @@ export class PartRemains extends Refusal {
 const partRemains = (path: string, { message }: CutUpload, wayOn = '') =>
   new PartRemains(path, say('FTP_PARTLY_WRITTEN_BECAUSE', { path, wayOn, reason: message }));
 
-/** False where something stays on the server: the line is gone, or nothing may be deleted there. */
+/** Deletes a file after a failure. False where it stays: the connection is gone, or nothing may be deleted there. */
 async function isRemoved(commands: FtpCommands, path: string): Promise<boolean> {
   try {
     await removeFile(commands, path);

@@ -19,14 +19,14 @@ import {
   storeFile,
 } from './store_file';
 
-/** What a server says that lets nobody write there. */
+/** The replies to an upload into a place where this login may not write. */
 const NOT_TAKEN = [550, 553];
 
-/** What a directory holds, by its names; undefined for one that is new. */
+/** What a directory on the server holds, by names. Undefined for one that this upload has made. */
 export type Standing = ReadonlyMap<string, FileInfo> | undefined;
 
 interface LocalOptions extends StoreOptions {
-  /** Somebody has agreed to replace what has the name. */
+  /** The person has agreed to replace what has the name. */
   mayReplace?: boolean;
 }
 
@@ -43,12 +43,12 @@ export async function storeLocal(
   let isAgain = false;
   let remains: PartRemains | undefined;
   const store = async (commands: FtpCommands) => {
-    // Of what a lost connection has carried nobody knows how much has arrived.
+    // After a lost connection the file is sent anew, since nobody knows how much has arrived.
     progress?.skip(before - progress.bytesOverall);
     const find = async () => standing?.get(posix.basename(target)) ?? commands.findUnlisted(target);
     const existing = standing || isAgain ? await find() : undefined;
     if (existing && !mayReplace && !remains) {
-      // The line may have been lost after the last byte of ours.
+      // If the connection was lost after the last byte, this is the file that was just sent.
       const mayBeOurs = isAgain && (await commands.size(target)) === content.size;
       if (!mayBeOurs) throw new NameTaken(target);
     }
@@ -66,19 +66,19 @@ export async function storeLocal(
   try {
     await whileSending(target, () => line.inTurn(store));
   } catch (error) {
-    // Another connection may have removed what the lost one had left.
+    // The next connection may have removed the part that the lost one had left.
     const isThere = () => line.inTurn((commands) => commands.exists(target)).catch(() => true);
     if (remains && (remains === error || (await isThere()))) throw remains;
     await requireFolderOf(line, target, error);
   }
 }
 
-/** While a large file was on its way, somebody may have saved another one in the place that it is to take. */
+/** Fails if the file that a large one is to replace has been changed while that was on its way. */
 async function requireSame(
   commands: FtpCommands,
   path: string,
   existing: FileInfo,
-  /** Of ours, which may stand there since the line was lost. */
+  /** The size of the new file. It may already stand there, if the connection was lost after that. */
   size: number,
 ): Promise<void> {
   const now = await findListed(commands, path);
@@ -86,17 +86,20 @@ async function requireSame(
   if (!isSame) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
-/** The server keeps a file as it is, or takes no new one. */
+/** Whether an upload has failed because the server lets nobody write there. */
 export const isNotTaken = (error: unknown): boolean =>
   error instanceof FtpRefusal && NOT_TAKEN.includes(error.code ?? 0);
 
 /** Somebody has renamed or deleted the folder that things are being sent into. */
 export class FolderGone extends Refusal {}
 
-/** After a refusal, which says nothing of that by itself. Fails in any case. */
+/**
+ * Tells after a refused upload whether the folder has gone, which the refusal itself doesn't say. Fails in any case,
+ * with that or with the `error`.
+ */
 export async function requireFolderOf(line: FtpLine, path: string, error: unknown): Promise<never> {
   const folder = posix.dirname(path);
-  // One that we may not enter is there all the same.
+  // A folder that this login may not enter is there all the same.
   const isThere = () =>
     line.inTurn(
       async (commands) =>

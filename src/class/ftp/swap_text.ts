@@ -1,4 +1,4 @@
-/** How a text takes the place of an old one in as few ways there and back as that takes. */
+/** How a new text takes the place of an old one with as few questions to the server as possible. */
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
 import { OWNER_FILLS, READ_RIGHTS, WRITE_RIGHTS } from '../../common/file_rights';
@@ -16,9 +16,9 @@ class Unlike extends Error {
 }
 
 /**
- * The new file itself tells whose it is, and whatever can be asked while a data connection is being opened is asked then.
- * False where the old file has to be written over, and undefined where all this has to be done step by step; it is then as
- * it was.
+ * Puts a file with the new text in the place of the old one. The new file itself tells whose it is, and whatever can be
+ * asked while a data connection is being opened is asked then. Gives false where the old file has to be written over,
+ * and undefined where all this has to be done step by step. In both cases the old file is as it was.
  */
 export async function swapText(
   commands: FtpCommands,
@@ -32,7 +32,7 @@ export async function swapText(
   let isInstalled = false;
   const remove = async (beside: string) => isInstalled || !isBegun || removeFile(commands, beside);
   const copy = new CopyBeside({ place: commands.place, remove });
-  /** Whoever may not set the mode that a file has doesn't own it. */
+  /** If this login may not set the mode that the old file has, it doesn't own the file. */
   const requireOurs = async () => {
     if (rights !== undefined && !(await setRights(commands, path, rights))) throw new Unlike(true);
     isBegun = true;
@@ -42,7 +42,7 @@ export async function swapText(
       if (rights === undefined || (rights & READ_RIGHTS) === READ_RIGHTS) {
         await commands.upload(text, beside, { meanwhile: requireOurs });
       } else {
-        // Nobody gets to read what the old file keeps from them.
+        // The file gets the old rights before its text, so that nobody reads what the old file keeps from them.
         await commands.upload(Buffer.alloc(0), beside, { meanwhile: requireOurs });
         const meanwhile = () => requireRights(commands, beside, rights | OWNER_FILLS);
         await commands.upload(text, beside, { meanwhile });
@@ -66,8 +66,8 @@ export async function swapText(
 }
 
 /**
- * What has arrived is whole, and belongs to the same people as the old file: a web server may read it only as a member
- * of its group.
+ * Fails unless the new file is whole and belongs to the same people as the old one: a web server may read it only as a
+ * member of its group.
  */
 async function requireAlike(
   commands: FtpCommands,
@@ -81,7 +81,7 @@ async function requireAlike(
   if ((existing.user || existing.group) && ownersOf(made) !== ownersOf(existing)) throw new Unlike(true);
   const [given, rights] = [rightsOf(made), rightsOf(existing)];
   if (given === undefined || rights === undefined || given === rights) return;
-  // Somebody else may have written into it.
+  // Others were allowed to write into the new file, and may have done so.
   if ((given & ~rights & ~OWNER_FILLS & WRITE_RIGHTS) !== 0) throw new Unlike(false);
   await requireRights(commands, beside, rights);
 }

@@ -8,10 +8,14 @@ import { whileNobodySends } from './on_their_way';
 import type { FtpLine } from './sessions';
 import { COPIED_BYTES, inMemory, send } from './store_file';
 
-/** No small file has come so long before or after the one beside it, unless somebody has changed it since. */
+/**
+ * Small files of one upload arrive no further apart. If the times of two differ more, somebody has changed one since.
+ */
 const LONGEST_GAP_S = 20;
 
-/** Belongs at the beginning of every connection: removes or brings to its end what an earlier one has left. */
+/**
+ * Removes or completes what an earlier connection has left on the server. Belongs at the beginning of every connection.
+ */
 export function tidyServer(line: FtpLine): Promise<void> {
   return tidyUp(line.place, {
     exists: (path) => line.inTurn((commands) => commands.exists(path)),
@@ -23,7 +27,10 @@ export function tidyServer(line: FtpLine): Promise<void> {
   });
 }
 
-/** Finishes what `writeOver` has begun. False when somebody else has changed the file since. */
+/**
+ * Completes a file that was cut off while it was written over. Its new content lies beside it. False when somebody else
+ * has changed the file since.
+ */
 async function finishContent(
   commands: FtpCommands,
   { path, into }: { path: string; into: string },
@@ -35,7 +42,7 @@ async function finishContent(
   if (part && content.subarray(0, part.length).equals(part)) {
     if (part.length < content.length) await send(commands, inMemory(content), into, {});
   } else {
-    // It may as well be the old text, of which the new one has never got as far as here.
+    // The file may also hold the old text still, if the connection was lost before any of the new one got there.
     const [arrived, changed] = [await commands.modifiedAt(path), await commands.modifiedAt(into)];
     if (!arrived || !changed || changed > arrived) return false;
   }
@@ -44,8 +51,8 @@ async function finishContent(
 }
 
 /**
- * Removes what was cut off of new files, of which several were on their way at once. What holds anything but the beginning
- * of what was sent stays, and is given.
+ * Removes the parts that are left of new files, several of which were on their way at once. A file that holds anything
+ * but the beginning of what was sent stays, and is given.
  */
 async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFiles | undefined> {
   const { path: folder, source, files } = sent;
@@ -60,14 +67,14 @@ async function removeParts(commands: FtpCommands, sent: NewFiles): Promise<NewFi
     // Many servers list no name that begins with a dot.
     const isThere = listed.has(file.name) || (file.name.startsWith('.') && (await commands.exists(path)));
     if (!isThere) continue;
-    // The first one was surely begun. Another may be somebody's who was quicker.
+    // Sending the first file had surely begun. At another path somebody else may have been quicker.
     const other = files.slice(0, at).findLast(isWhole) ?? files.slice(at).find(isWhole) ?? files[0];
     const state = await whileNobodySends(path, async () => {
       const found = await compareArrived(commands, path, file.size, source && join(source, file.name));
       if (found === 'whole') return found;
       const isOurs = !other || other === file || (await cameWith(commands, path, pathOf(other)));
       if (found === 'part' && isOurs && (await isAccepted(removeFile(commands, path)))) return 'removed';
-      // Files that came later are whole, and this one has been changed since.
+      // If later files are whole, this one was too, and has been changed since.
       return !isOurs && at < lastWhole ? 'changed' : found;
     });
     if (state === 'part' || state === 'other') kept.push(file);

@@ -6,21 +6,30 @@ import { FtpRefusal, GoneLine } from './refusals';
 import type { FtpLine } from './sessions';
 import { tidyServer } from './tidy_server';
 
-/** More hardly gain anything, and many servers allow a client only some five to ten connections. */
+/**
+ * Files that move side by side, each over a connection of its own. More hardly gain anything, and many servers allow a
+ * client only some five to ten connections.
+ */
 export const FILES_AT_ONCE = 4;
-/** What waits so long for its turn waits for a far server, where a login takes no longer than two or three files. */
+/**
+ * If a file waits so long for a connection, the server is far away, and logging in once more takes no longer than two
+ * or three files.
+ */
 const WORTH_A_LOGIN_MS = 1000;
-/** Where so many have waited one after the other, many more follow, which go faster side by side to a near server, too. */
+/**
+ * After so many files have waited one after the other, many more follow, and another connection is worth it to a near
+ * server, too.
+ */
 const MANY_IN_TURN = 50;
 /** After so long without a transfer nothing is kept for the next one, which may follow right away. */
 const REST_MS = 5000;
-/** Some servers lose every connection at the same place. */
+/** A transfer that has lost so many connections fails: some servers lose every one at the same place. */
 const MOST_LOSSES = 3;
-/** Whatever was asked, a server may answer so just before it ends the connection. */
+/** Replies that a server may give to anything just before it ends the connection. */
 const LAST_WORDS = [421, 500];
 
 interface Way {
-  /** Of the session, which shows folders. */
+  /** The connection of the session, over which folders are shown. */
   own(): FtpClient;
   /** Waits for that, however long it takes. Fails when the session is over. */
   untilReached(): Promise<void>;
@@ -45,9 +54,9 @@ export class TransferLines {
   private readonly lines = new Set<FtpClient>();
   private readonly busy = new Set<FtpClient>();
   private readonly waiting: (() => void)[] = [];
-  /** So many have waited since nobody did. */
+  /** How many files have waited for a connection since the last time that none did. */
   private waited = 0;
-  /** Tells whether the server allows another connection at all. */
+  /** Whether the server allows a connection beside that of the session, once the first one has been tried. */
   private first: Promise<boolean> | undefined;
   private isOpening = false;
   private isFull = false;
@@ -156,7 +165,7 @@ export class TransferLines {
     }
   }
 
-  /** One first, which tells whether there may be more: a server may shut out whoever is refused again and again. */
+  /** Opens more connections, one first: a server may shut out a client that is refused again and again. */
   private async openMore(): Promise<void> {
     if (this.isOpening) return;
     this.isOpening = true;
@@ -172,7 +181,7 @@ export class TransferLines {
       await this.open();
       this.callNext();
     } catch {
-      // So many are all that it allows.
+      // The server allows no more connections.
       this.isFull = true;
     }
   }
@@ -187,17 +196,18 @@ export class TransferLines {
     line.onEnd = () => {
       this.lines.delete(line);
       if (this.lines.size === 0) this.first = undefined;
-      // Whoever waits has to look for another one. What is being moved over this one says how that has ended.
+      // The next file that waits has to look for another connection. If something was being moved over this one, that
+      // says itself how it has ended.
       if (!this.busy.has(line)) this.callNext();
-      // What has silenced one, such as a sleep, may have silenced all.
+      // What has silenced this connection, such as a sleep, may have silenced all.
       if (line.isSilent) for (const other of [this.way.own(), ...this.lines]) other.doubt();
     };
   }
 }
 
-/** What one transfer goes over. */
+/** The connections that one transfer goes over. */
 export class TransferLine implements FtpLine {
-  /** Over these something is being moved, or was when they ended. */
+  /** Connections over which something of this transfer is being moved, or was when they ended. */
   private readonly moving = new Set<FtpClient>();
   private readonly over = new AbortController();
 
@@ -206,7 +216,10 @@ export class TransferLine implements FtpLine {
     private readonly lines: TransferLines,
   ) {}
 
-  /** What is lost with its connection is done once more over another one, from its beginning. */
+  /**
+   * Does some work over a free connection. If that is lost, the work is done once more over another one, from its
+   * beginning.
+   */
   async inTurn<T>(work: (commands: FtpCommands) => Promise<T>): Promise<T> {
     for (let losses = 0; ; ) {
       let used: FtpClient | undefined;
@@ -237,7 +250,7 @@ export class TransferLine implements FtpLine {
     this.over.abort(reason);
   }
 
-  /** What has waited beside something that is lost for good belongs to the same transfer. */
+  /** Fails if the transfer has lost something for good: then the rest of it has no use either. */
   private async requireHope(): Promise<void> {
     if (this.isLost && !(await this.lines.outliveLoss(this.over.signal)))
       throw new FtpRefusal(say('FTP_CLOSED'));
@@ -247,7 +260,7 @@ export class TransferLine implements FtpLine {
     return [...this.moving].some(({ hasEnded }) => hasEnded);
   }
 
-  /** Nobody has ended it: it only carries nothing any more. */
+  /** A connection of this transfer has fallen silent: neither side has ended it, but it carries nothing any more. */
   get isSilent(): boolean {
     return [...this.moving].some(({ isSilent }) => isSilent);
   }

@@ -52,7 +52,8 @@ export async function checkUpload(
     const unlisted = () =>
       session.inTurn((commands) => commands.findUnlisted(posix.join(fromRoot(remoteDir), name)));
     const found = taken.get(name) ?? (local && (await unlisted()));
-    // What has the name but is of another kind stands in the way, and is not replaced.
+    // A folder in the place of a file, or a file in that of a folder, is never replaced, so that there is nothing to
+    // ask.
     const isAlike = found?.isSymbolicLink || found?.isDirectory === local?.isDirectory();
     const conflict = Boolean(local && found && isAlike);
     const standing = conflict && found?.isFile ? listedAs(found) : undefined;
@@ -61,9 +62,9 @@ export async function checkUpload(
   return { remoteDir, inConflict: conflicts.some(({ conflict }) => conflict), conflicts };
 }
 
-/** What all that was asked for at once shares. */
+/** What all files and folders of one upload share. */
 interface UploadBatch extends Agreement {
-  /** What the directory held before. */
+  /** What the target directory held before. */
   taken: (line: FtpLine) => Promise<Map<string, FileInfo>>;
   sentPaths: SentPaths;
 }
