@@ -133,9 +133,14 @@ test('open files go where they are wanted, and the terminal makes room for them'
     const [files, terminal] = [await corner('.sftp-explorer'), await corner('.terminal-pane')];
     return [Math.sign(files[0] - terminal[0]), Math.sign(files[1] - terminal[1])];
   };
+  await run('seq 300; echo $((300 + 1))-end', '301-end');
+  await page.keyboard.press('Control+Shift+Home');
+  await paneWith('301-end').waitFor({ state: 'detached' });
   await toggle();
   await setPosition('right');
   await expect.poll(offset).toEqual([1, 0]);
+  // Whoever reads further up goes on there.
+  expect(await paneWith('301-end').count()).toBe(0);
   await setPosition('bottom');
   await expect.poll(offset).toEqual([0, 1]);
 

@@ -14,8 +14,16 @@ export async function refitTab(tabId: string): Promise<void> {
 /** After panes have come, gone or moved: fits all of them, and gives the keys to the focused one, if it is awaited. */
 export async function settleTab(tabId: string): Promise<void> {
   await refitTab(tabId);
-  if (isAwaited()) getPane(usePaneLayoutTree().getFocusedPane(tabId))?.focusLatest();
+  if (isAwaited()) focusedPane(tabId)?.focusLatest();
 }
+
+/** The same after something beside the panes has come or gone: who reads further up goes on there. */
+export async function resumeTab(tabId: string): Promise<void> {
+  await refitTab(tabId);
+  if (isAwaited()) focusedPane(tabId)?.focus();
+}
+
+const focusedPane = (tabId: string) => getPane(usePaneLayoutTree().getFocusedPane(tabId));
 
 /** The same for a tab that is on screen again, unless a text beside its panes was being edited, which goes on. */
 export async function returnToTab(tabId: string): Promise<void> {
