@@ -217,11 +217,12 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       expect(texts()).toEqual(['theirs', 'new', 'theirs']);
       expect(readFileSync(join(to, 'site/large')).equals(large)).toBe(true);
       const errorCode = 'SFTP_TRANSFER_TARGET_CHANGED';
-      const files = [
+      // Either may have been found first.
+      const files = expect.arrayContaining([
         { file: 'index.php', errorCode },
         { file: 'zoo.html', errorCode },
-      ];
-      expect(tasks()).toMatchObject([{ leftOut: { files } }]);
+      ]);
+      expect(tasks()).toMatchObject([{ leftOut: { count: 2, files } }]);
 
       // These two alone are asked about, and replaced after a yes.
       writeFileSync(join(to, 'site/style.css'), 'theirs');
