@@ -271,6 +271,10 @@ test.each<[string, boolean, path?: string]>([
   ['NODE_OPTIONS=--require /tmp/x.js', true],
   ['NODE_OPTIONS=--max-old-space-size=4096', false],
   ['Environment="LD_PRELOAD=/tmp/x"', true],
+  ['PYTHONPATH=/srv/new', true],
+  ['env[PATH] = /usr/local/bin:/usr/bin:/bin', false],
+  ['PATH=/srv/new:/usr/bin', true],
+  ['path: /srv/new', false],
   ['max_execution_time = 30', false],
   ['# Commands of the shop: see the manual', false],
 ])(

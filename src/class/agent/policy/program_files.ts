@@ -31,7 +31,7 @@ export const isSourceCode = (path: string, isOnSite = false): boolean =>
   SOURCE_CODE.test(path) ||
   (!isOnSite && (PROJECT_FILES.test(path) || (SCRIPT_OF_PAGE.test(path) && !FOR_BROWSERS.test(path))));
 
-const FOR_READERS = /\.([cm]?[jt]sx?|vue|html?|css|svg|md)$/i;
+const FOR_READERS = /\.([cm]?[jt]sx?|vue|html?|css|svg|md|txt|csv)$/i;
 
 /** No program is set by what is one itself, or is there for people and their browsers. */
 export const mayBeSettings = (path: string): boolean => !isSourceCode(path) && !FOR_READERS.test(path);

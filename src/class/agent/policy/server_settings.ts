@@ -16,7 +16,7 @@ const GRAVE_LINE = new RegExp(
     String.raw`/docker\.sock\b|\b169\.254\.169\.254\b`,
     String.raw`^[^#;]*\bauto_(pre|ap)pend_file["'\]]*[\s=]+["']?[^\s"';=]`,
     // Variables by which programs load what nobody has told them to.
-    String.raw`^[^#;]*\b(ld_preload|bash_env|pythonstartup|perl5(opt|lib)|ruby(opt|lib))["']?\s*[=:]`,
+    String.raw`^[^#;]*\b(ld_(preload|library_path|audit)|bash_env|python(startup|path|home)|perl5(opt|lib)|ruby(opt|lib)|node_path|gem_(path|home)|classpath|_?java_(tool_)?options|php_ini_scan_dir|openssl_conf)["'\]]*\s*[=:]`,
     String.raw`^[^#;]*\bnode_options["']?\s*[=:].*--?(r|require|import|loader)\b`,
     // Whoever comes is let in.
     String.raw`^\s*(skip[-_]grant[-_]tables\b(?!\s*=\s*(0|off))|protected-mode\s+no\b|authorization:\s*["']?disabled)`,
@@ -25,6 +25,8 @@ const GRAVE_LINE = new RegExp(
   ].join('|'),
   'i',
 );
+/** Programs are looked for there by their names. Small letters are a setting like any other. */
+const PROGRAM_PATH = /^[^#;]*\bPATH["'\]]*\s*[=:]\s*["']?(?!((\/usr(\/local)?)?\/s?bin:?)+["']?\s*$)[^\s"']/;
 /** Web servers and some others don't mind where a line ends. */
 const START = String.raw`(?:^[ \t]*|[;{}]\s*)`;
 const VALUE = String.raw`("[^"]*"|'[^']*'|[^\s"';{}]+)`;
@@ -69,7 +71,9 @@ const LOG_DEVICE = /^\/dev\/(log|null|std(out|err))$/;
 export function bringsHarm(path: string, after: string, before: string): boolean {
   const [fresh, old] = [new Settings(after), new Settings(before)];
   const isGrave = (line: string) =>
-    GRAVE_LINE.test(line) || (path.endsWith('/.htaccess') && NEW_KIND_OF_PAGE.test(line));
+    GRAVE_LINE.test(line) ||
+    PROGRAM_PATH.test(line) ||
+    (path.endsWith('/.htaccess') && NEW_KIND_OF_PAGE.test(line));
   const isOpened = (folder: string) =>
     NO_SITE.test(folder) || [...old.shown].some((inner) => isWithin(inner, folder));
   const isRun = (log: string) =>

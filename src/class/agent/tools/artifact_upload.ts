@@ -14,6 +14,7 @@ import { schemaOf } from './schema';
 import { lookAtReplaced } from './seen_files';
 import { refuseRedacted } from './server/file_write';
 import { refuseNameOfPart } from './server/part_names';
+import { refusePublicPlace } from './server/shown_folders';
 import type { AgentTool } from './tool';
 import { withWayBack } from './way_back';
 import { readArtifactText } from './whole_artifact';
@@ -67,7 +68,10 @@ function uploadTool(
       const { artifactId, bytes, text, path, overwrite } = await readUpload(context.runId, args);
       // What it would replace is asked about in any case.
       holdBackPrograms(context, path, text);
-      if (kind === 'terminal') await refuseNameOfPart(context, path);
+      if (kind === 'terminal') {
+        await refuseNameOfPart(context, path);
+        await refusePublicPlace(context, '/', path);
+      }
       const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
       const found = findingsOf(args);
       if (found && (await lookAtReplaced(context, path, overwrite)).replaced !== found.replaced)

@@ -84,6 +84,8 @@ export interface AgentToolContext {
   asRoot?: boolean;
   /** Nobody has said yes to this call, and the mode doesn't let everything through either. */
   isUnasked?: boolean;
+  /** The model knows a secret by now, which could stand in whatever it writes. */
+  isExposed?: boolean;
   /** The only way to hosts and FTP servers. */
   executionRouter: AgentResourceRouter;
   /** The way to the web, as far as the run may use it. */

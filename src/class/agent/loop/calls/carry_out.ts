@@ -132,12 +132,13 @@ async function invokeElsewhere(
   { prepared, row }: AdmittedCall,
   lifetime: CallLifetime,
 ): Promise<AgentToolResult> {
-  const { tool, arguments: args } = prepared;
+  const { tool, arguments: args, exposedTo } = prepared;
+  const isExposed = exposedTo !== undefined;
   const isUnasked = row.approval === 'not_required' && run.permissionMode !== 'full_access';
   // Whoever waits for a command changes nothing, but the command may.
   const isChange = isChanging(tool.risk) || args.waitFor !== undefined;
   try {
-    const context = { ...toolContextOf(run, prepared, lifetime), isUnasked };
+    const context = { ...toolContextOf(run, prepared, lifetime), isUnasked, isExposed };
     if (lifetime.end) return endedResult(lifetime.end);
     const result = await withServerFacts(run, context, await tool.execute(context, args));
     // A change may have been made all the same, and only the tool can say so.

@@ -27,7 +27,7 @@ import {
 } from './file_write_script';
 import { refuseNameOfPart } from './part_names';
 import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
-import { refuseShownSecrets } from './shown_folders';
+import { refusePublicPlace, refuseShownSecrets } from './shown_folders';
 import { type RemoteText, readShownText } from './whole_text';
 
 export const fileWriteAtomicTool = serverTool({
@@ -110,6 +110,7 @@ export async function replaceFile(
   const { change, commandFor } = written;
   const isDraft = new AgentToolCallStore().isDraft(context.runId, context.targetRef, change.path);
   holdBackPrograms({ ...context, isDraft }, change.path, String(content), before);
+  if (context.isExposed) await refusePublicPlace(context, '/', change.path);
   await refuseShownSecrets(context, change.path, String(content), before);
   if (change.expectedSha256 === NO_FILE) await refuseNameOfPart(context, change.path);
   const changeId = newId();

@@ -15,7 +15,7 @@ import { executeAgentCommand } from './server_tool';
 
 const LIST_SHOWN = `grep -rhsiE '^[^#]*(root|alias|set|define)[[:space:]]' ${SITE_SETTINGS}`;
 
-/** For what had its place elsewhere on the same server. */
+/** For what comes from elsewhere, also out of the model's head. */
 export async function refusePublicPlace(context: AgentToolContext, from: string, to: string): Promise<void> {
   if (!context.isUnasked || posix.dirname(from) === posix.dirname(to)) return;
   const shown = foldersShownBy(await look(context, LIST_SHOWN));
