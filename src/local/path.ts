@@ -5,6 +5,7 @@
  */
 
 import { posix, win32 } from 'node:path';
+import { holdsBytes } from '../common/byte_names';
 import type { LocalErrorCode } from '../types/local_error_code';
 import { LocalError, localProfileErrorCode } from './local_error';
 
@@ -119,4 +120,12 @@ function hasControlCharacter(text: string): boolean {
 }
 
 const invalidPath = () => new LocalError('LOCAL_PATH_INVALID');
+/** What of a name some disk or other refuses. */
+const ODD_NAME = /[\p{Cc}"*:<>?\\|]|[ .]$/u;
+const LONG_NAME_BYTES = 140;
+
+/** Whether a memory stick, say, may refuse a name that this machine's own disk takes. */
+export const isOddName = (name: string): boolean =>
+  ODD_NAME.test(name) || holdsBytes(name) || Buffer.byteLength(name) > LONG_NAME_BYTES;
+
 const invalidName = () => new LocalError('LOCAL_NAME_INVALID');

@@ -10,7 +10,8 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { join, posix } from 'node:path';
-import { holdsBytes, systemPath } from '../common/byte_names';
+import { systemPath } from '../common/byte_names';
+import { isOddName } from '../local/path';
 import type { FoundNode } from './local_tree';
 
 export type Unfit = 'name refused' | 'names alike' | 'links refused' | 'too large';
@@ -21,9 +22,6 @@ export interface UnfitRequest {
   nodes: Pick<FoundNode, 'inTree' | 'kind' | 'size'>[];
 }
 
-/** Some disk or other refuses a name that holds one of these, ends with one, or is this long. */
-const ODD_NAME = /[\p{Cc}"*:<>?\\|]|[ .]$/u;
-const LONG_NAME_BYTES = 140;
 /** By this Linux knows the older kind of memory sticks. */
 const FAT = 0x4d44;
 const MOST_BYTES_ON_FAT = 4 * 1024 ** 3 - 1;
@@ -68,8 +66,7 @@ export function tryDisk(
   const names = new Set<string>();
   return ({ inTree, kind, size }) => {
     const name = posix.basename(inTree);
-    const isOdd = ODD_NAME.test(name) || holdsBytes(name) || Buffer.byteLength(name) > LONG_NAME_BYTES;
-    if (isOdd && !canMake(name, makeFile)) return 'name refused';
+    if (isOddName(name) && !canMake(name, makeFile)) return 'name refused';
     const alike = posix.join(posix.dirname(inTree), name.toLowerCase());
     if (ignoresCase && names.has(alike)) return 'names alike';
     names.add(alike);

@@ -2,6 +2,8 @@
  * Changes to exactly the node that somebody has looked at. Nothing is replaced, no link is followed, and
  * a change that the system refuses is never tried in a weaker way.
  */
+import { basename } from 'node:path';
+import { isOddName } from '../../local/path';
 import type { AttributesRequest, CreateRequest } from '../../native/operations';
 import type { LocalFileNativeIdentity } from '../../types/local_file_identity';
 import type { LocalFolder, LocalNode } from '../../types/local_node';
@@ -23,6 +25,10 @@ const CODES: SystemCodes = {
   ENOENT: 'LOCAL_FILE_NOT_FOUND',
 };
 
+/** Memory sticks have no clear word for a name that they can't hold. */
+const codesFor = (name: string): SystemCodes =>
+  isOddName(name) ? { ...CODES, ENOENT: 'LOCAL_NAME_INVALID', EINVAL: 'LOCAL_NAME_INVALID' } : CODES;
+
 /** Whether nodes can get new names on this machine; a file system may still refuse. */
 export async function supportsLocalFileRename(platform: LocalPlatform): Promise<boolean> {
   return platform === process.platform && (await nativeHelper.isAvailable());
@@ -38,7 +44,8 @@ export async function renameLocalFileNoReplace(
 ): Promise<void> {
   requireOwnPlatform(platform);
   const path = throughDescriptor(source, expected.parentDescriptor);
-  await withSystemCodes(CODES, nativeHelper.change('rename', { path, target, expected }, { signal }));
+  const renamed = nativeHelper.change('rename', { path, target, expected }, { signal });
+  await withSystemCodes(codesFor(basename(target)), renamed);
 }
 
 /** What is known of a file, folder or link, or of a folder in which something is to change. */
@@ -49,7 +56,7 @@ export const lookAtFolder = (path: string, signal: AbortSignal): Promise<LocalFo
   withSystemCodes(CODES, askFolder('lookAtFolder', path, signal));
 
 export async function createLocalNode(request: CreateRequest, signal: AbortSignal): Promise<void> {
-  await withSystemCodes(CODES, nativeHelper.change('create', request, { signal }));
+  await withSystemCodes(codesFor(request.name), nativeHelper.change('create', request, { signal }));
 }
 
 /** Of a node that is no link: both flags of Windows, or all twelve permission bits. */

@@ -15,7 +15,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { canMount, hungFolder } from '../../../../test/peers/bad_disks';
+import { canHaveMemoryStick, canMount, hungFolder, memoryStick } from '../../../../test/peers/bad_disks';
 import { PageDocument } from '../../../../test/peers/page_document';
 import { until } from '../../../../test/peers/until';
 import * as native from '../native_changes';
@@ -242,5 +242,18 @@ test.runIf(canMount())('a share that has gone keeps nobody else from changing an
     await create({ name: 'another' });
   } finally {
     hung.end();
+  }
+});
+
+test('a name that a memory stick can’t hold is called that', async ({ skip }) => {
+  skip(!canHaveMemoryStick(), 'only who may mount has a memory stick');
+  const stick = memoryStick();
+  try {
+    await create({ parentPath: stick.path, name: 'plain' });
+    await expect(create({ parentPath: stick.path, name: '12:30' })).rejects.toMatchObject(
+      refused('NAME_INVALID'),
+    );
+  } finally {
+    stick.end();
   }
 });
