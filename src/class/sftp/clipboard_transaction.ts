@@ -8,15 +8,22 @@ import { say, sayAll } from '../../common/say';
 import type { RemoteStats } from '../server/remote_stats';
 import type { ClipboardOperation } from './clipboard_payload';
 
+/** How a target was when the person was asked about it. */
+export interface AskedTarget {
+  itself?: RemoteStats | undefined;
+  /** When that was, in seconds since 1970 by the server's clock. */
+  at?: string | undefined;
+  /** Of a folder whose server tells no such time: what was in it, by its path from there on. */
+  inside?: Promise<ReadonlyMap<string, RemoteStats>> | undefined;
+}
+
 export interface TransactionItem {
   operation: ClipboardOperation;
   sourcePath: string;
   targetPath: string;
   allowOverwrite: boolean;
-  /** When the person was asked about the target, in seconds since 1970 by the server's clock; without it, just now. */
-  askedAt?: string | undefined;
-  /** What stood at the target then; without it, what stands there now. */
-  askedAbout?: RemoteStats | undefined;
+  /** Without it, the person was asked about the target as it is now. */
+  asked?: AskedTarget | undefined;
 }
 
 export type TemporaryPurpose = 'incoming' | 'backup';
@@ -51,10 +58,7 @@ export interface TransactionAdapter {
    * Gives the way to see whether the target is still as it was when the person was asked. In a folder only that counts
    * which `incoming` has, too, and is no reason against all the rest: `mergeFolder` then leaves it as it is.
    */
-  watchTarget(
-    targetPath: string,
-    asked: Pick<TransactionItem, 'askedAt' | 'askedAbout'>,
-  ): Promise<(incoming: string) => Promise<boolean>>;
+  watchTarget(targetPath: string, asked?: AskedTarget): Promise<(incoming: string) => Promise<boolean>>;
   /** Of the path itself, so a link to nowhere exists. */
   pathExists(path: string): Promise<boolean>;
   /** With everything below it. */
@@ -123,12 +127,12 @@ class Transaction {
 
   async run(): Promise<TransactionResult> {
     try {
-      const { operation, allowOverwrite, sourcePath, targetPath } = this.item;
+      const { operation, allowOverwrite, sourcePath, targetPath, asked } = this.item;
       const isTaken = await this.adapter.pathExists(targetPath);
       if (isTaken && !allowOverwrite) throw targetChanged(targetPath);
       if (operation === 'cut' && isTaken && (await this.adapter.canMoveInto(sourcePath, targetPath))) {
         await this.adapter.requireRemovable(sourcePath);
-        const isUnchanged = await this.adapter.watchTarget(targetPath, this.item);
+        const isUnchanged = await this.adapter.watchTarget(targetPath, asked);
         if (!(await isUnchanged(sourcePath))) throw targetChanged(targetPath);
         // Wherever this ends, each file is in one of the two.
         await this.adapter.mergeFolder(sourcePath, targetPath);
@@ -145,8 +149,8 @@ class Transaction {
 
   /** The source stands, or can come back, until all of it has its place. */
   private async replace(isTaken: boolean): Promise<void> {
-    const { operation, sourcePath, targetPath } = this.item;
-    const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath, this.item) : undefined;
+    const { operation, sourcePath, targetPath, asked } = this.item;
+    const isUnchanged = isTaken ? await this.adapter.watchTarget(targetPath, asked) : undefined;
     if (operation === 'copy' || !(await this.moveIn(isTaken))) {
       if (operation === 'cut') await this.adapter.requireRemovable(sourcePath);
       await this.copyIn();

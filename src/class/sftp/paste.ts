@@ -8,11 +8,12 @@ import { failureAt, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import { type PasteContext, sftpClipboard } from './clipboard';
 import type { ClipboardOperation } from './clipboard_payload';
-import { SftpClipboardTransactionError } from './clipboard_transaction';
+import { type AskedTarget, SftpClipboardTransactionError } from './clipboard_transaction';
 import { placeEntry } from './place_entry';
 import { ancestorsOf } from './remote_path';
 import type { SftpSession } from './session';
 import { sftpSessions } from './sessions';
+import { statsInTree } from './trees';
 
 export interface PasteConflict {
   sourcePath: string;
@@ -50,9 +51,8 @@ const UNDO_LIMIT_MS = 2000;
 interface Question {
   nonce: string;
   targetDirectory: string;
-  askedAt: string | undefined;
-  /** What stood there then, by its path. */
-  standing: ReadonlyMap<string, RemoteStats>;
+  /** By their paths. */
+  targets: ReadonlyMap<string, AskedTarget>;
 }
 
 const questions = new WeakMap<SftpSession, Question>();
@@ -89,9 +89,12 @@ export async function checkPaste(
   });
   if (isArriving) throw new Refusal(say('PASTE_UNDER_WAY'));
   const looks = await findConflicts(context, paths);
-  const standing = new Map(looks.flatMap(({ targetPath, taken }) => (taken ? [[targetPath, taken]] : [])));
-  if (standing.size > 0) {
-    questions.set(session, { nonce, targetDirectory, askedAt: await timeAt(session), standing });
+  if (looks.some(({ taken }) => taken)) {
+    const at = await timeAt(session);
+    const targets = looks.flatMap(({ targetPath, taken }) =>
+      taken ? [[targetPath, noteTarget(session, targetPath, taken, at)] as const] : [],
+    );
+    questions.set(session, { nonce, targetDirectory, targets: new Map(targets) });
   }
   // What can't be pasted is told with what becomes of the others.
   const conflicts = looks.map(({ sourcePath, targetPath, conflict }) => ({
@@ -106,6 +109,20 @@ export async function checkPaste(
 async function timeAt(session: SftpSession): Promise<string | undefined> {
   const time = await session.run('date +%s.%N').catch(() => '');
   return /^\d+\.\d+$/.test(time) ? time : undefined;
+}
+
+/** What is in a folder is looked through while the person reads the question. */
+function noteTarget(
+  { files }: SftpSession,
+  path: string,
+  itself: RemoteStats,
+  at: string | undefined,
+): AskedTarget {
+  if (at !== undefined || !itself.isDirectory() || !files) return { itself, at };
+  const inside = statsInTree(files, path);
+  // The paste fails for the same reason.
+  inside.catch(() => {});
+  return { itself, inside };
 }
 
 /** Copies or moves each path within the server, one after the other; a failure doesn't stop the rest. */
@@ -170,12 +187,11 @@ async function pasteItems(
   // What comes there only now was in nobody's question.
   const question = questions.get(context.session);
   const isMeant = question?.nonce === nonce && question.targetDirectory === context.targetDirectory;
-  const { askedAt, standing } = isMeant ? question : {};
+  const targets = isMeant ? question.targets : undefined;
   const seen = steps.map((step) => ({
     ...step,
     allowOverwrite: step.conflict,
-    askedAt,
-    askedAbout: standing?.get(step.targetPath),
+    asked: targets?.get(step.targetPath),
   }));
   const { failures, missing } = await runSteps(context, seen, signal);
   if (operation === 'cut') {

@@ -28,6 +28,7 @@ import type { RemoteFiles } from '../server/remote_files';
 import type { TransactionItem } from './clipboard_transaction';
 import { placeEntry } from './place_entry';
 import type { SftpSession } from './session';
+import { statsInTree } from './trees';
 
 let server: SshServer;
 let session: SftpSession;
@@ -55,13 +56,13 @@ test.each(['copy', 'cut'] as const)(
     make(targetPath, { index: 'old', 'inner/theirs': 'kept', 'uploads/picture': 'kept', log: '' });
     execFileSync('chown', ['-R', '--reference', server.home, join(server.home, operation)]);
     execFileSync('find', [targetPath, '-exec', 'touch', '-d', '1 hour ago', '{}', '+']);
-    const place = (askedAt?: string) =>
+    const place = (at?: string) =>
       placeEntry(session.files as RemoteFiles, session, {
         operation,
         sourcePath,
         targetPath,
         allowOverwrite: true,
-        askedAt,
+        asked: { at },
       });
     // Somebody has written to one that would be replaced, and to another one.
     const aMinuteAgo = `${Date.now() / 1000 - 60}`;
@@ -89,6 +90,35 @@ test.each(['copy', 'cut'] as const)(
 const paths = (...names: string[]) => names.map((name) => join(server.home, name)) as [string, string];
 const place = (item: Omit<TransactionItem, 'allowOverwrite'>, signal?: AbortSignal) =>
   placeEntry(session.files as RemoteFiles, session, { ...item, allowOverwrite: true }, signal);
+
+test('also where no command runs, what somebody has changed since the question stays', async () => {
+  const closed = await startSshServer({ config: ['ForceCommand internal-sftp'] });
+  const login = await openFileSession(closed);
+  try {
+    const files = login.files as RemoteFiles;
+    const [sourcePath, targetPath] = [join(closed.home, 'site'), join(closed.home, 'to/site')];
+    make(sourcePath, { index: 'new', 'inner/file': 'new' });
+    make(targetPath, { index: 'old', 'inner/file': 'old' });
+    execFileSync('chown', ['-R', '--reference', closed.home, sourcePath, join(closed.home, 'to')]);
+    const inside = statsInTree(files, targetPath);
+    await inside;
+    appendFileSync(join(targetPath, 'inner/file'), 'more');
+    const item = {
+      operation: 'cut',
+      sourcePath,
+      targetPath,
+      allowOverwrite: true,
+      asked: { inside },
+    } as const;
+    expect(await placeEntry(files, login, item)).toMatch(/在确认后又被修改.*\/inner\/file$/);
+    const texts = ['index', 'inner/file'].map((name) => readFileSync(join(targetPath, name), 'utf8'));
+    expect(texts).toEqual(['new', 'oldmore']);
+    expect(readdirSync(sourcePath, { recursive: true })).toEqual(['inner', 'inner/file']);
+  } finally {
+    login.disconnect();
+    await closed.stop();
+  }
+});
 
 test('a move into a folder that ends in the middle leaves each file in one of the two, and can go on', async () => {
   const [sourcePath, targetPath] = paths('half/site', 'half/to/site');

@@ -15,7 +15,15 @@ import { mergeFolder } from './merge_folder';
 import type { PutError } from './put_error';
 import { escapePath } from './remote_path';
 import { besidePath, copyInto, hasMoreThanRights, takeName } from './take_place';
-import { copyReadable, eachInTree, refuseLasting, refuseMounts, removeCopy, removeTree } from './trees';
+import {
+  copyReadable,
+  eachInTree,
+  refuseLasting,
+  refuseMounts,
+  removeCopy,
+  removeTree,
+  statsInTree,
+} from './trees';
 
 /** Names beside a target that may be taken before it gives up. */
 const TEMPORARY_NAMES = 8;
@@ -170,21 +178,27 @@ export function transactionAdapter(
       if (kept.length > 0 && placed === 0) throw refusal ?? targetChanged(targetPath);
       return true;
     },
-    async watchTarget(targetPath, { askedAt, askedAbout }) {
+    async watchTarget(targetPath, { itself, at, inside } = {}) {
       const found = await files.findItself(targetPath);
       if (!found?.isDirectory()) {
-        const factsOf = (file: RemoteStats | null) => JSON.stringify([file?.mode, file?.size, file?.mtime]);
-        const before = factsOf(askedAbout ?? found);
-        return async () => factsOf(await files.findItself(targetPath)) === before;
+        const before = itself ?? found;
+        return async () => isSame(await files.findItself(targetPath), before);
       }
+      const watchByRequests = async () => {
+        const before = await (inside ?? statsInTree(files, targetPath));
+        return async (incoming: string) => {
+          newer = await findChanged(files, targetPath, before, incoming);
+          return true;
+        };
+      };
+      if (inside) return watchByRequests();
       const mark = newMark(mayMakeMarks ?? posix.dirname(targetPath));
       try {
         const markNow = `touch ${escapePath(mark)}`;
         // The smallest systems know no parts of a second.
-        await run(askedAt ? `touch -d @${askedAt} ${escapePath(mark)} 2>/dev/null || ${markNow}` : markNow);
+        await run(at ? `touch -d @${at} ${escapePath(mark)} 2>/dev/null || ${markNow}` : markNow);
       } catch (error) {
-        // Then nothing can be copied either.
-        if (isNotRun(error)) return async () => true;
+        if (isNotRun(error)) return watchByRequests();
         throw error;
       }
       return async (incoming) => {
@@ -230,6 +244,23 @@ export function transactionAdapter(
       for (const file of noted.values()) file[Symbol.dispose]();
     },
   };
+}
+
+const isSame = (one: RemoteStats | null | undefined, other: RemoteStats | null | undefined) =>
+  one?.mode === other?.mode && one?.size === other?.size && one?.mtime === other?.mtime;
+
+/** For a login that may run no commands: what `replacedSince` tells. */
+async function findChanged(
+  files: RemoteFiles,
+  folder: string,
+  before: ReadonlyMap<string, RemoteStats>,
+  incoming: string,
+): Promise<ReadonlySet<string>> {
+  const [now, arriving] = await Promise.all([folder, incoming].map((path) => statsInTree(files, path)));
+  const changed = [...(now ?? [])].filter(
+    ([path, attrs]) => !attrs.isDirectory() && arriving?.has(path) && !isSame(attrs, before.get(path)),
+  );
+  return new Set(changed.map(([path]) => bytesOfText(path).toString()));
 }
 
 /** Of a folder whose files have moved. Whatever is in it now is somebody's, and stays. */
