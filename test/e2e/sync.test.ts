@@ -260,23 +260,33 @@ test('a form that was open while a sync changed its record saves only what was t
   }
 });
 
-test('the look and the language that one machine chooses hold in the window of the other at once', async () => {
+test('look, language and shortcuts that one machine chooses hold in the window of the other at once', async () => {
+  const { page } = laptop;
   for (const program of [office, laptop]) await program.page.evaluate(() => window.cloud.login('ida'));
+  await page.getByRole('button', { name: label('setting.account.user') }).click();
+  await page
+    .getByRole('button', { name: label('word.settings'), exact: true })
+    .first()
+    .click();
+  await page.getByRole('button', { name: label('setting.shortcuts.title') }).click();
+  const keys = page.getByRole('button', { name: '修改清屏的键位' });
+  await keys.waitFor();
   const choose = async (theme: 'dark' | 'light', language: 'en-US' | 'zh-CN') => {
     const choice = { theme, language };
     await office.page.evaluate(async ({ theme, language }) => {
       await window.settings.setTheme(theme);
       await window.settings.setLanguage(language);
+      await window.settings.setShortcut('session.clear', 'ctrl+alt+KeyK');
     }, choice);
     for (const program of [office, laptop]) await sync(program);
   };
-  const look = laptop.page.locator('html[data-theme=dark]');
+  const look = page.locator('html[data-theme=dark]');
   await choose('dark', 'en-US');
-  await laptop.page.getByRole('button', { name: 'Terminal', exact: true }).waitFor();
-  expect(await look.count()).toBe(1);
+  await page.getByRole('heading', { name: 'Shortcuts' }).first().waitFor();
+  await look.waitFor();
   await choose('light', 'zh-CN');
   await look.waitFor({ state: 'detached' });
-  await laptop.page.getByRole('button', { name: label('word.terminal'), exact: true }).waitFor();
+  await expect.poll(() => keys.innerText()).toMatch(/^Ctrl\s+Alt\s+K$/);
 });
 
 test('servers that are dragged apart in two windows end in one order in both', async () => {

@@ -1,9 +1,11 @@
 import { computed, onScopeDispose, ref, watch } from 'vue';
 import { noteUnlocked } from '../focus/awaited';
 import { setLocale, t } from '../locales';
+import { reloadShortcuts } from '../shortcut_resolver';
 import { useAppStore } from '../stores/app';
 import { useCloudAccountStore } from '../stores/cloud_account';
 import { normaliseTheme, useConfigStore } from '../stores/config';
+import { onRecordsChange } from '../stores/live_records';
 import { useSettingsStore } from '../stores/settings';
 import { withSettingsTimeout } from '../stores/settings_timeout';
 import { useTerminalThemeStore } from '../stores/terminal_theme';
@@ -91,7 +93,7 @@ export function useStartup() {
     await open();
   }
 
-  // Another device may have chosen them, and the program's own messages follow at once.
+  // Another device may have changed what follows. The program's own messages are in its language at once.
   watch(
     () => settings.stored?.ui,
     (ui) => {
@@ -100,6 +102,7 @@ export function useStartup() {
       void setLocale(ui.language);
     },
   );
+  onRecordsChange('settings', reloadShortcuts);
   watch(
     () => settings.stored?.mainMenu.visible,
     (visible) => Object.assign(menuData, visible),

@@ -4,6 +4,7 @@ import type { ServiceFailure, ServiceResult } from '../../../types/service_resul
 import { giveFocusBack } from '../../focus/places';
 import { t } from '../../locales';
 import { reloadShortcuts, type Shortcuts } from '../../shortcut_resolver';
+import { onRecordsChange } from '../../stores/live_records';
 import { showErrorToast } from '../../widgets/toasts';
 
 /** What an action's last change has met. */
@@ -32,6 +33,7 @@ export function useShortcuts() {
     shortcuts.value = await reloadShortcuts();
   }
   void load();
+  onRecordsChange('settings', load);
 
   const findAction = (id: string) => shortcuts.value?.registry.find((action) => action.id === id);
 
