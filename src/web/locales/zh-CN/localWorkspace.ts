@@ -73,7 +73,7 @@ export default {
       LOCAL_TRANSFER_CONFLICT: '目标发生冲突，请核对并处理当前冲突。',
       LOCAL_TRANSFER_SAME_FILE:
         '来源与目标是同一文件或文件夹，不能覆盖自身。请改选“保留两者”或“跳过”，或取消后进入其他目录粘贴。',
-      LOCAL_TRANSFER_LIMIT: '任务或逐项结果达到资源上限，请查看已保留的结果。',
+      LOCAL_TRANSFER_LIMIT: '传输任务或文件过多，请清理旧记录，或减少所选的文件。',
       LOCAL_OPERATION_TIMEOUT: '操作超时，但可能已经执行，请刷新后核对。',
       LOCAL_STATE_INVALID: '传输记录已损坏或版本不符，已原样保留。',
       LOCAL_TRANSFER_NO_FILE: '套接字、管道和设备不能复制或移动。',
