@@ -7,6 +7,8 @@ import { type RemoteDocument, withPlainLines } from './remote_document';
 
 /** Milliseconds without a key until what was typed is kept. */
 const DRAFT_AFTER = 750;
+/** Milliseconds after which a disk that took nothing is tried again: the person may have gone, and type no more. */
+const TRY_AGAIN_AFTER = 5000;
 
 /** All that is kept, the newest first, as somebody has seen it last. */
 const kept = shallowRef<ServerTextDraftInfo[]>([]);
@@ -89,6 +91,9 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
       const answer = await window.serverText.saveDraft(draft);
       if (answer.ok) stored = text;
       document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
+      // Whatever was typed meanwhile has its own turn, and a closed text none.
+      if (!answer.ok && text === document.text && taken.has(draftId))
+        timer = setTimeout(keep, TRY_AGAIN_AFTER);
     });
   }
 

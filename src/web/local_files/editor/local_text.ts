@@ -12,6 +12,8 @@ import { showErrorToast } from '../../widgets/toasts';
 
 /** Milliseconds without a key until what was typed is stored. */
 const DRAFT_AFTER = 750;
+/** Milliseconds after which a disk that took nothing is tried again: the person may have gone, and type no more. */
+const TRY_AGAIN_AFTER = 5000;
 
 class LocalDocument extends EditorDocument {
   /** As it was last read or saved. */
@@ -160,6 +162,8 @@ export function openLocalText(path: string, saved: () => unknown) {
       const answer = await window.localFile.saveDraft(draft);
       if (answer.ok) stored = content;
       document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
+      // Whatever was typed meanwhile has its own turn.
+      if (!answer.ok && content === document.content) timer = setTimeout(storeDraft, TRY_AGAIN_AFTER);
       return answer.ok;
     });
   }
@@ -281,6 +285,7 @@ export function openLocalText(path: string, saved: () => unknown) {
       document.reading = '';
       if (reading) void release(window.localFile.cancelReadText(reading));
       await last;
+      clearTimeout(timer);
       openDocuments.delete(document);
       if (session) void release(window.localFile.closeText(session.documentId));
     },
