@@ -68,7 +68,8 @@ describe.each([
   async function startShell(command: string): Promise<void> {
     await letTimePass(page);
     await type(`cd ${folder}; clear; env -i HOME=$HOME TERM=$TERM PS1='in> ' ${command}`, 'Enter');
-    await shows(/^in> /m);
+    // Not the one before, which has a command behind its prompt.
+    await shows(/^in> *$/m);
   }
   const written = (name: string, text: string) =>
     until(() => {
@@ -81,6 +82,9 @@ describe.each([
     ['bash --norc', ["ls -d ~/data; printf '99%%\\r\\e[K'", 'Enter', 'echo rm -r ', '记录'], 'rm -r 记录'],
     // There the marks of a paste would be commands.
     ['env LANG=C.UTF-8 bash --norc -o vi', ['echo rm abc', 'Escape', 'h', '记录', 'A', '记录'], 'rm abc记录'],
+    ['env LANG=C.UTF-8 bash --norc -o vi', ['echo Abc', 'Escape', 'r', '记', 'A', '录'], 'Ab记录'],
+    // Without a locale it takes what it can't read for any character.
+    ['zsh -f', ['touch backup', 'Enter', 'echo rm -r ', '记录'], 'rm -r 记录'],
     ['env LANG=C.UTF-8 zsh -f', ['echo one two', 'Control+w', '记录', 'Control+y'], 'one 记录two'],
     ['env LANG=C.UTF-8 RPROMPT=% zsh -f', ['echo one two', 'Control+w', '记录', 'Control+y'], 'one 记录two'],
     ['sh', ['echo rm -r ', '记录'], 'rm -r 记录'],

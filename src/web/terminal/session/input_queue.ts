@@ -37,6 +37,11 @@ export class InputQueue {
     });
   }
 
+  /** For `sendTyped`: `work` looks after the text that was just sent, ahead of all that waits. */
+  follow(work: (signal: AbortSignal) => Promise<void>): void {
+    this.waiting.unshift({ begin: work, callOff: () => {} });
+  }
+
   /** Takes out everything. Work that has begun keeps the line until it has heard of that. */
   drop(): void {
     this.atWork?.abort();

@@ -20,6 +20,7 @@ import { createTerminalEmulator } from './emulator';
 import { freshStart } from './fresh_start';
 import { takeInsertedText } from './inserted_text';
 import { KilledProgram } from './killed_program';
+import { mendMisread } from './misread_text';
 import { OutputFeed } from './output_feed';
 import { keepOwnButtons } from './own_buttons';
 import { hasSeveralLines, mayBeTyped } from './paste_question';
@@ -83,6 +84,7 @@ export class ShellTerminal {
     this.input = new TerminalInput(this.transport, readClipboard, {
       pasted: (text) => this.preparePaste(text),
       typed: (text) => (this.takesBytesForKeys() ? typedInput(text) : text),
+      mended: (text) => (this.isReadByZsh() ? mendMisread(text, this.emulator) : undefined),
     });
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => {
@@ -417,6 +419,10 @@ export class ShellTerminal {
    */
   private takesBytesForKeys(): boolean {
     return this.emulator.modes.bracketedPasteMode && !this.isFullScreen() && !this.isZsh();
+  }
+
+  private isReadByZsh(): boolean {
+    return this.emulator.modes.bracketedPasteMode && !this.isFullScreen() && this.isZsh();
   }
 
   private async takesLinesAsText(): Promise<boolean> {

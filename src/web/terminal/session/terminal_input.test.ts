@@ -1,3 +1,4 @@
+import { promiseTimeout } from '@vueuse/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { TerminalInput } from './terminal_input';
 
@@ -40,6 +41,7 @@ function makeInput(): void {
   input = new TerminalInput(transport, () => clipboard, {
     pasted: async (text) => ((await wantsPaste) ? text : ''),
     typed: (text) => text.replace('记录', '<记录>'),
+    mended: (text) => (text === '误' ? promiseTimeout(200).then(() => '正') : undefined),
   });
   input.see(() => '$ ');
 }
@@ -121,6 +123,16 @@ test.each<[string, () => Promise<void>, string]>([
       await wait(1000);
     },
     'ls\r',
+  ],
+  [
+    'what mends a text that was misread comes ahead of the keys behind it',
+    async () => {
+      state = 'ready';
+      input.see(() => '$ ');
+      await type('rm 误/a\r');
+      await wait(200);
+    },
+    'rm 误正/a\r',
   ],
   [
     'a password typed blind is forgotten when the connection asks something',

@@ -13,8 +13,8 @@ const ENTER = '\r';
 /** Enter, an interrupt and the end of input leave nothing at the prompt that a next key would belong to. */
 const LINE_ENDS = [ENTER, INTERRUPT, '\x04'];
 const ESCAPE = '\x1b';
-/** With these vi takes keys for text again. */
-const INSERTS = /^[acirs]$/i;
+/** With these vi takes keys for text again. Behind `r` it takes a single one. */
+const INSERTS = /^[AaCcIiRSs]$/;
 /** Behind an escape: what the emulator itself answers to a program, which may wait for it before it goes on. */
 const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
 /** In place of a prompt: a new password is wanted, or a yes. */
@@ -41,6 +41,8 @@ export interface TextForms {
   /** Empty when the person has looked at the text and said no. */
   pasted(text: string): Promise<string>;
   typed(text: string): string;
+  /** Where a text may be misread as it was typed: what mends that, once it shows; empty if it was read well. */
+  mended(text: string): Promise<string> | undefined;
 }
 
 /**
@@ -54,7 +56,7 @@ export class TerminalInput {
   private hasBegun = false;
   private readonly queue = new InputQueue(
     () => this.hasBegun,
-    (text) => this.send(this.takesCommands ? text : this.forms.typed(text)),
+    (text) => this.sendTyped(text),
   );
   /** The last key was an Escape by itself. */
   followsEscape = false;
@@ -253,6 +255,21 @@ export class TerminalInput {
     if (Math.min(pause, sinceNews) < (text === ENTER ? LOOK : GLANCE)) return true;
     this.gap = undefined;
     return false;
+  }
+
+  private sendTyped(text: string): void {
+    if (this.takesCommands) {
+      this.send(text);
+      return;
+    }
+    this.send(this.forms.typed(text));
+    const mending = this.forms.mended(text);
+    if (!mending) return;
+    // The next keys belong behind the mended text.
+    this.queue.follow(async (signal) => {
+      const keys = await Promise.race([mending, whenAborted(signal)]);
+      if (keys) this.send(keys);
+    });
   }
 
   private post(text: string): void {
