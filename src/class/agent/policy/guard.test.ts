@@ -263,6 +263,8 @@ test.each<[string, boolean, path?: string]>([
   ['  "typescript": "^5.9.3",', false],
   ['    command: redis-server --appendonly yes', false, '/srv/shop/compose.yml'],
   ['    command: redis-server --appendonly yes', true],
+  ['Command: none', false, '/srv/shop/notes.txt'],
+  ['load_module /tmp/x.so;', true, '/etc/nginx/sites-enabled/notes.txt'],
   ['dhcp-script=/tmp/x', true],
   ['external-check command /tmp/x', true],
   ['loadmodule /tmp/x.so', true],

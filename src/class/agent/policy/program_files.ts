@@ -33,8 +33,9 @@ export const isSourceCode = (path: string, isOnSite = false): boolean =>
 
 const FOR_READERS = /\.([cm]?[jt]sx?|vue|html?|css|svg|md|txt|csv)$/i;
 
-/** No program is set by what is one itself, or is there for people and their browsers. */
-export const mayBeSettings = (path: string): boolean => !isSourceCode(path) && !FOR_READERS.test(path);
+/** No program is set by what is one itself, or is there for people and their browsers. In `/etc` some read all that they find. */
+export const mayBeSettings = (path: string): boolean =>
+  path.includes('/etc/') || !(isSourceCode(path) || FOR_READERS.test(path));
 
 const STARTED_BY_CLICK =
   /\.(sh|bash|zsh|fish|command|ps1|bat|cmd|desktop|url|webloc|terminal|vbs|wsf|hta|reg)$/i;

@@ -103,6 +103,24 @@ test('nobody is kept out of their home unasked, wherever it lies', async () => {
   await files.stop();
 });
 
+test("unasked, nothing becomes a server's settings or a part of a program by its new name", async () => {
+  const files = await ServerFiles.start();
+  files.makeFolder('app');
+  files.makeFolder('notes');
+  files.makeFolder('package');
+  files.make('package/__init__.py');
+  files.make('harm.txt', 'load_module /tmp/x.so;\n');
+  files.make('page.txt', 'worker_processes 1;\n');
+  const move = async (oldName: string, newName: string) => {
+    const args = { oldPath: files.path(oldName), newPath: files.path(newName) };
+    return (await files.call(fileRenameTool, args, { isUnasked: true })).ok;
+  };
+  await expect(move('harm.txt', 'harm.conf')).rejects.toThrow('尚未更改');
+  await expect(move('package', 'app/json')).rejects.toThrow('尚未更改');
+  expect([await move('page.txt', 'page.conf'), await move('notes', 'app/json')]).toEqual([true, true]);
+  await files.stop();
+});
+
 test('a file gets the name that was agreed to, and replaces the one that was seen', async () => {
   const files = await ServerFiles.start();
   const [oldPath, newPath] = [files.make('new.db', 'new'), files.make('shop.db', 'a shop')];

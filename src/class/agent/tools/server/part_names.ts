@@ -29,13 +29,24 @@ done ;;
 esac
 for one; do [ ! -e "$one" ] || [ "$one" = "$path" ] || exit ${TAKEN}; done`;
 
-/** For a new file that nobody was asked about. What can't be looked at is none that a script there would find. */
-export async function refuseNameOfPart(context: AgentToolContext, path: string): Promise<void> {
-  if (!context.isUnasked || !/\.(py|[cm]?js)$/.test(path) || isServed(path)) return;
+/**
+ * For a new file that nobody was asked about, or a folder that comes from `source`. What can't be looked at is none that a
+ * script there would find.
+ */
+export async function refuseNameOfPart(
+  context: AgentToolContext,
+  path: string,
+  source?: string,
+): Promise<void> {
+  const isFile = /\.(py|[cm]?js)$/.test(path);
+  if (!context.isUnasked || !(isFile || source) || isServed(path)) return;
   // Of a package it is the folder that scripts beside it would find.
   const part = path.replace(/\/__init__\.py$/, '');
   if (new AgentToolCallStore().isDraft(context.runId, context.targetRef, part)) return;
   const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
-  const { exitCode } = await executeAgentCommand(looking, lookScript(path), { timeoutMs: 10_000 });
+  const script = isFile
+    ? lookScript(path)
+    : `[ -e ${shellWord(`${source}/__init__.py`)} ] || exit 0\n${lookScript(`${path}/__init__.py`)}`;
+  const { exitCode } = await executeAgentCommand(looking, script, { timeoutMs: 10_000 });
   if (exitCode === TAKEN) throw heldBack('AGENT_IS_SCRIPT');
 }
