@@ -1,4 +1,5 @@
 import { access, realpath, stat } from 'node:fs/promises';
+import { systemPath, textOfPath } from '../common/byte_names';
 import type { LocalPathFileSystem } from './path_check';
 
 const running = new Map<string, Promise<unknown>>();
@@ -8,9 +9,10 @@ const running = new Map<string, Promise<unknown>>();
  * returns and keeps its thread; were there one for every look, no file of the program could be read soon.
  */
 export const sharedPathCalls: LocalPathFileSystem = {
-  realpath: (path) => once(`realpath ${path}`, () => realpath(path)),
-  stat: (path) => once(`stat ${path}`, () => stat(path)),
-  access: (path, mode) => once(`access ${mode} ${path}`, () => access(path, mode)),
+  realpath: (path) =>
+    once(`realpath ${path}`, async () => textOfPath(await realpath(systemPath(path), 'buffer'))),
+  stat: (path) => once(`stat ${path}`, () => stat(systemPath(path))),
+  access: (path, mode) => once(`access ${mode} ${path}`, () => access(systemPath(path), mode)),
 };
 
 function once<T>(key: string, start: () => Promise<T>): Promise<T> {

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { textOfBytes } from '../../common/byte_names';
 import type { LocalPlatform, LocalShell } from '../../types/local_profile';
 import { buildLocalDirectoryCommand, prepareLocalDirectoryCommand } from './directory_command';
 
@@ -39,6 +40,21 @@ test('a real shell takes any name for a name', () => {
     expect(execFileSync(executable, { cwd: folder, input, encoding: 'utf8' }), executable).toBe(`${evil}\n`);
   }
   for (const name of ['a', 'b', 'c']) expect(existsSync(join(folder, name))).toBe(false);
+});
+
+test('a real shell goes to a folder from an older system, whatever else is in its name', async () => {
+  // "配置" in GBK.
+  const name = Buffer.concat([Buffer.from("% ! ' \\ $(touch a) "), Buffer.from('c5e4d6c3', 'hex')]);
+  const old = Buffer.concat([Buffer.from(`${folder}/`), name]);
+  mkdirSync(old);
+  const { signal } = new AbortController();
+  for (const executable of ['sh', 'bash', 'dash', 'zsh'].map((shell) => `/bin/${shell}`).filter(existsSync)) {
+    const shell = shellOf('posix', 'linux', executable);
+    const command = await prepareLocalDirectoryCommand(shell, textOfBytes(old), signal);
+    const input = `${command.replace(/\r$/, '\n')}pwd -P\n`;
+    expect(execFileSync(executable, { cwd: folder, input }).subarray(0, -1), executable).toEqual(old);
+  }
+  expect(existsSync(join(folder, 'a'))).toBe(false);
 });
 
 test('each kind of shell gets its own form', () => {

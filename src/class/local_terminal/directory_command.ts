@@ -1,6 +1,7 @@
 /** Writes the one line that takes a running shell to a folder, as if the person had typed it. */
 
 import { constants } from 'node:fs';
+import { bytesOfText, holdsBytes } from '../../common/byte_names';
 import { untilAborted } from '../../common/until_aborted';
 import { LocalError } from '../../local/local_error';
 import { localFileErrorCode, normalizeLocalFilePath } from '../../local/path';
@@ -79,7 +80,15 @@ function commandOf(selected: RunningShell, directory: string): string {
   if (shell === 'cmd') return cmdCommand(directory);
   // zsh looks for a program behind "command", never for its own "cd".
   const prefix = programOf(executable) === 'zsh' ? 'builtin' : 'command';
+  if (holdsBytes(directory)) return `${prefix} cd "$(printf '${escapedBytes(directory)}')"`;
   return `${prefix} cd '${directory.replaceAll("'", "'\\''")}'`;
+}
+
+/** A terminal takes characters alone, so that a name from an older system is spelled out for the shell. */
+function escapedBytes(directory: string): string {
+  const spell = (byte: number) => `\\${byte.toString(8).padStart(3, '0')}`;
+  const bytes = bytesOfText(directory).toString('latin1');
+  return bytes.replaceAll(/[^\w/.-]/g, (character) => spell(character.charCodeAt(0)));
 }
 
 /** Encoded, since PowerShell takes typographic quotes for the ends of a text too. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { holdsBytes } from '../../common/byte_names';
 import { localTerminalErrorLog } from '../../local/error_log';
 import { LocalError, localProfileErrorCode } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
@@ -223,7 +224,9 @@ export class LocalTerminalSession {
     if (this.ended || this.closing || !this.pty || this.state.state !== 'running')
       throw new LocalError('LOCAL_SESSION_NOT_READY');
     const { sessionId, distribution, cwd } = this.state;
-    return { sessionId, executable: this.launch.executable, distribution, cwd };
+    // No command could be started in a folder whose name holds bytes of an older system.
+    const isNamed = cwd !== null && !holdsBytes(cwd);
+    return { sessionId, executable: this.launch.executable, distribution, cwd: isNamed ? cwd : null };
   }
 
   /**

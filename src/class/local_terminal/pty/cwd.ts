@@ -5,6 +5,7 @@
 import { readFileSync, readlinkSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
+import { systemPath, textOfPath } from '../../../common/byte_names';
 import { parseProcessStat } from '../../../local/proc_stat';
 import { isShellName } from '../../process/shell_names';
 
@@ -27,14 +28,14 @@ const MAX_DIRECTORY_BYTES = 32_768;
  */
 const procFileSystem: ProcessSystem = {
   readProcessStat: async (pid) => readFileSync(`/proc/${pid}/stat`, 'utf8'),
-  readDirectory: async (pid) => readlinkSync(`/proc/${pid}/cwd`),
+  readDirectory: async (pid) => textOfPath(readlinkSync(`/proc/${pid}/cwd`, 'buffer')),
   hasChildProcesses: async (pid) =>
     readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8')
       .split(' ')
       .some((child) => child !== '' && !outlastsTerminal(child)),
   async sameDirectory(pid, directory) {
     const [inside, named] = await Promise.all(
-      [`/proc/${pid}/cwd`, directory].map((path) => stat(path, { bigint: true })),
+      [`/proc/${pid}/cwd`, systemPath(directory)].map((path) => stat(path, { bigint: true })),
     );
     if (!inside?.isDirectory() || !named?.isDirectory()) return false;
     return inside.dev === named.dev && inside.ino === named.ino;

@@ -3,6 +3,7 @@ import { closeSync, constants, openSync, readSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { ReadStream } from 'node:tty';
+import { systemPath } from '../../../common/byte_names';
 import { loadNativeModule } from './native_module';
 import { closeForgottenTerminals, openTerminals } from './open_terminals';
 
@@ -85,11 +86,12 @@ export class UnixTerminal {
   ) {
     const { folder, module: native } = loadUnixLibrary();
     const openBefore = process.platform === 'darwin' ? openTerminals() : null;
+    using directory = reach(options.directory);
     const { fd, pid, pty } = native.fork(
       options.executable,
       options.args,
       Object.entries(options.environment).map(([name, value]) => `${name}=${value}`),
-      options.directory,
+      directory.path,
       options.cols,
       options.rows,
       SAME_USER,
@@ -242,6 +244,14 @@ export class UnixTerminal {
       // Nothing is left: for now, since another program still has the terminal, or for good.
     }
   }
+}
+
+/** The library takes characters alone: a folder whose name holds other bytes is reached as one that is open. */
+function reach(directory: string): { path: string } & Disposable {
+  const path = systemPath(directory);
+  if (typeof path === 'string') return { path, [Symbol.dispose]: () => {} };
+  const held = openSync(path, constants.O_RDONLY);
+  return { path: `/proc/self/fd/${held}`, [Symbol.dispose]: () => closeSync(held) };
 }
 
 function holdOpen(terminal: string): number | null {
