@@ -89,9 +89,13 @@ export async function startScriptedFtp(
     };
     // One after the other, as every server does.
     let last = Promise.resolve();
-    createInterface(control).on('line', (line) => {
-      last = last.then(() => answer(line));
-    });
+    const lines = createInterface(control);
+    // It tells of the connection's errors, too.
+    lines
+      .on('error', () => {})
+      .on('line', (line) => {
+        last = last.then(() => answer(line));
+      });
   });
   const port = await listenOn(server);
   return {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { useFtp } from '../../../test/peers/ftp_calls';
 import type { Handles } from '../../../test/peers/handles';
+import { agreeing } from '../../../test/peers/person';
 import { type FtpScript, startScriptedFtp } from '../../../test/peers/scripted_ftp';
 import { until } from '../../../test/peers/until';
 import { accessToFtp } from '../../../test/peers/vsftpd';
@@ -190,15 +191,13 @@ test('a data connection that can not be opened is asked for once more where one 
 });
 
 test.each([
-  ['offers none', 1, '530 Please login with USER and PASS', '服务器不提供加密连接，未发送用户名和密码'],
-  ['speaks none on this port', 2, '', '服务器在此端口上不使用 TLS 加密'],
-  ['answers twice', 1, '234 Go on\r\n234 Go on', '服务器的应答与命令不符，连接已断开'],
-])(
-  'a login that asks for encryption ends with the reason where the server %s',
-  async (_, secure, AUTH, why) => {
-    const server = await startScriptedFtp({ listings: {}, replies: { AUTH } });
-    ends.push(() => server.close());
-    expect(await told(FtpOperator.connect(accessToFtp(server, { secure })))).toBe(why);
-    expect(server.commands.join()).not.toContain('USER');
-  },
-);
+  ['offers none', 1, { AUTH: '530 Please login' }, '服务器不提供加密连接，未发送用户名和密码'],
+  ['speaks none on this port', 2, {}, '服务器在此端口上不使用 TLS 加密'],
+  ['answers twice', 1, { AUTH: '234 Go on\r\n234 Go on' }, '服务器的应答与命令不符，连接已断开'],
+  ['wants it', 0, { USER: '530 Sessions must use encryption.' }, '服务器只接受加密连接'],
+])('a login tells what is wrong with its encryption where the server %s', async (_, secure, replies, why) => {
+  const server = await startScriptedFtp({ listings: {}, replies });
+  ends.push(() => server.close());
+  expect(await told(agreeing(FtpOperator.connect(accessToFtp(server, { secure }))))).toContain(why);
+  expect(server.commands.join()).not.toContain('PASS');
+});

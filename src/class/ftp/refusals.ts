@@ -44,3 +44,13 @@ export function toRefusal(error: unknown): unknown {
   // So begins what is asked of a line that has ended before.
   return new FtpRefusal(reasonOf(error).replace(/^Client is closed because /, ''));
 }
+
+/** What servers that only take encrypted logins say to others, by whatever code. */
+const NEEDS_ENCRYPTION = /\b(TLS|SSL|encryption|cleartext)\b/i;
+
+/** What a person reads when a login without encryption has failed. */
+export function toPlainRefusal(error: unknown): unknown {
+  if (!(error instanceof FTPError) || !NEEDS_ENCRYPTION.test(error.message)) return toRefusal(error);
+  const about = { reason: say('FTP_ENCRYPTION_NEEDED'), subject: error.message };
+  return new FtpRefusal(say('REASON_ABOUT', about), error.code);
+}

@@ -66,6 +66,11 @@ export const FTP_TEXTS = {
     'The server offers no encryption. No user name or password was sent',
     '伺服器不提供加密連線，未傳送用戶名和密碼',
   ],
+  FTP_ENCRYPTION_NEEDED: [
+    '服务器只接受加密连接，请编辑此服务器，改用显式加密',
+    'The server only takes encrypted connections. Edit this server, and choose explicit encryption',
+    '伺服器只接受加密連線，請編輯此伺服器，改用顯式加密',
+  ],
   FTP_PORT_WITHOUT_TLS: [
     '服务器在此端口上不使用 TLS 加密',
     'The server doesn’t speak TLS on this port',
