@@ -19,6 +19,8 @@ export default {
   retryOverwriteConfirm: '“{path}” exists. Trying again replaces it. Continue?',
   retryMergeConfirm:
     'The folder “{path}” exists. Trying again merges the two, and replaces files of the same name. Continue?',
+  retryLeftOutConfirm:
+    'Only what was left out is sent again. It replaces what has its name there: {paths}. Continue?',
   retryRiskConfirm:
     'The server has no room for both the old file and the new one. If the connection breaks while “{path}” is overwritten directly, the file on the server will be incomplete. Continue?',
   closeConnectionError: 'The connection couldn’t be closed. Try again.',

@@ -16,6 +16,7 @@ export default {
   stopTrackingConfirm: '结束跟踪“{name}”？实际结果仍为未知，不会标为成功或取消，也不会删除部分文件。',
   retryOverwriteConfirm: '目标文件“{path}”已存在。重新传输会覆盖该文件，是否继续？',
   retryMergeConfirm: '目标目录“{path}”已存在。重新传输会合并目录并覆盖同名文件，是否继续？',
+  retryLeftOutConfirm: '只重新传输缺少的文件，会覆盖目标中的同名文件：{paths}。是否继续？',
   retryRiskConfirm:
     '服务器空间不足以同时保存新旧两份文件。直接覆盖“{path}”时如果连接中断，服务器上的文件将不完整，是否继续？',
   closeConnectionError: '连接关闭失败，请重试。',

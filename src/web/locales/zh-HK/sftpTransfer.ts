@@ -16,6 +16,7 @@ export default {
   stopTrackingConfirm: '結束追蹤「{name}」？實際結果仍為未知，不會標為成功或取消，也不會刪除部分檔案。',
   retryOverwriteConfirm: '目標檔案「{path}」已存在。重新傳輸會覆蓋該檔案，是否繼續？',
   retryMergeConfirm: '目標目錄「{path}」已存在。重新傳輸會合併目錄並覆蓋同名檔案，是否繼續？',
+  retryLeftOutConfirm: '只重新傳輸缺少的檔案，會覆蓋目標中的同名檔案：{paths}。是否繼續？',
   retryRiskConfirm:
     '伺服器空間不足以同時儲存新舊兩份檔案。直接覆蓋「{path}」時如果連線中斷，伺服器上的檔案將不完整，是否繼續？',
   closeConnectionError: '連線關閉失敗，請重試。',

@@ -1,16 +1,10 @@
 /** What stays behind while the rest of a transfer goes. */
 import { onScopeDispose } from 'vue';
 import type { LeftOutFile, TransferEvent } from '../../../class/transfer/types';
+import { listNames } from '../../files/transfers/listed_names';
 import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { showErrorToast } from '../../widgets/toasts';
-
-/** Files that are named for each reason. More of them would hide the reason. */
-const NAMED = 5;
-
-export function listNames(names: string[]): string {
-  return [...names.slice(0, NAMED), ...(names.length > NAMED ? ['…'] : [])].join(t('sftpTransfer.nextName'));
-}
 
 /** Names the files that stay behind, by the reasons. */
 export function showLeftBehind(files: readonly LeftOutFile[]): void {

@@ -7,6 +7,7 @@ import { lastSteps } from '../../files/last_steps';
 import { type FilePair, isLastCopyOurs, noteCopy, pasteAcross } from '../../files/pair/file_pair';
 import { isSameSession } from '../../files/remote/same_session';
 import type { RemoteWork } from '../../files/remote/use_remote_work';
+import { listNames } from '../../files/transfers/listed_names';
 import {
   type Chosen,
   type Conflict,
@@ -18,7 +19,7 @@ import { hasText, t } from '../../locales';
 import { findCodeText } from '../../locales/code_text';
 import { isServerClosing } from '../../open_parts';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
-import { listNames, showLeftBehind } from './left_behind';
+import { showLeftBehind } from './left_behind';
 import { sftpCalls } from './sftp_calls';
 
 /** Says how an upload's files were chosen. */
