@@ -211,7 +211,7 @@ test('an approval shows all that will happen, and where', async () => {
     asks('file_rollback', { changeId: '7', found: { files } }),
     asks('terminal_exec', {
       command: './deploy.sh',
-      found: { files: [...files, { path: '/srv/logo.png' }] },
+      found: { changed: [], files: [...files, { path: '/srv/logo.png' }] },
     }),
   ]) {
     await show(run);
