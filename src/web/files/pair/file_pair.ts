@@ -82,12 +82,16 @@ async function markDesktopFiles(): Promise<string | undefined> {
   return mark.ok ? mark.data : undefined;
 }
 
-/** Whether nobody has copied files in another program since the last copy in a file pane. */
-export async function isLastCopyOurs(): Promise<boolean> {
+/** Whether files were copied in another program, and none in a file pane since. */
+export async function isLastCopyForeign(): Promise<boolean> {
   await underWay.value;
-  if (!copied.value) return false;
   const mark = await markDesktopFiles();
-  return !mark || mark === copied.value.desktopFiles;
+  return Boolean(mark) && mark !== copied.value?.desktopFiles;
+}
+
+/** Whether files were copied in a file pane, and none in another program since. */
+export async function isLastCopyOurs(): Promise<boolean> {
+  return !(await isLastCopyForeign()) && copied.value !== undefined;
 }
 
 export const isCopying = () => underWay.value !== undefined;

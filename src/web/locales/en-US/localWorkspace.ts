@@ -212,6 +212,7 @@ export default {
       copyReady: 'Copied {count} item | Copied {count} items',
       cutReady: 'Cut {count} item. Paste to move it. | Cut {count} items. Paste to move them.',
       cutMark: 'To move',
+      foreignFiles: 'These files were copied in another program. Paste them there, or on a server.',
       emptyClipboard: 'There is nothing to paste. Copy files in the app first.',
       created: 'Started. Transfer tasks show how it goes.',
       selection:

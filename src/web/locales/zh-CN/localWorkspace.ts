@@ -204,6 +204,7 @@ export default {
       copyReady: '已复制 {count} 项',
       cutReady: '已剪切 {count} 项，粘贴后移动',
       cutMark: '待移动',
+      foreignFiles: '这些文件是在其他程序中复制的，请在那里粘贴，或粘贴到服务器。',
       emptyClipboard: '没有可粘贴的文件，请先在应用内复制。',
       created: '已开始，可在传输任务中查看进度。',
       selection: '请核对以下 {count} 个来源项目和目标目录。',

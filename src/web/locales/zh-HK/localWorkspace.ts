@@ -204,6 +204,7 @@ export default {
       copyReady: '已複製 {count} 項',
       cutReady: '已剪下 {count} 項，貼上後移動',
       cutMark: '待移動',
+      foreignFiles: '這些檔案是在其他程式中複製的，請在那裡貼上，或貼到伺服器。',
       emptyClipboard: '沒有可貼上的檔案，請先在應用程式內複製。',
       created: '已開始，可在傳輸任務中查看進度。',
       selection: '請核對以下 {count} 個來源項目和目標目錄。',
