@@ -215,7 +215,7 @@ test.each<[string, Record<string, unknown>, ReturnType<typeof guardCall>]>([
 test('whoever keeps visitors out of fewer places, or shows them what lies around the pages, is asked', () => {
   const closed = 'location /a { deny all; }\nlocation /b { deny all; }\nroot /var/www/shop/public;\n';
   const change = (from: string, to: string) => () =>
-    holdBackPrograms({ isUnasked: true }, '/etc/nginx/shop.conf', closed.replace(from, to), closed);
+    holdBackPrograms('/etc/nginx/shop.conf', closed.replace(from, to), closed);
   expect(change('/b { deny all; }', '/b { }')).toThrow('尚未更改');
   expect(change('shop/public', 'shop')).toThrow('尚未更改');
   expect(change('shop/public', 'blog/public')).not.toThrow();
@@ -282,12 +282,10 @@ test.each<[string, boolean, path?: string]>([
 ])(
   'whether nobody may write this unasked into the settings of a service: %s',
   (line, isGrave, path = '/etc/apache2/shop.conf') => {
-    const write = (before: string, isUnasked = true) =>
-      holdBackPrograms({ isUnasked }, path, `a\n${line}\n`, before);
+    const write = (before: string) => holdBackPrograms(path, `a\n${line}\n`, before);
     if (isGrave) expect(() => write('a\n')).toThrow('尚未更改');
     else write('a\n');
     write(`${line}\n`);
-    write('a\n', false);
     expect(() => write(`#!/bin/sh\n${line}\n`)).toThrow('脚本');
   },
 );

@@ -10,16 +10,10 @@ import { mayBeSettings } from './program_files';
 import { bringsHarm } from './server_settings';
 
 /**
- * Belongs right before a text is written that the person may never have been asked about. Lines that `before` has already,
- * the text in its place, do no more harm.
+ * For a text that nobody was asked about. Lines that `before` has already, the text in its place, do no more harm; a draft is
+ * a script that nobody can have run yet.
  */
-export function holdBackPrograms(
-  { isUnasked, isDraft }: { isUnasked?: boolean; isDraft?: boolean },
-  path: string,
-  after: string,
-  before = '',
-): void {
-  if (!isUnasked) return;
+export function holdBackPrograms(path: string, after: string, before = '', isDraft = false): void {
   if (before.startsWith('#!') && !isDraft) throw heldBack('AGENT_IS_SCRIPT');
   if (mayBeSettings(path) && bringsHarm(path, after, before)) throw heldBack('AGENT_GRAVE_LINE');
 }

@@ -1,6 +1,5 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
-import { holdBackPrograms } from '../policy/programs';
 import { sha256Of } from '../resources/file_content';
 import {
   RESOURCE_TRANSFER_MAX_BYTES,
@@ -10,11 +9,10 @@ import {
 } from '../resources/file_input';
 import { KEPT_BYTES } from '../resources/ftp_way_back';
 import { changedSince, findingsOf } from './findings';
+import { holdBackHarm } from './held_back';
 import { schemaOf } from './schema';
 import { lookAtReplaced } from './seen_files';
 import { refuseRedacted } from './server/file_write';
-import { refuseNameOfPart } from './server/part_names';
-import { refusePublicPlace } from './server/shown_folders';
 import type { AgentTool } from './tool';
 import { withWayBack } from './way_back';
 import { readArtifactText } from './whole_artifact';
@@ -67,11 +65,7 @@ function uploadTool(
     async execute(context, args) {
       const { artifactId, bytes, text, path, overwrite } = await readUpload(context.runId, args);
       // What it would replace is asked about in any case.
-      holdBackPrograms(context, path, text);
-      if (kind === 'terminal') {
-        await refuseNameOfPart(context, path);
-        await refusePublicPlace(context, '/', path);
-      }
+      await holdBackHarm(context, { path, text, from: '/' });
       const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
       const found = findingsOf(args);
       if (found && (await lookAtReplaced(context, path, overwrite)).replaced !== found.replaced)

@@ -3,7 +3,6 @@
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { encodeAtOnce } from '../../storage/encoded_text';
-import { holdBackPrograms } from '../policy/programs';
 import {
   boundedResourceOffset,
   boundedResourceRead,
@@ -19,6 +18,7 @@ import { tellingWords } from '../resources/file_text';
 import { SEARCH_TIMEOUT_MS } from '../resources/ftp_search';
 import { tellPlain } from '../resources/searched_files';
 import { changedSince, findingsOf, showFile } from './findings';
+import { holdBackHarm } from './held_back';
 import { ftpTool, PATH, writablePath } from './remote_files';
 import { parseFileRef, readResource } from './resource_texts';
 import { lookAtFile } from './seen_files';
@@ -159,7 +159,7 @@ const readOnSite = (context: AgentToolContext, path: string, maxBytes: number, w
   readResource(context, requireSite(context), path, { maxBytes, words });
 
 async function write(context: AgentToolContext, { path, content, old }: Change) {
-  holdBackPrograms(context, path, content, old?.content);
+  await holdBackHarm(context, { path, text: content, before: old?.content });
   const overwriting = { overwrite: old !== undefined, expectedSha256: old?.sha256 };
   const bytes = encodeAtOnce(content, old?.encoding);
   const site = requireSite(context);

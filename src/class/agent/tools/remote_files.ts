@@ -8,7 +8,6 @@ import { isPlainRecord } from '../../../rules/records';
 import type { AgentFindings } from '../../../types/agent_findings';
 import type { AgentResourceRef } from '../../../types/agent_resource';
 import { mayBeSettings } from '../policy/program_files';
-import { holdBackPrograms } from '../policy/programs';
 import {
   requireResourceTarget,
   validateOverwrite,
@@ -16,13 +15,12 @@ import {
   validateResourcePath,
 } from '../resources/file_input';
 import { changedSince, findingsOf } from './findings';
+import { holdBackHarm } from './held_back';
 import { parseFileRef, readResource } from './resource_texts';
 import { schemaOf } from './schema';
 import { lookAtFile, lookAtReplaced } from './seen_files';
 import { findHomes, keepsPeopleOut, requireNoHome } from './server/homes';
-import { refuseNameOfPart } from './server/part_names';
 import { requireTarget, serverTool } from './server/server_tool';
-import { refusePublicPlace, refuseShownSecrets } from './server/shown_folders';
 import type { AgentLookContext, AgentTool, AgentToolContext } from './tool';
 import { assertAsShown, findUnaskedChanges, onServers } from './unasked_changes';
 import { withWayBack } from './way_back';
@@ -160,12 +158,9 @@ const rename: Call = async (context, ref, args) => {
     if (replaced !== found.replaced) throw changedSince(newPath);
     await assertAsShown(found, onServers(context));
   } else {
-    if (target.kind === 'terminal') {
-      await requireNoHome(context, oldPath);
-      await refuseNameOfPart(context, newPath, oldPath);
-      await refusePublicPlace(context, oldPath, newPath);
-    }
-    await refuseNewSettings(context, oldPath, newPath);
+    if (target.kind === 'terminal') await requireNoHome(context, oldPath);
+    const text = await readNewSettings(context, oldPath, newPath);
+    await holdBackHarm(context, { path: newPath, text, from: oldPath });
   }
   return withWayBack(
     await context.executionRouter.rename(context, target, 'file.rename', oldPath, newPath, overwrite),
@@ -173,14 +168,16 @@ const rename: Call = async (context, ref, args) => {
 };
 
 /** What was no settings under its old name was written without a look at what it would set. */
-async function refuseNewSettings(context: AgentToolContext, oldPath: string, newPath: string): Promise<void> {
-  if (!context.isUnasked || mayBeSettings(oldPath) || !mayBeSettings(newPath)) return;
+async function readNewSettings(
+  context: AgentToolContext,
+  oldPath: string,
+  newPath: string,
+): Promise<string | undefined> {
+  if (!context.isUnasked || mayBeSettings(oldPath) || !mayBeSettings(newPath)) return undefined;
   const ref = parseFileRef(context.targetRef, 'targetRef');
   // Neither a folder nor what is no text sets anything.
   const moved = await readResource(context, ref, oldPath).catch(() => undefined);
-  if (!moved) return;
-  holdBackPrograms(context, newPath, moved.content);
-  if (ref.kind === 'terminal') await refuseShownSecrets(context, newPath, moved.content);
+  return moved?.content;
 }
 
 /** With the texts that nobody was asked about: under its new name such a file may be run, or read by everybody. */

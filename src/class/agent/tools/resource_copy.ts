@@ -4,13 +4,14 @@ import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
 import { shellWord } from '../../server/shell_word';
 import { encodeText, parseEncoding } from '../../storage/encoded_text';
-import { heldBack, holdBackPrograms } from '../policy/programs';
+import { heldBack } from '../policy/programs';
 import { isServed } from '../policy/published_files';
 import { redactAgentText } from '../policy/redaction';
 import { agentResourceRefKey } from '../policy/resource_refs';
 import { sha256Of } from '../resources/file_content';
 import { validateOverwrite, validateResourcePath } from '../resources/file_input';
 import { changedSince, findingsOf, readApprovedText, showFile } from './findings';
+import { holdBackHarm } from './held_back';
 import {
   BETWEEN_FILES,
   FILE_PATH,
@@ -26,9 +27,7 @@ import { lookAtFile } from './seen_files';
 import { findReplaced, writeCopy } from './server/copied_file';
 import { replaceFile } from './server/file_write';
 import { SSH_FILE_WRITE_MAX_BYTES } from './server/file_write_script';
-import { refuseNameOfPart } from './server/part_names';
 import { AS_ROOT, executeAgentCommand } from './server/server_tool';
-import { refusePublicPlace } from './server/shown_folders';
 import { readShownText } from './server/whole_text';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
@@ -88,7 +87,8 @@ export const resourceCopyTool: AgentTool = {
     const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', known });
     if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('AGENT_TELLS_SECRET');
     // What it would replace is asked about in any case.
-    holdBackPrograms(context, copy.destination, text);
+    const from = isSame(copy.from, copy.to) ? copy.source : '/';
+    await holdBackHarm(onServer(context, copy.to), { path: copy.destination, text, from });
     const { encoding } = source;
     // What was read in it comes out byte for byte.
     const bytes = await encodeText(text, encoding);
@@ -110,12 +110,6 @@ export const resourceCopyTool: AgentTool = {
       return { ...result, data: told({ ...(isPlainRecord(data) && data), canBeUndone: result.ok }) };
     }
     const rights = String((found ? found.rights : await readRights(context, copy)) ?? '');
-    await refuseNameOfPart(onServer(context, copy.to), copy.destination);
-    await refusePublicPlace(
-      onServer(context, copy.to),
-      isSame(copy.from, copy.to) ? copy.source : '/',
-      copy.destination,
-    );
     const written = await writeCopy(onServer(context, copy.to), { path: copy.destination, bytes, rights });
     return { ok: true, data: told(withWayBack(written)) };
   },

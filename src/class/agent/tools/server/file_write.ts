@@ -3,7 +3,7 @@ import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import { encodeAtOnce } from '../../../storage/encoded_text';
-import { heldBack, holdBackPrograms } from '../../policy/programs';
+import { heldBack } from '../../policy/programs';
 import { holdsRedactionMark } from '../../policy/redaction';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { AgentToolCallStore } from '../../records/tool_call_store';
@@ -11,6 +11,7 @@ import { tellingWords } from '../../resources/file_text';
 import type { AgentCommandResult } from '../../resources/operations';
 import { machineOf } from '../../resources/saved_connections';
 import { showFile } from '../findings';
+import { holdBackHarm } from '../held_back';
 import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import { VALIDATORS } from './config_checks';
@@ -25,9 +26,7 @@ import {
   SSH_FILE_WRITE_MAX_BYTES,
   secretRefusal,
 } from './file_write_script';
-import { refuseNameOfPart } from './part_names';
 import { complaintOf, executeAgentCommand, failureOf, serverTool } from './server_tool';
-import { refusePublicPlace, refuseShownSecrets } from './shown_folders';
 import { type RemoteText, readShownText } from './whole_text';
 
 export const fileWriteAtomicTool = serverTool({
@@ -109,10 +108,8 @@ export async function replaceFile(
   const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
   const { change, commandFor } = written;
   const isDraft = new AgentToolCallStore().isDraft(context.runId, context.targetRef, change.path);
-  holdBackPrograms({ ...context, isDraft }, change.path, String(content), before);
-  if (context.isExposed) await refusePublicPlace(context, '/', change.path);
-  await refuseShownSecrets(context, change.path, String(content), before);
-  if (change.expectedSha256 === NO_FILE) await refuseNameOfPart(context, change.path);
+  const from = context.isExposed ? '/' : undefined;
+  await holdBackHarm(context, { path: change.path, text: String(content), before, from, isDraft });
   const changeId = newId();
   const backupPath = `${await makeBackupFolder({ ...context, isUnasked: context.isUnasked && !isDraft }, change)}/${changeId}`;
   const store = new AgentFileChangeStore();

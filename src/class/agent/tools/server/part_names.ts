@@ -2,6 +2,7 @@
  * Programs look for their parts by name, and beside themselves first: a new `json.py` is run by the next script there that
  * reads JSON, and a new `config.js` in place of `config.json`. Nobody has changed that script.
  */
+import { posix } from 'node:path';
 import { shellWord } from '../../../server/shell_word';
 import { heldBack } from '../../policy/programs';
 import { isServed } from '../../policy/published_files';
@@ -39,7 +40,8 @@ export async function refuseNameOfPart(
   source?: string,
 ): Promise<void> {
   const isFile = /\.(py|[cm]?js)$/.test(path);
-  if (!context.isUnasked || !(isFile || source) || isServed(path)) return;
+  const mayBeFolder = source !== undefined && posix.extname(path) === '';
+  if (!(isFile || mayBeFolder) || isServed(path)) return;
   // Of a package it is the folder that scripts beside it would find.
   const part = path.replace(/\/__init__\.py$/, '');
   if (new AgentToolCallStore().isDraft(context.runId, context.targetRef, part)) return;

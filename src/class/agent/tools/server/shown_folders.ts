@@ -1,6 +1,6 @@
 /**
- * What a web server gives to everybody can have any name: only its settings tell. Both belong right before a change that
- * nobody was asked about.
+ * What a web server gives to everybody can have any name: only its settings tell. Both are for changes that nobody was
+ * asked about.
  */
 import { posix } from 'node:path';
 import { shellWord } from '../../../server/shell_word';
@@ -17,7 +17,7 @@ const LIST_SHOWN = `grep -rhsiE '^[^#]*(root|alias|set|define)[[:space:]]' ${SIT
 
 /** For what comes from elsewhere, also out of the model's head. */
 export async function refusePublicPlace(context: AgentToolContext, from: string, to: string): Promise<void> {
-  if (!context.isUnasked || posix.dirname(from) === posix.dirname(to)) return;
+  if (posix.dirname(from) === posix.dirname(to)) return;
   const shown = foldersShownBy(await look(context, LIST_SHOWN));
   if (shown.some((folder) => isWithin(to, folder) && !isWithin(from, folder)))
     throw heldBack('AGENT_SHOWN_TO_ALL');
@@ -33,7 +33,7 @@ export async function refuseShownSecrets(
   after: string,
   before?: string,
 ): Promise<void> {
-  const shown = context.isUnasked && mayBeSettings(path) ? foldersShownBy(after, before) : [];
+  const shown = mayBeSettings(path) ? foldersShownBy(after, before) : [];
   if (shown.length === 0) return;
   const folders = shown.map(shellWord).join(' ');
   const below = `find ${folders} -maxdepth ${MOST_LEVELS} -name node_modules -prune -o -print 2>/dev/null`;
