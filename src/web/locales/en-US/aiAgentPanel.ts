@@ -326,6 +326,7 @@ export default {
     changePreview: 'Changes',
     unaskedChanges: 'Files on this machine that the conversation has changed without asking',
     notShown: 'Too long or no text, so it can’t be shown here',
+    emptyFile: 'Empty file',
     sameLines: '{count} unchanged line | {count} unchanged lines',
     previewExpired: 'What you would allow can no longer be shown. Deny it, and the agent asks again.',
     localAuditHint: 'The record keeps the command, but no texts of files and no output.',
