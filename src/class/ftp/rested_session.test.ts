@@ -33,7 +33,7 @@ test.runIf(canRunFtpServer).each([
 ])('$name that has ended a resting connection answers the next click, save and upload', async (site) => {
   const { secure, config } = site;
   const server = await startFtpServer(
-    ['idle_session_timeout=1', ...config],
+    ['idle_session_timeout=2', ...config],
     secure ? makeCertificate() : undefined,
   );
   ends.push(() => server.stop());
