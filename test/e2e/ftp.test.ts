@@ -309,6 +309,14 @@ describe.runIf(canRunFtpServer)('FTP', () => {
     await progress.getByRole('button', { name: label('dialog.break') }).waitFor();
     await dropFromDesktop(page, [local], 800, 500);
     await page.getByText(label('fileToolbar.dropTooEarly')).waitFor();
+    // All else can be done meanwhile.
+    await pane()
+      .getByRole('button', { name: label('fileToolbar.create') })
+      .click();
+    await page.getByRole('menuitem', { name: label('word.folder') }).click();
+    await page.keyboard.type('meanwhile');
+    await press('Enter');
+    await row('meanwhile').waitFor();
     // Only the files are busy, and don't go unasked.
     await page
       .locator('.ftp-tab-bar')

@@ -122,7 +122,7 @@ interface RemoteTransfers {
   /** Something is being chosen. */
   isPreparing: Readonly<Ref<boolean>>;
   question: Readonly<Ref<Question | undefined>>;
-  /** One has the connection for itself. */
+  /** One is running, and no other can begin; missing where several can run side by side. */
   isRunning?(): boolean;
   /** How many files are being looked at. */
   checking?: Readonly<Ref<number>>;

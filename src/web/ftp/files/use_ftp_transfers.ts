@@ -1,5 +1,5 @@
 import { useThrottleFn } from '@vueuse/core';
-import { onUnmounted, type Ref, reactive, ref } from 'vue';
+import { computed, onUnmounted, type Ref, reactive, ref } from 'vue';
 import {
   FTP_CANCELED,
   FtpFileType,
@@ -61,6 +61,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   const transfer = reactive(newTransfer('download'));
   const isShown = ref(false);
   const isPreparing = ref(false);
+  /** Also when it is no longer shown, until it has ended. */
+  const isRunning = ref(false);
+  const isBusy = computed(() => isPreparing.value || isRunning.value);
   const arrivals = ref(0);
   const showArrivals = useThrottleFn(() => (arrivals.value += 1), ARRIVALS_EVERY_MS, true);
   const { question, settle } = useConflictQuestion('ftp');
@@ -114,12 +117,14 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
   });
 
   async function run(direction: Direction, work: () => Promise<ServiceResult<unknown>>): Promise<void> {
+    isPreparing.value = false;
+    isRunning.value = true;
     Object.assign(transfer, newTransfer(direction));
     followed = undefined;
     runsIn = sessionId.value;
     isShown.value = true;
     const answer = await work();
-    transfer.isRunning = false;
+    isRunning.value = transfer.isRunning = false;
     if (!answer.ok) {
       isShown.value = false;
       const reason = findCodeText('sftpTransfer.errors', String(answer.code)) ?? answer.error;
@@ -131,9 +136,9 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     if (direction === 'upload') arrivals.value += 1;
   }
 
-  /** While one thing is being chosen, nothing else is. */
+  /** While one thing is being chosen or moved, nothing else is. */
   async function prepare(work: () => Promise<void>): Promise<void> {
-    if (isPreparing.value || !sessionId.value) return;
+    if (isBusy.value || !sessionId.value) return;
     isPreparing.value = true;
     await work();
     isPreparing.value = false;
@@ -189,7 +194,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     isPreparing,
     question,
     arrivals,
-    isRunning: () => isShown.value && transfer.isRunning,
+    isRunning: () => isRunning.value,
     /** Asks where to. */
     download,
     /** Asks for what. */
@@ -200,7 +205,7 @@ export function useFtpTransfers(sessionId: Readonly<Ref<string>>, directory: () 
     async uploadDropped(finding: Promise<string[]>) {
       const place = look();
       const paths = await finding;
-      if (isPreparing.value) return showErrorToast(t('fileToolbar.dropTooEarly'));
+      if (isBusy.value) return showErrorToast(t('fileToolbar.dropTooEarly'));
       if (paths.length === 0) return showErrorToast(t('fileToolbar.dropInvalid'));
       await upload(
         FtpUploadSource.dropped,
