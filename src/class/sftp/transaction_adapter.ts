@@ -4,7 +4,7 @@ import { bytesOfText } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
-import { isNotRun } from '../server/command';
+import { CommandFailure, isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
@@ -208,7 +208,14 @@ export function transactionAdapter(
       };
     },
     pathExists,
-    removePath: (path) => removePath(path),
+    async removePath(path) {
+      try {
+        await removePath(path);
+      } catch (error) {
+        // Without a line, the next connection does it.
+        if (isRefused(error) || error instanceof CommandFailure) throw error;
+      }
+    },
     async removeMoved(sourcePath) {
       if (!copied) return removeEmptied(files, sourcePath, kept);
       const { mark, changes } = copied;

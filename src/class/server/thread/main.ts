@@ -4,6 +4,7 @@
  */
 import { parentPort } from 'node:worker_threads';
 import { keepBytesOfNames } from '../../../common/library_names';
+import { say } from '../../../common/say';
 import { type Call, memoryOf, packed, type Reply, type Request, sendable, unpacked } from '../messages';
 import { ThreadClient } from './thread_client';
 
@@ -38,7 +39,7 @@ async function answer({ client, call, method, args }: Extract<Request, { call: n
   running.set(call, stop);
   try {
     const target = clients.get(client);
-    if (!target) throw new Error('Not connected');
+    if (!target) throw new Error(say('NOT_CONNECTED'));
     const about: Call = { signal: stop.signal };
     const asked = (target[method] as Method).call(target, about, ...args.map(unpacked));
     const value = packed(await target.watch(asked));

@@ -311,7 +311,7 @@ export class ThreadClient {
 
   private answered<T>(request: (files: SFTPWrapper, answer: Answer<T>) => void): Promise<T> {
     return new Promise((resolve, reject) => {
-      if (!this.files) throw new Error('Not connected');
+      if (!this.files) throw new Error(say('NOT_CONNECTED'));
       request(this.files, (error, value) => {
         this.heard();
         if (error) reject(error);
