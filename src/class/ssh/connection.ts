@@ -201,7 +201,7 @@ export abstract class Connection<C extends { end(): void }> {
     if (this.ended.aborted) return;
     this.turn.end(error);
     // Whoever waits for the connection passes this on to a person.
-    this.destroy(new Refusal(error?.message ?? 'Connection closed', { cause: error }));
+    this.destroy(new Refusal(error?.message ?? say('CONNECTION_CLOSED'), { cause: error }));
     this.events.ended?.(error);
   }
 

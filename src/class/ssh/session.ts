@@ -76,7 +76,7 @@ export abstract class ServerSession<C extends { end(): void }> {
   /** Closes everything at once and without an event. Closing twice is harmless. */
   disconnect(): void {
     // Whatever is called back while the rest closes must find the session ended.
-    this.over.abort(new Refusal('Connection closed'));
+    this.over.abort(new Refusal(say('CONNECTION_CLOSED')));
     this.cutConnection();
   }
 
