@@ -23,7 +23,11 @@ export async function refusePublicPlace(context: AgentToolContext, from: string,
     throw heldBack('AGENT_SHOWN_TO_ALL');
 }
 
+/** What a project keeps to itself lies near its top, perhaps among a million pictures. */
 const MOST_LEVELS = 3;
+const FOR_VISITORS = String.raw`\.(jpe?g|png|gif|svg|webp|ico|mp[34]|pdf|html?|css|js|map|woff2?|php)$`;
+/** To look at each takes some microseconds. */
+const MOST_FILES = 2000;
 const CLOSED = /\.(sql|dump|sqlite3?|db|mdb|bak)(\.\w+)?$|\/\.(git|svn)$/i;
 
 /** For new settings: a folder that they show may hold what its project keeps to itself. */
@@ -36,7 +40,8 @@ export async function refuseShownSecrets(
   const shown = mayBeSettings(path) ? foldersShownBy(after, before) : [];
   if (shown.length === 0) return;
   const folders = shown.map(shellWord).join(' ');
-  const below = `find ${folders} -maxdepth ${MOST_LEVELS} -name node_modules -prune -o -print 2>/dev/null`;
+  const below = `find ${folders} -maxdepth ${MOST_LEVELS} -name node_modules -prune -o -print 2>/dev/null |
+grep -viE '${FOR_VISITORS}' | head -n ${MOST_FILES}`;
   const found = (await look(context, below)).split('\n').filter(Boolean);
   if (found.some((file) => CLOSED.test(file) || isSensitiveFilePath(file)))
     throw heldBack('AGENT_GRAVE_LINE');
