@@ -26,7 +26,7 @@ import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
 import { ControlConnection, type FtpServer, LineEnd } from './control_connection';
-import { FtpRefusal, GoneLine, toPlainRefusal, toRefusal } from './refusals';
+import { FtpRefusal, GoneLine, toLoginRefusal, toRefusal } from './refusals';
 import { tidyServer } from './tidy_server';
 
 export { FtpRefusal, GoneLine };
@@ -260,7 +260,7 @@ export class FtpClient {
       this.control.socket.setKeepAlive(options.keepAliveMs !== undefined, options.keepAliveMs);
     } catch (error) {
       this.close();
-      throw options.security === 'none' ? toPlainRefusal(error) : toRefusal(error);
+      throw toLoginRefusal(error, options.security !== 'none');
     }
   }
 

@@ -191,11 +191,17 @@ test('a data connection that can not be opened is asked for once more where one 
 });
 
 test.each([
-  ['offers none', 1, { AUTH: '530 Please login' }, '服务器不提供加密连接，未发送用户名和密码'],
-  ['speaks none on this port', 2, {}, '服务器在此端口上不使用 TLS 加密'],
-  ['answers twice', 1, { AUTH: '234 Go on\r\n234 Go on' }, '服务器的应答与命令不符，连接已断开'],
-  ['wants it', 0, { USER: '530 Sessions must use encryption.' }, '服务器只接受加密连接'],
-])('a login tells what is wrong with its encryption where the server %s', async (_, secure, replies, why) => {
+  ['offers no encryption', 1, { AUTH: '530 Please login' }, '服务器不提供加密连接，未发送用户名和密码'],
+  ['speaks no TLS on this port', 2, {}, '服务器在此端口上不使用 TLS 加密'],
+  [
+    'answers twice to the wish for TLS',
+    1,
+    { AUTH: '234 Go on\r\n234 Go on' },
+    '服务器的应答与命令不符，连接已断开',
+  ],
+  ['wants encryption', 0, { USER: '530 Sessions must use encryption.' }, '服务器只接受加密连接'],
+  ['is full', 0, { USER: '421 Too many connections.' }, '服务器暂不接受更多连接'],
+])('a login that fails says what is wrong where the server %s', async (_, secure, replies, why) => {
   const server = await startScriptedFtp({ listings: {}, replies });
   ends.push(() => server.close());
   expect(await told(agreeing(FtpOperator.connect(accessToFtp(server, { secure }))))).toContain(why);

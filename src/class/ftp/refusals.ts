@@ -47,10 +47,15 @@ export function toRefusal(error: unknown): unknown {
 
 /** What servers that only take encrypted logins say to others, by whatever code. */
 const NEEDS_ENCRYPTION = /\b(TLS|SSL|encryption|cleartext)\b/i;
+/** So a server greets a client that has too many connections, or anybody while it is busy. */
+const NO_ROOM = 421;
 
-/** What a person reads when a login without encryption has failed. */
-export function toPlainRefusal(error: unknown): unknown {
-  if (!(error instanceof FTPError) || !NEEDS_ENCRYPTION.test(error.message)) return toRefusal(error);
-  const about = { reason: say('FTP_ENCRYPTION_NEEDED'), subject: error.message };
-  return new FtpRefusal(say('REASON_ABOUT', about), error.code);
+/** What a person reads when a login has failed. */
+export function toLoginRefusal(error: unknown, isEncrypted: boolean): unknown {
+  if (!(error instanceof FTPError)) return toRefusal(error);
+  const { code, message } = error;
+  const needsEncryption = !isEncrypted && NEEDS_ENCRYPTION.test(message);
+  const text = needsEncryption ? 'FTP_ENCRYPTION_NEEDED' : code === NO_ROOM && 'FTP_SERVER_FULL';
+  if (!text) return toRefusal(error);
+  return new FtpRefusal(say('REASON_ABOUT', { reason: say(text), subject: message }), code);
 }

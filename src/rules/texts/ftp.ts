@@ -71,6 +71,11 @@ export const FTP_TEXTS = {
     'The server only takes encrypted connections. Edit this server, and choose explicit encryption',
     '伺服器只接受加密連線，請編輯此伺服器，改用顯式加密',
   ],
+  FTP_SERVER_FULL: [
+    '服务器暂不接受更多连接，请稍后重试，或先关闭此站点的其他标签',
+    'The server takes no more connections now. Try again later, or close other tabs of this site',
+    '伺服器暫不接受更多連線，請稍後重試，或先關閉此站點的其他標籤',
+  ],
   FTP_PORT_WITHOUT_TLS: [
     '服务器在此端口上不使用 TLS 加密',
     'The server doesn’t speak TLS on this port',
