@@ -1,3 +1,4 @@
+import { NO_ANSWER } from '../types/service_result';
 import { CodedError } from './errors';
 
 export const TRANSFER_ERROR_CODES = [
@@ -101,6 +102,7 @@ const CODES = new Map<unknown, TransferErrorCode>([
   ['PIECE_MISSING', 'SFTP_TRANSFER_SOURCE_CHANGED'],
   ['PIECE_NOT_WRITTEN', 'SFTP_TRANSFER_NO_SPACE'],
   ['COMMAND_UNKNOWN', 'SFTP_TRANSFER_UNKNOWN'],
+  [NO_ANSWER, 'SFTP_TRANSFER_TIMEOUT'],
 ]);
 
 export function transferErrorCode(error: unknown): TransferErrorCode {

@@ -109,6 +109,15 @@ export class FtpSession implements FtpLine {
     return { place: this.place, inTurn };
   }
 
+  get isSilent(): boolean {
+    return this.client.isSilent;
+  }
+
+  /** Finds out whether its line still carries anything. */
+  isThere(): Promise<boolean> {
+    return this.client.isThere();
+  }
+
   /** For what goes on by itself: done once there is a way to the server again. Fails when the session is over. */
   async untilReached(): Promise<void> {
     while (this.client.hasEnded) {

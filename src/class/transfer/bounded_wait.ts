@@ -1,17 +1,38 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
 import { unlessSilent } from '../../common/silence_limit';
 import { SftpTransferError } from '../../common/transfer_error';
+import { untilAborted } from '../../common/until_aborted';
 import type { FileClient } from '../server/connection';
 import { RemoteFiles } from '../server/remote_files';
 
-/** The file requests of a session, none of which waits for a server that has stopped answering. */
-export function filesInTime(client: Pick<FileClient, 'call' | 'answers'>, silenceMs?: number): RemoteFiles {
-  const untimed = new RemoteFiles(client);
+interface Patience {
+  /** Until then an answer is waited for as long as the line stands; without it no longer than a server may be silent. */
+  canceled?: AbortSignal;
+  silenceMs?: number;
+}
+
+/** Waits for an answer of the server, but for none that will never come. */
+export async function inTime<T>(
+  asked: Promise<T>,
+  client: Pick<FileClient, 'answers'>,
+  { canceled, silenceMs }: Patience = {},
+): Promise<T> {
   const late = () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT');
+  try {
+    if (canceled) return await untilAborted(canceled, asked);
+  } catch (error) {
+    if (!canceled?.aborted) throw error;
+  }
+  return unlessSilent(asked, () => client.answers, late, silenceMs);
+}
+
+/** The file requests of a session with this patience. */
+export function filesInTime(client: Pick<FileClient, 'call' | 'answers'>, patience?: Patience): RemoteFiles {
+  const untimed = new RemoteFiles(client);
   return new RemoteFiles({
     call(method, args, limits) {
       const asked = client.call(method, args, limits);
-      const timed = unlessSilent(asked, () => client.answers, late, silenceMs);
+      const timed = inTime(asked, client, patience);
       const isOpened = method === 'ask' && (args[0] === 'open' || args[0] === 'opendir');
       return isOpened ? closedIfLate(untimed, asked, timed) : timed;
     },
@@ -24,7 +45,7 @@ async function closedIfLate<T>(files: RemoteFiles, opening: Promise<unknown>, ti
   } catch (error) {
     const closeLate = (handle: unknown) =>
       files.close(handle as Buffer).catch(() => console.error('SFTP late handle cleanup failed.'));
-    // One that was refused never comes.
+    // A refused opening has left no handle.
     void opening.then(closeLate, () => {});
     throw error;
   }

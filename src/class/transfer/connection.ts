@@ -14,6 +14,10 @@ export interface TransferConnection {
   /** False from the moment in which somebody closes the connection. */
   readonly isOpen: boolean;
   readonly ended: AbortSignal;
+  /** The server answers nothing, and another way to it is being looked for. */
+  readonly isSilent: boolean;
+  /** Waits for a line that carries something, however long that takes. Fails when the connection is over. */
+  untilReached(): Promise<void>;
   /** Belongs before anything is written: done once no command of a lost connection writes on the server any more. */
   settle(): Promise<void>;
   /** Removes copies and parts from the server that no transfer needs any more. */

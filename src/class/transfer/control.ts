@@ -38,7 +38,11 @@ export class TransferControl {
     const isConnected = this.sources.connectedTermIds(task.sourceId).length > 0;
     const isReachable = isConnected || this.history().source(task.sourceId).serverId !== null;
     const execution = this.queue.find(task.taskId)?.execution;
-    return { ...task, capabilities: capabilitiesOf(task, execution, isReachable, isConnected) };
+    return {
+      ...task,
+      isWaiting: execution?.isWaiting ?? false,
+      capabilities: capabilitiesOf(task, execution, isReachable, isConnected),
+    };
   }
 
   async control(request: unknown): Promise<TransferTaskDto> {

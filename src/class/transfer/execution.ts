@@ -38,6 +38,8 @@ export interface TransferOrder {
   mayRiskOld: boolean;
   /** Stores a change of the record at once. Where that fails, the transfer may read and write nothing more. */
   report(change: TransferReport): void;
+  /** Gives the turn of a transfer that has to wait to others. Later it goes on beside them. */
+  rest(): void;
   /**
    * Fails when the source or the target is no longer what the person was asked about. Of a folder it gives what has come or
    * changed in it since, by the paths there: that stays as it is. Called before anything is written, and again before
@@ -60,6 +62,8 @@ export interface TransferExecution {
   readonly mayPause: boolean;
   /** The attempt was ended by nothing but its line, and its connection has another line by now. */
   readonly isCutOff: boolean;
+  /** The server answers nothing, and the transfer goes on once it does. */
+  readonly isWaiting: boolean;
   /** The first call begins the attempt, and every call waits for its end. Fails only when that end can't be stored. */
   start(): Promise<void>;
   /** Done once no more bytes move. */

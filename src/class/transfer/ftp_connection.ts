@@ -34,6 +34,13 @@ export function ftpConnection(session: FtpSession): TransferConnection {
       return session.isOpen;
     },
     inTurn: pLimit(FILES_AT_ONCE),
+    get isSilent() {
+      return session.isSilent;
+    },
+    async untilReached() {
+      await session.isThere();
+      await session.untilReached();
+    },
     async settle() {
       if (!isTidy(place)) await session.tidy(tidyServer);
     },

@@ -63,11 +63,11 @@ export class FtpTransfer extends RunningTransfer {
     });
   }
 
-  override get isCutOff(): boolean {
-    const { errorCode, completedBytes, previousAttempts } = this.task;
+  protected override hasOnlyLostLine(code: TransferErrorCode): boolean {
+    const { completedBytes, previousAttempts } = this.task;
     const isFurther = previousAttempts.every((earlier) => earlier.completedBytes < completedBytes);
     const mayGoOn = isFurther || previousAttempts.length < FRUITLESS_ATTEMPTS;
-    return errorCode === 'SFTP_TRANSFER_DISCONNECTED' && this.session.isOpen && this.line.isSilent && mayGoOn;
+    return code === 'SFTP_TRANSFER_DISCONNECTED' && this.session.isOpen && this.line.isSilent && mayGoOn;
   }
 
   override start(): Promise<void> {

@@ -10,27 +10,6 @@ afterEach(() => {
 
 const SECOND = 1000;
 
-async function carryWithoutAnswer(line: Line) {
-  const ended = vi.fn();
-  line.carry(await line.take(1), () => new Promise(() => {})).catch(({ code }) => ended(code));
-  return ended;
-}
-
-test('half a minute without an answer ends a piece, an hour of sleep does not', async () => {
-  const client = { answers: 0, wayMs: 0 };
-  const line = new Line(client);
-  const ended = await carryWithoutAnswer(line);
-  await vi.advanceTimersByTimeAsync(20 * SECOND);
-  // Every clock goes on while the machine sleeps, and timers that are due run once at its end.
-  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 3600 * SECOND);
-  await vi.advanceTimersByTimeAsync(5 * SECOND);
-  client.answers += 1;
-  await vi.advanceTimersByTimeAsync(30 * SECOND);
-  expect(ended).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(3 * SECOND);
-  expect(ended).toHaveBeenCalledWith('SFTP_TRANSFER_TIMEOUT');
-});
-
 interface Course {
   name: string;
   wayMs: number;
@@ -50,7 +29,7 @@ test.each<Course>([
   { name: 'a satellite in the rain', wayMs: 600, bytesPerMs: 1000, least: 0.2, lossEvery: 300_000 },
 ])('$name is filled, and nothing waits on it for long', async (given) => {
   const { wayMs, bytesPerMs, least, lossEvery = Number.POSITIVE_INFINITY, tunnelMs = 0 } = given;
-  const line = new Line({ answers: 0, wayMs });
+  const line = new Line({ wayMs });
   let freeAt = 0;
   let untilLoss = lossEvery;
   let arrived = 0;
@@ -89,7 +68,7 @@ test.each<Course>([
 });
 
 test('a late answer after a rest, during which nothing was asked, makes no line a slow one', async () => {
-  const line = new Line({ answers: 0, wayMs: 600 });
+  const line = new Line({ wayMs: 600 });
   await vi.advanceTimersByTimeAsync(60 * SECOND);
   const first = await line.take(1e6);
   const carried = line.carry(first, () => new Promise((answer) => setTimeout(answer, 2 * SECOND)));

@@ -1,5 +1,3 @@
-import { unlessSilent } from '../../common/silence_limit';
-import { SftpTransferError } from '../../common/transfer_error';
 import type { FileClient } from '../server/connection';
 
 /**
@@ -35,7 +33,7 @@ export class Line {
   private taken = 0;
   private readonly waiting: (() => void)[] = [];
 
-  constructor(private readonly client: Pick<FileClient, 'answers' | 'wayMs'>) {}
+  constructor(private readonly client: Pick<FileClient, 'wayMs'>) {}
 
   /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
   async take(wanted: number): Promise<number> {
@@ -58,11 +56,7 @@ export class Line {
     const together = this.taken;
     const start = performance.now();
     try {
-      await unlessSilent(
-        move(),
-        () => this.client.answers,
-        () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT'),
-      );
+      await move();
       this.learn(bytes, together, start);
     } finally {
       this.giveBack(bytes);

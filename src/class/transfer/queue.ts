@@ -26,7 +26,7 @@ const CODE_OF_END: Record<SessionEnd, TransferErrorCode> = {
 /** The scope for files of this machine; each server has one of its own. */
 const LOCAL_SCOPE = 'local';
 
-export interface QueuedTransfer extends Omit<TransferOrder, 'report' | 'settled'> {
+export interface QueuedTransfer extends Omit<TransferOrder, 'rest' | 'report' | 'settled'> {
   /** Makes the execution in place of the connection. */
   makeExecution?(order: TransferOrder): TransferExecution;
 }
@@ -88,6 +88,7 @@ export class TransferQueue {
     const { sourceId, taskId, attempt } = task;
     const order: TransferOrder = {
       ...transfer,
+      rest: () => rest(),
       report: (change) => {
         this.history().update({ sourceId, taskId, attempt }, change);
         if (change.state === 'paused') rest();

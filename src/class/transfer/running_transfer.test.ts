@@ -87,6 +87,7 @@ async function order(
     standing: agreed.standing,
     mayRiskOld: false,
     report: (change) => void reports.push(change),
+    rest() {},
     checkTarget: (signal) => findChanged(direction, { ...item, ...agreed }, connection, signal),
     settled() {},
     ...changes,
@@ -745,7 +746,7 @@ test('a file that the server opens too late is closed again', async () => {
   writeFileSync(join(remote, 'file'), '');
   const call = vi.spyOn(client, 'call');
   server.freeze();
-  const opening = filesInTime(client, 3000).open(join(remote, 'file'), 'read');
+  const opening = filesInTime(client, { silenceMs: 3000 }).open(join(remote, 'file'), 'read');
   await expect(opening).rejects.toMatchObject({ code: 'SFTP_TRANSFER_TIMEOUT' });
   server.thaw();
   await until(() => expect(call.mock.lastCall).toEqual(['ask', ['close', expect.any(Buffer)]]));
@@ -754,7 +755,7 @@ test('a file that the server opens too late is closed again', async () => {
 
 test('what is asked while a slow disk stores a file has its time afterwards', async () => {
   if (!session.client) throw new Error('The session has ended.');
-  const files = filesInTime(session.client, 3000);
+  const files = filesInTime(session.client, { silenceMs: 3000 });
   const file = await files.open(join(remote, 'file'), 'create');
   server.freeze();
   const asked = Promise.all([files.sync(file), files.lstat(remote), files.close(file)]);

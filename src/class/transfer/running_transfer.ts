@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TransferErrorCode } from '../../common/transfer_error';
 import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
@@ -23,6 +24,8 @@ const REPORT_EVERY_MS = 400;
  * file.
  */
 const STANDSTILL_MS = 5000;
+/** How soon the list tells that a server has fallen silent. */
+const LOOK_MS = 1000;
 
 /** Every other code means "failed". */
 const END_STATES: Partial<Record<TransferErrorCode, TransferTaskState>> = {
@@ -39,6 +42,8 @@ type Found = Parameters<typeof kindOf>[0] & { size: number };
 export abstract class RunningTransfer implements TransferExecution {
   readonly task: TransferTask;
   isOver = false;
+  isCutOff = false;
+  isWaiting = false;
   readonly mayPause: boolean = true;
 
   private readonly stopping = new AbortController();
@@ -63,12 +68,15 @@ export abstract class RunningTransfer implements TransferExecution {
 
   constructor(protected readonly order: TransferOrder) {
     this.task = { ...order.task };
+    // Each piece that is on its way waits for it.
+    setMaxListeners(0, this.signal);
   }
 
   /** Moves everything, and ends when all files are closed on both sides. */
   protected abstract transfer(): Promise<void>;
 
-  get isCutOff(): boolean {
+  /** Whether all is well but for the line, so that the next attempt can go on over another one. */
+  protected hasOnlyLostLine(_code: TransferErrorCode): boolean {
     return false;
   }
 
@@ -223,10 +231,13 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   private showStandstill(): void {
-    const { completedBytes } = this;
     // The time of the last report stays, so that the next piece is reported as soon as it has arrived.
+    if (this.task.bytesPerSecond > 0) this.tellStandstill();
+  }
+
+  private tellStandstill(): void {
     try {
-      if (this.task.bytesPerSecond > 0) this.update({ completedBytes, bytesPerSecond: 0 });
+      this.update({ completedBytes: this.completedBytes, bytesPerSecond: 0 });
     } catch (error) {
       // A record that can't be stored ends the transfer with the next piece.
       console.error(error);
@@ -236,11 +247,16 @@ export abstract class RunningTransfer implements TransferExecution {
   private async execute(): Promise<void> {
     let code: TransferErrorCode | null = null;
     let failedFile: string | undefined;
+    let watch: NodeJS.Timeout | undefined;
     try {
       this.checkCanceled();
       this.update({ state: 'running', phase: 'preparing', startedAt: Date.now() });
       this.lastReport.at = performance.now();
-      await this.unlessStopped(this.order.connection.settle());
+      watch = setInterval(() => this.lookForSilence(), LOOK_MS).unref();
+      const { connection } = this.order;
+      // What has gone for good shows when it is used.
+      await this.unlessStopped(connection.untilReached().catch(() => {}));
+      await this.unlessStopped(connection.settle());
       // From here on only `transfer` looks for a cancel: one that comes after all is done changes nothing.
       const letGo = this.holdLine();
       await this.transfer().finally(letGo);
@@ -250,7 +266,9 @@ export abstract class RunningTransfer implements TransferExecution {
       if (isNamed && transferErrorCode(error) === code) {
         failedFile = error.file?.slice(-MAX_FAILED_FILE_LENGTH);
       }
+      if (!this.signal.aborted && this.hasOnlyLostLine(code)) code = await this.outlastSilence(code);
     }
+    clearInterval(watch);
     this.isOver = true;
     this.memory[Symbol.dispose]();
     clearTimeout(this.standstill);
@@ -261,6 +279,28 @@ export abstract class RunningTransfer implements TransferExecution {
     } finally {
       this.order.settled(isLate ? end : undefined);
     }
+  }
+
+  /** Waits for the next line, over which another attempt goes on. Gives what this one ends with. */
+  private async outlastSilence(code: TransferErrorCode): Promise<TransferErrorCode> {
+    try {
+      this.update({ completedBytes: this.completedBytes, bytesPerSecond: 0 });
+      await this.unlessStopped(this.order.connection.untilReached());
+      await this.checkpoint();
+      this.isCutOff = true;
+      return code;
+    } catch {
+      return this.signal.aborted ? this.stopCode : code;
+    }
+  }
+
+  /** The list tells that the transfer waits for the server, and others get its turn. */
+  private lookForSilence(): void {
+    const { isSilent } = this.order.connection;
+    if (isSilent === this.isWaiting || this.isFinal) return;
+    this.isWaiting = isSilent;
+    if (isSilent) this.order.rest();
+    this.tellStandstill();
   }
 
   /**

@@ -24,6 +24,10 @@ export function sftpConnection(session: SftpSession): TransferConnection {
     get isOpen() {
       return session.files !== undefined;
     },
+    get isSilent() {
+      return session.client?.isLost ?? false;
+    },
+    untilReached: () => session.untilReached(),
     settle: () => session.settle(),
     async tidy() {
       if (session.files) await tidyServer(session.files, session);

@@ -14,7 +14,7 @@ import { escapePath } from '../sftp/remote_path';
 import type { SftpSession } from '../sftp/session';
 import { IN_TASK } from '../storage/files_beside';
 import { KeptPart } from '../storage/kept_part';
-import { filesInTime } from './bounded_wait';
+import { filesInTime, inTime } from './bounded_wait';
 import type { TransferOrder } from './execution';
 import { isOfOneFile } from './left_out';
 import { lineOf } from './line';
@@ -31,6 +31,7 @@ const GOES_ON_FROM = 4 * 1024 * 1024;
 const CUT_OFF: readonly unknown[] = [
   'SFTP_TRANSFER_TIMEOUT',
   'SFTP_TRANSFER_DISCONNECTED',
+  'SFTP_TRANSFER_UNKNOWN',
 ] satisfies TransferErrorCode[];
 
 /** Bytes that are read at once: servers give no more of a file. */
@@ -94,20 +95,21 @@ export abstract class SftpTransfer extends RunningTransfer {
     if (!files || !client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
     // The transfer keeps them: a session that closes hands them out no more, and yet waits until the transfer has
     // ended.
-    this.files = filesInTime(client);
+    this.files = filesInTime(client, { canceled: this.signal });
     this.client = client;
   }
 
-  override get isCutOff(): boolean {
-    const { task, session, client } = this;
-    return CUT_OFF.includes(task.errorCode) && session.files !== undefined && session.client !== client;
+  protected override hasOnlyLostLine(code: TransferErrorCode): boolean {
+    const { session, client } = this;
+    const isLost = client.isLost || session.client !== client;
+    return CUT_OFF.includes(code) && isLost && session.files !== undefined;
   }
 
   /** A transfer stays on the line on which it begins, since a file that is open on one line is unknown to the next. */
   protected override holdLine(): () => void {
     if (!this.session.files) return super.holdLine();
     const { client, ended, letGo } = this.session.holdLine();
-    this.files = filesInTime(client);
+    this.files = filesInTime(client, { canceled: this.signal });
     this.client = client;
     this.line = ended;
     return letGo;
@@ -305,7 +307,8 @@ export abstract class SftpTransfer extends RunningTransfer {
         }
         const from = offset;
         missing.add(from);
-        const moved = line.carry(length, () => move(from, length));
+        const carry = () => inTime(move(from, length), this.client, { canceled: this.signal });
+        const moved = line.carry(length, carry);
         const piece = this.count(moved, Math.round(length * worth))
           .then(() => {
             missing.delete(from);

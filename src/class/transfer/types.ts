@@ -123,6 +123,8 @@ export interface TransferCapabilities {
 
 /** A task as the page sees it, with what can be done about it now. */
 export interface TransferTaskDto extends TransferTask {
+  /** The server answers nothing, and the transfer goes on once it does. */
+  isWaiting: boolean;
   capabilities: TransferCapabilities;
 }
 

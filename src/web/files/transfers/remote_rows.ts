@@ -89,7 +89,8 @@ export class RemoteRow extends TransferTaskRow<TransferTaskDto, RemoteTransferAc
   }
 }
 
-function statusText({ state, phase, tracking, leftOut }: TransferTaskDto): string {
+function statusText({ state, phase, tracking, leftOut, isWaiting }: TransferTaskDto): string {
+  if (state === 'running' && isWaiting) return t('sftpTransfer.waiting');
   if (state === 'running') return t(`state.${phase}`);
   if (state === 'completed' && leftOut) return t('sftpTransfer.doneBut', { count: leftOut.count });
   return tracking ? t(`state.${state}`) : t('localWorkspace.transfer.trackingStopped');
@@ -102,7 +103,8 @@ function sizeText({ state, completedBytes, totalBytes }: TransferTaskDto): strin
   return t('localWorkspace.transfer.byteCount', { completed: formatByteSize(completedBytes), total });
 }
 
-function note({ state, tracking }: TransferTaskDto): string | null {
+function note({ state, tracking, isWaiting }: TransferTaskDto): string | null {
+  if (state === 'running' && isWaiting) return t('sftpTransfer.waitingNote');
   if (state !== 'unknown') return null;
   return t(`sftpTransfer.${tracking ? 'unknownNote' : 'stoppedTrackingNote'}`);
 }

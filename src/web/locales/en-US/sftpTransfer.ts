@@ -5,6 +5,8 @@ export default {
   noSources: 'No upload or download history yet',
   chooseSource: 'Choose a history source',
   unknownNote: 'The outcome is unknown. Try again: it goes on where it stopped.',
+  waiting: 'Waiting for the server',
+  waitingNote: 'The server doesn’t answer. The transfer goes on by itself as soon as it does.',
   unfinished: '{count} transfer is unfinished | {count} transfers are unfinished',
   unfinishedTitle: 'Transfer tasks ({count} unfinished)',
   retryAll: 'Retry all',

@@ -5,6 +5,8 @@ export default {
   noSources: '暂无上传下载历史来源',
   chooseSource: '选择历史来源',
   unknownNote: '实际传输结果尚未确认，可以直接重试，会从中断处继续。',
+  waiting: '等待服务器',
+  waitingNote: '服务器没有回应，线路恢复后自动继续。',
   unfinished: '{count} 个传输未完成',
   unfinishedTitle: '传输任务（未完成 {count}）',
   retryAll: '全部重试',

@@ -5,6 +5,8 @@ export default {
   noSources: '暫無上載下載歷史來源',
   chooseSource: '選擇歷史來源',
   unknownNote: '實際傳輸結果尚未確認，可以直接重試，會從中斷處繼續。',
+  waiting: '等待伺服器',
+  waitingNote: '伺服器沒有回應，線路恢復後自動繼續。',
   unfinished: '{count} 個傳輸未完成',
   unfinishedTitle: '傳輸任務（未完成 {count}）',
   retryAll: '全部重試',
