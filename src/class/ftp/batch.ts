@@ -164,6 +164,7 @@ async function runBatch(session: FtpSession, direction: TransferDirection, asked
       allowOverwrite: true,
       standing: null,
       mayRiskOld: false,
+      agreedAt: now,
       checkTarget: async () => [],
       makeExecution(order) {
         const name = withoutCase(item.name);

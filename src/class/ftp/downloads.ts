@@ -199,6 +199,8 @@ async function stateOf(
     if (!isSame) return changedHere > until && here.ctimeMs <= asked ? 'to fetch' : 'theirs';
     if (changed !== fetched.changed) return 'to fetch';
   } else {
+    // Nobody was asked since the last attempt.
+    if (asked < until && changedHere > asked) return 'theirs';
     const mayBeFetched = !arrived.isWhole && here.ctimeMs >= since && changedHere <= until;
     // The time has to be the very one that the server lists, since its clock may be far behind.
     const isAlike = here.size === size && Math.floor(here.mtimeMs / 1000) === Math.floor(changed / 1000);

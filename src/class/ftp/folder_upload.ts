@@ -10,7 +10,7 @@ import { AlikeNames } from './alike_names';
 import { compareArrived } from './compare_arrived';
 import type { FolderTree, FoundFile } from './folder_tree';
 import type { LeftOut } from './left_out';
-import { namesIn, timeOf, timesIn } from './listing';
+import { MINUTE_MS, namesIn, timeOf, timesIn } from './listing';
 import { contentOf, reasonHere } from './local_content';
 import type { EarlierAttempts, MoveOptions } from './moved_item';
 import { limitFolder } from './new_file';
@@ -142,7 +142,12 @@ class FolderUpload {
     const sent = arrived.get(path);
     if (!sent) {
       const mayBeSent = !arrived.isWhole && changed < since && time >= since && time <= until;
-      return mayBeSent && found.isFile && found.size === size ? 'sent' : 'to replace';
+      const isSame = found.isFile && found.size === size;
+      if (mayBeSent && isSame) return 'sent';
+      // Nobody was asked since the last attempt, whose last file may have arrived without an answer.
+      const isAgreed = asked > until || time + MINUTE_MS <= asked || (await this.changedAt(found)) <= asked;
+      if (isAgreed) return 'to replace';
+      return isSame ? 'sent' : 'theirs';
     }
     // A listing may tell only the minute, in which something may have come after the answer, too.
     if (time > until && (await this.changedAt(found)) <= asked) return 'to replace';

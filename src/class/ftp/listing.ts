@@ -17,7 +17,7 @@ const TIME_OF_DAY = /^(?:[A-Z][a-z]{2}\s+\d{1,2}|\d\d-\d\d-\d{2,4})\s+\d{1,2}:\d
 const WINDOWS_DATE = /^\s*(\d\d)-(\d\d)-(\d{4}|\d\d)\s+(\d\d):(\d\d)([AP]M)?/i;
 /** Two digits of a year from here on belong to the last century. */
 const LAST_CENTURY = 70;
-const MINUTE_MS = 60_000;
+export const MINUTE_MS = 60_000;
 /** The clocks of different places are whole multiples of this apart. */
 const ZONE_MINUTES = 15;
 const DAY_MS = 24 * 60 * MINUTE_MS;

@@ -23,9 +23,12 @@ export interface Attempt {
 export interface EarlierAttempts {
   /** When the transfer was asked for. */
   since: number;
-  /** When the last attempt ended. What has been changed at the target after that, the person was asked about. */
+  /** When the last attempt ended. */
   until: number;
-  /** When this attempt began, after the answer. */
+  /**
+   * When the person was asked last about what is replaced. An attempt that goes on by itself leaves alone what somebody has
+   * changed after that.
+   */
   asked: number;
 }
 

@@ -110,7 +110,7 @@ export class FtpSession implements FtpLine {
   }
 
   get isSilent(): boolean {
-    return this.client.isSilent;
+    return this.client.isSilent && !this.isLost;
   }
 
   /** Finds out whether its line still carries anything. */

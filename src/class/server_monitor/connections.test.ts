@@ -1,8 +1,9 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
+import { hurryTime } from '../../../test/peers/hurried_time';
 import { startSlowLine } from '../../../test/peers/slow_line';
 import { accessByKey, startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
@@ -14,16 +15,6 @@ beforeAll(() => {
   handles = openHandles();
 });
 afterAll(() => handles.close());
-
-/** Whoever waits for an answer gives up within seconds. The server and its line keep their own time. */
-function hurryTime(): void {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const clock = setInterval(() => vi.advanceTimersByTime(1000), 50);
-  onTestFinished(() => {
-    clearInterval(clock);
-    vi.useRealTimers();
-  });
-}
 
 test('figures go on over another login once the line has fallen silent', async () => {
   const server = await startSshServer();

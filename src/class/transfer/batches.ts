@@ -251,6 +251,7 @@ export class TransferBatches {
         allowOverwrite: item.conflict,
         standing: item.standing,
         mayRiskOld: false,
+        agreedAt: now,
         checkTarget: (signal) => check(item, signal),
       })),
     );

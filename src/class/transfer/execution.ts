@@ -36,6 +36,8 @@ export interface TransferOrder {
   standing: StandingFiles | null;
   /** The person has agreed to write over the old file where the server has no room for both. */
   mayRiskOld: boolean;
+  /** When the person was asked last, in milliseconds since 1970. An attempt that goes on by itself keeps that time. */
+  agreedAt: number;
   /** Stores a change of the record at once. Where that fails, the transfer may read and write nothing more. */
   report(change: TransferReport): void;
   /** Gives the turn of a transfer that has to wait to others. Later it goes on beside them. */

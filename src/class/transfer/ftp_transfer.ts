@@ -148,11 +148,11 @@ export class FtpTransfer extends RunningTransfer {
 
   private get attempt(): Attempt {
     const { task } = this;
-    const { createdAt, startedAt, previousAttempts } = task;
+    const { createdAt, previousAttempts } = task;
     const last = previousAttempts.at(-1);
     const isChosen = choiceOf(leftToMove(task));
     return {
-      earlier: last && { since: createdAt, until: last.endedAt, asked: startedAt ?? last.endedAt },
+      earlier: last && { since: createdAt, until: last.endedAt, asked: this.order.agreedAt },
       arrived: this.arrived,
       memory: this.memory,
       isChosen: (path) => isChosen(this.inTree(path)) && !this.changed.has(this.inTree(path)),

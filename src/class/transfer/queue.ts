@@ -6,13 +6,7 @@ import type { TransferConnection } from './connection';
 import type { TransferExecution, TransferOrder } from './execution';
 import type { SftpTransferHistory } from './history';
 import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
-import type {
-  TransferDirection,
-  TransferIdentity,
-  TransferSource,
-  TransferTask,
-  TransferTaskDto,
-} from './types';
+import type { TransferDirection, TransferSource, TransferTask, TransferTaskDto } from './types';
 
 /** So many transfers of all connections run together. It bounds what is open and in memory, however much is queued. */
 const AT_ONCE = 5;
@@ -47,7 +41,7 @@ export class TransferQueue {
   constructor(
     private readonly history: () => SftpTransferHistory,
     /** Hears of a transfer that has lost nothing but its line, once everything is free for its next attempt. */
-    private readonly onCutOff: (task: TransferIdentity, connectionId: string) => void,
+    private readonly onCutOff: (transfer: QueuedTransfer) => void,
   ) {}
 
   /** Finds a transfer until it has closed all that it had open. */
@@ -98,7 +92,7 @@ export class TransferQueue {
         this.claims.release([claim]);
         sayDone();
         if (lateEnd) this.history().tellLate({ sourceId, taskId, attempt }, lateEnd);
-        if (execution.isCutOff) this.onCutOff({ sourceId, taskId, attempt }, connection.id);
+        if (execution.isCutOff) this.onCutOff(transfer);
       },
     };
     const execution =

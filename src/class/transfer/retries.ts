@@ -1,4 +1,4 @@
-import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { SftpTransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
 import { sizeIfArrived } from './arrived';
 import { findChanged, parseConfirmation } from './batches';
 import type { TransferConnection } from './connection';
@@ -61,14 +61,41 @@ export class TransferRetries {
     return { token, conflict, risksOld: risksOld(task), sourcePath, targetPath, isDirectory };
   }
 
-  /** The same over the next line of a connection, by itself: unless there is something to ask, or it had arrived. */
-  async goOn(identity: TransferIdentity, termId: string): Promise<void> {
+  /**
+   * Tries a transfer again that has lost nothing but its line. Nobody is asked: what has changed at the target since the
+   * last answer stays as it is.
+   */
+  async goOn(cut: QueuedTransfer): Promise<void> {
+    const { connection } = cut;
+    const letGo = connection.startWork();
     try {
-      const { token, conflict } = await this.prepareOne({ ...identity, termId });
-      if (!conflict) await this.retryOne({ ...identity, termId, token, allowOverwrite: false });
+      await this.beginNext(cut);
     } catch (error) {
-      // It stays as it ended, and the person can try again.
+      // The next line may be lost as well.
+      if (connection.isOpen && connection.isSilent) return await this.goOn(cut);
+      // The transfer stays as it ended, and the person can try again.
       if (transferErrorCode(error) === 'SFTP_TRANSFER_FAILED') console.error(error);
+    } finally {
+      letGo();
+    }
+  }
+
+  private async beginNext({ makeExecution: _, ...cut }: QueuedTransfer): Promise<void> {
+    const { connection } = cut;
+    await connection.untilReached();
+    await connection.settle();
+    const task = this.requireRetry(parseTransferIdentity(cut.task));
+    const [item] = await this.inspect([task], connection, (error) => {
+      throw error;
+    });
+    if (!item) return;
+    const { inspection } = item;
+    if (!needsAnswer(task, inspection)) await this.admit(connection, [item], false);
+    else if (!inspection.isDirectory) this.note(task, 'failed', 'SFTP_TRANSFER_TARGET_CHANGED');
+    // Nobody has agreed to replace a folder, and what has its name may be the new one, whole: only the answer was lost.
+    else if (task.agreement !== undefined) {
+      const next = { ...cut, task: nextAttempt(task, connection) };
+      this.queue.admit(this.history().source(task.sourceId), [next]);
     }
   }
 
@@ -128,20 +155,7 @@ export class TransferRetries {
     const { connection, letGo } = await this.openConnection(sourceId, termId);
     try {
       await connection.settle();
-      const found = await severalAtOnce(tasks, async (task) => {
-        try {
-          const assertCurrent = () => assertLive(connection);
-          const item = { ...task, leftOut: leftToMove(task) };
-          const inspection = await inspectSftpTransferTarget(task.direction, item, connection, assertCurrent);
-          if (await this.isDone(task, inspection, connection)) return [];
-          return [{ identity: parseTransferIdentity(task), inspection }];
-        } catch (error) {
-          assertLive(connection);
-          refuse(error, task);
-          return [];
-        }
-      });
-      const items = found.flat();
+      const items = await this.inspect(tasks, connection, refuse);
       const bytes = Buffer.byteLength(JSON.stringify(items));
       const token = this.preparations.add({ connection, items, letGo }, bytes);
       // The person may never answer.
@@ -151,6 +165,28 @@ export class TransferRetries {
       letGo();
       throw error;
     }
+  }
+
+  /** Looks at what the next attempts would replace. Those that aren't needed any more are missing. */
+  private async inspect(
+    tasks: Readonly<TransferTask>[],
+    connection: TransferConnection,
+    refuse: (error: unknown, task: TransferTask) => void,
+  ): Promise<RetryItem[]> {
+    const found = await severalAtOnce(tasks, async (task) => {
+      try {
+        const assertCurrent = () => assertLive(connection);
+        const item = { ...task, leftOut: leftToMove(task) };
+        const inspection = await inspectSftpTransferTarget(task.direction, item, connection, assertCurrent);
+        if (await this.isDone(task, inspection, connection)) return [];
+        return [{ identity: parseTransferIdentity(task), inspection }];
+      } catch (error) {
+        assertLive(connection);
+        refuse(error, task);
+        return [];
+      }
+    });
+    return found.flat();
   }
 
   /** Whether a file has arrived whole whose end nobody could confirm. Then the task is completed. */
@@ -168,15 +204,18 @@ export class TransferRetries {
       connection.side(() => assertLive(connection)),
     );
     if (size === null) return false;
-    const sizes = { completedBytes: size, totalBytes: size };
-    this.history().update(task, {
-      ...sizes,
-      state: 'completed',
-      phase: 'finished',
-      errorCode: null,
-      tracking: true,
-    });
+    this.note(task, 'completed', null, { completedBytes: size, totalBytes: size });
     return true;
+  }
+
+  /** How a transfer has ended that nobody could tell of before. */
+  private note(
+    task: Readonly<TransferTask>,
+    state: 'completed' | 'failed',
+    errorCode: TransferErrorCode | null,
+    sizes = {},
+  ): void {
+    this.history().update(task, { ...sizes, state, phase: 'finished', errorCode, tracking: true });
   }
 
   /** A connection that is open to the task's own server, or else one that no page shows and that ends with its work. */
@@ -198,15 +237,22 @@ export class TransferRetries {
     preparation: RetryPreparation,
     ...answer: [RetryItem[], boolean]
   ): Promise<TransferIdentity[]> {
-    preparation.accepted ??= this.admit(preparation, ...answer).catch((error) => {
-      delete preparation.accepted;
-      throw error;
-    });
+    const begin = async () => {
+      try {
+        const begun = await this.admit(preparation.connection, ...answer);
+        preparation.letGo();
+        return begun;
+      } catch (error) {
+        delete preparation.accepted;
+        throw error;
+      }
+    };
+    preparation.accepted ??= begin();
     return preparation.accepted;
   }
 
   private async admit(
-    { connection, letGo }: RetryPreparation,
+    connection: TransferConnection,
     items: RetryItem[],
     allowOverwrite: boolean,
   ): Promise<TransferIdentity[]> {
@@ -230,6 +276,7 @@ export class TransferRetries {
         standing: inspection.standing,
         // The question has named the risk.
         mayRiskOld: risksOld(task),
+        agreedAt: Date.now(),
         checkTarget: async (signal) => {
           this.sources.requireConnection(sourceId, connection.id);
           return findChanged(direction, item, connection, signal);
@@ -241,7 +288,6 @@ export class TransferRetries {
     const begun = first
       ? this.queue.admit(this.history().source(first.identity.sourceId), items.map(prepare))
       : [];
-    letGo();
     return begun.map(parseTransferIdentity);
   }
 

@@ -86,6 +86,7 @@ async function order(
     allowOverwrite: agreed.conflict,
     standing: agreed.standing,
     mayRiskOld: false,
+    agreedAt: Date.now(),
     report: (change) => void reports.push(change),
     rest() {},
     checkTarget: (signal) => findChanged(direction, { ...item, ...agreed }, connection, signal),

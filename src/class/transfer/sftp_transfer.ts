@@ -84,6 +84,8 @@ export abstract class SftpTransfer extends RunningTransfer {
   protected files: RemoteFiles;
   protected client: FileClient;
   private line: AbortSignal | undefined;
+  /** Files that an earlier attempt had already put into the target folder when its line was lost. */
+  protected placed: ReadonlySet<string> = new Set();
   protected abstract readonly to: Arrival;
 
   constructor(
@@ -263,7 +265,8 @@ export abstract class SftpTransfer extends RunningTransfer {
 
   /** What somebody has changed at the target since the person was asked stays there, and what was to replace it goes. */
   protected async leaveChanged(arrived: string): Promise<void> {
-    const changed = (await this.checkTarget()).filter((inTree) => !this.leftOut.has(inTree));
+    const isTheirs = (inTree: string) => !this.leftOut.has(inTree) && !this.placed.has(inTree);
+    const changed = (await this.checkTarget()).filter(isTheirs);
     await eachAtOnce(changed, REMOVED_AT_ONCE, async (inTree) => {
       this.leftOut.add(inTree, 'SFTP_TRANSFER_TARGET_CHANGED');
       await this.to.remove(posix.join(arrived, inTree));

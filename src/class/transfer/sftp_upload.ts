@@ -39,6 +39,7 @@ import {
 import {
   asChanged,
   bytesOf,
+  FILES_AT_ONCE,
   nodesHere,
   nodesThere,
   ofKind,
@@ -180,9 +181,29 @@ export class SftpUpload extends SftpTransfer {
       if (there) standing.set(inTree, there.isDirectory());
     };
     if (standingPath) await eachAtOnce(ofKind(found, 'directory'), REQUESTS_AT_ONCE, look);
-    const rules = { only: leftToMove(this.task), standing, unfit: asChanged(changed) };
-    const nodes = sortOut(found, this.leftOut, rules);
-    return { nodes, standing };
+    const isChanged = new Set(changed);
+    const changedFiles = ofKind(found, 'file').filter(({ inTree }) => isChanged.has(inTree));
+    this.placed = await this.findPlaced(changedFiles, standingPath ?? '');
+    const isOurs = (inTree: string) => this.placed.has(inTree);
+    const unfit = asChanged(changed.filter((inTree) => !isOurs(inTree)));
+    const rules = { only: leftToMove(this.task), standing, unfit };
+    const missing = found.filter(({ inTree }) => !isOurs(inTree));
+    return { nodes: sortOut(missing, this.leftOut, rules), standing };
+  }
+
+  /** Which of these files stand in the target folder just as they are here. */
+  private async findPlaced(nodes: TreeNode[], folder: string): Promise<Set<string>> {
+    const placed = new Set<string>();
+    await eachAtOnce(nodes, FILES_AT_ONCE, async ({ inTree, path, size, modified }) => {
+      const there = posix.join(folder, inTree);
+      const found = await this.files.findItself(there);
+      if (!found?.isFile() || found.size !== size) return;
+      // One that was copied into the old file has got no time of its own.
+      const isSame =
+        found.mtime === Math.floor(modified / 1000) || (await this.isSameStart(path, there, size));
+      if (isSame) placed.add(inTree);
+    });
+    return placed;
   }
 
   /** Fails for what somebody has put or changed in the folder since the person agreed to replace what was there. */

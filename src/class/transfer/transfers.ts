@@ -25,7 +25,7 @@ export const transfers = lazy(() => {
     });
   });
   const sources = new TransferSources(history);
-  const queue = new TransferQueue(history, (task, termId) => void retries.goOn(task, termId));
+  const queue = new TransferQueue(history, (transfer) => void retries.goOn(transfer));
   const batches = new TransferBatches(sources, queue);
   const control = new TransferControl(history, sources, queue);
   const retries = new TransferRetries(history, sources, queue, (task) => control.view(task));
