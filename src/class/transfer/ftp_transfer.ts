@@ -86,7 +86,7 @@ export class FtpTransfer extends RunningTransfer {
     };
     signal.addEventListener('abort', stop);
     try {
-      this.changed = new Set(this.order.allowOverwrite ? await this.checkTarget() : []);
+      this.changed = new Set(this.isAsked ? await this.checkTarget() : []);
       this.tell({ status: FtpTransferStatus.pending });
       const leftOut = new LeftOut();
       for (const inTree of this.changed) leftOut.add('REPLACED_CHANGED', `${this.task.sourcePath}/${inTree}`);
@@ -144,6 +144,12 @@ export class FtpTransfer extends RunningTransfer {
   /** The next attempt asks about what is there now. */
   private askAgain(): void {
     this.update({ agreement: undefined });
+  }
+
+  /** Otherwise each file is looked at by itself, since many have come by the last attempt. */
+  private get isAsked(): boolean {
+    const { allowOverwrite, agreedAt } = this.order;
+    return allowOverwrite && agreedAt > (this.task.previousAttempts.at(-1)?.endedAt ?? 0);
   }
 
   private get attempt(): Attempt {

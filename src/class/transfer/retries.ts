@@ -84,19 +84,21 @@ export class TransferRetries {
     const { connection } = cut;
     await connection.untilReached();
     await connection.settle();
+    // Nobody else may log in for a long time, and so find what was left.
+    await connection.tidy();
     const task = this.requireRetry(parseTransferIdentity(cut.task));
     const [item] = await this.inspect([task], connection, (error) => {
       throw error;
     });
     if (!item) return;
-    const { inspection } = item;
-    if (!needsAnswer(task, inspection)) await this.admit(connection, [item], false);
-    else if (!inspection.isDirectory) this.note(task, 'failed', 'SFTP_TRANSFER_TARGET_CHANGED');
-    // Nobody has agreed to replace a folder, and what has its name may be the new one, whole: only the answer was lost.
-    else if (task.agreement !== undefined) {
-      const next = { ...cut, task: nextAttempt(task, connection) };
-      this.queue.admit(this.history().source(task.sourceId), [next]);
-    }
+    const { isDirectory, conflict } = item.inspection;
+    if (isDirectory && conflict && task.agreement !== undefined) {
+      // By the answer that the last attempt had.
+      const next = { ...nextAttempt(task, connection), leftOut: leftToMove(task) };
+      this.queue.admit(this.history().source(task.sourceId), [{ ...cut, allowOverwrite: true, task: next }]);
+    } else if (!needsAnswer(task, item.inspection)) await this.admit(connection, [item], false);
+    // Of a new folder only the last answer may have been lost, so that this is it, whole.
+    else if (!isDirectory) this.note(task, 'failed', 'SFTP_TRANSFER_TARGET_CHANGED');
   }
 
   /** Looks at transfers of one server. Those that can't be tried again now are named, and stay as they are. */
@@ -307,7 +309,7 @@ function needsAnswer(task: Readonly<TransferTask>, inspection: TransferInspectio
   const { agreement = '', endedAt } = task;
   const isAsBefore = agreement === AGREED_BEFOREHAND || agreement === agreedOnListed(listed ?? '');
   const isAgreed = agreement.startsWith(AGREED_BEFOREHAND)
-    ? isAsBefore && newest <= (endedAt ?? 0)
+    ? isAsBefore && Math.floor(newest) <= (endedAt ?? 0)
     : stillStands(task, inspection);
   return risksOld(task) || (inspection.replaces && !isAgreed);
 }

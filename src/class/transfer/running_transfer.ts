@@ -63,6 +63,8 @@ export abstract class RunningTransfer implements TransferExecution {
   private moving = 0;
   private completedBytes = 0;
   private lastReport = { at: 0, bytes: 0 };
+  /** When the last byte moved, where the transfer has waited for a line after that. */
+  private endedAt: number | undefined;
   /** Runs out when nothing has arrived for a while. */
   private standstill: NodeJS.Timeout | undefined;
 
@@ -283,6 +285,7 @@ export abstract class RunningTransfer implements TransferExecution {
 
   /** Waits for the next line, over which another attempt goes on. Gives what this one ends with. */
   private async outlastSilence(code: TransferErrorCode): Promise<TransferErrorCode> {
+    this.endedAt = Date.now();
     try {
       this.update({ completedBytes: this.completedBytes, bytesPerSecond: 0 });
       await this.unlessStopped(this.order.connection.untilReached());
@@ -332,7 +335,14 @@ export abstract class RunningTransfer implements TransferExecution {
     // A completed transfer has moved all of it: files of a folder in use may be longer or shorter than when they were
     // listed.
     const completedBytes = errorCode ? this.completedBytes : (this.task.totalBytes ?? this.completedBytes);
-    const end = { state, phase, endedAt: Date.now(), termId: null, completedBytes, bytesPerSecond: 0 };
+    const end = {
+      state,
+      phase,
+      endedAt: this.endedAt ?? Date.now(),
+      termId: null,
+      completedBytes,
+      bytesPerSecond: 0,
+    };
     // A failed attempt leaves the list as it was, so that the next one takes the same files.
     const told = errorCode ? {} : { leftOut: this.leftOut.record };
     return { ...end, errorCode, ...told, ...(failedFile !== undefined && { failedFile }) };
