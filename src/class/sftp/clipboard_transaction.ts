@@ -5,7 +5,9 @@
 
 import { messageOf, Refusal } from '../../common/errors';
 import { say, sayAll } from '../../common/say';
+import { isRefused } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
+import { STATUS_CODE } from '../server/sftp_numbers';
 import type { ClipboardOperation } from './clipboard_payload';
 
 /** How a target was when the person was asked about it. */
@@ -113,7 +115,7 @@ class Transaction {
   private backup: string | undefined;
   /** What is incoming is the source itself. */
   private isMoved = false;
-  /** Why the source could not simply get another name. */
+  /** Why the source could not simply get another name, where the server has told it. */
   private moveFailure: string | undefined;
   private targetCommitted = false;
   private sourceRemoved = false;
@@ -188,7 +190,8 @@ class Transaction {
       await this.adapter.renameNoReplace(sourcePath, path);
     } catch (error) {
       if (!isTaken) await this.refuseTarget();
-      this.moveFailure = messageOf(error);
+      // That is all a server says where another disk is in the way, which is no reason for anything that follows.
+      if (!isRefused(error, STATUS_CODE.FAILURE)) this.moveFailure = messageOf(error);
       return false;
     }
     this.sourceRemoved = true;
