@@ -6,7 +6,7 @@ import { schemaOf } from '../schema';
 import type { AgentToolContext } from '../tool';
 import { integerWithin } from './arguments';
 import { filtered, giveUp } from './server_script';
-import { commandResult, executeAgentCommand, outputWithin, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, type LineLimit, serverTool } from './server_tool';
 
 /** No code of the client itself. */
 const NO_CLIENT = 69;
@@ -18,14 +18,13 @@ export async function executeDocker(
   context: AgentToolContext,
   { command, ...asked }: { command: string },
   limits: Omit<AgentCommand, 'command'>,
-  lineLimit?: Parameters<typeof outputWithin>[1],
+  lineLimit?: LineLimit,
 ): Promise<AgentToolResult> {
-  const answer = await executeAgentCommand(context, `${DOCKER_REQUIRED}\n${command}`, limits);
-  const { execution, ...more } = lineLimit ? outputWithin(answer, lineLimit) : { execution: answer };
+  const execution = await executeAgentCommand(context, `${DOCKER_REQUIRED}\n${command}`, limits);
   return commandResult(
     execution,
-    { ...asked, ...more, available: isAvailable(execution) },
-    { ended: say('AGENT_DOCKER_ENDED') },
+    { ...asked, available: isAvailable(execution) },
+    { ended: say('AGENT_DOCKER_ENDED'), lineLimit },
   );
 }
 

@@ -107,14 +107,16 @@ export const complaintOf = (
  * ends will do.
  */
 export function commandResult(
-  execution: AgentCommandResult,
+  answer: AgentCommandResult,
   fields: object,
-  judgement: Parameters<typeof failureOf>[1] = {},
+  { lineLimit, ...judgement }: Parameters<typeof failureOf>[1] & { lineLimit?: LineLimit | undefined } = {},
 ): AgentToolResult {
-  return outputResult(execution, { ...fields, ...toldPart(execution, judgement), execution }, judgement);
+  const { execution, ...more } = lineLimit ? outputWithin(answer, lineLimit) : { execution: answer };
+  const data = { ...fields, ...more, ...toldPart(execution, judgement), execution };
+  return outputResult(execution, data, judgement);
 }
 
-interface LineLimit {
+export interface LineLimit {
   most: number;
   /** Of a log, which is printed from its oldest line on, the newest ones count. */
   isLog?: boolean;
@@ -128,7 +130,7 @@ export function linesWithin(text: string, { most, isLog }: LineLimit) {
 }
 
 /** The same of all that a command has printed. */
-export function outputWithin(execution: AgentCommandResult, limit: LineLimit) {
+function outputWithin(execution: AgentCommandResult, limit: LineLimit) {
   const { text: stdout, hasMore } = linesWithin(execution.stdout, limit);
   return { execution: { ...execution, stdout }, hasMore: hasMore || execution.truncated };
 }

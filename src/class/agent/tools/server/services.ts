@@ -7,7 +7,7 @@ import { trimmedText } from '../../../trimmed_text';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
 import { filtered, requireCommands } from './server_script';
-import { commandResult, complaintOf, executeAgentCommand, outputWithin, serverTool } from './server_tool';
+import { commandResult, complaintOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SERVICE_NAME = /^[\w.@-]{1,128}$/;
 
@@ -88,9 +88,8 @@ export const serviceListTool = serverTool({
   async execute(context, args) {
     const { command, ...asked } = buildServiceListCommand(args.state, args.limit);
     const limits = { timeoutMs: 10_000, maxOutputChars: 65_536 };
-    const answer = await executeAgentCommand(context, command, limits);
-    const { execution, hasMore } = outputWithin(answer, { most: asked.limit });
-    return commandResult(execution, { ...asked, hasMore });
+    const execution = await executeAgentCommand(context, command, limits);
+    return commandResult(execution, asked, { lineLimit: { most: asked.limit } });
   },
 });
 
@@ -146,8 +145,7 @@ export const journalQueryTool = serverTool({
   async execute(context, { service, sinceMinutes, priority, limit }) {
     const { command, ...asked } = buildJournalQueryCommand(service, sinceMinutes, priority, limit);
     const limits = { timeoutMs: 20_000, maxOutputChars: 65_536 };
-    const answer = await executeAgentCommand(context, command, limits);
-    const { execution, hasMore } = outputWithin(answer, { most: asked.limit, isLog: true });
+    const execution = await executeAgentCommand(context, command, limits);
     // It is content with what this login may see, if that is nothing at all.
     if (/not seeing messages|No journal files were (opened|found)/i.test(execution.stderr))
       return {
@@ -155,7 +153,7 @@ export const journalQueryTool = serverTool({
         data: { ...asked, execution },
         error: say('AGENT_NO_JOURNAL', { hint: say('AGENT_ROOT_HINT') }),
       };
-    return commandResult(execution, { ...asked, hasMore });
+    return commandResult(execution, asked, { lineLimit: { most: asked.limit, isLog: true } });
   },
 });
 

@@ -3,7 +3,7 @@ import { schemaOf } from '../schema';
 import { integerWithin, validateFilePath } from './arguments';
 import { aboutPath } from './server_file';
 import { filtered, giveUp } from './server_script';
-import { commandResult, executeAgentCommand, fixedQuestion, outputWithin, serverTool } from './server_tool';
+import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
 
 /** One mounted place that this login may not look at is no reason to keep quiet about the others. */
 const SSH_DISK_USAGE_COMMAND = `export LC_ALL=C
@@ -48,9 +48,8 @@ export const directoryUsageTool = serverTool({
   async execute(context, args) {
     const { command, ...asked } = buildDirectoryUsageCommand(args.path, args.maxDepth, args.limit);
     const limits = { timeoutMs: 30_000, maxOutputChars: 32_768 };
-    const answer = await executeAgentCommand(context, command, limits);
-    const { execution, hasMore } = outputWithin(answer, { most: asked.limit });
-    return commandResult(execution, { ...asked, hasMore }, { partWillDo: true });
+    const execution = await executeAgentCommand(context, command, limits);
+    return commandResult(execution, asked, { partWillDo: true, lineLimit: { most: asked.limit } });
   },
 });
 
