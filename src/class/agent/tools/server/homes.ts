@@ -4,7 +4,7 @@ import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import type { AgentToolContext } from '../tool';
 import { aboutPath, REAL_PATH } from './server_file';
-import { executeAgentCommand, failureOf } from './server_tool';
+import { failureOf, lookOnServer } from './server_tool';
 
 /** Prints whose homes a folder is or holds, of those who can log in. */
 const homesScript = `[ -d "$path" ] || exit 0
@@ -20,9 +20,8 @@ export async function findHomes(
   path: string,
   { followsLinks = false } = {},
 ): Promise<string | undefined> {
-  const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
   const script = `${aboutPath(path)}\n${followsLinks ? REAL_PATH : ''}\n${homesScript}`;
-  const execution = await executeAgentCommand(looking, script, { timeoutMs: 10_000 });
+  const execution = await lookOnServer(context, script);
   const failure = failureOf(execution);
   if (failure) throw new Refusal(failure);
   return execution.stdout.trim() || undefined;

@@ -8,7 +8,7 @@ import { heldBack } from '../../policy/programs';
 import { isServed } from '../../policy/published_files';
 import { AgentToolCallStore } from '../../records/tool_call_store';
 import type { AgentToolContext } from '../tool';
-import { executeAgentCommand } from './server_tool';
+import { lookOnServer } from './server_tool';
 
 const TAKEN = 64;
 
@@ -45,10 +45,9 @@ export async function refuseNameOfPart(
   // Of a package it is the folder that scripts beside it would find.
   const part = path.replace(/\/__init__\.py$/, '');
   if (new AgentToolCallStore().isDraft(context.runId, context.targetRef, part)) return;
-  const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
   const script = isFile
     ? lookScript(path)
     : `[ -e ${shellWord(`${source}/__init__.py`)} ] || exit 0\n${lookScript(`${path}/__init__.py`)}`;
-  const { exitCode } = await executeAgentCommand(looking, script, { timeoutMs: 10_000 });
+  const { exitCode } = await lookOnServer(context, script);
   if (exitCode === TAKEN) throw heldBack('AGENT_IS_SCRIPT');
 }

@@ -70,6 +70,17 @@ export async function executeAgentCommand(
   return { ...execution, stderr: isDenied ? `${said.trimEnd()}\n${say('AGENT_ROOT_HINT')}\n` : said };
 }
 
+/** The same for a script that only looks at files, ahead of a call that does something else there. */
+export const lookOnServer = (
+  context: AgentToolContext,
+  script: string,
+  limits: Omit<AgentCommand, 'command'> = {},
+): Promise<AgentCommandResult> =>
+  executeAgentCommand({ ...context, requiredCapabilities: ['file.stat'] }, script, {
+    timeoutMs: 10_000,
+    ...limits,
+  });
+
 export const waitCall = (running?: number): string => `terminal_exec {"waitFor": ${running}}`;
 
 /** The answer while a command goes on that may take long. */

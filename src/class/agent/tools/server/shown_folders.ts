@@ -1,6 +1,6 @@
 /**
- * What a web server gives to everybody can have any name: only its settings tell. Both are for changes that nobody was
- * asked about.
+ * What a web server gives to everybody can have any name: only its settings tell. Where nobody was asked, no file comes to
+ * such a folder from elsewhere, and no new settings show a folder that holds secrets.
  */
 import { posix } from 'node:path';
 import { shellWord } from '../../../server/shell_word';
@@ -11,7 +11,7 @@ import { isSensitiveFilePath } from '../../policy/sensitive_paths';
 import { foldersShownBy } from '../../policy/server_settings';
 import type { AgentToolContext } from '../tool';
 import { SITE_SETTINGS } from './config_checks';
-import { executeAgentCommand } from './server_tool';
+import { lookOnServer } from './server_tool';
 
 const LIST_SHOWN = `grep -rhsiE '^[^#]*(root|alias|set|define)[[:space:]]' ${SITE_SETTINGS}`;
 
@@ -48,7 +48,6 @@ grep -viE '${FOR_VISITORS}' | head -n ${MOST_FILES}`;
 }
 
 async function look(context: AgentToolContext, command: string): Promise<string> {
-  const looking = { ...context, requiredCapabilities: ['file.stat'] as const };
-  const limits = { timeoutMs: 10_000, maxOutputChars: 262_144 };
-  return (await executeAgentCommand(looking, `export LC_ALL=C\n${command}`, limits)).stdout;
+  const limits = { maxOutputChars: 262_144 };
+  return (await lookOnServer(context, `export LC_ALL=C\n${command}`, limits)).stdout;
 }
