@@ -10,13 +10,17 @@ ${REQUIRE_READABLE}
 find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, 'AGENT_FIND_TOO_OLD')}`;
 
 /**
- * A command that prints what is below, and the filter for it. Names may hold line feeds, so each field ends with a NUL; that
- * is what `head` takes for the end of a line here.
+ * A filter that keeps the first fields of a long list. Each ends with a NUL, since names may hold line feeds: `head` takes
+ * that for the end of a line here.
  */
+export const firstFields = (count: number) =>
+  `tr '\\0\\n' '\\n\\0' | head -n ${count} | tr '\\n\\0' '\\0\\n'`;
+
+/** A command that prints what is below the opened folder, and the filter for it. */
 export const entriesBelow = (tests: string, name: string, limit: number) =>
   [
     `find -H "$path" -mindepth 1 ${tests} -printf '%y\\0%s\\0%T@\\0${name}\\0'`,
-    `tr '\\0\\n' '\\n\\0' | head -n ${(limit + 1) * FIELDS} | tr '\\n\\0' '\\0\\n'`,
+    firstFields((limit + 1) * FIELDS),
   ] as const;
 
 const FIELDS = 4;

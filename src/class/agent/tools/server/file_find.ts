@@ -7,7 +7,7 @@ import { isOwnPath, ownFolders } from '../../policy/own_folders';
 import { MAX_TOLD_PATHS, tellNotSearched } from '../../resources/searched_files';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
-import { entriesBelow, firstOf, openFolder, parseEntries } from './directory_entries';
+import { entriesBelow, firstFields, firstOf, openFolder, parseEntries } from './directory_entries';
 import { payloadOf, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
@@ -73,9 +73,8 @@ export function buildDirectorySearchCommand(
   const own = ownFolders().map((hidden) => `-ipath ${shellWord(literal(hidden))} -prune -o`);
   const [found, first] = entriesBelow(`-maxdepth ${depth} ${own.join(' ')} ${names}`, '%P', count);
   const deeper = `find -H "$path" -mindepth ${depth} -maxdepth ${depth} -type d ! -empty -print0 2>/dev/null; :`;
-  const few = `tr '\\0\\n' '\\n\\0' | head -n ${MAX_TOLD_PATHS + 1} | tr '\\n\\0' '\\0\\n'`;
   const command = `${openFolder(folder)}
-${printed('deeper_base64', deeper, few)}
+${printed('deeper_base64', deeper, firstFields(MAX_TOLD_PATHS + 1))}
 ${printed('entries_base64', found, first)}`;
   return { path: folder, query: fragment, maxDepth: depth, limit: count, command };
 }
