@@ -108,10 +108,13 @@ export async function replaceFile(
   const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
   const { change, commandFor } = written;
   const isDraft = new AgentToolCallStore().isDraft(context.runId, context.targetRef, change.path);
+  // A secret that the model knows has come from elsewhere.
   const from = context.isExposed ? '/' : undefined;
   await holdBackHarm(context, { path: change.path, text: String(content), before, from, isDraft });
   const changeId = newId();
-  const backupPath = `${await makeBackupFolder({ ...context, isUnasked: context.isUnasked && !isDraft }, change)}/${changeId}`;
+  const mayBeInUse = context.isUnasked && !isDraft && change.expectedSha256 !== NO_FILE;
+  const backupFolder = await makeBackupFolder(context, mayBeInUse ? refusePrograms(change.path) : '');
+  const backupPath = `${backupFolder}/${changeId}`;
   const store = new AgentFileChangeStore();
   const place = machineOf('terminal', context.terminalId ?? '');
   const record = await store.create(context, { id: changeId, place, backupPath, ...change });
@@ -150,13 +153,9 @@ export async function replaceFile(
   }
 }
 
-async function makeBackupFolder(
-  context: AgentToolContext,
-  { path, expectedSha256 }: { path: string; expectedSha256: string },
-): Promise<string> {
-  const mayBeProgram = context.isUnasked && expectedSha256 !== NO_FILE;
-  const script = `${mayBeProgram ? refusePrograms(path) : ''}${MAKE_BACKUP_FOLDER}`;
-  const execution = await executeAgentCommand(context, script);
+/** `check` is the beginning of its script: where that gives up, no folder is made. */
+async function makeBackupFolder(context: AgentToolContext, check: string): Promise<string> {
+  const execution = await executeAgentCommand(context, check + MAKE_BACKUP_FOLDER);
   if (execution.exitCode === IS_PROGRAM) throw heldBack('AGENT_IS_SCRIPT');
   const failure = failureOf(execution);
   if (failure) throw new Refusal(say('AGENT_NO_BACKUP_PLACE', { reason: failure }));
