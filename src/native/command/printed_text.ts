@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { setTimeout } from 'node:timers/promises';
+import { countLines } from '../../common/count_lines';
 import type { PrintedNews } from './messages';
 
 type TellPrinted = (printed: Pick<PrintedNews, 'bytes' | 'missingLines'>) => Promise<unknown>;
@@ -84,10 +85,4 @@ export class PrintedText {
       await setTimeout(SILENCE_MS);
     }
   }
-}
-
-function countLines(block: Buffer): number {
-  let lines = 0;
-  for (let at = block.indexOf(10); at >= 0; at = block.indexOf(10, at + 1)) lines += 1;
-  return lines;
 }

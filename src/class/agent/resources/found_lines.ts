@@ -1,5 +1,6 @@
 /** Looks for words in files that are read here: of an FTP server and of this machine. */
 import { setImmediate } from 'node:timers/promises';
+import { countLines } from '../../../common/count_lines';
 import { olderForms, textToSearch } from '../../../common/older_text';
 import { languageInForce } from '../../../common/say';
 import { LocalError } from '../../../local/local_error';
@@ -61,9 +62,3 @@ function* placesIn(piece: Buffer, forms: readonly Buffer[]) {
 }
 
 const firstOf = (places: readonly number[]) => Math.min(...places.filter((place) => place >= 0));
-
-function countLines(bytes: Buffer): number {
-  let lines = 0;
-  for (const byte of bytes) if (byte === LINE_END) lines += 1;
-  return lines;
-}
