@@ -1,17 +1,17 @@
 /** What the thread for long texts does with artifacts, which can have megabytes. */
 
-import { and, asc, eq, getTableColumns, inArray, ne, or, type SQL, sql } from 'drizzle-orm';
+import { and, asc, eq, getTableColumns, ne, sql } from 'drizzle-orm';
 import { sha256 } from '../../../common/digest';
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { AgentArtifact } from '../../../entity/agent_artifact';
-import { AgentRun } from '../../../entity/agent_conversation';
 import { AGENT_LIMITS } from '../../../rules/agent_contract';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
 import { insertRow } from '../../database/rows';
 import { holdsRedactionMark, LENGTH_AHEAD, redactPage } from '../policy/redaction';
 import { AgentRefusal } from '../refusal';
 import { boundedCount, countToSkip } from './bounded_count';
+import { isOfConversation } from './conversation_runs';
 import { agentDatabase, withAgentTransaction } from './database';
 import {
   type AgentArtifactDescriptor,
@@ -187,17 +187,8 @@ function idsOf(runId: string, id: string | undefined): string[] {
     .map((artifact) => artifact.id);
 }
 
-/** Of the run, or of another one of its conversation: it may go on with what that one has found out. */
-function isWithin(runId: string): SQL | undefined {
-  const { id, conversationId } = AgentRun;
-  const database = agentDatabase();
-  const own = database.select({ conversationId }).from(AgentRun).where(eq(id, runId));
-  const others = database
-    .select({ id })
-    .from(AgentRun)
-    .where(and(eq(conversationId, own), ne(conversationId, '')));
-  return or(eq(AgentArtifact.runId, runId), inArray(AgentArtifact.runId, others));
-}
+/** A run may go on with what another one of its conversation has found out. */
+const isWithin = (runId: string) => isOfConversation(AgentArtifact.runId, runId);
 
 /** Whoever reads a long text asks for one page after the other. No text ever changes. */
 let latest = { id: '', content: '' };

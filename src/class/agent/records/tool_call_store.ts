@@ -16,6 +16,7 @@ import { isLocalAgentMutation, localAgentArgumentSummary } from '../policy/local
 import { redactStoredText, storedAgentJson } from '../policy/stored_redaction';
 import { hashAgentPermissionArguments } from '../policy/tool_permissions';
 import { AgentRefusal } from '../refusal';
+import { isOfConversation } from './conversation_runs';
 import { agentDatabase, withAgentTransaction } from './database';
 import { AgentEventLog } from './event_log';
 import { flushAgentDatabase } from './flush';
@@ -46,6 +47,7 @@ const STATUS_AT_FIRST = { pending: 'waiting_approval', denied: 'denied', not_req
 
 const OPEN: AgentToolCallStatus[] = ['running', 'pending', 'waiting_approval'];
 
+/** Tools that make something new, and with them those that change no more than a text or its rights. */
 const MAKING_FOLDER = 'file_mkdir';
 const MAKING = [MAKING_FOLDER, 'file_write_atomic', 'native_file_create'];
 const WRITING = [...MAKING, 'file_patch_atomic', 'local_file_write_atomic', 'file_chmod'];
@@ -110,16 +112,12 @@ export class AgentToolCallStore extends AgentEventLog {
 
   /** Where things were moved away by a tool of this name, in all of the run's conversation. */
   listMovedPaths(runId: string, toolName: string): string[] {
-    const { id, conversationId } = AgentRun;
-    const database = agentDatabase();
-    const own = database.select({ conversationId }).from(AgentRun).where(eq(id, runId));
-    const runIds = database.select({ id }).from(AgentRun).where(eq(conversationId, own));
     const { status } = AgentToolCall;
     const isMove = and(eq(AgentToolCall.toolName, toolName), ne(status, 'denied'), ne(status, 'failed'));
-    return database
+    return agentDatabase()
       .select(storedTexts(AgentToolCall))
       .from(AgentToolCall)
-      .where(and(inArray(AgentToolCall.runId, runIds), isMove))
+      .where(and(isOfConversation(AgentToolCall.runId, runId), isMove))
       .all()
       .map((row) => parseJson(readLater(AgentToolCall)(row).arguments))
       .flatMap((args) => (isPlainRecord(args) && typeof args.oldPath === 'string' ? [args.oldPath] : []));
