@@ -23,6 +23,10 @@ const WINDOWS_FORBIDDEN = /[<>"|?*]/;
 const WINDOWS_RESERVED = /^(?:con|prn|aux|nul|(?:com|lpt)[1-9¹²³])(?:\.|$)/i;
 const ENDS_WITH_SPACE_OR_DOT = /[ .]$/;
 
+/** Some disk or other refuses a name that holds one of these, ends with one, or is this long. */
+const ODD_NAME = /[\p{Cc}"*:<>?\\|]|[ .]$/u;
+const LONG_NAME_BYTES = 140;
+
 /** The one spelling of an absolute path; it is its own normal form. */
 export function normalizeLocalFilePath(value: unknown, platform: string): string {
   if (typeof value !== 'string' || value.includes('\0') || value.length > MAX_PATH_UNITS) throw invalidPath();
@@ -50,6 +54,10 @@ export function requireLocalFileName(value: unknown, platform: string): string {
   }
   return value;
 }
+
+/** Whether a memory stick, say, may refuse a name that this machine's own disk takes. */
+export const isOddName = (name: string): boolean =>
+  ODD_NAME.test(name) || holdsBytes(name) || Buffer.byteLength(name) > LONG_NAME_BYTES;
 
 /** What a person could not type, such as a line break, can still be the name of a file. */
 export function isLocalName(name: string, platform: string): boolean {
@@ -120,12 +128,4 @@ function hasControlCharacter(text: string): boolean {
 }
 
 const invalidPath = () => new LocalError('LOCAL_PATH_INVALID');
-/** What of a name some disk or other refuses. */
-const ODD_NAME = /[\p{Cc}"*:<>?\\|]|[ .]$/u;
-const LONG_NAME_BYTES = 140;
-
-/** Whether a memory stick, say, may refuse a name that this machine's own disk takes. */
-export const isOddName = (name: string): boolean =>
-  ODD_NAME.test(name) || holdsBytes(name) || Buffer.byteLength(name) > LONG_NAME_BYTES;
-
 const invalidName = () => new LocalError('LOCAL_NAME_INVALID');

@@ -31,7 +31,7 @@ export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
 /** Where to read a page from that begins at the offset, so that no secret in it is cut from its name. */
 export const startOfPage = (offset: number): number => Math.max(0, offset - LENGTH_AHEAD);
 
-/** What was read from there on. */
+/** Parts what was read from `startOfPage` on into what stands ahead of the page, and the page. */
 export function partPage(bytes: Buffer, offset: number): { ahead: Buffer; page: Buffer } {
   const start = offset - startOfPage(offset);
   return { ahead: bytes.subarray(0, start), page: bytes.subarray(start) };

@@ -26,9 +26,9 @@ export interface SiteMatches {
   content: string;
   searchedFiles: number;
   truncated: boolean;
-  /** Lines like these. */
+  /** Whether more lines hold the words. */
   hasMore: boolean;
-  /** Also where it hasn't come to, when its time was up. */
+  /** Folders that the search hasn't come to when its time was up, and whatever else was passed over. */
   notSearched?: string[];
 }
 
@@ -48,7 +48,7 @@ class SiteSearch {
   private readonly lines: string[] = [];
   private readonly end = performance.now() + MAX_SEARCH_MS;
   private readonly folders: string[] = [];
-  /** Long files, packed logs, and what this login may not see. */
+  /** Paths of long files, of packed logs, and of what this login may not see. */
   private readonly passedOver: string[] = [];
   private searchedFiles = 0;
   private bytes = 0;

@@ -27,8 +27,8 @@ export const isLog = (name: string): boolean => log.test(name) && !isPackedLog(n
 /** What people write in a pattern. */
 const IN_PATTERNS = /\.[*+]|\w\|\w|^\^|\\[bdsw.]|\[\^?.-.*\]/;
 
-/** A pattern finds nothing here, which would look as if there were nothing. */
-export const tellPlain = (query: string, isFound: boolean): { hint?: string } =>
+/** Words are looked for as they are written. A pattern finds nothing, which would look as if there were nothing. */
+export const patternHint = (query: string, isFound: boolean): { hint?: string } =>
   !isFound && IN_PATTERNS.test(query) ? { hint: say('AGENT_QUERY_IS_PLAIN') } : {};
 
 /** So many names tell where to look next. */

@@ -16,7 +16,7 @@ import {
 } from '../resources/file_input';
 import { tellingWords } from '../resources/file_text';
 import { SEARCH_TIMEOUT_MS } from '../resources/ftp_search';
-import { tellPlain } from '../resources/searched_files';
+import { patternHint } from '../resources/searched_files';
 import { changedSince, findingsOf, showFile } from './findings';
 import { holdBackHarm } from './held_back';
 import { ftpTool, PATH, writablePath } from './remote_files';
@@ -72,7 +72,7 @@ export const ftpSearchTool = ftpTool({
       throw new Refusal(say('AGENT_TEXT_QUERY_INVALID'));
     const count = boundedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
     const found = await context.executionRouter.search(context, ref(), 'file.search', path, query, count);
-    return { path, query, ...found, ...tellPlain(query, found.content !== '') };
+    return { path, query, ...found, ...patternHint(query, found.content !== '') };
   },
 });
 

@@ -42,7 +42,7 @@ export async function buildBoundedArtifactDiff(
   return { diff: told.text, truncated: told.isFull };
 }
 
-/** The end of the last line begins no other one, unless that is all that differs. */
+/** An end of line at the very end begins no other line, unless only one of the texts has it. */
 function linesOf(...texts: [left: string, right: string]) {
   const areEnded = texts.every((text) => text.endsWith('\n'));
   const [old = [], current = []] = texts.map((text) => (areEnded ? text.slice(0, -1) : text).split('\n'));

@@ -12,7 +12,7 @@ import type {
 import { isOwnPath, knowOwnFolders, ownFolders } from '../../policy/own_folders';
 import { holdsOnlySecrets, isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
 import { linesHolding, searchableText } from '../../resources/found_lines';
-import { isPackedLog, MAX_SEARCHED_MIB, tellNotSearched, tellPlain } from '../../resources/searched_files';
+import { isPackedLog, MAX_SEARCHED_MIB, patternHint, tellNotSearched } from '../../resources/searched_files';
 import type { BoundNode } from './bound_node';
 import { inFolder, unlessGone } from './browsing';
 import { nativeFileErrorCode } from './error_codes';
@@ -52,7 +52,7 @@ export const searchTool: FileTool = {
         const { path, version } = node;
         const partial = failures.length > 0;
         const found = { path, version, mode, query, matches, scanned, skipped, truncated, partial, failures };
-        const data = { ...found, ...tellNotSearched(notSearched), ...tellPlain(query, matches.length > 0) };
+        const data = { ...found, ...tellNotSearched(notSearched), ...patternHint(query, matches.length > 0) };
         const [first] = failures;
         return first
           ? { ok: false, data, error: nativeFileErrorCode(new LocalError(first.code)) }

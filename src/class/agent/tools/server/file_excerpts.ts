@@ -14,8 +14,8 @@ import {
   MAX_SEARCHED_MIB,
   MAX_TOLD_PATHS,
   PACKED_LOG_NAMES,
+  patternHint,
   tellNotSearched,
-  tellPlain,
 } from '../../resources/searched_files';
 import { schemaOf } from '../schema';
 import { convertedInteger, validateFilePath } from './arguments';
@@ -57,7 +57,7 @@ export const fileSearchTool = serverTool({
     const isFolder = execution.stdout.startsWith(FOLDER_MARK);
     const read = (stdout: string) => {
       const found = (isFolder ? readFolder : readMatches)(stdout, asked);
-      return { ...asked, ...found, ...tellPlain(asked.query, found.content !== '') };
+      return { ...asked, ...found, ...patternHint(asked.query, found.content !== '') };
     };
     return answerOf(execution, read, { partWillDo: isFolder });
   },
@@ -204,7 +204,7 @@ ${printed('content_base64', `head -n ${count}`, keepFirst)}`;
   return { path: file, lines: count, command };
 }
 
-/** Of those with which an emptied log begins, one tells enough. */
+/** A log that was emptied under a program at work begins with many NULs, of which one tells enough. */
 const ONE_NUL = "tr -s '\\000'";
 /** The byte too many tells that something is missing. */
 const keepFirst = `${ONE_NUL} | head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;

@@ -5,7 +5,7 @@ import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { validateEncoding } from '../../../resources/file_input';
 import { partPage, startOfPage } from '../../../resources/file_text';
-import { tellNotSearched, tellPlain } from '../../../resources/searched_files';
+import { patternHint, tellNotSearched } from '../../../resources/searched_files';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
 import type { GuestFileCall } from './call';
@@ -48,7 +48,7 @@ export async function search(call: GuestFileCall, signal: AbortSignal): Promise<
     if (!isPlainRecord(match)) throw malformed();
     return { ...match, preview: shorten(match.preview, String(found.query)) };
   });
-  const plain = tellPlain(String(found.query), matches.length > 0);
+  const plain = patternHint(String(found.query), matches.length > 0);
   const data = { ...found, matches, ...tellNotSearched(notSearched as string[]), ...plain };
   return found.partial ? { ok: false, error: 'LOCAL_AGENT_DIRECTORY_INVALID', data } : { ok: true, data };
 }
