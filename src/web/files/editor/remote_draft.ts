@@ -2,13 +2,9 @@ import { shallowReactive, shallowRef } from 'vue';
 import type { ServerTextDraftInfo } from '../../../types/server_text';
 import { answerOf } from '../../calls';
 import { codeOf } from '../../failure';
+import { DRAFT_AFTER, TRY_AGAIN_AFTER } from './draft_delays';
 import { discardOldDrafts } from './old_drafts';
 import { type RemoteDocument, withPlainLines } from './remote_document';
-
-/** Milliseconds without a key until what was typed is kept. */
-const DRAFT_AFTER = 750;
-/** Milliseconds after which a disk that took nothing is tried again: the person may have gone, and type no more. */
-const TRY_AGAIN_AFTER = 5000;
 
 /** All that is kept, the newest first, as somebody has seen it last. */
 const kept = shallowRef<ServerTextDraftInfo[]>([]);

@@ -5,15 +5,11 @@ import { NO_ANSWER, type ServiceResult } from '../../../types/service_result';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { codeOf } from '../../failure';
 import { askToReload } from '../../files/editor/ask_to_close';
+import { DRAFT_AFTER, TRY_AGAIN_AFTER } from '../../files/editor/draft_delays';
 import { EditorDocument } from '../../files/editor/editor_document';
 import { codeText } from '../../locales/code_text';
 import { THIS_MACHINE } from '../../open_parts';
 import { showErrorToast } from '../../widgets/toasts';
-
-/** Milliseconds without a key until what was typed is stored. */
-const DRAFT_AFTER = 750;
-/** Milliseconds after which a disk that took nothing is tried again: the person may have gone, and type no more. */
-const TRY_AGAIN_AFTER = 5000;
 
 class LocalDocument extends EditorDocument {
   /** As it was last read or saved. */
