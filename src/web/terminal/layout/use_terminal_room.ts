@@ -8,16 +8,8 @@ const LINES = 10;
 /** In pixels: what a terminal keeps free above its first line. */
 const MARGIN = 8;
 
-/** In pixels: the tabs above terminals, with their lines, and the bar below them. */
-const TABS_HEIGHT = 36;
-const BAR_HEIGHT = 28;
-
 /** The height of those lines in the device's font, in pixels. One terminal that is zoomed moves nothing around it. */
 export const terminalRoom = () => LINES * lineHeightOf(useTerminalThemeStore().settings.font) + MARGIN;
-
-/** What a page of terminals needs of the screen: for them, their tabs, the bar below them, and files that lie there. */
-export const terminalPageRoom = (barHeight = BAR_HEIGHT, filesHeight = 0) =>
-  TABS_HEIGHT + terminalRoom() + barHeight + filesHeight;
 
 /**
  * Keeps terminals in sight under all that can be opened below them. What was opened last has the room; what doesn't
