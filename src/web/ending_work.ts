@@ -11,16 +11,16 @@ type WorkSource = () => string[] | Promise<string[]>;
 const BESIDE_TABS: WorkSource[] = [unfinishedTransfers, runningTasks];
 
 /** Withdraws the questions about single tabs and sessions once the program is to end with all of them. */
-let smaller = new AbortController();
+let smallerQuestions = new AbortController();
 
 /** The one question before anything at work ends. True at once where nothing is. */
-export const mayEndWork = (sources: WorkSource[]): Promise<boolean> => ask(sources, smaller.signal);
+export const mayEndWork = (sources: WorkSource[]): Promise<boolean> => ask(sources, smallerQuestions.signal);
 
 /** Of the program's end, which `parts` are at work with. */
 export function mayEndProgram(parts: WorkSource[], beforeQuestion: () => unknown): Promise<boolean> {
   return ask([...parts, ...BESIDE_TABS], undefined, async () => {
-    smaller.abort();
-    smaller = new AbortController();
+    smallerQuestions.abort();
+    smallerQuestions = new AbortController();
     await beforeQuestion();
   });
 }

@@ -83,8 +83,9 @@ export class ShellTerminal {
     keepCompositionInSight(this.emulator, element);
     this.input = new TerminalInput(this.transport, readClipboard, {
       pasted: (text) => this.preparePaste(text),
-      typed: (text) => (this.takesBytesForKeys() ? typedInput(text) : text),
-      mended: (text) => (this.isReadByZsh() ? mendMisread(text, this.emulator) : undefined),
+      // For zsh a paste would take the place of what Ctrl+Y brings back. There, only what was misread is pasted.
+      typed: (text) => (this.mayEditLine() && !this.isZsh() ? typedInput(text) : text),
+      mended: (text) => (this.mayEditLine() && this.isZsh() ? mendMisread(text, this.emulator) : undefined),
     });
     element.addEventListener('paste', (event) => this.takePaste(event), { capture: true });
     this.emulator.onData((text) => {
@@ -413,16 +414,9 @@ export class ShellTerminal {
     return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());
   }
 
-  /**
-   * Perhaps, and then it knows pasting. A full-screen program may do more with a paste than with keys, and zsh puts it in
-   * place of what Ctrl+Y brings back.
-   */
-  private takesBytesForKeys(): boolean {
-    return this.emulator.modes.bracketedPasteMode && !this.isFullScreen() && !this.isZsh();
-  }
-
-  private isReadByZsh(): boolean {
-    return this.emulator.modes.bracketedPasteMode && !this.isFullScreen() && this.isZsh();
+  /** Whether a shell that knows pasting may read the keys. A full-screen program may do more with a paste than with keys. */
+  private mayEditLine(): boolean {
+    return this.emulator.modes.bracketedPasteMode && !this.isFullScreen();
   }
 
   private async takesLinesAsText(): Promise<boolean> {
