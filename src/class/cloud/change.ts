@@ -65,3 +65,7 @@ export function timesOf({ Value }: Change): (name: string) => number {
   const { changedAt = {} }: { changedAt?: ChangeTimes } = JSON.parse(Value);
   return (name) => Math.min(changedAt[name] ?? 0, Date.now());
 }
+
+/** Those of one record, the oldest change first. */
+export const joinedTimes = (changes: Pick<Change, 'Value'>[]): ChangeTimes =>
+  Object.assign({}, ...changes.map(({ Value }) => JSON.parse(Value).changedAt));

@@ -1,7 +1,7 @@
 import { requireHandle } from '../../common/common';
 import { tellFailure } from '../../common/tell_failure';
 import { endsTransaction } from '../database/open';
-import { type Change, type CloudChange, changeOf, fieldsOf, timesOf } from './change';
+import { type Change, type CloudChange, changeOf, fieldsOf, joinedTimes, timesOf } from './change';
 import { joinDoubles } from './doubles';
 import { forgetDeleted, meetReturned, noteAges, replaceReturned, sendAgain } from './field_ages';
 import { takeGroupsOver } from './first_order';
@@ -25,7 +25,8 @@ import { giveWay, repeatUnsent, unsentChanges, withdrawDeletion } from './unsent
 
 /**
  * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two
- * changes to one record the later one stands on every device. Own changes come back in the list too.
+ * changes to one record the later one stands on every device. Own changes come back in the list too. What is
+ * still to be sent has no place in that order yet, and counts by the time at which it was made.
  */
 export class Merge {
   /** Records that this list has changed here already, so that whatever follows counts, own changes too. */
@@ -214,7 +215,8 @@ export class Merge {
 
   /** `later` are own changes of a record that another device has deleted without having heard of them. */
   private restore(change: Change, isOwn: boolean, later: Change[]): void {
-    const unsent = isDeletion(change) ? updatedFields(unsentChanges(change)) : [];
+    const waiting = isDeletion(change) ? unsentChanges(change) : [];
+    const unsent = updatedFields(waiting);
     // What is made anew may be kept for what has been changed of it here.
     if (unsent.length > 0 && isRemade(change.ExtId)) repeatUnsent([change.ExtId]);
     const changed = [...updatedFields(later), ...unsent];
@@ -233,7 +235,8 @@ export class Merge {
     // and the place of a host, which may stand in another group.
     if (used) {
       const place = used.table === 'terminal' ? ['groupId'] : [];
-      addQueue(used.table, 'insert', { ...used.value, changed: [...unsent, ...place] }, null);
+      const changed = [...unsent, ...place];
+      addQueue(used.table, 'insert', { ...used.value, changed, changedAt: joinedTimes(waiting) }, null);
     }
   }
 

@@ -25,7 +25,7 @@ import { endsTransaction, type Transaction } from '../database/open';
 import { insertRow } from '../database/rows';
 import { isLocked, whenUnlocked } from '../secrets/keys';
 import type { JsonStore } from '../storage/json_store';
-import { type ChangeTimes, fieldsIn, withWhole } from './change';
+import { type ChangeTimes, changeOf, fieldsIn, joinedTimes, withWhole } from './change';
 import { SyncHistory } from './history';
 import { isForeign, noteOwners, ownerOf } from './record_owners';
 import type { SyncedTable } from './synced_records';
@@ -225,13 +225,13 @@ function keepChanges(tx: Transaction, id: string, accounts: [string, string]): v
   const waiting = waitingChanges(tx, id, accounts).filter(({ action }) =>
     ['insert', 'update'].includes(action),
   );
-  const values: Outlined[] = waiting.map(({ value }) => JSON.parse(value));
-  const changed = new Set(values.flatMap((value) => value.changed ?? []));
+  const changed = new Set(waiting.flatMap(({ value }): string[] => JSON.parse(value).changed ?? []));
   const last = waiting.at(-1);
   if (!last || changed.size === 0 || waiting.every(({ action }) => action === 'update')) return;
-  const changedAt = Object.assign({}, ...values.map((value) => value.changedAt));
-  const value = JSON.stringify({ ...values.at(-1), changed: [...changed], changedAt });
-  tx.update(CloudSync).set({ action: 'update', value }).where(eq(CloudSync.id, last.id)).run();
+  const changedAt = joinedTimes(waiting.map(changeOf));
+  const value = { ...JSON.parse(last.value), changed: [...changed], changedAt };
+  const update = { action: 'update', ...written('update', value) };
+  tx.update(CloudSync).set(update).where(eq(CloudSync.id, last.id)).run();
 }
 
 function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction) {
