@@ -377,6 +377,22 @@ test('what one account deletes comes back whole with the other one that has it, 
   for (const one of [office, laptop]) expect(one.commands()).toEqual(['inside=1', 'unsent=1']);
 });
 
+test('what an account has taken over, changed and deleted before its other devices had it leaves theirs alone', async () => {
+  const [office, laptop] = await twoSignedIn();
+  office.do(() => addHost(SERVER, 'h'));
+  await office.push();
+  await laptop.pull();
+  for (const one of [office, laptop]) await one.signIn('bob');
+  await office.do(takeForeignRecords);
+  office.do(() => {
+    updateHost('h', { ...SERVER, host: 'of bob' });
+    deleteHost('h');
+  });
+  await office.push();
+  await laptop.pull();
+  expect(laptop.do(() => getHost('h').host)).toBe('old');
+});
+
 test('what is handed back after others have deleted it stays whole, though the cloud has had the same text before', async () => {
   const [office, laptop] = await twoSignedIn();
   office.do(() => commandTree.addGroup('', 'group', 'f'));

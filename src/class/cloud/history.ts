@@ -5,7 +5,6 @@ import { CloudSyncNote } from '../../entity/cloud_sync_note';
 import type { SyncResult } from '../../types/cloud_account';
 import { insertRow } from '../database/rows';
 import type { JsonStore } from '../storage/json_store';
-import { type CloudChange, digestOf } from './change';
 
 const POSITION = 'cloud.sync.lastServerSeq';
 const ACCOUNT = 'cloud.sync.account';
@@ -112,11 +111,11 @@ export class SyncHistory {
   }
 
   /**
-   * To be called in the transaction that takes the changes over, with the last of them. Once the history before the
-   * sign-out has passed, every change from elsewhere counts again.
+   * To be called in the transaction that takes the changes over, with the digest of the last one. Once the history before
+   * the sign-out has passed, every change from elsewhere counts again.
    */
-  reach(position: number, last?: CloudChange): void {
-    if (position >= (this.saved ?? 0)) this.save(position, 'position', last && digestOf(last));
+  reach(position: number, digest?: string): void {
+    if (position >= (this.saved ?? 0)) this.save(position, 'position', digest);
     this.store.batch(() => {
       this.store.set(POSITION, Math.max(position, this.position));
       if (this.position >= this.known) this.store.delete(this.seenKey());

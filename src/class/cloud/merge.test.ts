@@ -647,6 +647,14 @@ test('a login that a server still needs comes back, though the sync that had del
     expect(one.do(() => getHost('a'))).toMatchObject({ host: 'new', credentialId: 'c' });
     expect(one.do(listCredentials)).toMatchObject([{ id: 'c', pass: 'shared' }]);
   }
+  // Whoever signs in again is known by the change that has brought it back.
+  const sent = service.changesOf('ada').length;
+  for (const one of [office, laptop]) {
+    one.signOut();
+    await one.signIn();
+  }
+  await syncAll();
+  expect(service.changesOf('ada')).toHaveLength(sent);
 });
 
 test('an address passes from one host to another, and another device may have saved a server with another password', async () => {

@@ -70,6 +70,8 @@ export class Merge {
       this.order.follow(change);
       const queuedAt = this.own.get(change);
       if (queuedAt !== undefined) markTaken(change.ExtId, queuedAt, change.Value);
+      // It belongs to another account here, and this one had deleted it before any other device could have it.
+      if (!this.inserted.has(change.ExtId) && isRemade(change.ExtId)) return undefined;
       if (isDeletion(change) && (queuedAt !== undefined || !findRecord(change.ExtId)))
         this.deletions.push(change);
       const isFirst = change.Action === 'insert' && !this.brought.has(change.ExtId);

@@ -8,7 +8,7 @@ import { inTransactions } from '../database/in_transactions';
 import type { AppDatabase } from '../database/open';
 import type { JsonStore } from '../storage/json_store';
 import { type CloudAccount, cloudAccount, signedOut } from './account';
-import { type CloudChange, changeOf } from './change';
+import { type CloudChange, changeOf, digestOf } from './change';
 import { withAges } from './field_ages';
 import { SyncHistory } from './history';
 import { hasChange } from './known_account';
@@ -57,7 +57,7 @@ export class RecordSync {
   }
 
   push(background = false): Promise<void> {
-    return this.inTurn('push', background, (report) => this.runPush(report));
+    return this.inTurn('push', background, (report) => this.runPush(report, background));
   }
 
   private inTurn<T>(
@@ -102,7 +102,7 @@ export class RecordSync {
     }
   }
 
-  private async runPush(report: Report): Promise<void> {
+  private async runPush(report: Report, background: boolean): Promise<void> {
     report(SyncStatus.pending, 0, 0, say('SYNC_PUSHING'));
     let done = 0;
     // What the service has refused is not done.
@@ -134,7 +134,7 @@ export class RecordSync {
       }
       await this.catchUp(sent);
       const refusals = [...held.values(), ...[...this.lost].map((name) => say('SYNC_CHANGE_LOST', { name }))];
-      this.lost.clear();
+      if (!background) this.lost.clear();
       if (refusals.length === 0) report(SyncStatus.success, total, total, say('SYNC_PUSH_DONE'));
       else report(SyncStatus.error, sent, total, tellAll(refusals));
     } catch (error) {
@@ -248,7 +248,10 @@ export class RecordSync {
     changes: CloudChange[],
     onStep: (failure?: string) => void = () => {},
   ): Promise<void> {
-    if (changes.length === 0) return forgetSent();
+    const newest = changes.at(-1);
+    if (!newest) return forgetSent();
+    // As the cloud has it: the merge may put others of its fields in.
+    const digest = digestOf(newest);
     const own = await findOwn(changes);
     const order = readOrder(this.history);
     const merge = new Merge(changes, own, this.history.known, this.history.taken, order);
@@ -264,15 +267,14 @@ export class RecordSync {
       const batch = changes.slice(written, taken);
       written = taken;
       claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
-      const last = batch.at(-1);
-      const position = last?.ServerSeq ?? 0;
+      const position = batch.at(-1)?.ServerSeq ?? 0;
       this.history.taken = position;
       // What is broken off before comes once more, since the end of a merge needs the whole list.
       if (taken < changes.length) return;
       merge.finish();
       saveOrder(this.history, order);
       forgetSent();
-      this.history.reach(position, last);
+      this.history.reach(position, digest);
     });
     for (const [, kind] of syncedKinds) kind.settle?.();
   }
