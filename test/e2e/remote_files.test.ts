@@ -513,7 +513,12 @@ exit 1`;
     expect(await told('writeClipboard', session, 'copy', [at('gone')])).toBe(
       `${at('gone')}：文件或目录不存在`,
     );
-    expect(readFileSync(at('x/x/file'), 'utf8')).toBe('precious');
+    // By another path it is the folder that the files are in.
+    await given('writeClipboard', session, 'cut', [at('x')]);
+    expect(await paste(session, at('to here'), true)).toMatchObject({ error: '源文件已位于当前目录' });
+    await given('writeClipboard', session, 'copy', [at('x')]);
+    expect(await paste(session, at('to here'), true)).toMatchObject({ ok: true });
+    for (const name of ['x', 'x (1)']) expect(readFileSync(at(`${name}/x/file`), 'utf8')).toBe('precious');
   });
 
   test('it holds what this program has copied last, for its server alone', async () => {

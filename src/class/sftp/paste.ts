@@ -280,16 +280,19 @@ async function findConflicts(context: PasteContext, sources: string[]): Promise<
   const found = await Promise.all(looks);
   const [first] = found;
   if (first?.refusal && found.every(({ refusal }) => refusal)) throw first.refusal;
-  await requireSafeSources(context, sources);
-  return found;
+  return seeThroughLinks(context, found);
 }
 
-/** What is replaced goes with all that is in it, so no source may be there, whichever links lead to it. */
-async function requireSafeSources(
-  { session, targetDirectory }: PasteContext,
-  sources: string[],
-): Promise<void> {
+/**
+ * Whichever links lead there, the sources may be in their own folder, where a copy gets a name of its own. What is
+ * replaced goes with all that is in it, so none of them may be there.
+ */
+async function seeThroughLinks(
+  { payload, session, targetDirectory }: PasteContext,
+  looks: Look[],
+): Promise<Look[]> {
   const realPath = async (path: string) => (await session.files?.realPath(path)) ?? path;
+  const sources = looks.map(({ sourcePath }) => sourcePath);
   const parents = [...new Set(sources.map((path) => posix.dirname(path)))];
   const [directory, realParents] = await Promise.all([
     realPath(targetDirectory),
@@ -298,6 +301,13 @@ async function requireSafeSources(
   const targets = new Set(sources.map((path) => posix.join(directory, posix.basename(path))));
   const endangered = realParents.flatMap((path) => ancestorsOf(`${path}/`)).find((path) => targets.has(path));
   if (endangered !== undefined) throw new Refusal(say('PASTE_OVER_SOURCE', { endangered }));
+  const own = parents.filter((_, at) => realParents[at] === directory);
+  if (own.length > 0 && payload.operation === 'cut') throw new Refusal(say('PASTE_SAME_FOLDER'));
+  return looks.map((look) => {
+    const { sourcePath, refusal } = look;
+    if (!own.includes(posix.dirname(sourcePath))) return look;
+    return { sourcePath, targetPath: sourcePath, conflict: false, refusal };
+  });
 }
 
 /** What the paths alone tell; the empty text when nothing speaks against them. */
