@@ -96,6 +96,11 @@ test.each<[string, string, object]>([
     printed(99, 0, 21, base64(Buffer.from('启动失败，请重试').subarray(1, 22))),
     { content: '\ufffd\ufffd动失败，请重', nextOffset: 20, eof: false },
   ],
+  [
+    'no end of a secret that begins ahead of it',
+    printed(36, 15, 100, base64('password=hunter2hunter2\nport=80\n')),
+    { content: expect.not.stringContaining('hunter2'), bytesRead: 17, eof: false },
+  ],
   // Also one of /proc, which says that it is empty.
   ['a file that has grown', printed(2, 0, 3, base64('abc')), { nextOffset: 3, eof: false }],
   ['one that was cut short', printed(9, 0, 9, base64('abc')), { nextOffset: 3, eof: false }],

@@ -4,9 +4,8 @@ import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { redactPage } from '../../policy/redaction';
 import { READ_IN, validateEncoding } from '../../resources/file_input';
-import { decodeTextPage, NoTextFile, startOfPage } from '../../resources/file_text';
+import { decodeTextPage, NoTextFile, partPage, startOfPage } from '../../resources/file_text';
 import { schemaOf } from '../schema';
-import type { AgentToolContext } from '../tool';
 import { boundedInteger, validateFilePath } from './arguments';
 import { fromBase64, openRegularFile, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
@@ -57,25 +56,12 @@ export const fileReadTool = serverTool({
     return undefined;
   },
   async execute(context, args) {
-    const { command, path, offset } = buildFileReadCommand(args.path, args.offset, args.limit);
+    const { command, path } = buildFileReadCommand(args.path, args.offset, args.limit);
     const encoding = validateEncoding(args.encoding);
-    const [execution, ahead] = await Promise.all([
-      executeAgentCommand(context, command, { timeoutMs: 15_000 }),
-      offset > 0 ? readAhead(context, path, offset) : '',
-    ]);
-    return answerOf(execution, (stdout) => {
-      const { content, ...page } = parseReadOutput(stdout, encoding);
-      return { path, content: redactPage(ahead, content), ...page };
-    });
+    const execution = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
+    return answerOf(execution, (stdout) => ({ path, ...parseReadOutput(stdout, encoding) }));
   },
 });
-
-async function readAhead(context: AgentToolContext, path: string, offset: number): Promise<string> {
-  const from = startOfPage(offset);
-  const { command } = buildFileReadCommand(path, from, offset - from);
-  const { stdout } = await executeAgentCommand(context, command, { timeoutMs: 15_000 });
-  return fromBase64(READ_OUTPUT.exec(stdout)?.[4] ?? '')?.toString() ?? '';
-}
 
 export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: unknown) {
   const checked = {
@@ -86,10 +72,13 @@ export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: un
   return { ...checked, command: readScript(checked.path, checked.offset, checked.limit) };
 }
 
-const readScript = (path: string, offset: number, limit: number) => `${openRegularFile(path)}
+function readScript(path: string, offset: number, limit: number): string {
+  const from = startOfPage(offset);
+  return `${openRegularFile(path)}
 size=$(stat -L -c %s /proc/self/fd/0) || exit
 printf 'size=%s\\noffset=${offset}\\nlimit=${limit}\\n' "$size"
-${printed('content_base64', `dd bs=1 skip=${offset} count=${limit} status=none`)}`;
+${printed('content_base64', `dd bs=1 skip=${from} count=${offset + limit - from} status=none`)}`;
+}
 
 const READ_OUTPUT = /^size=(\d+)\noffset=(\d+)\nlimit=(\d+)\ncontent_base64=([A-Za-z0-9+/=]*)\n?$/;
 
@@ -99,12 +88,14 @@ export function parseReadOutput(stdout: string, readIn?: TextEncoding) {
   const [sizeBytes = 0, offset = 0, limit = 0] = fields.slice(0, 3).map(Number);
   if (![sizeBytes, offset, limit].every(Number.isSafeInteger))
     throw new Refusal(say('AGENT_STAT_OUT_OF_RANGE'));
-  const bytes = fromBase64(fields[3] ?? '');
-  if (!bytes) throw new Refusal(say('AGENT_TEXT_NOT_BASE64'));
+  const read = fromBase64(fields[3] ?? '');
+  if (!read) throw new Refusal(say('AGENT_TEXT_NOT_BASE64'));
+  const { ahead, page: bytes } = partPage(read, offset);
   if (bytes.length > Math.min(limit, SSH_FILE_READ_MAX_BYTES))
     throw new Refusal(say('AGENT_TEXT_OVER_LIMIT'));
   refuseBinary(bytes);
-  const { content, bytesConsumed: bytesRead, encoding } = decodeTextPage(bytes, readIn);
+  const { content: text, bytesConsumed: bytesRead, encoding } = decodeTextPage(bytes, readIn);
+  const content = redactPage(ahead.toString(), text);
   const nextOffset = offset + bytesRead;
   // The files of /proc say that they are empty, and a log grows while it is read.
   const eof = nextOffset === sizeBytes || (nextOffset > sizeBytes && bytes.length < limit);
