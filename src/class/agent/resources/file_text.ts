@@ -31,6 +31,15 @@ export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
 /** Where to read a page from that begins at the offset, so that no secret in it is cut from its name. */
 export const startOfPage = (offset: number): number => Math.max(0, offset - LENGTH_AHEAD);
 
+/** The bytes to read for a page, as far as the file has them. */
+export function rangeOfPage(
+  { offset, limit }: { offset: number; limit: number },
+  sizeBytes = Number.POSITIVE_INFINITY,
+): { offset: number; length: number } {
+  const from = startOfPage(offset);
+  return { offset: from, length: Math.max(0, Math.min(offset + limit, sizeBytes) - from) };
+}
+
 /** Parts what was read from `startOfPage` on into what stands ahead of the page, and the page. */
 export function partPage(bytes: Buffer, offset: number): { ahead: Buffer; page: Buffer } {
   const start = offset - startOfPage(offset);

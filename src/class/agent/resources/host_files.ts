@@ -13,7 +13,7 @@ import { isOwnPath } from '../policy/own_folders';
 import { REMOTE_LINUX_SFTP_ADAPTER } from './adapters';
 import { filePage, sha256Of } from './file_content';
 import { leadsElsewhere, nameTaken, noPlainFile, octal, validateTransferBuffer } from './file_input';
-import { startOfPage } from './file_text';
+import { rangeOfPage } from './file_text';
 import { NoRoot } from './no_root';
 import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
@@ -52,11 +52,11 @@ export const remoteLinuxSftp: RoutedAdapter = {
       onHost(target, async (files) => {
         const found = await files.stat(path);
         if (!found.isFile()) throw new Refusal(say('AGENT_READ_PLAIN_FILES'));
-        const from = startOfPage(offset);
-        const length = Math.max(0, Math.min(offset + limit, found.size) - from);
-        const rest = await readPart(files, path, from, length);
+        const asked = { path, offset, limit };
+        const range = rangeOfPage(asked, found.size);
+        const rest = await readPart(files, path, range.offset, range.length);
         const refusal = say('AGENT_FILE_BINARY');
-        return filePage({ path, offset, limit }, found.size, rest, { refusal, encoding });
+        return filePage(asked, found.size, rest, { refusal, encoding });
       }),
 
     mkdir: (target, path) =>

@@ -11,7 +11,7 @@ import type { LocalPlatform } from '../../../../types/local_profile';
 import { withLocalSearchDirectory } from '../../../local_file/pinned_directory';
 import { MAX_RESULT_CHARS } from '../../policy/fitted_json';
 import { isSensitiveNativeFilePath } from '../../policy/sensitive_paths';
-import { partPage, startOfPage } from '../../resources/file_text';
+import { partPage, rangeOfPage } from '../../resources/file_text';
 import type { BoundNode } from './bound_node';
 import type { FileTool } from './file_work';
 import { readPart, readWhole } from './reading';
@@ -147,12 +147,8 @@ export const readTool: FileTool = {
       async run({ signal }) {
         const { path, version } = node;
         const sizeBytes = Number(node.present.size);
-        const from = startOfPage(offset);
-        const length = Math.max(0, Math.min(offset + limit, sizeBytes) - from);
-        const { ahead, page: bytes } = partPage(
-          await readPart(node, { offset: from, length }, signal),
-          offset,
-        );
+        const read = await readPart(node, rangeOfPage(asked, sizeBytes), signal);
+        const { ahead, page: bytes } = partPage(read, offset);
         const data = showPage({ path, version, ahead, bytes, offset, limit, sizeBytes, readIn });
         return { ok: true, data };
       },

@@ -4,7 +4,7 @@ import { say } from '../../../../common/say';
 import type { TextEncoding } from '../../../../types/text_encoding';
 import { redactPage } from '../../policy/redaction';
 import { READ_IN, validateEncoding } from '../../resources/file_input';
-import { decodeTextPage, NoTextFile, partPage, startOfPage } from '../../resources/file_text';
+import { decodeTextPage, NoTextFile, partPage, rangeOfPage } from '../../resources/file_text';
 import { schemaOf } from '../schema';
 import { boundedInteger, validateFilePath } from './arguments';
 import { fromBase64, openRegularFile, printed } from './server_file';
@@ -73,11 +73,11 @@ export function buildFileReadCommand(path: unknown, offset?: unknown, limit?: un
 }
 
 function readScript(path: string, offset: number, limit: number): string {
-  const from = startOfPage(offset);
+  const range = rangeOfPage({ offset, limit });
   return `${openRegularFile(path)}
 size=$(stat -L -c %s /proc/self/fd/0) || exit
 printf 'size=%s\\noffset=${offset}\\nlimit=${limit}\\n' "$size"
-${printed('content_base64', `dd bs=1 skip=${from} count=${offset + limit - from} status=none`)}`;
+${printed('content_base64', `dd bs=1 skip=${range.offset} count=${range.length} status=none`)}`;
 }
 
 const READ_OUTPUT = /^size=(\d+)\noffset=(\d+)\nlimit=(\d+)\ncontent_base64=([A-Za-z0-9+/=]*)\n?$/;

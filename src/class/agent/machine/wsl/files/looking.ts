@@ -4,7 +4,7 @@ import { isPlainRecord } from '../../../../../rules/records';
 import type { AgentToolResult } from '../../../../../types/agent_tool_result';
 import { LocalAgentContextError } from '../../../policy/local_errors';
 import { validateEncoding } from '../../../resources/file_input';
-import { partPage, startOfPage } from '../../../resources/file_text';
+import { partPage, rangeOfPage } from '../../../resources/file_text';
 import { patternHint, tellNotSearched } from '../../../resources/searched_files';
 import { requireInteger } from '../../calls/request';
 import { previewOf, showPage } from '../../files/shown_text';
@@ -27,8 +27,8 @@ export async function look(call: GuestFileCall, signal: AbortSignal, more = {}):
 export async function readPage(call: GuestFileCall, signal: AbortSignal): Promise<AgentToolResult> {
   const offset = requireInteger(call.approved.offset, 0, MAX_FILE_BYTES);
   const limit = requireInteger(call.approved.limit, 1, MAX_PAGE_BYTES);
-  const from = startOfPage(offset);
-  const { bytesBase64, ...found } = await look(call, signal, { offset: from, limit: offset + limit - from });
+  const range = rangeOfPage({ offset, limit });
+  const { bytesBase64, ...found } = await look(call, signal, { offset: range.offset, limit: range.length });
   const sizeBytes = requireInteger(found.sizeBytes, 0, MAX_FILE_BYTES);
   const read = Buffer.from(String(bytesBase64), 'base64');
   if (read.toString('base64') !== bytesBase64) throw malformed();
