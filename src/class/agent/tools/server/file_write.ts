@@ -107,12 +107,13 @@ export async function replaceFile(
 ): Promise<AgentToolResult> {
   const written = buildAtomicFileWriteCommand(path, expectedSha256, content, validator, encoding);
   const { change, commandFor } = written;
-  const isDraft = new AgentToolCallStore().isDraft(context.runId, context.targetRef, change.path);
+  const { isUnasked = false, runId, targetRef } = context;
+  const isDraft = isUnasked && new AgentToolCallStore().isDraft(runId, targetRef, change.path);
   // A secret that the model knows has come from elsewhere.
   const from = context.isExposed ? '/' : undefined;
   await holdBackHarm(context, { path: change.path, text: String(content), before, from, isDraft });
   const changeId = newId();
-  const mayBeInUse = context.isUnasked && !isDraft && change.expectedSha256 !== NO_FILE;
+  const mayBeInUse = isUnasked && !isDraft && change.expectedSha256 !== NO_FILE;
   const backupFolder = await makeBackupFolder(context, mayBeInUse ? refusePrograms(change.path) : '');
   const backupPath = `${backupFolder}/${changeId}`;
   const store = new AgentFileChangeStore();
