@@ -196,6 +196,8 @@ test('nothing that exists is replaced, and links are taken for themselves', asyn
   symlinkSync('kept', at('link'));
   expect(await told('create', session, at('one'), false)).toBe('文件或目录已存在');
   expect(await told('rename', session, at('one'), at('dangling'))).toBe('新文件或目录已存在');
+  expect(await told('rename', session, at('one'), at('nowhere/one'))).toBe('目标目录不存在');
+  expect(await told('rename', session, at('one'), at('é'.repeat(200)))).toMatch('服务器不接受此名称');
   expect(await told('rename', session, at('dangling'), at('still dangling'))).toBeNull();
   expect(await told('delete', session, at('still dangling'))).toBeNull();
   expect(await told('delete', session, at('link'))).toBeNull();

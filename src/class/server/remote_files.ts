@@ -236,6 +236,8 @@ const ANSWERS = new Map<unknown, [usual: RegExp, text: PlainTextCode]>([
   [STATUS_CODE.NO_SUCH_FILE, [/^(No such file.*)?$/i, 'NO_SUCH_FILE']],
   [STATUS_CODE.PERMISSION_DENIED, [/^(Permission denied)?$/i, 'NO_PERMISSION']],
   [STATUS_CODE.FAILURE, [/^(Failure)?$/i, 'SERVER_FAILED']],
+  // OpenSSH's answer to a name that the file system doesn't take.
+  [STATUS_CODE.BAD_MESSAGE, [/^(Bad message)?$/i, 'SERVER_REFUSES_NAME']],
   [STATUS_CODE.OP_UNSUPPORTED, [/^(Operation unsupported)?$/i, 'SERVER_LACKS_THIS']],
 ]);
 

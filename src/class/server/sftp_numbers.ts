@@ -4,6 +4,7 @@ export const STATUS_CODE = {
   NO_SUCH_FILE: 2,
   PERMISSION_DENIED: 3,
   FAILURE: 4,
+  BAD_MESSAGE: 5,
   OP_UNSUPPORTED: 8,
 };
 export const OPEN_MODE = { READ: 1, WRITE: 2, CREAT: 8, TRUNC: 16, EXCL: 32 };

@@ -5,6 +5,8 @@ import { say, sayAll } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 import type { PathResult } from '../../types/remote_file';
 import type { OnServer } from '../server/open_server';
+import { isRefused } from '../server/remote_files';
+import { STATUS_CODE } from '../server/sftp_numbers';
 import { followOnServer } from '../storage/server_drafts';
 import type { ClipboardOperation } from './clipboard_payload';
 import { placeEntry } from './place_entry';
@@ -27,7 +29,12 @@ export async function renameEntry(onServer: OnServer, oldPath: string, newPath: 
     const [entry, taken] = await Promise.all([oldPath, newPath].map((path) => files.findItself(path)));
     if (!entry) throw new Refusal(say('OLD_NAME_GONE'));
     if (taken) throw new Refusal(say('NEW_NAME_TAKEN'));
-    await files.rename(oldPath, newPath);
+    try {
+      await files.rename(oldPath, newPath);
+    } catch (error) {
+      // What was to get the name was there just now.
+      throw isRefused(error, STATUS_CODE.NO_SUCH_FILE) ? new Refusal(say('TARGET_FOLDER_GONE')) : error;
+    }
     await followOnServer(place, oldPath, newPath);
   });
 }

@@ -49,6 +49,11 @@ export const REASONS_TEXTS = {
     'The server doesn’t answer. Try again later',
     '伺服器沒有回應，請稍後重試',
   ],
+  SERVER_REFUSES_NAME: [
+    '服务器不接受此名称，可能过长或含有不允许的字符',
+    'The server doesn’t take this name. It may be too long, or have characters that aren’t allowed',
+    '伺服器不接受此名稱，可能過長或含有不允許的字元',
+  ],
   SERVER_LACKS_THIS: ['服务器不支持此操作', 'The server doesn’t support this', '伺服器不支援此操作'],
   REASON_AT: ['{path}：{reason}', '{path}: {reason}', '{path}：{reason}'],
   /** Between several reasons or paths, and between names. */
