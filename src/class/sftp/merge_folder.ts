@@ -26,20 +26,21 @@ interface MergeOptions {
   leaveOut?(path: string, error: PutError): void;
   /** Whether what stands at a path in the folder may give way; without it, all may. What may not stays without a word. */
   mayReplace?(path: string): boolean;
+  /** Hears of each thing that has got its place. */
+  onPlaced?(): void;
 }
 
 /**
  * Gives a folder that has arrived on a server its name. Where one stands already, what is in the new one takes the place
- * of what is in that, name by name, each whole or not at all; owners, rights, second names and access lists stay. Tells
- * how many things have got a place.
+ * of what is in that, name by name, each whole or not at all; owners, rights, second names and access lists stay.
  */
 export async function mergeFolder(
   files: RemoteFiles,
   server: OpenServer,
   arrived: string,
   target: string,
-  { assertCurrent, leaveOut, mayReplace = () => true }: MergeOptions,
-): Promise<number> {
+  { assertCurrent, leaveOut, mayReplace = () => true, onPlaced }: MergeOptions,
+): Promise<void> {
   const refuse = (path: string, code: PutErrorCode) => {
     const error = new PutError(code, {}, `${posix.basename(target)}/${path}`);
     if (!leaveOut) throw error;
@@ -56,11 +57,13 @@ export async function mergeFolder(
   const isKept = ({ to, old }: Step) => old !== undefined && !mayReplace(posix.relative(target, to));
   const steps = found.filter((step) => !isClosed(step) && !isKept(step));
   for (const { to } of found.filter(isClosed)) refuse(posix.relative(target, to), 'FILE_REFUSED');
-  let placed = steps.length;
-  const take = async (step: Step) => {
+  const take = async (step: Step): Promise<boolean> => {
     assertCurrent();
     const { from, to, attrs, old } = step;
-    if (!old) return placeNew(files, server, step);
+    if (!old) {
+      await placeNew(files, server, step);
+      return true;
+    }
     // Where no command tells that it is protected from its owner, it is refused below, where it would be written to.
     const isProtected = attrs.uid !== 0 && (old.mode & OWNER_MAY_WRITE) === 0;
     const areFiles = attrs.isFile() && old.isFile();
@@ -69,15 +72,16 @@ export async function mergeFolder(
       areFiles
         ? takeName(files, server, { ...attrs, path: from }, to, old)
         : replaceName(files, server, from, to);
-    if (mayRename && (await rename())) return;
+    if (mayRename && (await rename())) return true;
     const content = { path: from, size: attrs.size };
     const copied = areFiles && (await copyInto(files, server, content, to, old, target));
-    if (copied === 'done') return;
+    if (copied === 'done') return true;
     refuse(posix.relative(target, to), 'FILE_REFUSED');
-    placed -= 1;
+    return false;
   };
-  await eachAtOnce(steps, AT_ONCE, take);
-  return placed;
+  await eachAtOnce(steps, AT_ONCE, async (step) => {
+    if (await take(step)) onPlaced?.();
+  });
 }
 
 /** A folder that is new moves whole. */

@@ -130,7 +130,8 @@ test('a move into a folder that ends in the middle leaves each file in one of th
   const stopping = new AbortController();
   const watching = setInterval(() => existsSync(join(targetPath, 'file 1')) && stopping.abort(), 0);
   const item = { operation: 'cut' as const, sourcePath, targetPath };
-  await expect(place(item, stopping.signal)).rejects.toMatchObject({ targetCommitted: false });
+  const told = { targetCommitted: false, message: expect.stringMatching(/其中 \d+ 项已到达目标$/) };
+  await expect(place(item, stopping.signal)).rejects.toMatchObject(told);
   clearInterval(watching);
   const arrived = names.filter((name) => existsSync(join(targetPath, name)));
   expect(arrived.length).toBeLessThan(names.length);

@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { newBesideName } from '../../common/beside_name';
 import { bytesOfText } from '../../common/byte_names';
 import { messageOf, Refusal } from '../../common/errors';
-import { say } from '../../common/say';
+import { say, sayAll } from '../../common/say';
 import type { FileBeside } from '../../types/file_beside';
 import { CommandFailure, isNotRun } from '../server/command';
 import type { OpenServer } from '../server/open_server';
@@ -161,8 +161,12 @@ export function transactionAdapter(
         return true;
       }
       let refusal: PutError | undefined;
-      const placed = await mergeFolder(files, server, path, targetPath, {
+      let placed = 0;
+      const merging = mergeFolder(files, server, path, targetPath, {
         assertCurrent,
+        onPlaced() {
+          placed += 1;
+        },
         leaveOut(file, error) {
           if (error.code !== 'FILE_REFUSED') throw error;
           refusal ??= error;
@@ -174,6 +178,10 @@ export function transactionAdapter(
           kept.push(file);
           return false;
         },
+      });
+      await merging.catch((error) => {
+        if (placed === 0) throw error;
+        throw new Refusal(sayAll([messageOf(error), say('PASTED_IN_PART', { count: placed })]));
       });
       if (kept.length > 0 && placed === 0) throw refusal ?? targetChanged(targetPath);
       return true;

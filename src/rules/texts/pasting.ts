@@ -117,6 +117,11 @@ export const PASTING_TEXTS = {
     'What stands at the target has changed. Decide again what to replace: {targets}',
     '貼上目標已發生變化，請重新確認覆蓋策略：{targets}',
   ],
+  PASTED_IN_PART: [
+    '其中 {count} 项已到达目标',
+    '{count} of the files in it are in their new place already',
+    '其中 {count} 項已到達目標',
+  ],
   PASTED_BUT_UNREAD: [
     '其余已复制，以下没有读取权限：{paths}',
     'All the rest was copied. You don’t have permission to read {paths}',
