@@ -99,7 +99,7 @@ describe('sessions', () => {
     const [late, listing] = [await connect(), told('readdir', id, '/')];
     await Promise.all([id, late].map((one) => told('disconnect', one)));
     server.thaw();
-    expect(await listing).toBe('No response from server');
+    expect(await listing).toMatch(/^连接已中断/);
     // It would come now.
     await open();
     expect(await statusesOf(late)).toEqual([0]);

@@ -233,6 +233,8 @@ export class RemoteFiles {
 
 /** What a server says without words of its own. */
 const ANSWERS = new Map<unknown, [usual: RegExp, text: PlainTextCode]>([
+  // The library's word for a connection that ended before the answer.
+  [undefined, [/^No response from server$/, 'CONNECTION_BROKEN']],
   [STATUS_CODE.NO_SUCH_FILE, [/^(No such file.*)?$/i, 'NO_SUCH_FILE']],
   [STATUS_CODE.PERMISSION_DENIED, [/^(Permission denied)?$/i, 'NO_PERMISSION']],
   [STATUS_CODE.FAILURE, [/^(Failure)?$/i, 'SERVER_FAILED']],
