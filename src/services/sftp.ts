@@ -68,8 +68,11 @@ export class Sftp extends ServiceBase {
   }
 
   /** This and the next two can be stopped by the `workId` that the page gives them. */
-  static delete(termId: string, filename: string, workId?: string) {
-    return answer(() => stoppable(workId, (signal) => deleteEntry(inSession(termId), filename, signal)));
+  /** `mayBeFolder` is false where the person was asked about a file. */
+  static delete(termId: string, filename: string, workId?: string, mayBeFolder = true) {
+    return answer(() =>
+      stoppable(workId, (signal) => deleteEntry(inSession(termId), filename, { signal, mayBeFolder })),
+    );
   }
 
   static move(termId: string, srcs: string[], dest: string, workId?: string) {

@@ -70,6 +70,9 @@ test('a login that may run no commands moves and deletes folders, and changes ri
   expect(rights).toEqual([0o750, 0o2750, 0o640]);
   expect(statSync(at('outside')).mode & 0o777).toBe(0o755);
 
+  // Somebody has put it in the place of a file since the person was asked about that.
+  const asFile = deleteEntry(onServer, at('into/folder'), { mayBeFolder: false });
+  await expect(asFile).rejects.toThrow('文件夹');
   await deleteEntry(onServer, at('into/folder'));
   expect([readdirSync(at('into')), existsSync(at('outside/file'))]).toEqual([[], true]);
 });

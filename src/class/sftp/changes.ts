@@ -39,8 +39,15 @@ export async function renameEntry(onServer: OnServer, oldPath: string, newPath: 
   });
 }
 
-/** A directory goes with all that is in it, a link alone. What is left when the signal ends this stays. */
-export async function deleteEntry(onServer: OnServer, path: string, signal?: AbortSignal): Promise<void> {
+/**
+ * A directory goes with all that is in it, unless the person has agreed to delete a file of its name; a link goes alone.
+ * What is left when the signal ends this stays.
+ */
+export async function deleteEntry(
+  onServer: OnServer,
+  path: string,
+  { signal, mayBeFolder = true }: { signal?: AbortSignal | undefined; mayBeFolder?: boolean } = {},
+): Promise<void> {
   requirePath(path, say('PATH_MISSING'));
   requireNoRoot(path);
   await onServer(async (files, server) => {
@@ -48,6 +55,7 @@ export async function deleteEntry(onServer: OnServer, path: string, signal?: Abo
     if (!entry) throw new Refusal(say('FILE_OR_FOLDER_GONE'));
     if (entry.isFile() || entry.isSymbolicLink()) return files.remove(path);
     if (!entry.isDirectory()) throw new Refusal(say('FILE_KIND_UNSUPPORTED'));
+    if (!mayBeFolder) throw new Refusal(say('FILE_IS_FOLDER_NOW'));
     // A link on the way may lead back to the top.
     requireNoRoot(await files.realPath(path));
     await removeTree(files, server, path, signal);

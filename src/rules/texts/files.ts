@@ -15,6 +15,11 @@ export const FILES_TEXTS = {
     'This file or folder no longer exists on the server',
     '檔案或資料夾已不存在',
   ],
+  FILE_IS_FOLDER_NOW: [
+    '此名称现在是一个文件夹，未删除',
+    'This name belongs to a folder by now, which wasn’t deleted',
+    '此名稱現在是一個資料夾，未刪除',
+  ],
   ROOT_RIGHTS_FIXED: [
     '不支持修改远程根目录权限',
     'The permissions of the server’s root folder can’t be changed here',

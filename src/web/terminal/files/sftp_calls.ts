@@ -29,7 +29,7 @@ export const sftpCalls = (sessionId: string) =>
     },
     create: (path, kind) => window.sftp.create(sessionId, path, kind === 'directory'),
     rename: (path, newPath) => window.sftp.rename(sessionId, path, newPath),
-    remove: ({ path }, workId) => window.sftp.delete(sessionId, path, workId),
+    remove: ({ path, kind }, workId) => window.sftp.delete(sessionId, path, workId, kind === 'directory'),
     readPicture: (path) => answerOf(window.sftp.previewImage(sessionId, path)),
     owners: {
       attributes: (path) => window.sftp.attr(sessionId, path),
