@@ -186,25 +186,29 @@ async function stateOf(
   session: FtpLine,
   { path, size, changed }: FoundFile,
   file: string,
-  { earlier, arrived }: Attempt,
+  { earlier, arrived, begunAt }: Attempt,
 ): Promise<'fetched' | 'theirs' | 'to fetch'> {
-  const here = earlier && (await findItself(file));
-  if (!earlier || !here) return 'to fetch';
-  const { since, until, asked } = earlier;
+  const here = await findItself(file);
+  if (!here) return 'to fetch';
+  // The time of the content may have come along from elsewhere. The other one tells when the file was put here.
+  const isNew = here.ctimeMs > begunAt && here.ctimeMs <= Date.now();
+  if (!earlier) return isNew ? 'theirs' : 'to fetch';
+  const { since, until, asked, seen } = earlier;
   const changedHere = Math.max(here.mtimeMs, here.ctimeMs);
   const fetched = arrived.get(path);
   if (fetched) {
     const isSame = here.isFile() && here.size === fetched.size && here.mtimeMs === fetched.modified;
-    // The time of the content may have come along from elsewhere. The other one tells when the file was put here.
     if (!isSame) return changedHere > until && here.ctimeMs <= asked ? 'to fetch' : 'theirs';
     if (changed !== fetched.changed) return 'to fetch';
   } else {
-    // Nobody was asked since the last attempt.
-    if (asked < until && changedHere > asked) return 'theirs';
-    const mayBeFetched = !arrived.isWhole && here.ctimeMs >= since && changedHere <= until;
+    if (isNew) return 'theirs';
+    if (here.ctimeMs < since || (changedHere > until && asked > until)) return 'to fetch';
     // The time has to be the very one that the server lists, since its clock may be far behind.
     const isAlike = here.size === size && Math.floor(here.mtimeMs / 1000) === Math.floor(changed / 1000);
-    if (!mayBeFetched || !here.isFile() || !isAlike) return 'to fetch';
+    // An earlier run of the program may have fetched a version that the server has no more.
+    const mayBeOlder = !arrived.isWhole && changed >= since;
+    if (!here.isFile() || !isAlike) return here.ctimeMs <= seen || mayBeOlder ? 'to fetch' : 'theirs';
+    if (arrived.isWhole) return 'to fetch';
   }
   const modified = await session.inTurn((commands) => commands.modifiedAt(path));
   return timeOf(modified ?? '') < since ? 'fetched' : 'to fetch';

@@ -10,14 +10,14 @@ import { AlikeNames } from './alike_names';
 import { compareArrived } from './compare_arrived';
 import type { FolderTree, FoundFile } from './folder_tree';
 import type { LeftOut } from './left_out';
-import { MINUTE_MS, namesIn, timeOf, timesIn } from './listing';
+import { MINUTE_MS, namesIn, timesIn } from './listing';
 import { contentOf, reasonHere } from './local_content';
 import type { EarlierAttempts, MoveOptions } from './moved_item';
-import { limitFolder } from './new_file';
+import { isChangedSince, limitFolder, whatIsMade } from './new_file';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import type { SentPaths } from './sent_paths';
 import type { FtpLine } from './sessions';
-import { inMemory, isStored, PartRemains, replaceLink, whileNoted } from './store_file';
+import { inMemory, isStored, NameTaken, PartRemains, replaceLink, whileNoted } from './store_file';
 import { isNotTaken, requireFolderOf, type Standing, storeLocal } from './store_local';
 import { FILES_AT_ONCE } from './transfer_lines';
 
@@ -68,6 +68,8 @@ class FolderUpload {
   /** A part of a file that remains: of several failures this is the one to tell. */
   private partRemains: PartRemains | undefined;
   private readonly alike = new AlikeNames();
+  /** By so many milliseconds the server's clock runs ahead of this machine's. */
+  private clockAhead = 0;
   /** The server has refused a new file in this folder, and would refuse each. */
   private takesNone = false;
 
@@ -114,7 +116,11 @@ class FolderUpload {
     const { attempt, leftOut, sentPaths, progress } = options;
     const { earlier } = attempt;
     if (!standing || !earlier) return files;
-    const listedTime = await line.inTurn((commands) => timesIn(commands, target, [...standing.values()]));
+    const [listedTime, ahead] = await line.inTurn(async (commands) => [
+      await timesIn(commands, target, [...standing.values()]),
+      (await whatIsMade(commands, posix.join(target, 'file')))?.clockAhead ?? 0,
+    ]);
+    this.clockAhead = ahead;
     const missing: FoundFile[] = [];
     for (const file of files) {
       const found = standing.get(basename(file.path));
@@ -136,28 +142,31 @@ class FolderUpload {
     { path, size, changed }: FoundFile,
     found: FileInfo,
     time: number,
-    { since, until, asked }: EarlierAttempts,
+    { since, until, asked, seen }: EarlierAttempts,
   ): Promise<'sent' | 'theirs' | 'to replace'> {
     const { arrived } = this.options.attempt;
+    const there = posix.join(this.target, found.name);
     const sent = arrived.get(path);
     if (!sent) {
       const mayBeSent = !arrived.isWhole && changed < since && time >= since && time <= until;
       const isSame = found.isFile && found.size === size;
       if (mayBeSent && isSame) return 'sent';
-      // Nobody was asked since the last attempt, whose last file may have arrived without an answer.
-      const isAgreed = asked > until || time + MINUTE_MS <= asked || (await this.changedAt(found)) <= asked;
-      if (isAgreed) return 'to replace';
-      return isSame ? 'sent' : 'theirs';
+      // An earlier run of the program may have sent a version that is no more.
+      const mayBeOlder = !arrived.isWhole && changed >= since;
+      const isAnswered = time > until && asked > until;
+      if (isAnswered || mayBeOlder || time - this.clockAhead + MINUTE_MS <= seen) return 'to replace';
+      return this.line.inTurn(async (commands) => {
+        if (!(await isChangedSince(commands, there, seen))) return 'to replace';
+        // The last file may have arrived without an answer.
+        if (isSame) return changed < since ? 'sent' : 'to replace';
+        return (await compareArrived(commands, there, size, path)) === 'part' ? 'to replace' : 'theirs';
+      });
     }
     // A listing may tell only the minute, in which something may have come after the answer, too.
-    if (time > until && (await this.changedAt(found)) <= asked) return 'to replace';
+    const isNew = () => this.line.inTurn((commands) => isChangedSince(commands, there, asked));
+    if (time > until && !(await isNew())) return 'to replace';
     if (!found.isFile || found.size !== sent.size) return 'theirs';
     return changed === sent.changed ? 'sent' : 'to replace';
-  }
-
-  private async changedAt({ name }: FileInfo): Promise<number> {
-    const path = posix.join(this.target, name);
-    return timeOf((await this.line.inTurn((commands) => commands.modifiedAt(path))) ?? '');
   }
 
   private async storeFile({ path, rights, changed, bytes }: ReadFile): Promise<void> {
@@ -177,6 +186,7 @@ class FolderUpload {
     else
       await storeLocal(line, content, file, standing, {
         ...how,
+        begunAt: attempt.begunAt,
         isComparedLater: isSmallFile,
         isNoted: isSmallFile && !standing,
         keepPart: isSmallFile ? undefined : attempt.keepPart,
@@ -194,7 +204,8 @@ class FolderUpload {
         this.partRemains ??= error;
         this.remaining.add(error.path);
       }
-      if (isTargetChanged(error)) return this.options.leftOut.add('REPLACED_CHANGED', path);
+      if (isTargetChanged(error) || error instanceof NameTaken)
+        return this.options.leftOut.add('REPLACED_CHANGED', path);
       if (!isNotTaken(error)) throw error;
       this.takesNone ||= !this.standing?.has(basename(path));
       this.options.leftOut.add('FTP_FILES_NOT_TAKEN', path);

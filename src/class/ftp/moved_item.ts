@@ -11,6 +11,8 @@ import type { KeepPart } from './store_file';
 export interface Attempt {
   /** Undefined in the first one. All times are in milliseconds since 1970. */
   earlier: EarlierAttempts | undefined;
+  /** What has been changed at the target after this time, and not by this attempt, is somebody's own. */
+  begunAt: number;
   /** The files of a folder that have come to its target, in this attempt, too. */
   arrived: ArrivedFiles;
   /** Counts what is remembered of the folder that is moved. */
@@ -30,6 +32,8 @@ export interface EarlierAttempts {
    * changed after that.
    */
   asked: number;
+  /** What had been changed by then, the person has agreed to replace. */
+  seen: number;
 }
 
 /** What the person has agreed to replace. */

@@ -8,6 +8,8 @@ import { OWNER_FILLS, OWNER_FILLS_FOLDER, READ_RIGHTS } from '../../common/file_
 import { withCopyBeside } from '../storage/files_beside';
 import { findWithItsFolder } from '../storage/with_its_folder';
 import { CutUpload, type FtpCommands, isAccepted } from './commands';
+import type { TransferOptions } from './data_transfer';
+import { timeOf } from './listing';
 
 export interface NewFile {
   owners: string;
@@ -17,8 +19,12 @@ export interface NewFile {
   mayChange: boolean;
   /** Whether the file may be filled later. Some servers take no content for a file that exists. */
   mayFill: boolean;
+  /** By so many milliseconds the server's clock runs ahead of this machine's. */
+  clockAhead: number;
 }
 
+/** Servers tell whole seconds. */
+const CLOCK_STEP_MS = 1000;
 /** The rights that most servers give a new file. */
 const USUAL_RIGHTS = 0o644;
 /** In place of an owner that isn't known: differs from every one that a listing tells. */
@@ -53,14 +59,16 @@ export async function newFileBeside(commands: FtpCommands, path: string): Promis
 async function makeOne(commands: FtpCommands, beside: string): Promise<NewFile | null> {
   const fill = () => commands.upload(Buffer.alloc(0), beside);
   const look = async () => {
+    const now = Date.now();
     await fill();
+    const clockAhead = timeOf((await commands.modifiedAt(beside)) ?? '') - now || 0;
     const made = await findListed(commands, beside);
     // Many servers list no name that begins with a dot.
     const rights = made ? rightsOf(made) : USUAL_RIGHTS;
     const mayChange = rights !== undefined && (await setRights(commands, beside, rights));
     if (!made && !mayChange) return null;
     const owners = made ? ownersOf(made) : NOBODY_KNOWN;
-    return { owners, rights, mayChange, mayFill: await isAccepted(fill()) };
+    return { owners, rights, mayChange, mayFill: await isAccepted(fill()), clockAhead };
   };
   try {
     return await withCopyBeside(commands.place, beside, () => removeBeside(commands, beside), look);
@@ -87,6 +95,7 @@ export async function limitRights(
   source: number | undefined,
   /** An earlier attempt has made the file. */
   isKnown: boolean,
+  meanwhile: TransferOptions['meanwhile'],
 ): Promise<RightsLimit> {
   const made = source === undefined ? null : await whatIsMade(commands, path);
   if (source === undefined || made?.rights === undefined)
@@ -94,12 +103,12 @@ export async function limitRights(
   const { rights: given, mayChange, mayFill } = made;
   const rights = source & withExecution(given);
   if (!mayChange) return { hasBegun: false, settle: async () => (given & ~rights) === 0 };
-  const meanwhile = rights | OWNER_FILLS;
-  const hasBegun = !isKnown && mayFill && (given & ~meanwhile) !== 0;
+  const first = rights | OWNER_FILLS;
+  const hasBegun = !isKnown && mayFill && (given & ~first) !== 0;
   let current = isKnown ? undefined : given;
   if (hasBegun) {
-    await commands.upload(Buffer.alloc(0), path);
-    if (await setRights(commands, path, meanwhile)) current = meanwhile;
+    await commands.upload(Buffer.alloc(0), path, { meanwhile });
+    if (await setRights(commands, path, first)) current = first;
   }
   return { hasBegun, settle: async () => current === rights || setRights(commands, path, rights) };
 }
@@ -113,12 +122,24 @@ export async function limitFolder(commands: FtpCommands, path: string, source: n
   if (rights !== usual) await setRights(commands, path, rights);
 }
 
+const knownNewFile = (commands: FtpCommands) => [...commands.newFiles.values()].find((made) => made !== null);
+
+/**
+ * Whether a file was changed or put there after a time of this machine. False where the server doesn't tell, and for a
+ * file that claims to be from the future.
+ */
+export async function isChangedSince(commands: FtpCommands, path: string, time: number): Promise<boolean> {
+  const { clockAhead = 0 } = knownNewFile(commands) ?? {};
+  const changed = timeOf((await commands.modifiedAt(path)) ?? '') - clockAhead;
+  return changed > time + CLOCK_STEP_MS && changed <= Date.now() + CLOCK_STEP_MS;
+}
+
 /**
  * What a new file gets on this server, which is the same in all its folders. Where files can't be renamed, as in a
  * folder that only takes them in, they can't be deleted either, so that none is made to find out.
  */
-async function whatIsMade(commands: FtpCommands, path: string): Promise<NewFile | null> {
-  const known = [...commands.newFiles.values()].find((made) => made !== null);
+export async function whatIsMade(commands: FtpCommands, path: string): Promise<NewFile | null> {
+  const known = knownNewFile(commands);
   if (known) return known;
   return (await commands.mayRename(besidePath(path))) ? newFileBeside(commands, path) : null;
 }

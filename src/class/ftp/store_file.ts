@@ -163,14 +163,14 @@ export async function send(
 ): Promise<void> {
   const { offset = 0, part, rights } = options;
   const source = await content.read(offset);
-  const limit = await limitRights(commands, path, rights, offset > 0).catch((error) => {
+  const limit = await limitRights(commands, path, rights, offset > 0, options.meanwhile).catch((error) => {
     if (!Buffer.isBuffer(source)) source.destroy();
     throw error;
   });
   const bytesSent = () => offset + (Buffer.isBuffer(source) ? source.length : source.bytesRead);
   const noting = part && setInterval(() => part.confirm(bytesSent()), NOTE_EVERY_MS).unref();
   try {
-    await commands.upload(source, path, options);
+    await commands.upload(source, path, limit.hasBegun ? { ...options, meanwhile: undefined } : options);
   } catch (error) {
     throw limit.hasBegun && !(error instanceof CutUpload) ? new CutUpload(error) : error;
   } finally {

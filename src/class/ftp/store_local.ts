@@ -6,7 +6,7 @@ import { say } from '../../common/say';
 import { SftpTransferError } from '../../common/transfer_error';
 import type { FtpCommands } from './commands';
 import { listedAs } from './listing';
-import { findListed } from './new_file';
+import { findListed, isChangedSince } from './new_file';
 import { whileSending } from './on_their_way';
 import { FtpRefusal } from './refusals';
 import type { FtpLine } from './sessions';
@@ -28,6 +28,8 @@ export type Standing = ReadonlyMap<string, FileInfo> | undefined;
 interface LocalOptions extends StoreOptions {
   /** The person has agreed to replace what has the name. */
   mayReplace?: boolean;
+  /** What has been changed there after this time stays. */
+  begunAt?: number;
 }
 
 export async function storeLocal(
@@ -35,7 +37,7 @@ export async function storeLocal(
   content: Content,
   target: string,
   standing: Standing,
-  { mayReplace = true, ...options }: LocalOptions,
+  { mayReplace = true, begunAt, ...options }: LocalOptions,
 ): Promise<void> {
   const { progress } = options;
   if (progress) progress.fileName = target;
@@ -52,11 +54,15 @@ export async function storeLocal(
       const mayBeOurs = isAgain && (await commands.size(target)) === content.size;
       if (!mayBeOurs) throw new NameTaken(target);
     }
+    // The file that an earlier connection has brought is as new.
+    const meanwhile =
+      isAgain || begunAt === undefined ? undefined : () => requireOld(commands, target, begunAt);
     isAgain = true;
     const isLong = existing && content.size > COPIED_BYTES;
     const beforeChange = isLong && (() => requireSame(commands, target, existing, content.size));
     await storeFile(commands, target, content, existing, {
       ...options,
+      meanwhile,
       ...(beforeChange && { beforeChange }),
     }).catch((error) => {
       if (error instanceof PartRemains) remains = error;
@@ -71,6 +77,11 @@ export async function storeLocal(
     if (remains && (remains === error || (await isThere()))) throw remains;
     await requireFolderOf(line, target, error);
   }
+}
+
+/** Fails if somebody has changed the file since a time, or put it there. */
+async function requireOld(commands: FtpCommands, path: string, time: number): Promise<void> {
+  if (await isChangedSince(commands, path, time)) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
 /** Fails if the file that a large one is to replace has been changed while that was on its way. */

@@ -190,8 +190,10 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       const isUpload = direction === 'upload';
       const large = randomBytes(3_000_000);
       const pages = ['index.php', 'style.css', 'zoo.html'];
-      mkdirSync(join(local, 'site'));
-      for (const name of pages) {
+      // Its turn comes after all files above it.
+      const last = 'inner/last.html';
+      mkdirSync(join(local, 'site/inner'), { recursive: true });
+      for (const name of [...pages, last]) {
         writeFileSync(join(local, 'site', name), isUpload ? 'new' : 'old');
         server.write(`site/${name}`, isUpload ? 'old' : 'new');
       }
@@ -199,7 +201,8 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       else server.write('site/large', large);
       const [from, to] = isUpload ? [local, server.home] : [server.home, local];
       const source = join(from, 'site');
-      const texts = () => pages.map((name) => readFileSync(join(to, 'site', name), 'utf8'));
+      const text = (name: string) => readFileSync(join(to, 'site', name), 'utf8');
+      const texts = () => pages.map(text);
       const moved = told(
         isUpload
           ? FtpOperator.upload(ftpId, to, [source], 1)
@@ -208,30 +211,28 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
       await until(() => expect(texts()).toEqual(['new', 'new', 'new']));
       // By then the answer to the last one is here, too.
       await names(ftpId, server.home);
-      for (const name of ['index.php', 'zoo.html']) writeFileSync(join(to, 'site', name), 'theirs');
+      const changed = ['index.php', 'zoo.html', last];
+      for (const name of changed) writeFileSync(join(to, 'site', name), 'theirs');
       if (how === 'cut') line.cut();
       else line.fallSilent();
       await moved;
       if (how === 'cut') await retryAll();
       await until(() => expect(tasks()).toMatchObject([{ state: 'completed' }]));
-      expect(texts()).toEqual(['theirs', 'new', 'theirs']);
+      expect([...texts(), text(last)]).toEqual(['theirs', 'new', 'theirs', 'theirs']);
       expect(readFileSync(join(to, 'site/large')).equals(large)).toBe(true);
       const errorCode = 'SFTP_TRANSFER_TARGET_CHANGED';
       // Either may have been found first.
-      const files = expect.arrayContaining([
-        { file: 'index.php', errorCode },
-        { file: 'zoo.html', errorCode },
-      ]);
-      expect(tasks()).toMatchObject([{ leftOut: { count: 2, files } }]);
+      const files = expect.arrayContaining(changed.map((file) => ({ file, errorCode })));
+      expect(tasks()).toMatchObject([{ leftOut: { count: 3, files } }]);
 
-      // These two alone are asked about, and replaced after a yes.
+      // These alone are asked about, and replaced after a yes.
       writeFileSync(join(to, 'site/style.css'), 'theirs');
       const { token, conflicts } = await given(agreeing(Sftp.prepareTransferRetries({ tasks: tasks() })));
       expect(conflicts).toMatchObject([{ conflict: true }]);
       const taskIds = tasks().map(({ taskId }) => taskId);
       await given(Sftp.retryTransfers({ token, taskIds, allowOverwrite: true }));
       await until(() => expect(tasks().map(({ state, leftOut }) => leftOut ?? state)).toEqual(['completed']));
-      expect(texts()).toEqual(['new', 'theirs', 'new']);
+      expect([...texts(), text(last)]).toEqual(['new', 'theirs', 'new', 'new']);
     },
   );
 
@@ -353,8 +354,9 @@ test.runIf(canRunFtpServer)(
   async () => {
     const { server, ftpId, local } = await connect(4_000_000);
     const site = join(local, 'site');
-    mkdirSync(site);
-    writeFileSync(join(site, 'large'), Buffer.alloc(8_000_000));
+    mkdirSync(join(site, 'inner'), { recursive: true });
+    writeFileSync(join(site, 'large'), Buffer.alloc(20_000_000));
+    writeFileSync(join(site, 'inner/last'), 'new');
     writeFileSync(join(site, 'small'), 'new');
     const large = server.write('site/large', 'old');
     const moved = told(FtpOperator.upload(ftpId, server.home, [site], 1));
@@ -364,10 +366,16 @@ test.runIf(canRunFtpServer)(
     await until(() => expect(text('small')).toBe('new'));
     // Shorter than what has arrived, as if that had been cut off.
     server.write('site/small', 'my');
+    // Surely later than the yes, also by a clock of whole seconds.
+    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(12_000_000));
+    server.write('site/inner/last', 'theirs');
     expect(await moved).toBe(null);
-    expect([text('large'), text('small')]).toEqual(['theirs', 'my']);
-    const files = [{ file: 'large', errorCode: 'SFTP_TRANSFER_TARGET_CHANGED' }];
-    expect(tasks()).toMatchObject([{ state: 'completed', leftOut: { files } }]);
+    expect([text('large'), text('small'), text('inner/last')]).toEqual(['theirs', 'my', 'theirs']);
+    const errorCode = 'SFTP_TRANSFER_TARGET_CHANGED';
+    const files = [{ file: 'large', errorCode }];
+    expect(tasks()).toMatchObject([
+      { state: 'completed', leftOut: { files: [...files, { file: 'inner/last', errorCode }] } },
+    ]);
     const { token, conflicts } = await given(Sftp.prepareTransferRetries({ tasks: tasks() }));
     expect(conflicts).toMatchObject([{ conflict: true }]);
     // It may be a log, which never stands still.

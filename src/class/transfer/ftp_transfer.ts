@@ -154,11 +154,16 @@ export class FtpTransfer extends RunningTransfer {
 
   private get attempt(): Attempt {
     const { task } = this;
-    const { createdAt, previousAttempts } = task;
+    const { createdAt, startedAt, previousAttempts, agreement } = task;
     const last = previousAttempts.at(-1);
+    const { agreedAt: asked } = this.order;
+    // Before a retry nobody is asked about what had been changed by the end of the last attempt.
+    const isUnseen = agreement === AGREED_BEFOREHAND && last && asked > last.endedAt;
+    const seen = isUnseen ? createdAt : asked;
     const isChosen = choiceOf(leftToMove(task));
     return {
-      earlier: last && { since: createdAt, until: last.endedAt, asked: this.order.agreedAt },
+      earlier: last && { since: createdAt, until: last.endedAt, asked, seen },
+      begunAt: last ? (startedAt ?? last.endedAt) : asked,
       arrived: this.arrived,
       memory: this.memory,
       isChosen: (path) => isChosen(this.inTree(path)) && !this.changed.has(this.inTree(path)),
