@@ -29,8 +29,6 @@ import { ControlConnection, type FtpServer, LineEnd } from './control_connection
 import { FtpRefusal, GoneLine, toLoginRefusal, toRefusal } from './refusals';
 import { tidyServer } from './tidy_server';
 
-export { FtpRefusal, GoneLine };
-
 /** For a connection that is saved without a time-out. */
 const USUAL_TIMEOUT_S = 15;
 /** What servers expect of somebody without a password. */

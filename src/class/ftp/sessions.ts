@@ -8,10 +8,11 @@ import type { FtpAccess } from '../../types/saved_ftp';
 import { NextLine } from '../next_line';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import { type SessionEnd, SessionWork, type StopWork } from '../session_work';
-import { type FtpClient, FtpRefusal, GoneLine, logInToFtp, placeOfSite } from './client';
+import { type FtpClient, logInToFtp, placeOfSite } from './client';
 import type { FtpCommands } from './commands';
 import { getFtpConnection } from './connections';
 import type { LineEnd } from './control_connection';
+import { FtpRefusal, GoneLine } from './refusals';
 import { TransferLine, TransferLines } from './transfer_lines';
 
 /** No server ends a connection sooner. */
