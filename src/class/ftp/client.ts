@@ -26,7 +26,7 @@ import { checkAccess } from './access_checks';
 import { FtpCommands } from './commands';
 import { openControlStream } from './connect';
 import { ControlConnection, type FtpServer, LineEnd } from './control_connection';
-import { FtpRefusal, GoneLine, toLoginRefusal, toRefusal } from './refusals';
+import { GoneLine, toLoginRefusal, toRefusal } from './refusals';
 import { tidyServer } from './tidy_server';
 
 /** For a connection that is saved without a time-out. */
