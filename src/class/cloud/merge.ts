@@ -125,7 +125,7 @@ export class Merge {
       forgetFailed(change);
       this.touched.add(id);
       if (Action === 'insert') this.arrived.add(id);
-    } else if (this.isLastDeletion(change) && unsent.length === 0) this.apply(change);
+    } else if (this.isLastDeletion(change)) this.apply(change);
   }
 
   /** Deleted here, and another account has brought it since: it becomes that of this account before it goes. */
@@ -314,8 +314,7 @@ function withoutFields(change: Change, names: string[]): Change | undefined {
   const changed = fields.filter((name) => !names.includes(name));
   if (changed.length === fields.length) return change;
   if (changed.length === 0) return undefined;
-  const Action = change.Action === 'config' ? change.Action : 'update';
-  return { ...change, Action, Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) };
+  return { ...change, Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) };
 }
 
 /** Changes that could not be applied last time; what the person has changed since stays. */

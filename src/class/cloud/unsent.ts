@@ -83,8 +83,9 @@ export function giveWay(change: Change): void {
 
 /** Earlier versions take over the whole record that a change holds, so it must hold the newest one. */
 export function withSaved(value: { id: string }, changed: string[] | undefined): object {
-  const saved = Object.entries(readSaved(value.id));
-  return { ...value, ...Object.fromEntries(saved.filter(([name]) => name in value)), changed };
+  // A record that has stood in no group doesn't name one.
+  const saved = Object.entries(readSaved(value.id)).filter(([name]) => name in value || name === 'groupId');
+  return { ...value, ...Object.fromEntries(saved), changed };
 }
 
 function readSaved(id: string): object {
