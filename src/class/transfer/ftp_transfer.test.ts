@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { kill } from 'node:process';
 import { describe, expect, test, vi } from 'vitest';
 import { useFtp } from '../../../test/peers/ftp_calls';
+import { hurryTime } from '../../../test/peers/hurried_time';
 import { agreeing } from '../../../test/peers/person';
 import { startSocksProxy } from '../../../test/peers/proxies';
 import { startSlowLine } from '../../../test/peers/slow_line';
@@ -275,7 +276,8 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     await given(FtpOperator.disconnect(ftpId));
   });
 
-  test('a line that carries nothing any more, as after waking in another network, gives way to the next one', async () => {
+  /** Through a proxy, since the content comes over connections of its own. */
+  async function connectBySlowLine() {
     const server = await startFtpServer(['local_max_rate=4000000']);
     const proxy = await startSocksProxy({});
     const line = await startSlowLine(proxy.port, 100_000_000);
@@ -286,7 +288,40 @@ describe.runIf(canRunFtpServer)('what a cut line leaves', () => {
     );
     await Proxies.add('p', 'localhost', line.port, 2, '', '', 'proxy');
     const access = accessToFtp(server, { proxyType: 1, proxyId: 'proxy', timeout: 2 });
-    const ftpId = await open(access);
+    return { server, line, ftpId: await open(access) };
+  }
+
+  test('a folder outlives a minute without a line, beside a log that has changed there meanwhile', async () => {
+    const { server, line, ftpId } = await connectBySlowLine();
+    const site = join(handles().userData, 'site');
+    mkdirSync(site);
+    // In the order of their names the log comes last.
+    for (let at = 0; at < 9; at += 1) writeFileSync(join(site, `film ${at}`), Buffer.alloc(6_000_000));
+    writeFileSync(join(site, 'log'), 'new');
+    server.write('site/log', 'old');
+    const moved = told(FtpOperator.upload(ftpId, server.home, [site], 1));
+    await until(() => expect(tasks()[0]?.completedBytes).toBeGreaterThan(2_000_000));
+    line.rest(true);
+    line.fallSilent();
+    await until(() => expect(tasks()).toMatchObject([{ isWaiting: true }]));
+    const log = server.write('site/log', 'old, and more');
+    const endHurry = hurryTime();
+    // Whoever only looks at a folder hears that there is no answer.
+    expect(await told(FtpOperator.list(ftpId, server.home))).toBeTypeOf('string');
+    expect(await told(FtpOperator.list(ftpId, server.home))).toBeTypeOf('string');
+    endHurry();
+    expect(tasks()).toMatchObject([{ state: 'running', isWaiting: true }]);
+    line.rest(false);
+    expect(await moved).toContain('正在自动继续');
+    await until(() => expect(tasks()).toMatchObject([{ state: 'completed' }]));
+    const files = [{ file: 'log', errorCode: 'SFTP_TRANSFER_TARGET_CHANGED' }];
+    expect(tasks()).toMatchObject([{ leftOut: { files } }]);
+    expect(readFileSync(log, 'utf8')).toBe('old, and more');
+    expect(statSync(join(server.home, 'site/film 8')).size).toBe(6_000_000);
+  });
+
+  test('a line that carries nothing any more, as after waking in another network, gives way to the next one', async () => {
+    const { server, line, ftpId } = await connectBySlowLine();
     const source = join(handles().userData, 'large');
     writeFileSync(source, randomBytes(12_000_000));
     const moved = told(FtpOperator.upload(ftpId, server.home, [source], 0));
