@@ -92,6 +92,11 @@ export abstract class RunningTransfer implements TransferExecution {
     return this.order.connection.ended.aborted;
   }
 
+  /** The server answers nothing over the line that the transfer uses. */
+  protected get isSilent(): boolean {
+    return this.order.connection.isSilent;
+  }
+
   start(): Promise<void> {
     this.run ??= this.execute();
     return this.run;
@@ -286,6 +291,8 @@ export abstract class RunningTransfer implements TransferExecution {
   /** Waits for the next line, over which another attempt goes on. Gives what this one ends with. */
   private async outlastSilence(code: TransferErrorCode): Promise<TransferErrorCode> {
     this.endedAt = Date.now();
+    // The piece that failed has let a paused transfer go on. The next attempt, too, waits for the person.
+    this.isPausing = this.task.state === 'paused';
     try {
       this.update({ completedBytes: this.completedBytes, bytesPerSecond: 0 });
       await this.unlessStopped(this.order.connection.untilReached());
@@ -299,7 +306,7 @@ export abstract class RunningTransfer implements TransferExecution {
 
   /** The list tells that the transfer waits for the server, and others get its turn. */
   private lookForSilence(): void {
-    const { isSilent } = this.order.connection;
+    const { isSilent } = this;
     if (isSilent === this.isWaiting || this.isFinal) return;
     this.isWaiting = isSilent;
     if (isSilent) this.order.rest();

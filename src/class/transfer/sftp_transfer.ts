@@ -117,6 +117,10 @@ export abstract class SftpTransfer extends RunningTransfer {
     return letGo;
   }
 
+  protected override get isSilent(): boolean {
+    return this.client.isLost;
+  }
+
   protected override get isLineOver(): boolean {
     return super.isLineOver || (this.line?.aborted ?? false);
   }
