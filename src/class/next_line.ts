@@ -5,12 +5,12 @@ import { NO_ANSWER } from '../types/service_result';
 
 /** After so long without a way to the server, whoever has asked something hears that there is no answer. */
 export const PATIENCE_MS = 24_000;
-/** A network takes a moment to come back, too. */
-const BETWEEN_LOGINS_MS = 2000;
-/** Whoever waits for hours waits for somebody to start the server again. */
-const LONGEST_PAUSE_MS = 30_000;
-/** So much of the time that has gone by passes until the next login, where nobody sits before it. */
+/** Between two logins, since a network takes a moment to come back, too. */
+const PAUSE_MS = 2000;
+/** Where no person waits, a pause takes this share of the time that the search has taken so far. */
 const PAUSE_SHARE = 0.1;
+/** It never gets longer than this, so that an upload goes on soon after hours without the server. */
+const LONGEST_PAUSE_MS = 30_000;
 
 /** The login of a session that outlives its lines. */
 interface LastingLogin {
@@ -82,7 +82,7 @@ export class NextLine {
 
   private async pause(searchedMs: number): Promise<void> {
     const end = performance.now() + Math.min(LONGEST_PAUSE_MS, searchedMs * PAUSE_SHARE);
-    do await wait(BETWEEN_LOGINS_MS, undefined, { ref: false });
+    do await wait(PAUSE_MS, undefined, { ref: false });
     while (this.waiting === 0 && this.login.isLineMissing() && performance.now() < end);
   }
 }

@@ -11,9 +11,9 @@ export class SessionWork {
   private sayIdle = () => {};
 
   constructor(
-    /** Of a session that nobody sees. */
+    /** Called when nobody sees the session any more, and its work is done. */
     private readonly endSession: () => void,
-    /** Hears when nothing is left to do. */
+    /** Called each time when the last work is done. */
     private readonly onIdle = () => {},
   ) {}
 
@@ -21,7 +21,7 @@ export class SessionWork {
     return this.running.size > 0;
   }
 
-  /** Gives back the way to say that it is done. */
+  /** Gives back the way to say that the work is done. */
   start(stop?: StopWork): () => void {
     const work = { stop };
     this.running.add(work);

@@ -36,7 +36,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     mayTryAgain: (failure) => {
       this.noteRefusal(failure);
       this.tellSilence(true);
-      // The old line may come back as well, until it has ended.
+      // Where no login is left to try, the old line may still come back, until it has ended.
       return this.mayLogIn() || !this.lineEnded?.aborted;
     },
   });

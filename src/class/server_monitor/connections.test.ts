@@ -1,6 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { trustedOptions } from '../../../test/peers/file_session';
 import { type Handles, openHandles } from '../../../test/peers/handles';
 import { hurryTime } from '../../../test/peers/hurried_time';
@@ -16,31 +16,34 @@ beforeAll(() => {
 });
 afterAll(() => handles.close());
 
-test('figures go on over another login once the line has fallen silent', async () => {
+/** A server that is being watched over a line which a test can spoil. */
+async function watchByLine() {
   const server = await startSshServer();
   const line = await startSlowLine(server.port, 10_000_000);
   const { port } = line;
   trustedOptions({ ...server, port });
   const id = await openMonitor({ ...accessByKey(server), port });
-  const statuses = () => handles.events('monitoring').map(({ status }) => status);
-  await until(() => expect(statuses()).toContain(sshStatus.CONNECTED));
+  onTestFinished(async () => {
+    closeMonitor(id);
+    line.close();
+    await server.stop();
+  });
+  const last = () => handles.events('monitoring').findLast(({ termId }) => termId === id)?.status;
+  await until(() => expect(last()).toBe(sshStatus.CONNECTED));
+  return { server, line, id, last };
+}
+
+test('figures go on over another login once the line has fallen silent', async () => {
+  const { line, id } = await watchByLine();
   const { sampledAt } = await sampleMonitor(id);
   line.fallSilent();
   await until(async () => expect((await sampleMonitor(id)).sampledAt).toBeGreaterThan(sampledAt));
-  expect(statuses()).not.toContain(sshStatus.ERROR);
-  closeMonitor(id);
-  line.close();
-  await server.stop();
+  const statuses = handles.events('monitoring').map(({ status }) => status);
+  expect(statuses).not.toContain(sshStatus.ERROR);
 });
 
 test('a line that only rested brings figures as soon as it is back, where no other login could be had', async () => {
-  const server = await startSshServer();
-  const line = await startSlowLine(server.port, 10_000_000);
-  const { port } = line;
-  trustedOptions({ ...server, port });
-  const id = await openMonitor({ ...accessByKey(server), port });
-  const last = () => handles.events('monitoring').findLast(({ termId }) => termId === id)?.status;
-  await until(() => expect(last()).toBe(sshStatus.CONNECTED));
+  const { line, id, last } = await watchByLine();
   await sampleMonitor(id);
   line.refuse();
   line.rest(true);
@@ -51,9 +54,6 @@ test('a line that only rested brings figures as soon as it is back, where no oth
   line.rest(false);
   await until(() => expect(last()).toBe(sshStatus.CONNECTED));
   expect(await sampleMonitor(id)).toMatchObject({ mem: {} });
-  closeMonitor(id);
-  line.close();
-  await server.stop();
 });
 
 test('a server that allows one command at a time tells its figures and its disks', async () => {
@@ -68,13 +68,7 @@ test('a server that allows one command at a time tells its figures and its disks
 });
 
 test('a server whose shell hangs behind a new login is told as silent, and watched on once its disk is back', async () => {
-  const server = await startSshServer();
-  const line = await startSlowLine(server.port, 10_000_000);
-  const { port } = line;
-  trustedOptions({ ...server, port });
-  const id = await openMonitor({ ...accessByKey(server), port });
-  const last = () => handles.events('monitoring').findLast(({ termId }) => termId === id)?.status;
-  await until(() => expect(last()).toBe(sshStatus.CONNECTED));
+  const { server, line, id, last } = await watchByLine();
   await sampleMonitor(id);
   const disk = join(server.home, 'hangs');
   writeFileSync(disk, '');
@@ -86,7 +80,4 @@ test('a server whose shell hangs behind a new login is told as silent, and watch
   rmSync(disk);
   await until(() => expect(last()).toBe(sshStatus.CONNECTED));
   expect(await sampleMonitor(id)).toMatchObject({ mem: {} });
-  closeMonitor(id);
-  line.close();
-  await server.stop();
 });

@@ -105,13 +105,21 @@ export class TransferQueue {
     const entry: Entry = { execution, connection, isStopping: false };
     this.entries.set(taskId, entry);
     const sayDone = connection.startWork((why) => this.stop(entry, CODE_OF_END[why]));
-    // A paused transfer gives its place to others. Resumed, it goes on beside them.
-    const takeTurn = () => (entry.isStopping ? undefined : Promise.race([execution.start(), resting]));
-    (connection.inTurn ?? this.inTurn)(takeTurn).catch((error) => {
-      if (!isToldByHistory(error)) {
-        console.error('SFTP transfer execution could not persist its result.');
-      }
-    });
+    const takeTurn = () => {
+      if (entry.isStopping) return undefined;
+      if (connection.isOpen && connection.isSilent) return void queueUpLater();
+      // A transfer that rests gives its place to others. Later it goes on beside them.
+      return Promise.race([execution.start(), resting]);
+    };
+    const queueUp = () =>
+      (connection.inTurn ?? this.inTurn)(takeTurn).catch((error) => {
+        if (!isToldByHistory(error)) {
+          console.error('SFTP transfer execution could not persist its result.');
+        }
+      });
+    // Until its server answers, transfers with other servers have the turn.
+    const queueUpLater = () => connection.untilReached().then(queueUp, queueUp);
+    void queueUp();
   }
 
   /** For when nothing can be recorded any more. */

@@ -411,6 +411,28 @@ test('a folder whose line is lost for good goes on by itself, beside a log that 
   slow.close();
 });
 
+test('while a server is silent, transfers with others have their turn, and no more than five wait for its answer', async () => {
+  const slow = await startSlowLine(server.port, 10_000_000);
+  const far = await open(undefined, { ...server, port: slow.port });
+  const names = Array.from({ length: 8 }, (_, at) => `film ${at}`);
+  const films = write(local, Object.fromEntries(names.map((name) => [name, 'x'.repeat(10_000_000)])));
+  await transfers().batches.upload(far.id, remote, films, 2);
+  await until(() => expect(tasks().filter(({ completedBytes }) => completedBytes > 0)).toHaveLength(5));
+  slow.rest(true);
+  slow.fallSilent();
+  await until(() => expect(tasks().filter(({ isWaiting }) => isWaiting)).toHaveLength(5));
+  const [photo = ''] = write(local, { photo: 'mine' });
+  await transfers().batches.upload(session.id, remote, [photo], 2);
+  const states = () => tasks().map(({ state }) => state);
+  await until(() => expect(states().at(-1)).toBe('completed'));
+  expect(states().filter((state) => state === 'queued')).toHaveLength(3);
+  slow.rest(false);
+  hurryTime();
+  await until(() => expect(new Set(states())).toEqual(new Set(['completed'])));
+  await sftpSessions().close(far.id);
+  slow.close();
+});
+
 test('files that were being looked at once more when the line was lost are in the list, to be sent again', async () => {
   const line = await open(`terminal:${HOST_ID}`);
   const files = write(local, { one: 'mine', two: 'mine' });
