@@ -93,11 +93,11 @@ export class TransferRetries {
     if (!item) return;
     const { isDirectory, conflict } = item.inspection;
     if (isDirectory && conflict && task.agreement !== undefined) {
-      // By the answer that the last attempt had.
+      // The answer that the last attempt had still counts.
       const next = { ...nextAttempt(task, connection), leftOut: leftToMove(task) };
       this.queue.admit(this.history().source(task.sourceId), [{ ...cut, allowOverwrite: true, task: next }]);
     } else if (!needsAnswer(task, item.inspection)) await this.admit(connection, [item], false);
-    // Of a new folder only the last answer may have been lost, so that this is it, whole.
+    // A new folder whose name is taken stays unknown: it may be this very one, whole, whose last step had no answer.
     else if (!isDirectory) this.note(task, 'failed', 'SFTP_TRANSFER_TARGET_CHANGED');
   }
 
