@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { CloudService } from '../../../test/peers/cloud_service';
 import { dice } from '../../../test/peers/dice';
 import { Installation } from '../../../test/peers/installation';
@@ -214,7 +214,11 @@ test.each([
     };
     devices[0]?.do(() => person.begin('ada'));
     await syncAll();
+    // Two edits in one moment would end differently from run to run.
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
     for (let step = 0; step < length; step++) {
+      vi.setSystemTime(Date.now() + 1000);
       const at = roll(3);
       const device = devices[at] as Installation;
       const action = roll(10);
