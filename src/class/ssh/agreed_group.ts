@@ -1,6 +1,6 @@
 import { createPrivateKey, createPublicKey, diffieHellman, type KeyObject, randomBytes } from 'node:crypto';
 
-/** Twice the strength of the longest session key, as a secret exponent needs. */
+/** A secret exponent needs twice the strength of the longest session key. */
 const SECRET_BYTES = 64;
 /** The object identifier 1.2.840.113549.1.3.1, which says what the numbers behind it are for. */
 const KEY_AGREEMENT = Buffer.from('06092a864886f70d010301', 'hex');
@@ -36,12 +36,12 @@ export class AgreedGroup {
     return this.generator;
   }
 
-  /** Gives the public one. */
+  /** Gives the public key. */
   generateKeys(): Buffer {
     return this.computeSecret(this.generator);
   }
 
-  /** Fails on a number that would give the secret away. */
+  /** Fails on another side's public key that would give the secret away. */
   computeSecret(otherPublicKey: Buffer): Buffer {
     const number = part(Tag.bits, ZERO, integer(otherPublicKey));
     const key = part(Tag.sequence, this.numbers, number);
@@ -50,7 +50,7 @@ export class AgreedGroup {
   }
 }
 
-/** In its shortest form; the zero in front keeps a number from reading as a negative one. */
+/** A whole number in the shortest encoding. The zero in front keeps it from reading as a negative one. */
 function integer(bytes: Buffer): Buffer {
   const digits = bytes.subarray(bytes.findIndex((byte) => byte !== 0));
   return part(Tag.integer, ...(digits.readUInt8() > 0x7f ? [ZERO] : []), digits);

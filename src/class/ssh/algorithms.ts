@@ -1,9 +1,9 @@
 import type { Algorithms } from 'ssh2';
 
 /**
- * Beside the library's own, at the end of each list, what devices of the last decades still need; a server that
- * has better ones gets those. Asking the server for a group comes after the fixed ones, since it takes another
- * answer and larger numbers; only the smallest fixed group is too weak for that.
+ * The end of each list adds to the library's own algorithms what devices of the last decades still need; a
+ * server that has better ones gets those. Asking the server for a group comes after the fixed groups, since
+ * it takes another answer and larger numbers; only the smallest fixed group is too weak for that.
  */
 export const ALGORITHMS: Algorithms = {
   kex: {
@@ -16,6 +16,7 @@ export const ALGORITHMS: Algorithms = {
       'diffie-hellman-group1-sha1',
     ],
   },
-  // A pattern takes what this build of Node has; the types have forgotten patterns.
+  // The pattern adds all such ciphers that this build of Node has. The library takes patterns, though its
+  // types don't say so.
   cipher: { prepend: [], remove: [], append: /^(aes\d+|3des)-cbc$/ as never },
 };

@@ -1,12 +1,15 @@
 import type { Client, ClientChannel } from 'ssh2';
 
-/** Longer than any answer that is asked for; a login whose only command prints without end is none. */
+/**
+ * Longer than any answer that is asked for. Text beyond it is dropped: some logins print without end in place
+ * of the command.
+ */
 const MAX_ANSWER_CHARS = 100_000;
 
 /**
- * What a command on a server prints, beside a shell on the same connection. Completes once the server has closed the
- * channel, since some allow only one at a time. The limit counts until the command has begun, and anew from then on: of
- * a far server most of it is the way.
+ * Runs a command on a server, beside a shell on the same connection, and gives what it prints. Completes once
+ * the server has closed the channel, since some allow only one at a time. The limit counts until the command
+ * has begun, and anew from then on: with a far server the way takes most of the time.
  */
 export function askServer(client: Client, command: string, limitMs: number, input = ''): Promise<string> {
   return new Promise((resolve, reject) => {
@@ -30,15 +33,15 @@ export function askServer(client: Client, command: string, limitMs: number, inpu
         if (answer.length < MAX_ANSWER_CHARS) answer += block;
       });
       channel.stderr.resume();
-      // The close that follows tells all that there is to know.
+      // The close event that follows an error ends the call.
       channel.on('error', () => {});
-      // Only a command that has come to its end has said everything.
+      // Without an exit code the command was cut off, and its answer may not be whole.
       channel.on('close', (exitCode?: number | null) => {
         clearTimeout(limit);
         if (typeof exitCode === 'number') resolve(answer);
         else reject(new Error('The line was lost'));
       });
-      // Where a login gets a menu in place of a command, that ends it.
+      // The end of the input also ends a menu that some logins get in place of a command.
       channel.end(input);
     });
   });

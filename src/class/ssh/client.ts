@@ -19,7 +19,7 @@ export interface Login {
   password?: string | undefined;
   privateKey?: string | undefined;
   passphrase?: string | undefined;
-  /** Zero is off. */
+  /** Zero turns the signs of life off. */
   keepaliveIntervalMs: number;
   keepaliveCountMax: number;
 }
@@ -28,15 +28,19 @@ export interface Login {
 export type ConnectionError = Error & { level?: string };
 
 const SECOND_FACTOR_LEVEL = 'second-factor';
-/** Nobody reads more of what a server says before a login. */
+/** Text that a server says before the login is cut at this length: nobody reads more. */
 const MAX_BANNER_CHARS = 10_000;
 
 export interface ClientEvents {
   /** The server has accepted the login. */
   ready(): void;
-  /** May come several times: with what went wrong, or with null when the other side has closed the connection. */
+  /**
+   * May come several times: with what went wrong, or with null when the other side has closed the connection.
+   */
   ended(error: ConnectionError | null): void;
-  /** Nothing secret leaves before the answer. Comes again whenever the connection's keys are renewed. */
+  /**
+   * No secret leaves before the answer. The question comes again whenever the connection's keys are renewed.
+   */
   checkHostKey(key: Buffer, accept: (valid: boolean) => void): void;
   /** The login waits for the answers. */
   askPerson: AskPerson;
@@ -59,7 +63,7 @@ export function startClient(
   /** A network that wants a login of its own answers with a web page, whoever was called. */
   let answeredBy: 'nobody' | 'SSH' | 'other' = 'nobody';
   const listen = (block: Buffer) => {
-    // A server may say something else first.
+    // The name of the protocol may stand in a later line: a server may say something else first.
     if (answeredBy !== 'SSH') answeredBy = /^SSH-/m.test(block.toString('latin1')) ? 'SSH' : 'other';
     events.heard();
   };
@@ -78,7 +82,7 @@ export function startClient(
       banner = (banner + text).slice(0, MAX_BANNER_CHARS);
     })
     .on('error', (error) => {
-      // The server may have written it.
+      // The message may hold text that the server has written.
       error.message = shortLine(error.message);
       if (answeredBy === 'other') events.ended(early());
       else if (areAnswersRefused) events.ended(asUnanswered(say('LOGIN_ANSWERS_REFUSED')));
@@ -99,7 +103,7 @@ export function startClient(
       sock: socket,
       username: login.username,
       password: login.password,
-      // The connection has a limit of its own, which stands still while a person is being asked.
+      // No limit here: `Connection` has its own, which stands still while a person is being asked.
       readyTimeout: 0,
       keepaliveInterval: login.keepaliveIntervalMs,
       keepaliveCountMax: login.keepaliveCountMax,
@@ -123,16 +127,17 @@ export function startClient(
 
 /** Small pieces leave at once: whoever types sees each key. */
 export function openSocket(host: string, port: number): Socket {
-  // Left to itself, an empty address would mean this machine.
+  // The system would take an empty address for this machine.
   if (!host || !(port > 0 && port < 65_536)) {
     return new Socket().destroy(new Error(say('HOST_ADDRESS_INVALID', { host, port })));
   }
-  // Each thread has a default of its own.
+  // Passed each time, since the default for the whole program counts only in the thread that sets it.
   return connect({ host, port, noDelay: true, autoSelectFamilyAttemptTimeout: ADDRESS_LIMIT_MS });
 }
 
 function asUnreached(error: ConnectionError & { syscall?: unknown }): ConnectionError {
-  // The library looks no name up itself here, so an unknown one is to it a socket's failure like any other.
+  // The library leaves the look-up of names to the socket, so it reports an unknown name as a failure of the
+  // socket.
   if (error.syscall === 'getaddrinfo') error.level = 'client-dns';
   // A host with several addresses fails with one error for each, and an empty message for all.
   if (error instanceof AggregateError && !error.message) {
@@ -141,7 +146,7 @@ function asUnreached(error: ConnectionError & { syscall?: unknown }): Connection
   return error;
 }
 
-/** The library's own words, where they name what often happens. */
+/** Replaces the library's own words for failures that are common. */
 function plainReason(error: ConnectionError): string {
   if (error.message === 'Connection lost before handshake') return say('SSH_CLOSED_EARLY');
   const [, missing] = /^Handshake failed: no matching (.+)/.exec(error.message) ?? [];
@@ -150,18 +155,21 @@ function plainReason(error: ConnectionError): string {
 
 /** Servers that allow few attempts hang up on a wrong login instead of refusing it. */
 function asRefusal(error: ConnectionError & { code?: unknown }): ConnectionError {
-  // Only what a server says when it hangs up has a number for a code.
+  // Only errors that a server sends when it hangs up have a number for a code.
   if (typeof error.code === 'number') error.level = SSH_AUTH_FAILED_LEVEL;
   else if (error.message.startsWith('All configured')) error.message = say('LOGIN_REFUSED');
   return error;
 }
 
-/** Of a login whose questions stay open. No other password would help, so the person isn't asked for one. */
+/**
+ * The error of a login whose questions stay unanswered. No other password would help, so the person isn't
+ * asked for one.
+ */
 export function asUnanswered(message: string): ConnectionError {
   return Object.assign(new Error(message), { level: SECOND_FACTOR_LEVEL });
 }
 
-/** Another attempt would end the same way. */
+/** Another attempt with the same login would end the same way. */
 export function isRefusedLogin(error: ConnectionError | null): boolean {
   return error?.level === SSH_AUTH_FAILED_LEVEL || error?.level === SECOND_FACTOR_LEVEL;
 }

@@ -32,8 +32,8 @@ export interface ConnectionEvents {
   /** The server has accepted the login. */
   ready(): void;
   /**
-   * Comes at most once and never after `destroy` or `close`: with what went wrong, or with null when the
-   * other side has closed the connection.
+   * The connection has ended: with what went wrong, or with null when the other side has closed it. Called at
+   * most once, and never after `destroy` or `close`.
    */
   ended?(error: ConnectionError | null): void;
   /**
@@ -45,10 +45,10 @@ export interface ConnectionEvents {
 
 /** After a polite end the server gets this long to close its side. */
 const CLOSE_GRACE_MS = 2000;
-/** Of what a server asks, in the message that nobody has answered it. */
+/** The message that nobody has answered a server's question shows so much of the question. */
 const TOLD_QUESTION_CHARS = 200;
 
-/** Of the server in this process that passes a shared login on. */
+/** The server in this process that passes a shared login on has a key of this kind. */
 const OWN_KEY: ServerHostKeyAlgorithm[] = ['ssh-ed25519'];
 
 /** What speaks with the server, in this thread or in another, and the way to cut it off. */
@@ -66,7 +66,7 @@ export type ConnectionKind<C extends { end(): void }, K = Connection<C>> = new (
 export abstract class Connection<C extends { end(): void }> {
   private readonly turn: LoginTurn;
   private started: StartedClient<C>;
-  /** The end of an earlier one is no news. */
+  /** Counts the attempts to connect: the end of an earlier one is ignored. */
   private attempt = 0;
   private limit: SilenceLimit | undefined;
   private answers = 0;
@@ -75,24 +75,29 @@ export abstract class Connection<C extends { end(): void }> {
   private readonly over = new AbortController();
   /** Aborted when the connection ends, whoever ends it; the reason says why it ended by itself. */
   readonly ended = this.over.signal;
-  /** The server shows its key again whenever the session's keys are renewed. */
+  /** Kept, because the server shows its key again whenever the session's keys are renewed. */
   private acceptedKey: Buffer | undefined;
-  /** About an unknown key: "trusted" from the person's yes until the login is accepted. */
+  /**
+   * The question to the person about an unknown key: "trusted" from their yes until the login is accepted.
+   */
   private question: 'none' | 'open' | 'trusted' = 'none';
   private hungUp = false;
   /** The person has answered what the server asks at the login. */
   private answered = false;
-  /** Another connection carries this one, and has proved the server. */
+  /** This connection goes over another one's login, which has already proved the server. */
   isCarried = false;
-  /** Withdraws what the server asks the person: nobody waits for the answer any more. */
+  /** Closes the questions that the server asks the person, since nobody waits for the answers any more. */
   private withdraw = () => {};
 
-  /** Works over another connection's login, too. */
+  /** Whether this kind of connection can go over another connection's login. */
   protected get canBeCarried(): boolean {
     return false;
   }
 
-  /** Events come later, never from inside. Fails at once on a private key that cannot be used. */
+  /**
+   * Events come later, never from inside the constructor, which fails at once on a private key that cannot be
+   * used.
+   */
   constructor(
     protected readonly options: SshConnectOptions,
     private readonly events: ConnectionEvents,
@@ -102,12 +107,12 @@ export abstract class Connection<C extends { end(): void }> {
     this.limitSilence(options.handshakeLimitMs);
   }
 
-  /** The one that is there once the login is accepted stays. */
+  /** Another client may take its place before the login is accepted, and none afterwards. */
   get client(): C {
     return this.started.client;
   }
 
-  /** What the server has proved itself by. */
+  /** The key by which the server has proved who it is. */
   get hostKey(): Buffer | undefined {
     return this.acceptedKey;
   }
@@ -116,7 +121,7 @@ export abstract class Connection<C extends { end(): void }> {
     return this.answered;
   }
 
-  /** Another login would ask the person something, or send a code. */
+  /** Another login at this server would ask the person something, or send them a code. */
   get needsPerson(): boolean {
     return this.answered || this.isCarried;
   }
@@ -130,7 +135,7 @@ export abstract class Connection<C extends { end(): void }> {
     this.started.destroy();
   }
 
-  /** Takes leave of the server first. */
+  /** Tells the server that the connection ends, and then cuts it. */
   close(): void {
     this.over.abort();
     this.withdraw();
@@ -191,7 +196,8 @@ export abstract class Connection<C extends { end(): void }> {
 
   private end(error: ConnectionError | null): void {
     this.withdraw();
-    // Servers hang up on a person who reads carefully. That costs a new attempt, not the session.
+    // Servers hang up on a person who reads the question about the key carefully. That costs a new attempt,
+    // not the session.
     if (this.question === 'open') this.hungUp = true;
     else if (this.question === 'trusted' && !isRefusedLogin(error)) void this.connectAgain();
     else this.fail(error);
@@ -200,7 +206,7 @@ export abstract class Connection<C extends { end(): void }> {
   private fail(error: ConnectionError | null): void {
     if (this.ended.aborted) return;
     this.turn.end(error);
-    // Whoever waits for the connection passes this on to a person.
+    // The message is fit for a person, since those who wait for the connection show it as it is.
     this.destroy(new Refusal(error?.message ?? say('CONNECTION_CLOSED'), { cause: error }));
     this.events.ended?.(error);
   }
@@ -240,7 +246,10 @@ export abstract class Connection<C extends { end(): void }> {
     }
   }
 
-  /** Where a person has answered for a login there, nobody is asked once more. */
+  /**
+   * Goes over another connection's login where a person has answered questions for that one, so that nobody
+   * is asked again.
+   */
   protected async joinSharedLogin(): Promise<boolean> {
     const transport = this.canBeCarried && (await findSharedLogin(placeOf(this.options))?.open());
     if (!transport) return false;
@@ -279,7 +288,7 @@ export abstract class Connection<C extends { end(): void }> {
         .map(({ text }) => text)
         .join(' ')
         .slice(0, TOLD_QUESTION_CHARS);
-      // Those who can ask still have their turn.
+      // Other connections with the same login can ask a person, and still have their turn.
       this.turn.end();
       return this.fail(asUnanswered(say('LOGIN_ASKS_PERSON', { question })));
     }
@@ -311,7 +320,10 @@ export abstract class Connection<C extends { end(): void }> {
   }
 }
 
-/** The library works in this thread, which suits whoever sends little and wants each answer at once. */
+/**
+ * A connection whose library works in this thread, which suits those who send little and want each answer at
+ * once.
+ */
 export class SshConnection extends Connection<Client> {
   protected override start(
     options: SshConnectOptions,
@@ -322,21 +334,22 @@ export class SshConnection extends Connection<Client> {
     const client = startClient(options, serverHostKey, socket, events);
     // The library holds the socket until it listens itself, so nothing is lost to these listeners.
     readInTurns(socket);
-    // Ahead of the library: what follows from some words hears only of later ones.
+    // Called ahead of the library, because what the library does on some messages relies on hearing only of
+    // later ones.
     if (options.heard) socket.prependListener('data', options.heard);
     return { client, destroy: () => (options.isSilent?.() ? dropLine(socket) : socket.destroy()) };
   }
 }
 
 /**
- * Gives a connection once the server has accepted the login. The signal ends it, then and later; its own
- * `ended` tells of every end.
+ * Gives a connection once the server has accepted the login. The signal ends the connection at any time; the
+ * connection's own `ended` tells of every end.
  */
 export function logIn(options: SshConnectOptions, signal?: AbortSignal): Promise<SshConnection> {
   return logInBy(SshConnection, options, signal);
 }
 
-/** The same by any kind of connection. */
+/** Like `logIn`, for any kind of connection. */
 export function logInBy<K extends Connection<{ end(): void }>>(
   Kind: ConnectionKind<{ end(): void }, K>,
   options: SshConnectOptions,
@@ -344,7 +357,7 @@ export function logInBy<K extends Connection<{ end(): void }>>(
 ): Promise<K> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) {
-      // No connection takes it over any more.
+      // No connection takes the transport over any more.
       options.transport?.destroy();
       throw signal.reason;
     }

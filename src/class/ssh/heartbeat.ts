@@ -1,6 +1,6 @@
 import type { Client } from 'ssh2';
 
-/** Milliseconds. */
+/** How long a heartbeat waits, in milliseconds. */
 export interface Patience {
   /** After a key or a request that nothing has followed for so long, a heartbeat leaves. */
   answered: number;
@@ -8,41 +8,44 @@ export interface Patience {
   silent: number;
 }
 
-/** Most keys are answered at once, if only by their echo. */
+/** Used while a person types: most keys are answered at once, if only by their echo. */
 const WITH_KEYS: Patience = { answered: 3000, silent: 5000 };
 
-/** What the library asks for signs of life with, of which its types say nothing. */
+/** The parts of the library that send a request for a sign of life. Its types leave them out. */
 interface Parts {
   _protocol: { ping(): void };
-  /** Answers come in the order of the requests. */
+  /** Called in the order of the requests, as the answers come in. */
   _callbacks: (() => void)[];
 }
 
-/** In the program's own thread these are the terminals'. */
+/** All heartbeats of this thread; in the program's main thread these are the terminals'. */
 const heartbeats = new Set<Heartbeat>();
 
-/** Another line was found dead, as after waking in another network: each says whether it still carries anything. */
+/**
+ * Called when one line was found dead, as after waking in another network: every other line is asked whether
+ * it still carries anything.
+ */
 export function doubtLines(): void {
   for (const heartbeat of heartbeats) heartbeat.expect();
 }
 
 /**
- * A new login there was let in at once. So an older one that still waits for its shell waits for a dead line, and not for a
- * slow server.
+ * Called when a new login at this place was let in at once. An older one that still waits for its shell then
+ * waits for a dead line, not for a slow server.
  */
 export function hurryLines(place: string): void {
   for (const heartbeat of heartbeats) if (heartbeat.place === place) heartbeat.hurry();
 }
 
 /**
- * Keeps a quiet line open and tells when it carries nothing any more. It ends nothing: commands on the server outlive
- * a line that only rests.
+ * Keeps a quiet line open and tells when it carries nothing any more. The connection isn't ended for that:
+ * commands on the server outlive a line that only rests.
  */
 export class Heartbeat {
   private heardAt = performance.now();
-  /** The first key since something was heard. */
+  /** When the first key since the last sign of the server was typed. */
   private typedAt: number | undefined;
-  /** When the heartbeat left that has no answer yet. */
+  /** When the heartbeat that has no answer yet was sent. */
   private askedAt: number | undefined;
   private timer: NodeJS.Timeout | undefined;
   private dueAt = Number.POSITIVE_INFINITY;
@@ -50,11 +53,13 @@ export class Heartbeat {
 
   constructor(
     private readonly client: Client,
-    /** From one heartbeat to the next on a quiet line; zero sends them after unanswered keys only. */
+    /**
+     * The time from one heartbeat to the next on a quiet line; zero sends them after unanswered keys only.
+     */
     private readonly intervalMs: number,
     private readonly onChange: (isSilent: boolean) => void,
     private patience = WITH_KEYS,
-    /** Where it leads, see `class/place`. */
+    /** The server that the line leads to, see `class/place`. */
     readonly place = '',
   ) {
     heartbeats.add(this);
@@ -72,7 +77,7 @@ export class Heartbeat {
     this.plan();
   }
 
-  /** Somebody waits for an answer. */
+  /** Somebody waits for an answer from the server. */
   expect(): void {
     this.typedAt ??= performance.now();
     this.plan();
@@ -89,7 +94,7 @@ export class Heartbeat {
     this.dueAt = Number.NEGATIVE_INFINITY;
   }
 
-  /** An earlier look stands, and plans the next one. */
+  /** A timer that is due earlier stays, and plans the next one when it fires. */
   private plan(): void {
     const at = this.nextStep();
     if (at >= this.dueAt) return;
@@ -106,7 +111,7 @@ export class Heartbeat {
   }
 
   private look(): void {
-    // After a standstill of ours, what has arrived meanwhile is read first.
+    // After this thread stood still, what has arrived meanwhile is read first.
     setImmediate(() => {
       if (this.dueAt === Number.NEGATIVE_INFINITY) return;
       this.dueAt = Number.POSITIVE_INFINITY;

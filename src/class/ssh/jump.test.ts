@@ -28,7 +28,7 @@ function accessTo(server: SshServer): SshConnectOptions {
   return { ...baseOptions(host, port), username, privateKey };
 }
 
-/** As the server's own side of the system counts them. */
+/** Counts the server's open connections in the system's own table. */
 function connectionsOn({ port }: SshServer): number {
   const address = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
   const sockets = readFileSync('/proc/net/tcp', 'utf8')

@@ -11,12 +11,15 @@ import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from './options';
 
 /** The jump host may say nothing for so long while it opens the way to the target. */
 const WAY_LIMIT_MS = 10_000;
-/** Milliseconds. Whoever wants to go through a login that stands doesn't wait long to hear that its line is dead. */
+/**
+ * Milliseconds. A connection that wants to go through an open login shouldn't wait long to hear that its line
+ * is dead.
+ */
 const PATIENCE = { answered: 0, silent: 5000 };
 
 /**
- * Opens a byte stream that reaches its target through a jump host. It is the caller's, and the last one to end is also
- * the end of the connection that carries it.
+ * Opens a byte stream that reaches its target through a jump host. The stream belongs to the caller. The
+ * connection to the jump host ends with the last stream that goes through it.
  */
 export function createJumpStream(
   jumpHost: SshConnectOptions,
@@ -37,7 +40,7 @@ export function createJumpStream(
       limit = new SilenceLimit(limitMs, () => answers, fail, OPENING_LIMIT_MS);
     };
     const heard = () => {
-      // Its first word after the login: from now on it opens the way.
+      // The jump host's first word after the login: from now on it opens the way.
       if (login && answers === 0) limitSilence(WAY_LIMIT_MS);
       if (login) answers += 1;
       login?.hear();
@@ -52,7 +55,8 @@ export function createJumpStream(
       });
     };
     const jump = connectTo(
-      // Each that goes through it looks after the line, in its own way.
+      // No limit for unanswered signs of life: each connection that goes through the jump host watches the
+      // line in its own way.
       {
         ...jumpHost,
         keepaliveCountMax: Number.POSITIVE_INFINITY,
@@ -93,7 +97,10 @@ export function createJumpStream(
   });
 }
 
-/** A private key that can't be used is the jump host's own too, never that of the host behind it. */
+/**
+ * Fails in the jump host's name: a private key that can't be used here is the jump host's, never that of the
+ * host behind it.
+ */
 function connectTo(...jumpHost: ConstructorParameters<typeof JumpConnection>): JumpConnection {
   try {
     return new JumpConnection(...jumpHost);
@@ -102,13 +109,13 @@ function connectTo(...jumpHost: ConstructorParameters<typeof JumpConnection>): J
   }
 }
 
-/** Nobody has answered at the jump host's own address. */
+/** Tells whether nobody has answered at the jump host's own address. */
 export function isJumpHostUnreached({ cause }: Error): boolean {
   const { level = '' } = (cause ?? {}) as ConnectionError;
   return ['client-dns', 'client-socket', 'client-timeout'].includes(level);
 }
 
-/** Names the jump host, or a person would look for the mistake at the host behind it. */
+/** The message names the jump host, or a person would look for the mistake at the host behind it. */
 const failure = ({ host, port }: SshConnectOptions, error: Error) =>
   new Refusal(say('JUMP_FAILED', { jumpHost: hostAndPort(host, port), reason: error.message }), {
     cause: error,
@@ -118,7 +125,10 @@ class JumpConnection extends SshConnection {
   constructor(
     options: SshConnectOptions,
     events: ConstructorParameters<typeof SshConnection>[1],
-    /** Called in place of `ready`: nobody has to log in here once more. */
+    /**
+     * Called in place of `ready` when an open login at the jump host can be used, so that nobody has to log
+     * in again.
+     */
     private readonly join: (login: JumpLogin) => void,
   ) {
     super(options, events);
@@ -131,7 +141,7 @@ class JumpConnection extends SshConnection {
   }
 }
 
-/** How a server says that it is set up not to open such a way. */
+/** The code by which a server says that it is set up not to open such a way. */
 const PROHIBITED = 1;
 
 /** Why there is no way to the target, without the library's own words. */
@@ -141,13 +151,13 @@ function refusalOf(error: Error & { reason?: unknown }, target: string): Error {
   return new Error(say('JUMP_CANT_REACH', { target, reason }));
 }
 
-/** Found out while a way over it was asked for. */
+/** The jump host's line proved dead while a way over it was being opened. */
 class DeadLine extends Error {}
 
-/** Those that a person has answered questions for, in their order. */
+/** Logins at jump hosts that a person has answered questions for, oldest first. */
 const answeredLogins = new Set<JumpLogin>();
 
-/** The newest one at this jump host whose line carries something. */
+/** The newest such login at this jump host whose line carries something. */
 export const findJumpLogin = (jumpHost: SshConnectOptions): JumpLogin | undefined =>
   [...answeredLogins].findLast(({ place, isUsable }) => isUsable && place === placeOf(jumpHost));
 
@@ -186,7 +196,10 @@ class JumpLogin {
     this.heartbeat.hear();
   }
 
-  /** Gives the way to give up, which leaves the login to those who still go through it. */
+  /**
+   * Opens a way to a host behind the jump host. The function that it returns gives the way up, and leaves the
+   * login to the others that go through it.
+   */
   openWay(host: string, port: number, onAnswer: (error?: Error, way?: Duplex) => void): () => void {
     const { jump, asked } = this;
     this.users += 1;
@@ -202,7 +215,7 @@ class JumpLogin {
       leave();
     };
     asked.add(fail);
-    // The first one comes right behind the login, when the server may take its time.
+    // The first way is opened right behind the login, when the server may take its time.
     if (this.users > 1) this.heartbeat.expect();
     try {
       jump.client.forwardOut('127.0.0.1', 0, host, port, (error, channel) => {
@@ -225,12 +238,13 @@ class JumpLogin {
     way.once('close', leave);
     way.destroy = () => {
       leave();
-      // This waits for an answer, which a jump host that stands still never gives: the last way ends with the connection.
+      // `close` waits for an answer, which a jump host that stands still never gives. So the last way isn't
+      // closed: it ends with the connection.
       if (this.users > 0) close();
       return way;
     };
     const resetAndDestroy = () => {
-      // Others may be behind it whose server still answers.
+      // Other ways may lead through this jump host, whose servers still answer.
       this.isDropped = this.users === 1;
       way.destroy();
     };

@@ -7,10 +7,10 @@ import { say } from '../../common/say';
 
 /** Reads private key files of this machine. */
 export class SSHKeyLoader {
-  /** Searched in this order in the home folder's `.ssh`. */
+  /** Names in the home folder's `.ssh`, in the order in which they are looked for. */
   static readonly defaultKeyFiles = ['id_ed25519', 'id_rsa', 'id_ecdsa', 'id_dsa'];
 
-  /** Without a path, the first default key there is, or null. */
+  /** Reads the file at the path; without a path, the first default key file that exists, or null. */
   static async loadPrivateKey(customPath?: string): Promise<string | null> {
     if (customPath) {
       const file = SSHKeyLoader.resolvePath(customPath);

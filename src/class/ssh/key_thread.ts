@@ -1,4 +1,7 @@
-/** Unlocks one private key, which takes seconds where its owner wanted it so, and ends. */
+/**
+ * This thread unlocks one private key and ends. That takes seconds where the key's owner has made guessing
+ * its passphrase slow.
+ */
 import { parentPort, workerData } from 'node:worker_threads';
 import { messageOf } from '../../common/errors';
 import { LockedKeyError, readPrivateKey } from './private_key';

@@ -31,7 +31,10 @@ function load(): typeof import('ssh2') {
   }
 }
 
-/** The limit stands in a module that nobody can reach into once it is loaded. */
+/**
+ * The limit is a constant of a module and can't be changed from outside, so the module is loaded from a
+ * changed text.
+ */
 function takeLargePackets(require: NodeJS.Require): void {
   const path = require.resolve('ssh2/lib/protocol/crypto.js');
   const source = readFileSync(path, 'utf8');

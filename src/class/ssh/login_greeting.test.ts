@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { type FileChannel, passOverGreetings } from './login_greeting';
 
-/** A server's answer to the beginning of a session, as long as OpenSSH's. */
+/** A server's first packet in a file session, as long as OpenSSH's. */
 const FIRST = Buffer.concat([Buffer.from([0, 0, 0, 0xb8, 2, 0, 0, 0, 3]), Buffer.alloc(175, 'x')]);
 
 class Channel implements FileChannel {

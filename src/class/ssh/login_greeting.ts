@@ -1,10 +1,10 @@
 import { say } from '../../common/say';
 
-/** Longer than any greeting; a server that never comes to its files mustn't talk for ever. */
+/** Longer than any greeting. A server that sends more without beginning the file session is given up. */
 const MAX_GREETING_BYTES = 64 * 1024;
-/** A start file that has asked something waits for an answer that nobody can give. */
+/** A start file that has asked a question waits for an answer that nobody can give. */
 const SILENCE_MS = 20_000;
-/** Of the text, when no files follow it. */
+/** The error message shows so much of the greeting when no file session follows it. */
 const SHOWN_CHARS = 200;
 
 /** The first packet begins with its length, its kind, and a version of the protocol. */
@@ -15,11 +15,11 @@ const MAX_PACKET_BYTES = 256 * 1024;
 
 /** The channel of a file session, as the library reads it. */
 export interface FileChannel {
-  /** At the other end of such a session. */
+  /** True on the side that serves the files. */
   server: boolean;
-  /** Of the protocol; below zero until the server has said it. */
+  /** The version of the protocol; below zero until the server has said it. */
   _version: number;
-  /** Takes what has come; null is the end. */
+  /** Takes bytes that have arrived; null is the end. */
   push(data: Buffer | null): void;
   emit(event: 'error', error: Error): boolean;
   emit(event: 'ready'): boolean;
@@ -27,8 +27,8 @@ export interface FileChannel {
 }
 
 /**
- * What the start files of a login print comes before the first packet of a file session, and the library would take
- * it for one.
+ * The start files of a login may print text before the first packet of a file session, and the library would
+ * take that text for a packet.
  */
 export function passOverGreetings(channels: { prototype: FileChannel }): void {
   const { push } = channels.prototype;
@@ -53,7 +53,8 @@ function passOverGreeting(channel: FileChannel, push: FileChannel['push']): File
     clearTimeout(limit);
     channel.push = push;
     channel.push(bytes);
-    // The library first asks how long packets may be, for which nobody has to wait.
+    // The library holds `ready` back until the server has said how long packets may be, which nobody has to
+    // wait for.
     if (channel._version >= 0) channel.emit('ready');
   };
   return (data) => {
@@ -68,7 +69,7 @@ function passOverGreeting(channel: FileChannel, push: FileChannel['push']): File
   };
 }
 
-/** Such a head stands in no text. */
+/** Gives the position of the first packet, or -1. No text contains such a sequence of bytes. */
 function findFirstPacket(bytes: Buffer): number {
   for (let at = bytes.indexOf(0); at >= 0 && at + HEAD_BYTES <= bytes.length; at = bytes.indexOf(0, at + 1)) {
     const length = bytes.readUInt32BE(at);

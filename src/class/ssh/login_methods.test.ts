@@ -99,7 +99,7 @@ test('a question ends with its login: put away, or the server has hung up', asyn
 
 test.each([
   ['Code: ', 'second-factor', '没有接受任何一次回答'],
-  // The saved one may be wrong, too, and is offered to be corrected.
+  // The saved password may be wrong, too, and is offered to be corrected.
   ['Password: ', 'client-authentication', '登录被拒绝'],
 ])(
   'after three wrong codes beside %j, only what may be wrong is to be corrected',

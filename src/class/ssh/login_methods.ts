@@ -10,24 +10,33 @@ import type { LoginQuestions } from '../../types/trust';
 import type { Login } from './client';
 import { readPrivateKey } from './private_key';
 
-/** Passes on what only a person can answer. */
+/** Passes on the questions that only a person can answer. */
 export type AskPerson = (questions: LoginQuestions, answer: (answers: string[]) => void) => void;
 
-/** A code is mistyped or runs out more easily than a password, and a server allows some attempts. */
+/**
+ * A person may answer so many times: a code is mistyped or runs out more easily than a password, and a server
+ * allows some attempts.
+ */
 const ATTEMPTS_OF_PERSON = 3;
 
-/** Of one form. Real servers ask two or three; the window would stand still over thousands of fields. */
+/**
+ * Questions in one form. Real servers ask two or three; the window would stand still over thousands of
+ * fields.
+ */
 const MOST_QUESTIONS = 30;
 
 /**
- * Tries each way in that the login holds and the server takes, once. The password goes by one way only,
- * or a wrong one would count as two failed attempts. Questions come first: a server that wants a code beside the
+ * Offers what the login holds in each way that the server takes, once. The password goes by one way only, or
+ * a wrong one would count as two failed attempts. Questions come first: a server that wants a code beside the
  * password refuses the password alone. Fails at once on a private key that cannot be used.
  */
 export function loginMethods(
   login: Login,
   askPerson: AskPerson,
-  /** Nothing is left to try, and whatever of the login itself was offered has been accepted. */
+  /**
+   * Called when nothing is left to try and the server has accepted the saved password or key, so only the
+   * person's answers were wrong.
+   */
   answersRefused: () => void = () => {},
 ): AuthHandlerMiddleware {
   const { username, password } = login;
@@ -37,10 +46,10 @@ export function loginMethods(
   let timesAsked = 0;
   /** The key is right, and the server wants something else besides. */
   let wantsMore = false;
-  /** A key or a password may be wrong. */
+  /** The key or a password may be wrong. */
   let isInDoubt = false;
 
-  /** The password answers once. */
+  /** The saved password answers one question, once. */
   function answerQuestions(): KeyboardInteractiveAuthMethod {
     let saved = password;
     questionsLeft = false;
@@ -95,7 +104,7 @@ export function loginMethods(
       return next('password');
     }
     wantsMore ||= partial ?? false;
-    // Whoever logs in with a key has saved no password that could be corrected.
+    // A login with a key has no saved password that could be corrected, so the person is asked for one.
     if (wantsMore && !password && accepted.includes('password') && timesAsked < ATTEMPTS_OF_PERSON) {
       const questions = [{ text: say('PASSWORD_TOO'), isHidden: true }];
       return askPerson({ texts: [], questions, isRepeated: timesAsked > 0 }, ([given = '']) => {
@@ -105,14 +114,15 @@ export function loginMethods(
       });
     }
     if (timesAsked > 0 && !isInDoubt) answersRefused();
-    // The library takes false for "no more"; its types have forgotten that.
+    // The library takes false for "no more", which its types leave out.
     next(false as never);
   };
 }
 
 /**
- * The library signs with SHA-256 where a server knows both, though that one may take only SHA-512. The name of
- * a key's type is also that of its signature, as far as the library is concerned.
+ * The library signs with SHA-256 where a server knows both, though that server may take only SHA-512. So an
+ * RSA key is offered a second time, under the name of the other signature: the library takes the name of a
+ * key's type for that of its signature.
  */
 function signers(key: ParsedKey): ParsedKey[] {
   if (key.type !== 'ssh-rsa') return [key];
@@ -123,10 +133,10 @@ function signers(key: ParsedKey): ParsedKey[] {
   return [key, bySha512];
 }
 
-/** As servers ask for it in the languages that they are set to. */
+/** The word for a password in the languages that servers ask in. */
 const PASSWORD =
   /passw|mot de passe|contraseña|senha|wachtwoord|lösenord|hasło|парол|パスワード|비밀번호|암호|密码|密碼|口令/i;
-/** Such as "One-time password" and "New password". */
+/** Questions for another secret, such as "One-time password" and "New password". */
 const OTHER_PASSWORD = /one.?time|\botp\b|oath|token|\bnew\b|动态|動態|一次性|新/i;
 
 function asksForPassword(question: string): boolean {

@@ -1,16 +1,18 @@
 import { type ConnectionError, isRefusedLogin } from './client';
 import type { SshConnectOptions } from './options';
 
-/** What a person opens at once begins within this time; a later attempt is meant as one. */
+/** Connections that a person opens together begin within this time. A later one is meant as a new attempt. */
 const TOGETHER_MS = 2000;
 
-/** By what they log in with, from their start to their end. */
+/**
+ * Connections that log in alike, from their start to their end. The key is made of the server and the login.
+ */
 const groups = new Map<string, Set<LoginTurn>>();
 
 /**
- * A connection's place among those that log in alike. A server shuts out whoever fails too often, and a terminal comes
- * with files and a monitor, each over a connection of its own: so one offers its login ahead of the others, and when
- * that is refused, it is for all.
+ * A connection's place among those that log in alike. A server shuts out clients that fail too often, and a
+ * terminal comes with files and a monitor, each over a connection of its own. So one connection offers the
+ * login first, and when that is refused, all of them fail.
  */
 export class LoginTurn {
   private readonly id: string;
@@ -18,7 +20,7 @@ export class LoginTurn {
   private readonly goesFirst: boolean;
   private state: 'coming' | 'trying' | 'accepted' | 'refused' | 'over' = 'coming';
   private tell: (refusal?: ConnectionError) => void = () => {};
-  /** Settles once the login has been tried, with what the server has refused it for. */
+  /** Settles once this connection has tried the login, with the refusal if there was one. */
   private readonly outcome = new Promise<ConnectionError | undefined>((settle) => {
     this.tell = settle;
   });
@@ -31,14 +33,14 @@ export class LoginTurn {
     groups.set(this.id, this.group.add(this));
   }
 
-  /** True when the login may be offered at once, which the others then wait for. */
+  /** True when this connection may offer its login now. The others then wait for the outcome. */
   take(): boolean {
     if (this.before()) return false;
     if (this.state === 'coming') this.state = 'trying';
     return true;
   }
 
-  /** Completes when the turn is taken; fails like the one before when that was refused. */
+  /** Completes when the turn has come. Fails when the server refused the connection before this one. */
   async wait(): Promise<void> {
     while (!this.take()) {
       const refusal = await this.before()?.outcome;
@@ -66,7 +68,7 @@ export class LoginTurn {
     if (this.group.size === 0 && groups.get(this.id) === this.group) groups.delete(this.id);
   }
 
-  /** Whom to wait for: nobody while a connection stands that the same login has opened. */
+  /** The connection to wait for; none while another one with the same login is open. */
   private before(): LoginTurn | undefined {
     const others = [...this.group];
     if (this.state !== 'coming' || others.some(({ state }) => state === 'accepted')) return undefined;

@@ -17,7 +17,7 @@ beforeAll(() => {
 afterEach(() => server?.stop());
 afterAll(() => handles.close());
 
-/** Gives what the handshake has said. */
+/** Logs in and gives the steps of the handshake as text. */
 async function logInTo(options: SshServerOptions, login: Partial<SshConnectOptions> = {}): Promise<string> {
   server = await startSshServer(options);
   const { host, port, user: username, privateKey, hostKey } = server;
@@ -70,7 +70,7 @@ test.each(['aes128-ctr', 'aes256-ctr'])(
 
 test('a server that takes RSA keys only with the longest signature', async () => {
   const file = join(handles.userData, 'key');
-  // The server reads the public one as its user.
+  // The server reads the public key file as its own user.
   chmodSync(handles.userData, 0o755);
   execFileSync('ssh-keygen', ['-q', '-t', 'rsa', '-N', '', '-f', file]);
   const config = [`AuthorizedKeysFile ${file}.pub`, 'PubkeyAcceptedAlgorithms rsa-sha2-512'];

@@ -1,14 +1,17 @@
-/** Private keys as OpenSSL and many cloud consoles write them, in the older forms that the SSH library reads. */
+/**
+ * Reads private keys in the form that OpenSSL and many cloud consoles write, and gives them in the older
+ * forms that the SSH library reads.
+ */
 import { createPrivateKey, type KeyObject } from 'node:crypto';
 import { Refusal } from '../../common/errors';
 
 const HEADER = /^\s*-----BEGIN (ENCRYPTED )?PRIVATE KEY-----/;
-/** OpenSSH fills the private part up to whole blocks, though nothing encrypts it. */
+/** The private part is padded to whole blocks of this size, even when the key isn't encrypted. */
 const BLOCK_BYTES = 8;
 
 export const isPkcs8 = (text: string) => HEADER.test(text);
 
-/** The key without its passphrase. */
+/** Gives the key in an older form and without its passphrase. */
 export function fromPkcs8(text: string, passphrase: string | undefined): string {
   const key = createPrivateKey({ key: text, passphrase });
   switch (key.asymmetricKeyType) {
@@ -23,7 +26,7 @@ export function fromPkcs8(text: string, passphrase: string | undefined): string 
   }
 }
 
-/** Keys of this kind have no older form than OpenSSH's own. */
+/** Ed25519 keys have no older form than OpenSSH's own. */
 function toOpenSsh(key: KeyObject): string {
   const { x = '', d = '' } = key.export({ format: 'jwk' });
   const [open, secret] = [Buffer.from(x, 'base64url'), Buffer.from(d, 'base64url')];
@@ -40,7 +43,7 @@ function toOpenSsh(key: KeyObject): string {
   return `-----BEGIN OPENSSH PRIVATE KEY-----\n${bytes.toString('base64')}\n-----END OPENSSH PRIVATE KEY-----`;
 }
 
-/** Bytes behind their length. */
+/** A field of OpenSSH's format: the length, then the bytes. */
 function field(value: string | Buffer): Buffer {
   const bytes = typeof value === 'string' ? Buffer.from(value) : value;
   const length = Buffer.alloc(4);

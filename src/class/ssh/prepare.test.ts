@@ -93,7 +93,7 @@ test('a host behind another proxy, or with the user of another shared login, is 
     placeOf({ proxyType: 2, jumpId: 'jump' }),
   ];
   expect(new Set(places).size).toBe(places.length);
-  // What isn't in force makes no difference, nor does another secret.
+  // Settings that aren't in force make no difference, nor does another secret.
   expect(placeOf({ credentialId: 'both', jumpId: 'jump', pass: 'new', auType: 1 })).toBe(places[0]);
   expect(() => placeOf({ auType: 2, credentialId: 'gone' })).toThrow('此服务器的登录凭证已不存在');
 });
@@ -125,7 +125,8 @@ test('a change of the keepalive setting counts from the next connection on', asy
     return buildSshConnectConfig(HOST);
   };
   expect(await heartbeatWith(1, 10)).toMatchObject({ keepaliveIntervalMs: 10_000, keepaliveCountMax: 3 });
-  // A task would wait for good on a dead line.
+  // An agent's task gets heartbeats even where the person has turned them off: it would wait for good on a
+  // dead line.
   for (const enabled of [0, 1])
     expect(await heartbeatWith(enabled, 60)).toMatchObject({ keepaliveIntervalMs: 15_000 });
 });

@@ -15,18 +15,18 @@ import { createJumpStream, findJumpLogin, isJumpHostUnreached } from './jump';
 import { baseOptions, placeOf, quietly, type SshConnectOptions } from './options';
 import { unlockKey } from './unlocked_keys';
 
-/** What differs between those who open connections. */
+/** What differs between the parts of the program that open connections. */
 export interface Caller {
-  /** Without it an unusable address shows only in the connection. */
+  /** Whether an address that can't be used is refused here. Otherwise the connection itself fails. */
   checksAddress: boolean;
   keepsAlive: boolean;
-  /** So often at least it asks for a sign of life, also where the person's terminals do without. */
+  /** The longest time between two signs of life, also where the person has turned them off for terminals. */
   longestHeartbeatMs?: number;
-  /** Heartbeats that stay unanswered end nothing, neither here nor at the jump host. */
+  /** Signs of life that stay unanswered end no connection, neither to the server nor to the jump host. */
   outlastsSilence?: boolean;
   /** Offers the password that a credential may hold beside its key. */
   offersSparePassword: boolean;
-  /** See the options of these names. */
+  /** These three are options of the connection, see `SshConnectOptions`. */
   waiting?: SshConnectOptions['waiting'];
   asksFor?: SshConnectOptions['asksFor'];
   goesFirst?: boolean;
@@ -43,10 +43,13 @@ export const PERSON: Caller = {
   missingJumpHost: 'HOST_GONE',
 };
 
-/** A person's terminal, with a command in it that nobody may end unasked. Whoever opens a server looks at it first. */
+/**
+ * A person's terminal, with a command in it that nobody may end unasked. It goes first, since opening a
+ * server opens its terminal first.
+ */
 export const TERMINAL: Caller = { ...PERSON, outlastsSilence: true, asksFor: 'terminal', goesFirst: true };
 
-/** Nobody looks at the line of a task: a dead one would keep it waiting for good. */
+/** Nobody watches the line of an agent's task: a dead one would keep the task waiting for good. */
 const AGENT: Caller = {
   checksAddress: true,
   keepsAlive: true,
@@ -56,7 +59,7 @@ const AGENT: Caller = {
   missingJumpHost: 'JUMP_HOST_NOT_SSH',
 };
 
-/** The host's own fields can't be connected with, whatever the network says. */
+/** The host's own settings are wrong, so that no network could connect with them. */
 export class HostMistake extends Refusal {}
 
 interface AgentLogin {
@@ -78,8 +81,9 @@ export function placeOfHost(fields: HostAccess): string {
 }
 
 /**
- * Checks everything first and opens the way to the server last, so that a mistake costs no network. The way
- * belongs to the connection that the options are for; without one, destroy the transport.
+ * Makes the options for a connection. Checks everything first and opens the way to the server last, so that a
+ * mistake costs no network. The way belongs to the connection that the options are for; without one, destroy
+ * the transport.
  */
 export async function prepareConnection(
   fields: HostAccess,
@@ -93,7 +97,7 @@ export async function prepareConnection(
   return { ...options, road: way.road, transport: await way.open(signal), reopenTransport: way.open };
 }
 
-/** For another login in the same way, which nobody has asked for. */
+/** Makes the options for another login in the same way, which nobody has asked for. */
 export async function prepareAgain(
   options: SshConnectOptions,
   signal?: AbortSignal,
@@ -102,7 +106,10 @@ export async function prepareAgain(
   return { ...quietly(options), transport: await options.reopenTransport?.(signal, true) };
 }
 
-/** In threads, since all terminals would stand still while the connection itself does it. */
+/**
+ * Unlocks the private key and looks up known host keys in threads. The connection would do both itself, and
+ * all terminals would stand still meanwhile.
+ */
 async function makeReady(options: SshConnectOptions): Promise<void> {
   await Promise.all([unlockKey(options), lookUpHostKeys(options)]);
 }
@@ -147,7 +154,7 @@ interface Way {
   open(signal?: AbortSignal, isQuiet?: boolean): Promise<Duplex>;
 }
 
-/** Undefined is the direct way. */
+/** The way through a proxy or jump host; undefined for a direct connection. */
 function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
   const { host, port } = fields;
   switch (fields.proxyType) {
@@ -167,7 +174,8 @@ function wayTo(fields: HostAccess, caller: Caller): Way | undefined {
       const jump = findRow(requireHandle('dataSource'), Terminal, fields.jumpId);
       if (!jump) throw new MissingRecord(say(caller.missingJumpHost));
       if (jump.osType !== HostSystem.linux) throw new HostMistake(say('JUMP_HOST_NOT_SSH'));
-      // Its own proxy or jump host is not used: the way is one hop. Whoever counts on them is told.
+      // The jump host's own proxy or jump host isn't used: the way is one hop. A person who counts on more is
+      // told.
       const explain = (error: Error) => {
         if (jump.proxyType === HostRoute.direct || !isJumpHostUnreached(error)) throw error;
         throw new Refusal(say('JUMP_NEEDS_DIRECT_WAY', { reason: error.message }), { cause: error.cause });

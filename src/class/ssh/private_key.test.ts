@@ -18,7 +18,7 @@ test.each(['ed25519', 'ecdsa', 'rsa'])(
   'a locked key of type %s is unlocked once, or refused',
   async (type) => {
     const file = join(folder, type);
-    // One round of the work that makes guessing dear.
+    // One round of the work that makes guessing the passphrase slow, to save time.
     execFileSync('ssh-keygen', ['-q', '-t', type, '-a', '1', '-N', 'secret', '-f', file]);
     const login = { ...baseLogin, privateKey: readFileSync(file, 'utf8'), passphrase: 'secret' };
     await unlockKey(login);

@@ -5,14 +5,14 @@ import { SSH_KEY_LOCKED } from '../../types/ssh_event';
 import { ssh2 } from './library';
 import { fromPkcs8, isPkcs8 } from './pkcs8';
 
-/** The passphrase is missing or wrong, which the person can correct in the login. */
+/** The passphrase is missing or wrong. The person can correct it in the login. */
 export class LockedKeyError extends CodedError<typeof SSH_KEY_LOCKED> {
   constructor(message: string) {
     super(message, SSH_KEY_LOCKED);
   }
 }
 
-/** Takes a quarter of a second or more when the key is locked. */
+/** Reads a private key in any form. Takes a quarter of a second or more when the key is locked. */
 export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
   // A file may hold several keys; the first one counts.
   const [key] = [parseAnyForm(text, passphrase)].flat();
@@ -21,7 +21,10 @@ export function readPrivateKey(text: string, passphrase?: string): ParsedKey {
   return key;
 }
 
-/** Of OpenSSH's own form only the library's complaint tells that a key is locked; the others say so at their top. */
+/**
+ * How the library complains about a locked key. OpenSSH's form shows in no other way that a key is locked;
+ * the other forms say so at their top.
+ */
 const COMPLAINT = /passphrase|decrypt|integrity/i;
 
 function keyError({ message }: Error, text: string, passphrase: string | undefined): Error {
@@ -32,10 +35,10 @@ function keyError({ message }: Error, text: string, passphrase: string | undefin
 
 /** OpenSSL writes the curve's name ahead of the key, which repeats it. */
 const CURVE = /^\s*-----BEGIN EC PARAMETERS-----[^-]*-----END EC PARAMETERS-----\s*/;
-/** Of these the library reads few kinds. */
+/** Keys in PuTTY's form, of which the library reads few kinds. */
 const PUTTY = /^\s*PuTTY-User-Key-File-/;
 
-/** Copied from a terminal or out of a settings file, a key has them in each line. */
+/** Spaces around each line, which a key has that was copied from a terminal or out of a settings file. */
 const OUTER_SPACES = /^[^\S\n]+|[^\S\n]+$/gm;
 
 function parseAnyForm(file: string, passphrase?: string): ParsedKey | Error {

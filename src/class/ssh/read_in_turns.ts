@@ -1,11 +1,12 @@
 import type { Duplex } from 'node:stream';
 
-/** Working through this much takes about half a millisecond. */
+/** Working through so many bytes takes about half a millisecond. */
 const BYTES_A_TURN = 64 * 1024;
 
 /**
- * The system hands over up to two megabytes of a fast download in one turn of the event loop, and the keys of
- * all terminals would wait behind them. To be called when somebody else has begun to read from the socket.
+ * Reads a limited amount in each turn of the event loop. The system hands over up to two megabytes of a fast
+ * download in one turn, and the keys of all terminals would wait behind them. Call this when somebody else
+ * has begun to read from the socket.
  */
 export function readInTurns(socket: Duplex): void {
   let read = 0;

@@ -7,7 +7,7 @@ interface Channel {
   _init?(): void;
 }
 
-/** What the library sends with, of which its types say nothing. */
+/** The parts of the library that send requests. Its types leave them out. */
 interface Parts {
   _remoteVer: string | undefined;
   _chanMgr: { _channels: Record<number, Channel> };
@@ -19,7 +19,7 @@ interface Parts {
   };
 }
 
-/** By the names of signatures with a key whose own type doesn't say it. */
+/** Hashes by the name of the signature, for RSA keys, whose own type doesn't say which one to use. */
 const HASHES: Partial<Record<string, string>> = {
   'ssh-rsa': 'sha1',
   'rsa-sha2-256': 'sha256',
@@ -27,8 +27,9 @@ const HASHES: Partial<Record<string, string>> = {
 };
 
 /**
- * The library waits for each answer before it goes on, which takes a far server's login and files twice as long. OpenSSH
- * is sent at once what it takes one after the other anyway; other servers might lose it. Belongs behind `connect`.
+ * Sends several requests at once to OpenSSH servers, which take them one after the other anyway. The library
+ * waits for each answer before it goes on, which makes a far server's login and files take twice as long.
+ * Other servers might lose requests, so they get them one by one. Call this after `connect`.
  */
 export function sendTogether(client: Client): void {
   const parts = client as unknown as Parts;
@@ -36,7 +37,7 @@ export function sendTogether(client: Client): void {
   const { service, authPK, subsystem } = protocol;
   const isOpenSsh = () => parts._remoteVer?.startsWith('OpenSSH') ?? false;
 
-  // The first attempt to log in, behind the request that there may be some.
+  // Sends the first attempt to log in right behind the request to begin with logins.
   protocol.service = (name) => {
     service.call(protocol, name);
     if (!isOpenSsh()) return;
@@ -45,19 +46,20 @@ export function sendTogether(client: Client): void {
     goOn?.(protocol, name);
   };
 
-  // The signature, without asking first whether the key would do.
+  // Sends the signature without asking first whether the server would take the key.
   protocol.authPK = (username, key, algorithm, sign) => {
     const send = (how?: Sign) => authPK.call(protocol, username, key, algorithm, how);
     if (sign || !isOpenSsh()) return send(sign);
     send((data, done) => {
       const signature = key.sign(data, HASHES[algorithm ?? '']) as Buffer | Error;
-      // The library asks, and then tells why there is no signature.
+      // Sent without a signature, the library asks the server first, and then tells why there is no
+      // signature.
       if (signature instanceof Error) send();
       else done(signature);
     });
   };
 
-  // The first packet of a file session, behind the request for one.
+  // Sends the first packet of a file session right behind the request for the session.
   protocol.subsystem = (channel, name, wantsReply) => {
     subsystem.call(protocol, channel, name, wantsReply);
     if (!isOpenSsh()) return;

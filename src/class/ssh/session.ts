@@ -10,8 +10,9 @@ import type { SshConnectOptions } from './options';
 type SessionChannel = 'ssh' | 'sftp' | 'monitoring';
 
 /**
- * A person's session with a server: a connection, and what its kind opens on it. It serves once. After its
- * end nothing that arrives late from the network sends an event or leaves a channel open.
+ * A person's session with a server: a connection, and the shell, files or readings that it is for. A session
+ * is used once. After its end nothing that arrives late from the network sends an event or leaves a channel
+ * open.
  */
 export abstract class ServerSession<C extends { end(): void }> {
   private connection: Connection<C> | undefined;
@@ -28,12 +29,12 @@ export abstract class ServerSession<C extends { end(): void }> {
     return this.over.signal;
   }
 
-  /** For commands beside the session's own channel. */
+  /** Runs commands beside the session's own channel. */
   get client(): C | undefined {
     return this.connection?.client;
   }
 
-  /** It goes over somebody else's connection. */
+  /** The session goes over another connection's login. */
   protected get isCarried(): boolean {
     return this.connection?.isCarried ?? false;
   }
@@ -42,7 +43,7 @@ export abstract class ServerSession<C extends { end(): void }> {
     return this.connection?.ended;
   }
 
-  /** Another login would ask the person something. */
+  /** Another login at this server would ask the person something. */
   protected get needsPerson(): boolean {
     return this.connection?.needsPerson ?? false;
   }
@@ -51,7 +52,7 @@ export abstract class ServerSession<C extends { end(): void }> {
     return this.connection?.hostKey;
   }
 
-  /** Returns at once; what becomes of the session arrives as events. */
+  /** Begins to connect and returns at once. What becomes of the session arrives as events. */
   begin(options: SshConnectOptions): void {
     const connection: Connection<C> = new this.Connection(options, {
       ready: () => this.open(connection.client),
@@ -61,7 +62,7 @@ export abstract class ServerSession<C extends { end(): void }> {
     this.sendStatus(sshStatus.CONNECTING, 'Connecting...');
   }
 
-  /** Another connection with the same server takes the place of this one, which is given back. */
+  /** Puts another connection to the same server in the place of this one, and gives the old one back. */
   protected replaceConnection(connection: Connection<C>): Connection<C> | undefined {
     const old = this.connection;
     this.connection = connection;
@@ -75,7 +76,7 @@ export abstract class ServerSession<C extends { end(): void }> {
 
   /** Closes everything at once and without an event. Closing twice is harmless. */
   disconnect(): void {
-    // Whatever is called back while the rest closes must find the session ended.
+    // Ended first, so that everything that is called back while the rest closes finds the session ended.
     this.over.abort(new Refusal(say('CONNECTION_CLOSED')));
     this.cutConnection();
   }
@@ -96,7 +97,7 @@ export abstract class ServerSession<C extends { end(): void }> {
     this.sendStatus(sshStatus.CONNECTED, 'Connected');
   }
 
-  /** The connection has gone: with what went wrong, or because the server has closed it. */
+  /** The connection has gone: with an error, or with null when the server has closed it. */
   protected lose(error: ConnectionError | null): void {
     if (error) this.finish(sshStatus.ERROR, error.message, error.level);
     else this.finish(sshStatus.DISCONNECTED, say('CONNECTION_CLOSED'));

@@ -12,7 +12,7 @@ import type { ServerSession } from './session';
 /** All sessions of one kind, from the start of their handshake to their end. */
 export class SessionList<Session extends ServerSession<{ end(): void }>, Details extends unknown[] = []> {
   private readonly sessions = new Map<string, Session>();
-  /** Ends what is still being prepared. */
+  /** Ends the sessions that are still being prepared. */
   private preparing = new AbortController();
 
   constructor(
@@ -52,7 +52,7 @@ export class SessionList<Session extends ServerSession<{ end(): void }>, Details
     return this.sessions.values();
   }
 
-  /** Those that were asked for and have no handshake yet never begin it. */
+  /** Sessions that were asked for and have begun no handshake yet never begin it. */
   cancelPreparing(): void {
     this.preparing.abort();
     this.preparing = new AbortController();

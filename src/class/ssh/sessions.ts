@@ -10,9 +10,12 @@ import { PERSON, prepareConnection, requireAddress, TERMINAL } from './prepare';
 import { SessionList } from './session_list';
 import { TerminalSession } from './terminal_session';
 
-/** They belong to the program: a page that goes leaves them running, and the next one shows them again. */
+/**
+ * The terminals belong to the program: a page that goes leaves them running, and the next one shows them
+ * again.
+ */
 class TerminalSessions extends SessionList<TerminalSession> {
-  /** With those that have ended by themselves, whose last words are still to be read. */
+  /** All terminals, with those that have ended by themselves and whose last output is still to be read. */
   private readonly terminals = new Map<string, TerminalSession>();
 
   constructor() {
@@ -36,7 +39,7 @@ class TerminalSessions extends SessionList<TerminalSession> {
     return this.terminals.has(id);
   }
 
-  /** The page has gone. Nobody has typed yet where there is no shell. */
+  /** The page has gone. Sessions that have no shell yet are closed, since nobody has typed in them. */
   leaveAll(): void {
     this.cancelPreparing();
     for (const [id, session] of this.terminals) {
@@ -54,7 +57,7 @@ export const sshSessions = lazy(() => {
   return sessions;
 });
 
-/** One login, to see whether it works. */
+/** Logs in once and closes the connection, to see whether the login works. */
 export async function testLogin(fields: HostAccess): Promise<string> {
   requireAddress(fields);
   const options = await prepareConnection(fields, { ...PERSON, keepsAlive: false, asksFor: 'test' });

@@ -3,13 +3,19 @@ import type { Client, ClientChannel, ServerChannel, Session } from 'ssh2';
 import { askServer } from './ask_server';
 import { ssh2 } from './library';
 
-/** A server that gives no channel beside the shell, or answers no command, is asked for a login of its own. */
+/**
+ * A server that opens no channel beside the shell, or answers no command within this time, gets a login for
+ * each connection.
+ */
 const PROBE_LIMIT_MS = 5000;
 
-/** Nobody is cut off who is silent because the line is. The library takes no zero. */
+/**
+ * The server in this process ends no connection that is silent, since the line to the real server may be. The
+ * library takes no zero.
+ */
 const UNHURRIED = { keepaliveInterval: 2 ** 31 - 1 };
 
-/** Of all terminals that are open, in their order. */
+/** The logins of all open terminals, oldest first. */
 const logins = new Set<SharedLogin>();
 
 /** The newest login at a place that a person has answered questions for, if one stands. */
@@ -17,9 +23,9 @@ export const findSharedLogin = (place: string): SharedLogin | undefined =>
   [...logins].findLast((login) => login.place === place);
 
 /**
- * A terminal's connection that carries others, so that a server asks for one code and not for one each. The others
- * speak SSH as they do with the server, with a server in this process that passes their channels on: nothing else of
- * them has to know.
+ * A terminal's connection that carries others, so that a server asks for one code and not for one each. The
+ * others speak SSH with a server in this process, which passes their channels on, so they work as they would
+ * with the real server.
  */
 export class SharedLogin {
   private readonly users = new Set<Duplex>();
@@ -33,7 +39,7 @@ export class SharedLogin {
     readonly place: string,
     private readonly client: Client,
     shellIsOpen: Promise<unknown>,
-    /** Called when somebody waits for an answer over it. */
+    /** Called when somebody waits for an answer over the terminal's connection. */
     private readonly asked: () => void,
   ) {
     this.probe = shellIsOpen
@@ -56,20 +62,26 @@ export class SharedLogin {
     return this.mayCarry && !this.isSilent;
   }
 
-  /** The line carries nothing, or does so again: those that it carries find out for themselves. */
+  /**
+   * The line carries nothing, or does so again. The connections that it carries are paused meanwhile and find
+   * out for themselves.
+   */
   set silent(isSilent: boolean) {
     this.isSilent = isSilent;
     for (const near of this.users) isSilent ? near.pause() : near.resume();
   }
 
-  /** A way to the server for one more connection; undefined where it needs a login of its own. */
+  /**
+   * Opens a way to the server for one more connection; undefined where that connection needs a login of its
+   * own.
+   */
   async open() {
     if (!(await this.probe) || this.isSilent || !logins.has(this)) return undefined;
     const [near, far] = duplexPair();
     const server = new (ssh2().Server)({ hostKeys: [ownKey()], ...UNHURRIED }, (connection) => {
       connection.on('authentication', (login) => login.accept());
       connection.on('session', (accept) => this.serve(accept()));
-      // Whoever cuts the connection is rid of it.
+      // Connections may be cut without a word, which is no error here.
       connection.on('error', () => {});
     });
     this.users.add(near);
@@ -83,7 +95,7 @@ export class SharedLogin {
     return far;
   }
 
-  /** The terminal has closed: `end` cuts the connection once nobody needs it any more. */
+  /** The terminal has closed. `end` is called once no other connection uses the login. */
   leave(end: () => void): void {
     logins.delete(this);
     if (this.users.size === 0) end();
@@ -120,7 +132,7 @@ export class SharedLogin {
   }
 }
 
-/** Of a server that nobody else can reach. */
+/** The host key of the SSH server inside this program, which only the program reaches. */
 let key: string | undefined;
 function ownKey(): string {
   key ??= ssh2().utils.generateKeyPairSync('ed25519').private;
@@ -131,7 +143,8 @@ function join(near: ServerChannel, remote: ClientChannel): void {
   near.pipe(remote);
   remote.pipe(near, { end: false });
   remote.stderr.pipe(near.stderr, { end: false });
-  // Ahead of the close: whoever has left something in the background waits for no more.
+  // Sent ahead of the close: a command that has left something in the background closes late, and its caller
+  // waits only for the exit code.
   remote.on('exit', (code: number | null, signal?: string, hasCore?: boolean, message?: string) => {
     if (code === null) near.exit(String(signal).replace(/^SIG/, ''), hasCore, message);
     else near.exit(code);

@@ -5,9 +5,10 @@ import { isAtPrompt } from '../process/shell_prompt';
 import { askServer } from './ask_server';
 
 /**
- * The server's process for this connection has started the shell, and now also this script. It lists whatever has a
- * terminal: id, parent, group, session, the group in the terminal's foreground, the signals that it ignores, state and
- * name. What is needed to tell whether the shell waits for a command stands beside it.
+ * Lists every process that has a terminal: id, parent, group, session, the group in the terminal's
+ * foreground, the signals that it ignores, state and name. For the shell, the script also prints what tells
+ * whether it waits for a command. The shell is found by its parent: the server's process for this connection
+ * has started both the shell and this script.
  */
 const SCRIPT = `
 echo "parent $PPID"
@@ -28,10 +29,10 @@ done
 echo "modes $modes"
 echo end
 `;
-/** Whoever closes a server waits for it, and a line that needs longer counts as no answer. */
+/** A person who closes a server waits for the answer, so a line that takes longer counts as no answer. */
 const LIMIT_MS = 2500;
 
-/** Null where the server doesn't tell. */
+/** What runs in the connection's shell; null where the server doesn't tell. */
 export async function findShellActivity(client: Client): Promise<ShellActivity | null> {
   try {
     return readShellActivity(await askServer(client, 'exec sh', LIMIT_MS, SCRIPT));
@@ -56,7 +57,7 @@ function readShellActivity(answer: string): ShellActivity | null {
   const told = (name: string) => new RegExp(`^${name} (.+)$`, 'm').exec(listing)?.[1] ?? '';
   const shell = processes.find(({ id, parentId, session }) => parentId === parent && session === id);
   if (!shell) return null;
-  // By `exec` a program takes the place of the shell.
+  // A program that was started with `exec` takes the place of the shell.
   const isShell = isShellName(shell.name);
   const isForeground = shell.foreground === shell.group;
   const atPrompt = () => isAtPrompt({ ...shell, modes, program: told('program'), call: told('call') });

@@ -3,12 +3,17 @@ import type { ClientChannel } from 'ssh2';
 
 /** With this many characters on their way, the page would fall behind and answer keys late. */
 const PAUSE_ABOVE = 1024 * 1024;
-/** Goes on before the page has run out of work. */
+/** Below this the shell's output goes on, before the page has run out of work. */
 const RESUME_BELOW = 256 * 1024;
-/** Servers send a flood in tens of thousands of small blocks a second, each of which would cost the page time. */
+/**
+ * Output is gathered for so long. Servers send a flood in tens of thousands of small blocks a second, each of
+ * which would cost the page time.
+ */
 const GATHER_MS = 4;
 
-/** Hands on what a shell prints, and rests while the page has more than enough. Nothing is dropped. */
+/**
+ * Hands on what a shell prints, and pauses while the page has more than enough to show. Nothing is dropped.
+ */
 export class ShellOutput {
   private readonly decoder = new StringDecoder('utf8');
   private unacknowledged = 0;
@@ -21,7 +26,7 @@ export class ShellOutput {
   ) {
     const forward = (block: Buffer) => this.forward(block);
     channel.on('data', forward);
-    // Unread, it would use up the channel's window in time.
+    // If nobody read the error output, it would use up the channel's window in time.
     channel.stderr.on('data', forward);
     channel.on('close', () => this.flush());
   }

@@ -20,7 +20,7 @@ afterEach(async () => {
   handles.close();
 });
 
-/** A shell, and what it has shown so far. */
+/** Opens a shell, and keeps what it shows. */
 async function openShell(host: SshServer, id: string) {
   const session = new TerminalSession(id);
   session.begin(await buildSshConnectConfig(accessByKey(host)));
@@ -37,7 +37,10 @@ async function openShell(host: SshServer, id: string) {
       session.write(`${command}\r`);
       await shows(PROMPT);
     },
-    /** As a person does: what is typed at once, bash takes for text anyway. */
+    /**
+     * Waits for the echo of each part, as a person does: bash takes what arrives in one piece for text
+     * anyway.
+     */
     async type(...parts: string[]) {
       for (const part of parts) {
         const { length } = output();
@@ -73,7 +76,7 @@ test.each<[string, { takesVariables?: boolean; config?: string[]; startFile?: st
   first.close();
   const questions = () => server?.log().split('Starting session: command for').length;
   const asked = questions();
-  // The answer is kept.
+  // The server was asked once, and its answer is kept.
   const shell = await openShell(server, '2');
   const [greeting] = shell.output().split(PROMPT);
   if (remedy) {

@@ -4,52 +4,62 @@ import { hasNoRoom, ROOM_LIMIT_MS, ROOM_PAUSE_MS } from './channel_room';
 import { placeOf, type SshConnectOptions } from './options';
 import { checkRemedy, findRemedy } from './typed_text';
 
-/** Switches and the like are known by other names, and understand no questions. */
+/**
+ * Only this server and Dropbear are sent commands of ours. Switches and the like have other names, and
+ * understand no commands.
+ */
 const OPENSSH = /^Remote ident: .SSH-[\d.]+-OpenSSH/;
-/** The one on small systems, where a command is harmless, too. */
+/** The SSH server of small systems, which takes commands, too. */
 const DROPBEAR = /^Remote ident: .SSH-[\d.]+-dropbear/;
 const WINDOW: PseudoTtyOptions = {
   term: 'xterm-256color',
-  // IUTF8: Backspace takes a whole character also where no line editor is at work. The library drops it by its name.
+  // IUTF8: Backspace takes a whole character also where no line editor is at work. It stands here as a
+  // number, because the library drops it when it is given by name.
   modes: [42, 0, 0, 0, 1, 0] as TerminalModes,
 };
-/** How the library says that the server takes no variable. It then gives no shell either. */
+/** The library's message when the server takes no variable. The server then gives no shell either. */
 const VARIABLE_REFUSED = 'Unable to set environment';
 
-/** What a server does for a shell, greeting included, as a command that takes a locale along. */
+/**
+ * A command that does what a server does for a shell, greeting included, and sets a locale. It is used where
+ * the server takes no variable.
+ */
 const shellWith = (locale: string) =>
   `exec sh -c '[ -e ~/.hushlogin ] || cat /run/motd.dynamic /etc/motd 2>/dev/null; exec env LC_CTYPE=${locale} "$SHELL" -l'`;
 
-/** Set up to give this login no terminal, a server only says no. */
+/** Explains why there is no shell: a server that is set up to give this login no terminal only says no. */
 const refusalOf = (error: Error) =>
   hasNoRoom(error) || error.message.startsWith('Unable to ')
     ? new Error(say('SHELL_REFUSED', { reason: error.message }))
     : error;
 
-/** Whose servers have refused a variable since the program was started. */
+/** Places whose servers have refused a variable since the program was started. */
 const refusingPlaces = new Set<string>();
 
-/** `warning` is for the person who types there. */
+/** `warning` is shown to the person in the terminal. */
 export type OnShell = (error: Error | undefined, shell: ClientChannel, warning?: string) => void;
 
 /** Asks a server for a shell in which typed Chinese is safe. */
 export class ShellRequest {
   private readonly place: string;
   private isOpenSsh = false;
-  /** The server runs a command beside the shell. */
+  /** The server runs commands beside the shell. */
   takesCommands = false;
 
   constructor(options: SshConnectOptions) {
     this.place = placeOf(options);
   }
 
-  /** Only the steps of the handshake tell what program the server is. */
+  /** Reads a line of the handshake, which alone tells what program the server is. */
   readStep(line: string): void {
     this.isOpenSsh ||= OPENSSH.test(line);
     this.takesCommands ||= this.isOpenSsh || DROPBEAR.test(line);
   }
 
-  /** Calls back within the same turn in which the answer arrives, or a shell that ends at once would be missed. */
+  /**
+   * Asks for the shell. Calls back in the same turn in which the answer arrives, or a shell that ends at once
+   * would be missed.
+   */
   async send(client: Client, stop: AbortSignal, onShell: OnShell): Promise<void> {
     const remedy = this.isOpenSsh ? await findRemedy(client, this.place, stop) : null;
     const patience = performance.now() + ROOM_LIMIT_MS;

@@ -28,7 +28,7 @@ afterEach(async () => {
   handles.close();
 });
 
-/** Starts a server that the client knows, and gives the options of a login to it. */
+/** Starts a server whose key the client knows, and gives the options of a login to it. */
 async function serve(script: Script): Promise<SshConnectOptions> {
   server = await startScriptedServer(script);
   knownHosts().add(server, server.hostKey);
@@ -105,7 +105,7 @@ test.each<[string, Script, Partial<SshConnectOptions>, object]>([
   await new Promise((turn) => setTimeout(turn, 50));
   const finals = eventsOf('status').filter((event) => event.type === 'status' && event.status > 1);
   expect(finals).toEqual([expect.objectContaining(last)]);
-  // The page would tell of a lost connection before it tells the reason.
+  // Otherwise the page would tell of a lost connection before it tells the reason.
   expect(JSON.stringify(eventsOf('debug'))).not.toContain('Sending DISCONNECT');
 });
 
@@ -128,7 +128,7 @@ test('a server that says something ahead of its own name is one all the same', a
     socket.once('data', (first) => {
       const inner = connect(server.port, server.host);
       inner.write(first);
-      // Either side may have gone before the other has said all.
+      // Either socket may close before the other has sent everything.
       for (const one of [socket, inner]) one.on('error', () => {});
       socket.pipe(inner).pipe(socket);
     });
@@ -146,7 +146,7 @@ test('a session given up during its handshake sends nothing more and leaves no s
   const closed = vi.fn();
   const options = await serve({
     shell: (channel) => {
-      // The answer to the request is on its way.
+      // The answer to the request for a shell is on its way.
       session.disconnect();
       channel.resume().on('close', closed);
     },
@@ -208,7 +208,7 @@ test('a line that carries nothing is told and takes no keys, and the session goe
   session.begin({ ...options, port: line.port, keepaliveIntervalMs: 100, keepaliveCountMax: 3 });
   knownHosts().add({ host: options.host, port: line.port }, server.hostKey);
   await until(() => expect(output()).toEqual(['ready']));
-  // Answered heartbeats say nothing.
+  // Answered heartbeats send the page no event.
   await new Promise((turn) => setTimeout(turn, 500));
   expect(statuses()).toEqual([0, 1]);
   line.rest(true);

@@ -60,28 +60,31 @@ export class TerminalSession extends ServerSession<Client> {
     super.begin({ ...options, keepaliveIntervalMs: 0, trace, heard, isSilent });
   }
 
-  /** Drops the text while the shell is not open, and on a dead line: later it would meet what nobody has foreseen. */
+  /**
+   * Drops the text while the shell is not open, and on a dead line: it would arrive later, when something
+   * else may wait for input.
+   */
   write(text: string): void {
     if (!this.shell?.writable || this.heartbeat?.isSilent) return;
     this.shell.write(text);
     this.heartbeat?.expect();
   }
 
-  /** False while the shell is not open. */
+  /** Gives false while the shell is not open. */
   resize(rows: number, cols: number, width: number, height: number): boolean {
-    // The library takes the height first.
+    // The library takes the height before the width.
     this.shell?.setWindow(rows, cols, height, width);
     this.size = { rows, cols };
     return this.shell !== null;
   }
 
-  /** The page has gone. The shell goes on, and its output waits for nobody. */
+  /** The page has gone. The shell goes on, and its output no longer waits for the page to show it. */
   leave(): void {
     this.isLeft = true;
     this.output?.acknowledge(Number.POSITIVE_INFINITY);
   }
 
-  /** Another page shows the terminal, also one that has ended meanwhile. */
+  /** Another page shows the terminal, which may have ended meanwhile. */
   show(): void {
     this.isLeft = false;
     const { id, recent, size, status } = this;
@@ -89,19 +92,19 @@ export class TerminalSession extends ServerSession<Client> {
     if (status) sendToPage('ssh', status);
   }
 
-  /** Its handshake has neither failed nor led to a shell yet. */
+  /** The handshake has neither failed nor led to a shell yet. */
   get isConnecting(): boolean {
     return this.shell === null && !this.ended.aborted;
   }
 
-  /** Null when nobody can say. */
+  /** What runs in the shell; null when nobody can say. */
   async findActivity(): Promise<ShellActivity | null> {
     const nothing = { isIdle: false, programs: [], takesLinesAsText: false };
     if (!this.shell || this.ended.aborted) return nothing;
     const { client } = this;
     if (!client || !this.request?.takesCommands || this.heartbeat?.isSilent) return null;
     const activity = await findShellActivity(client);
-    // Whoever has left the shell meanwhile has cut the question short.
+    // When the shell was closed meanwhile, the question was cut short.
     return this.ended.aborted ? nothing : activity;
   }
 
@@ -115,7 +118,10 @@ export class TerminalSession extends ServerSession<Client> {
     this.shell?.close();
   }
 
-  /** Files, monitor and agent may still work over it. */
+  /**
+   * The files, monitor and agent of this server may still work over the connection, which then ends after
+   * them.
+   */
   protected override cutConnection(): void {
     const cut = () => {
       this.heartbeat?.stop();
@@ -138,9 +144,10 @@ export class TerminalSession extends ServerSession<Client> {
       if (error) return this.finish(sshStatus.ERROR, error.message);
       this.shell = shell;
       this.output = new ShellOutput(shell, (text) => this.print(text));
-      // A key pressed while the server closes the channel fails, and says so by the close that follows.
+      // A key that is pressed while the server closes the channel causes an error. The close event that
+      // follows handles it.
       shell.on('error', () => {});
-      // A shell that somebody leaves says with what result; one that a restart of the server kills doesn't.
+      // A shell that somebody leaves reports an exit code; one that a restart of the server kills doesn't.
       let hasExited = false;
       shell.on('exit', (code: number | null) => {
         hasExited = typeof code === 'number';
@@ -169,15 +176,16 @@ export class TerminalSession extends ServerSession<Client> {
 
   private tellSilence(isSilent: boolean): void {
     if (this.shared) this.shared.silent = isSilent;
-    // Whoever turns to another terminal then finds it told there, too.
+    // The other terminals' lines are checked at once, so that a person who turns to one finds its state told
+    // there.
     if (isSilent) doubtLines();
-    // Nothing is lost yet, and a new login may find another way.
+    // Without a shell nothing is lost by ending the session, and a new login may find another way.
     if (!this.shell) this.finish(sshStatus.ERROR, say('HOST_SILENT'), 'client-timeout');
     else if (isSilent) this.sendStatus(sshStatus.SILENT, 'No answer');
     else this.opened();
   }
 
-  /** What the shell has printed before comes first. */
+  /** The shell's last output is handed on before the end is told. */
   protected override lose(error: ConnectionError | null): void {
     if (this.output) this.output.whenDrained(() => super.lose(error));
     else super.lose(error);

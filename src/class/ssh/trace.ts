@@ -1,6 +1,6 @@
 import { say } from '../../common/say';
 
-/** The answer to the shell's first request: from here on the lines would report the session's own traffic. */
+/** The answer to the shell's first request: the lines after it would report the session's own traffic. */
 const SHELL_STANDS = 'CHANNEL_SUCCESS (r:0)';
 /** The library reports this ahead of the reason, which is what a person has to read first. */
 const HANGS_UP = 'Sending DISCONNECT';

@@ -11,10 +11,13 @@ export interface LockedKey {
 
 export type UnlockedKey = { privateKey: string } | { refusal: string; isLocked: boolean };
 
-/** Kept in memory until the program ends, as a key agent keeps them. */
+/** Unlocked keys stay in memory until the program ends, as in a key agent. */
 const unlocked = new Map<string, UnlockedKey>();
 
-/** Belongs before each connection: unlocking takes a quarter of a second or more, in which no terminal would move. */
+/**
+ * Call this before each connection: unlocking a key takes a quarter of a second or more, in which no terminal
+ * would move.
+ */
 export async function unlockKey({ privateKey, passphrase }: Login): Promise<void> {
   if (!privateKey || !passphrase) return;
   const id = idOf({ privateKey, passphrase });
@@ -26,7 +29,9 @@ export async function unlockKey({ privateKey, passphrase }: Login): Promise<void
   unlocked.set(id, outcome);
 }
 
-/** The login with its key open, if it was unlocked before. Fails when that was refused. */
+/**
+ * Gives the login with its key unlocked, if `unlockKey` has done so. Fails when the passphrase was refused.
+ */
 export function withOpenKey<L extends Login>(login: L): L {
   const { privateKey, passphrase } = login;
   const outcome = privateKey && passphrase && unlocked.get(idOf({ privateKey, passphrase }));

@@ -1,14 +1,20 @@
 import { say } from '../../common/say';
 import { keyType } from '../trust/known_hosts';
 
-/** What can be broken at the price of some computers, in the order in which the handshake names it. */
+/**
+ * Algorithms that can be broken at the price of some computers, in the order in which the handshake names
+ * them.
+ */
 const WEAK_STEPS: [step: RegExp, name: string][] = [
   [/^Handshake: KEX algorithm: diffie-hellman-group1-sha1$/, 'diffie-hellman-group1'],
   [/^Handshake: C->S Cipher: 3des-cbc$/i, '3DES'],
 ];
 const TOO_SHORT_BITS = 1024;
 
-/** Notes what of a connection's encryption is too weak to rely on; only old devices have nothing better. */
+/**
+ * Notes which parts of a connection's encryption are too weak to rely on. Only old devices have nothing
+ * better.
+ */
 export class WeakEncryption {
   private readonly found = new Set<string>();
 
@@ -17,7 +23,7 @@ export class WeakEncryption {
     for (const [step, name] of WEAK_STEPS) if (step.test(line)) this.found.add(name);
   }
 
-  /** The line for the person who types there; undefined where all is well. */
+  /** The warning for the person who types there; undefined where all is well. */
   warning(hostKey: Buffer | undefined): string | undefined {
     const bits = hostKey && lengthOf(hostKey);
     const key = bits && bits <= TOO_SHORT_BITS ? [say('KEY_OF_BITS', { bits })] : [];
@@ -26,9 +32,9 @@ export class WeakEncryption {
   }
 }
 
-/** In bits, of the kinds of key that may be short. */
+/** The length in bits, for the kinds of key that may be too short. */
 function lengthOf(key: Buffer): number | undefined {
-  // Which of its numbers says how strong the key is.
+  // The position of the number that says how strong the key is.
   const place = { 'ssh-rsa': 2, 'ssh-dss': 1 }[keyType(key)];
   if (place === undefined) return undefined;
   let at = 0;
