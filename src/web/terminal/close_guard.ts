@@ -1,8 +1,8 @@
 import { type ClosingScope, closeParts } from '../open_parts';
 
 /**
- * Asked before a server, or some tabs or a pane of it, go away: true when everything there has closed. File sessions
- * that only reconnect leave unsaved texts alone.
+ * Closes a server, or some tabs or a pane of it, after asking about unfinished work; true when everything
+ * there has closed. With `reconnect`, texts that are open in its files stay open, saved or not.
  */
 export function closeOnServer(scope: ClosingScope, mode: 'close' | 'reconnect' = 'close'): Promise<boolean> {
   const error = 'sftpTransfer.closeConnectionError';

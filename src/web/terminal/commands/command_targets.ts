@@ -4,11 +4,11 @@ import type { PaneHandle } from '../pane/pane_handle';
 import { allPanes, serverPanes } from '../pane/pane_registry';
 
 export interface CommandRequest {
-  /** One of `CommandScope`; among this machine's terminals 1 means the tab. */
+  /** One of `CommandScope`. For this machine's terminals, `CommandScope.server` means the tab. */
   scope: number;
   activePaneId: string;
   serverKey: string;
-  /** For terminals on this machine. */
+  /** Given only when the command is for terminals on this machine. */
   local?: { resourceId: string; tabId: string };
 }
 
@@ -27,7 +27,7 @@ export function selectCommandTargetPanes(request: CommandRequest): {
 
 function findMeant({ scope, activePaneId, serverKey, local }: CommandRequest): PaneHandle[] {
   if (local) return localTargets(scope, activePaneId, local);
-  // The one with the focus is named also when it can't take the command, which is then said.
+  // The focused terminal is a target even when it can't take the command, so that the person is told so.
   if (scope === CommandScope.pane) {
     return serverPanes(serverKey).filter(({ paneId }) => paneId === activePaneId);
   }

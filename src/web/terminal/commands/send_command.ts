@@ -2,7 +2,10 @@ import { t } from '../../locales';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { type CommandRequest, selectCommandTargetPanes } from './command_targets';
 
-/** Sends a command to all terminals that are meant, on servers or here, and says where it went. */
+/**
+ * Sends a command to the terminals that it is for, on servers or on this machine, and tells the person which
+ * of them got it.
+ */
 export async function sendCommand(command: string, request: CommandRequest): Promise<void> {
   const { panes, leftOut } = selectCommandTargetPanes(request);
   const answers = await Promise.all(panes.map((pane) => pane.writeXterm(command)));

@@ -2,7 +2,10 @@ import type { Starts } from '../../files/remote/use_remote_folder';
 import { useSettingsStore } from '../../stores/settings';
 import { forgetLastSftpDirectory, readLastSftpDirectory, rememberLastSftpDirectory } from './last_directory';
 
-/** Where the files of a saved host open: where the person was last if that is wanted, else where the host says. */
+/**
+ * Where the files of a saved host open: in the directory that the person saw last, if the settings ask for
+ * that, else in the one that the host's record names.
+ */
 export function hostStarts(hostId: string): Starts {
   const settings = useSettingsStore();
   const remembers = () => settings.stored?.terminal.sftp.rememberLastDir === 1;
@@ -13,7 +16,7 @@ export function hostStarts(hostId: string): Starts {
       const host = hostId ? await window.terminal.get(hostId) : undefined;
       remembered = remembers() ? await readLastSftpDirectory(hostId) : undefined;
       const chosen = host?.ok ? host.data.homeDir : '';
-      // Every host has the root where nobody has chosen a directory.
+      // A host's record holds "/" when nobody has chosen a directory.
       return [remembered ?? '', chosen === '/' ? '' : chosen].filter(Boolean);
     },
     async visited(path) {

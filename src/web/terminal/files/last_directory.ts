@@ -1,13 +1,13 @@
 /**
- * Where the person was last on each saved host. The main process keeps that; page storage has it only for as
- * long as the main process can't take it.
+ * Remembers the directory that the person last saw on each saved host. The main process keeps it; the page's
+ * own storage holds it only while the main process can't take it.
  */
 
 const STORAGE_KEY = 'kv-sftp-last-dirs';
 const MAX_KEPT = 500;
 
 interface KeptDirectory {
-  /** Of the saved host. */
+  /** The id of the saved host. */
   id: string;
   path: string;
   visitedAt: number;
@@ -23,7 +23,7 @@ function readKept(): KeptDirectory[] {
     const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]');
     return Array.isArray(stored) ? stored.filter(isKeptDirectory) : [];
   } catch {
-    // Whatever stands there is replaced by the next write.
+    // The next write replaces an unreadable value.
     return [];
   }
 }

@@ -1,4 +1,4 @@
-/** What stays behind while the rest of a transfer goes. */
+/** Tells the person which files stay behind while the rest of a transfer goes on. */
 import { onScopeDispose } from 'vue';
 import type { LeftOutFile, TransferEvent } from '../../../class/transfer/types';
 import { listNames } from '../../files/transfers/listed_names';
@@ -6,7 +6,7 @@ import { t } from '../../locales';
 import { codeText } from '../../locales/code_text';
 import { showErrorToast } from '../../widgets/toasts';
 
-/** Names the files that stay behind, by the reasons. */
+/** Names the files that stay behind, grouped by reason. */
 export function showLeftBehind(files: readonly LeftOutFile[]): void {
   const codes = [...new Set(files.map(({ errorCode }) => errorCode))];
   const lines = codes.map((code) => {
@@ -17,9 +17,12 @@ export function showLeftBehind(files: readonly LeftOutFile[]): void {
   if (lines.length > 0) showErrorToast(lines.join('\n'));
 }
 
-/** The same for folders that have been moved over a session, for whoever has no list of transfers open. */
+/**
+ * Tells which files have stayed behind when a transfer over this session ends, for a person who has no list
+ * of transfers open.
+ */
 export function tellLeftBehind(sessionId: () => string): void {
-  /** Ids of the transfers that were last heard of while they ran. */
+  /** Ids of this session's transfers that were still running at their last event. */
   const running = new Set<string>();
 
   function hear(event: TransferEvent): void {

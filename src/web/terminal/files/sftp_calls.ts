@@ -4,14 +4,14 @@ import type { FileRow } from '../../files/file_rows';
 import type { RemoteCalls } from '../../files/remote/browsed_server';
 import { joinRemotePath } from '../../files/remote_path';
 
-/** Keeps its key when it gets another name. */
+/** A row's key is the path that the file had when it was read. It stays the same when the file is renamed. */
 function rowOf(directory: string, { filename, type, link, attrs, mode, user, group }: RemoteEntry): FileRow {
   return {
     key: joinRemotePath(directory, filename),
     name: filename,
     kind: type,
     ...(link !== undefined && { link }),
-    // A folder's own says nothing of what is in it.
+    // The size that a server gives for a folder says nothing of its contents.
     size: type === 'directory' ? undefined : attrs.size,
     modified: attrs.mtime * 1000,
     mode,
@@ -19,7 +19,7 @@ function rowOf(directory: string, { filename, type, link, attrs, mode, user, gro
   };
 }
 
-/** Files over SSH. */
+/** The calls by which the file browser works on files over SSH. */
 export const sftpCalls = (sessionId: string) =>
   ({
     home: () => window.sftp.home(sessionId),

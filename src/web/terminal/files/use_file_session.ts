@@ -22,20 +22,23 @@ import { useTerminalStore } from '../../stores/terminal';
 import { closeOnServer } from '../close_guard';
 import { holdsTerminals, tabStatus } from '../tab_status';
 
-/** A file pane's connection to its server, one session after the other. */
+/** Connects a file pane to its server, and opens a new session when the last one is lost. */
 export function useFileSession(serverKey: string, tabId: string) {
   const store = useTerminalStore();
   const id = ref('');
   const isLost = ref(false);
   const isSilent = ref(false);
-  /** Why no connection stands; empty when it was closed from here. */
+  /** Why there is no connection; empty when the person has closed it here. */
   const reason = ref('');
   const hasBeenOpen = ref(false);
-  /** The session that is being opened, or stands. */
+  /** The id of the session that is open or being opened. */
   let current = '';
   let attempt: Promise<void> | undefined;
   let isGone = false;
-  /** What is heard of sessions before the answer that names this one. */
+  /**
+   * The last event of each session that was heard of during an attempt. One of them may belong to the new
+   * session, whose id comes only with the answer.
+   */
   const early = new Map<string, SshStatusEvent>();
 
   const findTab = () => store.findServer(serverKey)?.tabList.find((one) => one.id === tabId);
@@ -45,7 +48,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     if (tab) tab.status = status;
   }
 
-  /** Lost terminals of the same tab show the reason, which isn't repeated here. */
+  /** True when a lost terminal in the same tab shows the reason already, so that it isn't repeated here. */
   function isToldByTerminals(): boolean {
     const tab = findTab();
     return tab !== undefined && holdsTerminals(tab) && tabStatus(tab) === 2;
@@ -67,7 +70,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     } else if (status === sshStatus.SILENT) {
       isSilent.value = true;
       showStatus(status);
-      // The person may bring it back together with the terminal.
+      // The group brings this connection back when the person reconnects the terminal.
       noteLost(member);
     } else if (status === sshStatus.CONNECTED) {
       if (isSilent.value) leaveReconnectGroup(member);
@@ -75,7 +78,7 @@ export function useFileSession(serverKey: string, tabId: string) {
       id.value = current;
       hasBeenOpen.value = true;
       showStatus(status);
-      // What takes a connection is offered again with the transfers.
+      // Transfers that need a connection can be resumed from now on, so their list is read again.
       refreshWorkspaceHistory(serverKey);
     } else if (status !== sshStatus.CONNECTING) {
       lose(status, message);
@@ -105,7 +108,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     if (event) receive(event);
   }
 
-  /** Joins an attempt that is under way. */
+  /** Opens a session, or joins the attempt that is under way. */
   function connect(): Promise<void> {
     attempt ??= open().finally(() => {
       attempt = undefined;
@@ -114,7 +117,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     return attempt;
   }
 
-  /** True once the session has ended. The main process says nothing of an end that was asked for. */
+  /** True once the session has ended. The main process sends no event for an end that the page asked for. */
   async function disconnect(): Promise<boolean> {
     await attempt;
     const closing = current;
@@ -124,10 +127,10 @@ export function useFileSession(serverKey: string, tabId: string) {
     return ok;
   }
 
-  /** Asks about transfers that the old session would take with it. */
+  /** Opens a new session, after asking about transfers that would end with the old one. */
   async function reconnect(): Promise<void> {
     const scope = { resourceKey: serverKey, tabIds: [tabId] };
-    // Only one closes at a time, and the files of other tabs may be coming back, too.
+    // Only one part of a server closes at a time, and the files of other tabs may be reconnecting, too.
     while (isServerClosing(serverKey)) await until(() => isServerClosing(serverKey)).toBe(false);
     if (isGone || !(await closeOnServer(scope, 'reconnect'))) return;
     bringBackOthers(member);
@@ -146,7 +149,7 @@ export function useFileSession(serverKey: string, tabId: string) {
   });
 
   return {
-    /** Empty while no session stands. */
+    /** The session's id; empty while there is none. */
     id,
     loss: computed(() =>
       isLost.value
@@ -160,7 +163,7 @@ export function useFileSession(serverKey: string, tabId: string) {
     ),
     isSilent,
     isConnecting: computed(() => !id.value && !isLost.value),
-    /** Files can be worked on. */
+    /** The session is open, and the person can work on files. */
     isUsable: computed(() => id.value !== '' && !isServerClosing(serverKey)),
     disconnect,
     reconnect,

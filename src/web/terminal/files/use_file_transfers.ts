@@ -22,41 +22,47 @@ import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { showLeftBehind } from './left_behind';
 import { sftpCalls } from './sftp_calls';
 
-/** Says how an upload's files were chosen. */
+/** The upload's `openType` when files and folders were chosen together. */
 const MIXED = 2;
 
 interface FilePane {
   serverKey: string;
-  /** With the files of this machine, where they stand beside it. */
+  /** Joins this pane with the files of this machine when those stand beside it. */
   pair: FilePair | undefined;
-  /** Of its session; empty while there is none. */
+  /** The id of the pane's session; empty while there is none. */
   sessionId(): string;
-  /** The one that the person is in, or on the way to. */
+  /** The directory that the person is in, or that is being opened. */
   directory(): string;
   work: RemoteWork;
 }
 
-/** What something is prepared for. */
+/** The session and the directory in which the person asked for a transfer. */
 interface Scene {
-  /** Of the session. */
+  /** The id of the session. */
   id: string;
-  /** Where an upload or a paste goes. */
+  /** The directory that an upload or a paste goes to. */
   directory: string;
-  /** Whoever asked for it still does. */
+  /** False when the place that asked for the transfer no longer wants it. */
   isWanted(): boolean;
-  /** Belongs before a question about it: the person may be elsewhere by then. */
+  /** To be called before a question about the transfer, since the person may be elsewhere by then. */
   beginChange(): void;
 }
 
 /**
- * What a file pane sends and receives. One thing is prepared after the other, each for the folder in which it was asked
- * for, wherever the person goes meanwhile.
+ * Uploads, downloads, copies and pastes of a file pane. They are prepared one after the other, each for the
+ * folder in which the person asked for it, even if they go elsewhere meanwhile.
  */
 export function useFileTransfers(pane: FilePane) {
-  /** What is being prepared, or waits for that: each with the number of its files, or 0 while they are being chosen. */
+  /**
+   * One entry for each transfer that is being prepared or waits for its turn, with its number of files, or 0
+   * while the person is choosing them.
+   */
   const asked = shallowRef<{ count: number }[]>([]);
   let last: Promise<unknown> = Promise.resolve();
-  /** Of folders that were opened through links: where uploads to them go, by the paths that the person sees. */
+  /**
+   * For folders that were opened through links: the real path that uploads go to, by the path that the person
+   * sees.
+   */
   const realPaths = new Map<string, string>();
   const { question, settle } = useConflictQuestion('sftp');
   let isGone = false;
@@ -71,7 +77,10 @@ export function useFileTransfers(pane: FilePane) {
     beginChange: expectChange(),
   });
 
-  /** Says so where it can't be done any more. */
+  /**
+   * Whether the transfer can still be made. If only the place that asked for it has changed its mind, the
+   * person is told.
+   */
   function isStill({ id, isWanted }: Scene): boolean {
     if (isGone || isServerClosing(pane.serverKey)) return false;
     if (!isSameSession(id, pane.sessionId())) return false;
@@ -79,7 +88,10 @@ export function useFileTransfers(pane: FilePane) {
     return isWanted();
   }
 
-  /** On a slow line the next thing is often asked for before the last one is prepared. */
+  /**
+   * Prepares one transfer after the other: on a slow line the person often asks for the next before the last
+   * is prepared.
+   */
   function prepare(count: number, work: (scene: Scene) => Promise<unknown>, scene = look()): Promise<void> {
     const one = { count };
     asked.value = [...asked.value, one];
@@ -96,7 +108,7 @@ export function useFileTransfers(pane: FilePane) {
     return turn;
   }
 
-  /** Asks the server about the files first, and queues what remains of them. */
+  /** Waits for the check of the files, asks the person about conflicts, and queues the files that remain. */
   async function transfer<Check extends { token: string; refused: RefusedPath[] }>(
     scene: Scene,
     title: string,
@@ -114,7 +126,7 @@ export function useFileTransfers(pane: FilePane) {
     if (!isStill(scene)) return;
     scene.beginChange();
     const settled = settle(title, itemsOf(check.data), readers);
-    // Once the question is on screen, so that the toast doesn't lie over it.
+    // Waits until the question is on screen, so that the toast doesn't cover it.
     await nextTick();
     showLeftBehind(check.data.refused.map(({ path, errorCode }) => ({ file: lastSteps(path), errorCode })));
     const chosen = await settled;
@@ -152,7 +164,7 @@ export function useFileTransfers(pane: FilePane) {
 
   type Clipboard = Awaited<ReturnType<typeof window.sftp.readClipboard>>;
 
-  /** Remote files that were copied or cut in this program. */
+  /** Pastes files that were copied or cut on a server in this program. */
   async function pasteRemote(scene: Scene, clipboard: Clipboard): Promise<void> {
     if (!clipboard.ok) return showClipboardError(clipboard);
     if (!clipboard.data) return showErrorToast(t('sftp.clipboard.empty'));
@@ -168,7 +180,7 @@ export function useFileTransfers(pane: FilePane) {
     scene.beginChange();
     const chosen = isStill(scene) ? await settle(t('word.paste'), items, readers) : [];
     if (!chosen?.length || !isStill(scene)) return;
-    // What is asked for next doesn't wait for it.
+    // The next transfer doesn't wait for the end of this paste.
     void finishPaste(scene, nonce, chosen);
   }
 
@@ -189,7 +201,7 @@ export function useFileTransfers(pane: FilePane) {
     isPreparing: computed(() => asked.value.length > 0),
     checking: computed(() => (question.value ? 0 : asked.value.reduce((sum, { count }) => sum + count, 0))),
     question,
-    /** The path that uploads to a folder name. */
+    /** The path that transfers to this folder report as their target. */
     realPathOf: (directory: string) => realPaths.get(directory) ?? directory,
 
     uploadChosen(kind: 'files' | 'folders') {
@@ -207,7 +219,7 @@ export function useFileTransfers(pane: FilePane) {
         else showErrorToast(t('fileToolbar.dropInvalid'));
       }),
 
-    /** Asks where to unless that is said. */
+    /** Downloads into the local directory. Without one, the person is asked where the files go. */
     download: (chosen: string[], localDirectory?: string, isWanted = () => true) =>
       prepare(localDirectory === undefined ? 0 : chosen.length, async (scene) => {
         const paths = withoutOddNames(chosen);
@@ -235,16 +247,17 @@ export function useFileTransfers(pane: FilePane) {
         return answer.ok ? { token: answer.data.nonce, paths: answer.data.paths } : undefined;
       }),
 
-    /** Of the files that were copied here and in other programs, the newest ones. */
+    /** Pastes the files that were copied last, be it in this program or in another one. */
     async paste(): Promise<void> {
       const scene = look();
-      // Now, since something else may have been copied when its turn comes.
+      // Asked now, since something else may have been copied by the time this paste has its turn.
       const isOurs = isLastCopyOurs();
       if (await pasteAcross('remote', pane.pair, isOurs)) return;
       const files = (await isOurs)
         ? { ok: true as const, data: [] }
         : await window.common.readClipboardFilePaths();
-      // Without a code nobody can read them, and what was copied here may be meant.
+      // A failure without a code means that copied paths can't be read here at all. The files that were
+      // copied in this program may still be meant.
       if (!files.ok && files.code) return showFailure(files);
       const paths = files.ok ? [...new Set(files.data)] : [];
       const copied = await window.sftp.readClipboard();
@@ -259,7 +272,10 @@ const remoteFacts = ({ id }: Scene) => factsFrom(sftpCalls(id));
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
 
-/** Names those that can't be sent, since transfers are noted in one line each, and gives the others. */
+/**
+ * Tells the person which paths have control characters in their names, and gives the others. Such names can't
+ * be sent, since each transfer is noted in one line.
+ */
 function withoutOddNames(paths: string[]): string[] {
   const odd = paths.filter((path) => CONTROL_CHARACTER.test(path));
   if (odd.length > 0)

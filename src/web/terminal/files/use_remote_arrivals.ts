@@ -2,10 +2,10 @@ import { onScopeDispose, type Ref, ref } from 'vue';
 import type { TransferEvent } from '../../../class/transfer/types';
 import { remoteParent } from '../../files/remote_path';
 
-/** Counts the uploads through a session's server that have ended in the directory that is shown. */
+/** Counts the uploads to this server that have ended in the directory on screen. */
 export function useRemoteArrivals(sessionId: () => string, directory: () => string): Readonly<Ref<number>> {
   const arrivals = ref(0);
-  /** The server, as transfers know it: one that has ended names no session any more. */
+  /** The server's id in transfers. A transfer that has ended names no session any more, only this id. */
   let sourceId = '';
 
   function hear(event: TransferEvent): void {

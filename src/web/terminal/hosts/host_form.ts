@@ -1,19 +1,22 @@
 import { HostAuth, type HostFields, HostRoute, HostSystem, type SavedHost } from '../../../types/saved_host';
 
-/** One host while it is edited. What the chosen login and route don't use keeps its value, and is saved too. */
+/**
+ * One host while it is edited. Fields that the chosen login and route don't use keep their values and are
+ * saved, too.
+ */
 export interface HostFormModel extends Required<HostFields> {
   /** Empty for a host outside the groups. */
   groupId: string;
 }
 
-/** What a form is opened with. */
+/** The state with which a host's form opens. */
 export interface HostDialog {
   showModel: boolean;
   tit: string;
   /** The saved host that is edited; empty for a new one. */
   id: string;
   host: HostFormModel;
-  /** Why the form has opened by itself. */
+  /** Says why the form has opened by itself. */
   notice?: string;
 }
 
@@ -41,13 +44,13 @@ export function newHostForm(groupId = ''): HostFormModel {
   };
 }
 
-/** The whole record, since a change of one field sends all of them back. */
+/** Gives all fields of a record, since a change of one field sends all of them back. */
 export function hostFormOf(host: SavedHost): HostFormModel {
   return {
     ...newHostForm(),
     ...host,
     iconName: host.iconName || 'server',
-    // Hosts have the root where nobody has chosen a directory.
+    // A record holds "/" when nobody has chosen a directory.
     homeDir: host.homeDir === '/' ? '' : host.homeDir,
     credentialId: named(host.credentialId),
     proxyId: named(host.proxyId),
@@ -56,5 +59,5 @@ export function hostFormOf(host: SavedHost): HostFormModel {
   };
 }
 
-/** Saved hosts also write "0" where they refer to nothing. */
+/** A saved host refers to no record by an empty id or by "0". */
 const named = (id: string) => (id === '0' ? '' : id);

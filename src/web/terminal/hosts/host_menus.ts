@@ -16,7 +16,9 @@ const GROUP_MENU = [
 
 export type HostAction = RowAction<(typeof HOST_MENU | typeof GROUP_MENU)[number]>;
 
-/** Groups are made two levels deep at most. */
+/**
+ * The menu of a host or a group. Only a group at the top can get groups: they are two levels deep at most.
+ */
 export function menuFor(node: HostTreeNode): MenuItem[] {
   if (node.isLeaf) return [...HOST_MENU];
   return GROUP_MENU.filter(({ value }) => value !== 'addGroup' || !node.parentId);

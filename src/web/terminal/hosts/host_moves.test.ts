@@ -21,7 +21,8 @@ test.each([
   ['1', 'before', 'a2', 'A', 1],
   ['a1', 'after', 'a2', 'A', 1],
   ['1', 'inside', 'AA', 'AA', 0],
-  // Behind the last host a group begins the groups, and before one it has no place: it becomes the last.
+  // Groups come after hosts. Dropped after the last host, a group becomes the first group; dropped before a
+  // host, it has no valid position and becomes the last.
   ['B', 'after', '2', '', 0],
   ['B', 'before', '2', '', -1],
   ['AA', 'before', 'B', '', 1],

@@ -22,7 +22,7 @@ interface NodeBase {
   id: string;
   key: string;
   title: string;
-  /** Empty at the top. */
+  /** Empty for hosts and groups at the top. */
   parentId: string;
 }
 
@@ -74,7 +74,7 @@ function hostNode(host: ListedHost, parentId: string): HostNode {
   };
 }
 
-/** The hosts whose name, address or group holds the query. Its groups are copies. */
+/** Finds the hosts whose name, address or group holds the query. The groups in the result are copies. */
 export function filterHostTree(
   tree: HostTreeNode[],
   query: string,

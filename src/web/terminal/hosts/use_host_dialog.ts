@@ -22,7 +22,7 @@ export function useHostDialog() {
     open(tit, hostFormOf(host), host.id);
   }
 
-  /** A new host that starts with the values of a saved one. */
+  /** Opens the form for a new host with the values of a saved one. */
   function cloneTerminal(host: SavedHost): void {
     open(t('word.addServer'), hostFormOf(host));
   }

@@ -6,14 +6,14 @@ export type ResourceKind = 'ssh' | 'local';
 export interface LayoutDragSource {
   kind: 'tab' | 'pane';
   tabId: string;
-  /** Empty for a tab. */
+  /** Empty when a whole tab is dragged. */
   paneId: string;
   /** The page that the drag began in: its server's key, or the id of the local resource. */
   serverKey: string;
   resourceKind: ResourceKind;
 }
 
-/** One for the page, since there is only one pointer. */
+/** There is one state for all drags, since there is only one pointer. */
 const state = shallowReactive({
   source: undefined as LayoutDragSource | undefined,
   /** The tab header that the drag would drop on. */
@@ -22,7 +22,10 @@ const state = shallowReactive({
   resizingTabId: '',
 });
 
-/** Ends by itself with the drag, whether anything took the drop or not. */
+/**
+ * Notes what is dragged. The note is gone when the browser ends the drag, whether or not anything took the
+ * drop.
+ */
 export function beginLayoutDrag(source: LayoutDragSource): void {
   state.source = source;
   window.addEventListener('dragend', endLayoutDrag);

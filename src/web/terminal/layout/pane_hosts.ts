@@ -1,13 +1,13 @@
 import { shallowReactive } from 'vue';
 
-/** The element of each tab that its panes are drawn into. */
+/** The element into which the panes of a tab are drawn, by the tab's id. */
 const hosts = shallowReactive(new Map<string, HTMLElement>());
 
 export function getPaneHost(tabId: string): HTMLElement | undefined {
   return hosts.get(tabId);
 }
 
-/** Gives the way to take the element back, which leaves a successor in place. */
+/** Returns the function that takes the element out again, unless another one has replaced it. */
 export function registerPaneHost(tabId: string, element: HTMLElement): () => void {
   hosts.set(tabId, element);
   return () => {

@@ -11,13 +11,19 @@ export async function refitTab(tabId: string): Promise<void> {
   for (const paneId of usePaneLayoutTree().listPaneIds(tabId)) getPane(paneId)?.refit();
 }
 
-/** After panes have come, gone or moved: fits all of them, and gives the keys to the focused one, if it is awaited. */
+/**
+ * After panes have come, gone or moved: fits all terminals of the tab, and gives the keys to the focused one
+ * if the person expects that.
+ */
 export async function settleTab(tabId: string): Promise<void> {
   await refitTab(tabId);
   if (isAwaited()) focusedPane(tabId)?.focusLatest();
 }
 
-/** The same after something beside the panes has come or gone: who reads further up goes on there. */
+/**
+ * Like `settleTab`, for when something beside the panes has opened or closed: a person who has scrolled up
+ * stays there.
+ */
 export async function resumeTab(tabId: string): Promise<void> {
   await refitTab(tabId);
   if (isAwaited()) focusedPane(tabId)?.focus();
@@ -25,20 +31,23 @@ export async function resumeTab(tabId: string): Promise<void> {
 
 const focusedPane = (tabId: string) => getPane(usePaneLayoutTree().getFocusedPane(tabId));
 
-/** The same for a tab that is on screen again, unless a text beside its panes was being edited, which goes on. */
+/**
+ * Like `settleTab`, for a tab that is on screen again. If the person was editing a text beside its panes,
+ * that gets the keys.
+ */
 export async function returnToTab(tabId: string): Promise<void> {
   await nextTick();
   if (isAwaited() && returnToText('.server-page, .local-workspace')) await refitTab(tabId);
   else await settleTab(tabId);
 }
 
-/** Gives the keys to the pane on that side of the focused one, if there is one. */
+/** Gives the keys to the pane on this side of the focused one, if there is one. */
 export async function focusBeside(tabId: string, side: PaneSide): Promise<void> {
   const layouts = usePaneLayoutTree();
   const paneId = layouts.findAdjacentPane(tabId, layouts.getFocusedPane(tabId), side);
   if (!paneId) return;
   layouts.setFocusedPane(tabId, paneId);
-  // Where there is room for only one pane, this one has to appear first.
+  // Where there is room for only one pane, the new one must appear first.
   await nextTick();
   getPane(paneId)?.focus();
 }

@@ -1,6 +1,6 @@
 import type { MenuItem } from '../../widgets/menus/menu_items';
 
-/** The part of a menu that splits a pane. */
+/** The items of a menu that split a pane. */
 export function splitItems(toTheRight: boolean, downwards: boolean): MenuItem[] {
   return [
     {

@@ -5,14 +5,17 @@ import { terminalRoom } from './use_terminal_room';
 
 export type FileSide = 'left' | 'right' | 'bottom';
 
-/** In pixels: what files need beside terminals, and what those keep. */
+/** Sizes in pixels that files beside or below terminals may take; `rest` is what the terminals keep. */
 const ABREAST = { min: 260, max: 760, rest: 222 };
 const BELOW = { min: 180, max: 600 };
 const BORDERS = 2;
-/** The least that files below terminals take of the screen. */
+/** The least height that files below terminals take. */
 export const FILES_BELOW_HEIGHT = BELOW.min + BORDERS;
 
-/** The room of files that stand on that side of terminals, which have a bar of that height below them. */
+/**
+ * Tells how much room files have on this side of the terminals. `barHeight` is the height of the bar below
+ * those.
+ */
 export function useFileRoom(
   root: Readonly<Ref<HTMLElement | null>>,
   side: () => FileSide,
@@ -27,7 +30,7 @@ export function useFileRoom(
   return {
     isBelow,
     bounds: () => boundsIn(room.value, needs.value, needs.value.rest),
-    /** What both of them have too little of; undefined while nothing of it is drawn. */
+    /** What is too small for both files and terminals; undefined while they aren't drawn. */
     lack: computed(() => {
       if (room.value === 0) return undefined;
       if (width.value < ABREAST.min + ABREAST.rest) return 'width';

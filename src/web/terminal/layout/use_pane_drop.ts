@@ -15,7 +15,7 @@ interface PaneDrop {
 /** Lets a dragged pane drop on the other panes of its tab. */
 export function usePaneDrop(page: { serverKey: string; disabled?: boolean; singlePane?: boolean }) {
   const layouts = usePaneLayoutTree();
-  /** Where the pane would go now. */
+  /** Where the dragged pane would land now. */
   const drop = shallowRef<PaneDrop>();
 
   function draggedPane(): string | undefined {
@@ -70,7 +70,7 @@ export function usePaneDrop(page: { serverKey: string; disabled?: boolean; singl
     drop.value = undefined;
   }
 
-  /** The page goes away under the drag. */
+  /** Ends the drag when the page disappears during it. */
   function abandon(): void {
     if (draggedPane()) endLayoutDrag();
     clear();

@@ -3,20 +3,23 @@ import { onScopeDispose, type Ref, watch } from 'vue';
 import { lineHeightOf } from '../../stores/terminal_look';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 
-/** A terminal that shows fewer is of little use. */
+/** A terminal with fewer lines is of little use. */
 const LINES = 10;
-/** In pixels: what a terminal keeps free above its first line. */
+/** The room above a terminal's first line, in pixels. */
 const MARGIN = 8;
 
-/** The height of those lines in the device's font, in pixels. One terminal that is zoomed moves nothing around it. */
+/**
+ * The height of a usable terminal in the device's font, in pixels. Zooming a single terminal doesn't change
+ * it, so nothing around it moves.
+ */
 export const terminalRoom = () => LINES * lineHeightOf(useTerminalThemeStore().settings.font) + MARGIN;
 
 /**
- * Keeps terminals in sight under all that can be opened below them. What was opened last has the room; what doesn't
- * fit any more closes, the oldest first.
+ * Keeps terminals in sight when parts open below them. When the parts need too much room, the one that was
+ * opened first closes.
  */
 export function useTerminalRoom(terminals: MaybeComputedElementRef, parts: Ref<boolean>[]): void {
-  /** In the order in which they were opened. */
+  /** The open parts, in the order in which they were opened. */
   const opened = new Set<Ref<boolean>>();
   for (const part of parts) {
     watch(
@@ -30,7 +33,10 @@ export function useTerminalRoom(terminals: MaybeComputedElementRef, parts: Ref<b
   }
   const { height } = useElementSize(terminals);
   let next = 0;
-  /** By the second frame all that can shrink has done so: what lies further out hears of a new size one frame late. */
+  /**
+   * Waits two frames: observers of sizes answer one frame late, and by the second everything that can shrink
+   * has done so.
+   */
   function lookSoon(): void {
     cancelAnimationFrame(next);
     next = requestAnimationFrame(() => {
@@ -46,7 +52,7 @@ export function useTerminalRoom(terminals: MaybeComputedElementRef, parts: Ref<b
     const isCramped = element?.checkVisibility() && element.getBoundingClientRect().height < terminalRoom();
     if (!oldest || opened.size < 2 || !isCramped) return;
     oldest.value = false;
-    // Terminals without any height may still have none, which is no change of it.
+    // Looks again by itself: if the terminals had no height before and still have none, no event tells of it.
     lookSoon();
   }
 }
