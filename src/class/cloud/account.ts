@@ -18,7 +18,7 @@ interface TokenPair {
   refreshToken: string;
 }
 
-/** Set when the service has ended the sign-in, until the person signs in or out. */
+/** Stored when the service has ended the sign-in, until the person signs in or out. */
 const ENDED = 'cloud.signInEnded';
 
 const NO_TOKENS: TokenPair = { token: '', refreshToken: '' };
@@ -32,12 +32,12 @@ export class CloudAccount {
   private session = 0;
   private tokens = NO_TOKENS;
   private renewal: Promise<boolean> | undefined;
-  /** By their codes, each of which serves once. */
+  /** What `lookUp` has found for each code, kept for `login`: a code can be exchanged only once. */
   private readonly lookedUp = new Map<string, { tokens: TokenPair; name: string | undefined }>();
 
   constructor(private readonly store: JsonStore) {}
 
-  /** Whose account a code is for that the browser has handed over. Nobody is signed in by that. */
+  /** Finds the account that the browser's sign-in code is for, without signing in. */
   async lookUp(code: string): Promise<CloudUser> {
     const tokens = await exchange(code);
     const user = await requestCloud<CloudUser>({ path: '/api/getUserInfo', headers: signedBy(tokens) });
@@ -53,7 +53,7 @@ export class CloudAccount {
     const { name, tokens } = found;
     const headers = signedBy(tokens);
     const account = await recognize(name, (path, body) => requestCloud({ path, body, headers }));
-    // They know this account, and can't be loaded before it.
+    // These modules import this one, so they can only be loaded here.
     const { leaveRecordsTo, takeUnsentRecords } = await import('./other_accounts');
     this.lookedUp.delete(code);
     if (this.hasTokens()) this.logout();
@@ -68,7 +68,7 @@ export class CloudAccount {
     if (name) history.keepName(name, account);
     history.owner = account;
     if (isOther) takeUnsentRecords();
-    // From now on, what is saved here is known to this one, and to no later one.
+    // From now on, what is saved here belongs to this account, and no later one learns of it.
     history.account ??= account;
     this.keep(tokens);
   }
@@ -79,7 +79,7 @@ export class CloudAccount {
     new SyncHistory(this.store).leave();
   }
 
-  /** Whether it was the service, and not the person, that has ended the last sign-in. */
+  /** Whether the service, and not the person, has ended the last sign-in. */
   hasEnded(): boolean {
     return this.store.get(ENDED, false);
   }
@@ -104,7 +104,7 @@ export class CloudAccount {
     return true;
   }
 
-  /** For work that takes long: gives a check that fails once somebody else, or nobody, is signed in. */
+  /** For long work: gives a check that throws once this account is no longer the one that is signed in. */
   holdSession(): () => void {
     const { session } = this;
     return () => {
@@ -112,20 +112,23 @@ export class CloudAccount {
     };
   }
 
-  /** Tells one account from another, and nothing about the person. */
+  /** An id for the account that tells it from others and says nothing about the person. */
   async identify(): Promise<string> {
     const history = new SyncHistory(this.store);
     history.owner ??= nameOf(await this.read<CloudUser | null>('/api/getUserInfo')) ?? newId();
     return history.owner;
   }
 
-  /** The person's picture, for a page that loads nothing from elsewhere itself; empty when there is none. */
+  /**
+   * The person's picture as a data address, since the page loads nothing from other sites. Empty when there
+   * is none.
+   */
   async picture(): Promise<string> {
     const user = await this.read<CloudUser | null>('/api/getUserInfo');
     return user?.avatar ? loadPicture(user.avatar) : '';
   }
 
-  /** What the account's own AI provider signs with; empty when nobody is signed in. */
+  /** The token that the account's own AI provider is called with; empty when nobody is signed in. */
   async accessToken(): Promise<string> {
     return (await this.isSignedIn()) ? this.tokens.token : '';
   }
@@ -147,8 +150,8 @@ export class CloudAccount {
   }
 
   /**
-   * Sends a signed request, and again with renewed tokens when the service no longer takes them. It says
-   * so in two ways, and the second may follow the first, so a request runs at most three times.
+   * Sends a signed request, and again with renewed tokens when the service no longer takes them. The service
+   * refuses a token in two ways, and the second may follow the first, so a request runs at most three times.
    */
   async request<T>(path: string, body?: object): Promise<CloudReply<T>> {
     let token = '';
@@ -168,8 +171,8 @@ export class CloudAccount {
   }
 
   /**
-   * Whoever asks while a renewal runs shares it: a refresh token serves once. A request that was refused for
-   * its token may also come late, when there is a newer one already.
+   * Calls share a renewal that is running, because a refresh token can be used only once. `refused` is the
+   * token that the service has refused: if there is a newer one already, nothing needs to be renewed.
    */
   private async renew(refused = this.tokens.token): Promise<boolean> {
     if (this.tokens.token && this.tokens.token !== refused) return true;
@@ -179,7 +182,10 @@ export class CloudAccount {
     return this.renewal;
   }
 
-  /** Without a network, or while the service is busy, it fails; the account stays, and the next request tries again. */
+  /**
+   * Fails without a network, or while the service is busy. The account then stays signed in, and the next
+   * request tries again.
+   */
   private async requestTokens(): Promise<boolean> {
     const { refreshToken } = this.tokens;
     if (!refreshToken) return false;
@@ -189,7 +195,7 @@ export class CloudAccount {
       if (!isUnauthorized(error)) throw error;
       return { code: CloudCode.signedOut, message: '', data: NO_TOKENS };
     });
-    // The person has signed out meanwhile, or in with another account.
+    // Meanwhile the person has signed out, or in with another account.
     if (this.tokens.refreshToken !== refreshToken) return false;
     const code = Number(reply.code);
     if (code === CloudCode.success) this.keep(reply.data);
@@ -215,7 +221,7 @@ export class CloudAccount {
 
 const signedBy = ({ token }: TokenPair) => ({ Authorization: `Bearer ${token}` });
 
-/** What the account goes by now. Undefined where the service names neither a number nor an address. */
+/** An id made of the account's phone number and mail address; undefined when the service names neither. */
 const nameOf = (user: CloudUser | null) =>
   user?.phone || user?.mail ? sha256(JSON.stringify([user.phone, user.mail])).slice(0, 32) : undefined;
 

@@ -1,11 +1,11 @@
-/** What has been done to a record, as it travels, and which fields of the record it is about. */
+/** A change of a record as it is sent to the cloud and back, and the fields of the record that it sets. */
 import { requireHandle } from '../../common/common';
 import { sha256 } from '../../common/digest';
 import { recordFields } from '../../rules/changed_fields';
 import { isPlainRecord } from '../../rules/records';
 import type { QueuedChange } from './queue';
 
-/** A change as the cloud service numbers it and gives it out. */
+/** A change as the cloud service numbers it and hands it out. */
 export interface CloudChange {
   ServerSeq: number;
   ExtId: string;
@@ -27,13 +27,16 @@ export const changeOf = ({ tableName, extId, action, value }: QueuedChange): Cha
 export const digestOf = ({ TableName, ExtId, Action, Value }: Change): string =>
   sha256(JSON.stringify([TableName, ExtId, Action, Value]));
 
-/** The fields that a change names as its own. Earlier versions name none, and send the whole record. */
+/**
+ * The fields that a change says it has changed. Changes from earlier versions name none: they set the whole
+ * record.
+ */
 export function namedFields({ Value }: Change): string[] | undefined {
   const { changed } = JSON.parse(Value);
   return Array.isArray(changed) ? changed.map(String) : undefined;
 }
 
-/** What a change sets of its record. */
+/** The fields of its record that a change sets. */
 export const fieldsOf = ({ Action, Value }: Change): string[] => fieldsIn(Action, JSON.parse(Value));
 
 export function fieldsIn(
@@ -43,13 +46,13 @@ export function fieldsIn(
   if (action === 'move') return [value.type === 'group' ? 'parentId' : 'groupId'];
   if (Array.isArray(value.changed))
     return value.changed.map(String).filter((name) => action !== 'config' || name !== WHOLE);
-  // A whole table of settings, as earlier versions send it, also takes away what it lacks.
+  // Earlier versions send a whole table of settings, which also removes the entries that it lacks.
   if (action === 'config' && isPlainRecord(value.value))
     return Object.keys({ ...requireHandle('store').get(value.id), ...value.value });
   return recordFields(value);
 }
 
-/** What earlier versions call a setting. They compare a table as a whole, of which others name the entries. */
+/** Earlier versions compare a table of settings as a whole, under this name; later ones name its entries. */
 const WHOLE = 'value';
 
 export const withWhole = (entries: string[]) => [...new Set([WHOLE, ...entries])];
@@ -58,14 +61,15 @@ export const withWhole = (entries: string[]) => [...new Set([WHOLE, ...entries])
 export type ChangeTimes = Record<string, number>;
 
 /**
- * When the change was made of each of its fields: never for what only follows from something else, and for what earlier
- * versions send. A time in the future is that of a wrong clock, and counts as now.
+ * Tells when each field of a change was changed by a person. The time is 0 for fields that only follow from
+ * another change, and for changes from earlier versions. A time in the future comes from a wrong clock and
+ * counts as now.
  */
 export function timesOf({ Value }: Change): (name: string) => number {
   const { changedAt = {} }: { changedAt?: ChangeTimes } = JSON.parse(Value);
   return (name) => Math.min(changedAt[name] ?? 0, Date.now());
 }
 
-/** Those of one record, the oldest change first. */
+/** The times of several changes of one record, given from the oldest to the newest. */
 export const joinedTimes = (changes: Pick<Change, 'Value'>[]): ChangeTimes =>
   Object.assign({}, ...changes.map(({ Value }) => JSON.parse(Value).changedAt));

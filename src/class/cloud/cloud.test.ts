@@ -305,7 +305,7 @@ test('after a change of accounts the new one gets its updates, and learns nothin
   expect(home.commands()).toEqual(['x=back']);
 
   await office.signIn('bob');
-  // The group, both hosts and the command.
+  // These are the group, both hosts and the command.
   expect(office.do(countForeignRecords)).toBe(4);
   await office.do(takeForeignRecords);
   await office.push();
@@ -435,7 +435,8 @@ test('what one account deletes or changes while the other one’s changes wait l
   await pullAs(laptop, 'ada');
   await pullAs(home, 'ada');
 
-  // Bob has them all from home, and has put something into the group. A password was still changed for Ada.
+  // On the home machine Bob takes over all records, and puts a command into the group. A password was changed
+  // there before, for Ada.
   await home.signIn('bob');
   home.do(() => updateCredential('kept', login('newer')));
   await home.do(takeForeignRecords);
@@ -450,7 +451,7 @@ test('what one account deletes or changes while the other one’s changes wait l
   await home.signIn('bob');
   expect(home.do(() => commandTree.listRecords())).toMatchObject([{ id: 'inside', groupId: 'f' }]);
 
-  // Another device of his deletes a login that a server has come to use at home.
+  // Another device of Bob's deletes a login that a server has come to use at home.
   await laptop.signIn('bob');
   await laptop.do(takeForeignRecords);
   laptop.do(() => deleteCredential('shared'));
@@ -506,7 +507,7 @@ test.each([
     office.do(() => addHost(SERVER, 'h'));
     office.save('x', '1');
     await office.push();
-    // One has the groups before what is dragged into them, and the other one after it.
+    // The laptop gets the groups before the records that were dragged into them, the home machine after them.
     await pullAs(laptop, 'bob');
     await pullAs(laptop, 'ada');
     await pullAs(home, 'ada');
@@ -610,7 +611,8 @@ test('an account that was deleted and made anew gets all records once more, and 
   old.do(() => deleteGroup('g'));
 
   service.deleteAccount('ada');
-  // The one that was off for long comes first, and where the password was changed nobody signs in again.
+  // The device that was off for long syncs first. On the one where the password was changed, nobody signs in
+  // again.
   for (const one of [old, laptop, old]) {
     await one.pull();
     if (!(await one.account.isSignedIn())) await one.signIn();
@@ -695,7 +697,7 @@ test('what has not been sent goes to the account that it was made for, and to no
   await office.push();
   expect(sent('ada')).toEqual(['insert before', 'insert a', 'insert b', 'update a']);
 
-  // Somebody else signs in while a request waits for its answer, which says that its token has expired.
+  // Another person signs in while a request waits for its answer, which says that its token has expired.
   office.save('d', '1');
   service.fault = async (path) => {
     if (path !== '/cloud/sync/push') return undefined;
@@ -816,7 +818,7 @@ test('a change that cannot be applied holds nothing up and may not reach protect
 test('a mistake of the program is no refusal: what it hit was not applied', () => {
   newInstallation().do(() => {
     const deletion = { TableName: 'command', ExtId: 'a', Action: 'delete', Value: '{"id":"a"}' };
-    // Nothing to delete is fine.
+    // The deletion of a record that doesn't exist is no error.
     restoreChange(deletion);
     common.dataSource = null;
     expect(() => restoreChange(deletion)).toThrow('dataSource is not open yet');
@@ -912,7 +914,7 @@ test('however often the machine has slept, news that can’t be had when it wake
     const wokenAt = Date.now();
     vi.advanceTimersByTime(30_000);
     await until(() => expect(pulls).toBeGreaterThan(before));
-    // The next one begins only after this one's end.
+    // The next sync begins only after the end of this one.
     await until(() => expect(result()).toMatchObject({ at: expect.toSatisfy((at) => at > wokenAt) }));
   };
   try {

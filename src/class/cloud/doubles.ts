@@ -1,6 +1,6 @@
 /**
- * Two machines may have had the same records before they were signed in. What waits to be sent for the first time and is
- * the same as what has arrived becomes that record.
+ * Two machines may have had the same records before they were signed in. A record that waits to be sent for
+ * the first time, and equals one that has arrived, is merged into that one.
  */
 import { and, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
@@ -13,7 +13,7 @@ import { syncedKinds } from './synced_records';
 
 type Saved = { id: string; remark?: string };
 
-/** `sent` are records that the cloud has from here, whatever still waits of them. */
+/** `sent` are the records that the cloud has got from this device, even if changes of them still wait. */
 export function joinDoubles(arrived: Set<string>, sent: Set<string>): void {
   if (arrived.size === 0) return;
   requireHandle('dataSource').transaction((tx) => {
@@ -44,11 +44,11 @@ function joinOfKind(
   }
   if (others.size === 0) return;
   for (const id of saved) {
-    // The group that it stood in may have become another one by now.
+    // The record is read again here, because its group may have been merged into another one by now.
     const record = waiting.has(id) ? find(id) : undefined;
     const key = record && keyOf(record);
     const other = key && others.get(key);
-    // Nobody's note is thrown away.
+    // A record with a note of its own stays, so that no note is lost.
     if (!other || (record?.remark && record.remark !== other.remark)) continue;
     others.delete(key);
     doubles.replace?.(id, other.id);

@@ -1,6 +1,7 @@
 /**
- * When the cloud has got each field of a record that hosts refer to. What one device deletes while others use or change it
- * comes back from several of them at once, and the newest fields stand, whoever was first.
+ * Notes when the cloud has got each field of the records that hosts refer to (logins, proxies, jump hosts).
+ * When one device deletes such a record while others use or change it, several of them send it again. The
+ * newest value of each field then wins, whichever device was first.
  */
 import { and, eq, inArray, notInArray, or, type Placeholder, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
@@ -14,10 +15,15 @@ import { addQueue, isShared, isWaiting } from './queue';
 import { findRecord, syncedKinds } from './synced_records';
 import { unsentChanges, withSaved } from './unsent';
 
-/** The numbers of the changes that have brought the fields. What nobody has changed has none. */
+/**
+ * For each field, the number of the change that has brought it. Fields that nobody has changed are missing.
+ */
 type Ages = Record<string, number>;
 
-/** `times` are those of the changes themselves, see `timesOf`. */
+/**
+ * `ages` are numbers of changes in the cloud, `times` the moments at which people made the changes (see
+ * `timesOf`).
+ */
 type Kind = 'ages' | 'times';
 
 const fieldNote = (id: string | Placeholder, kind: Kind) =>
@@ -42,7 +48,10 @@ export const knownTimes = (id: string): ChangeTimes => agesOf(id, 'times');
 const forgetAges = (id: string, kind: Kind = 'ages') =>
   requireHandle('dataSource').delete(CloudSyncNote).where(fieldNote(id, kind)).run();
 
-/** At the end of a merge it is known what others still need. What is to be sent of a deletion may yet show more. */
+/**
+ * Called at the end of a merge, when it is known which deleted records others still need. Notes stay for
+ * records whose changes still have to be sent.
+ */
 export function forgetDeleted(): void {
   const database = requireHandle('dataSource');
   const { extId, kind } = CloudSyncNote;
@@ -57,14 +66,14 @@ export function forgetDeleted(): void {
     .run();
 }
 
-/** To be called once the change is in place, or known to be. */
+/** Call this once the change is in place, or known to be. */
 export function noteAges(change: CloudChange): void {
   const { TableName, ExtId, Action, Value, ServerSeq } = change;
-  // What is deleted keeps them: it may be needed again, and is then as old as it was.
+  // A deleted record keeps its notes: if it is needed again, its fields are as old as they were.
   if (Action === 'delete' || !findRecord(ExtId)) return;
   const { ages = {}, changedAt }: { ages?: Ages; changedAt?: ChangeTimes } = JSON.parse(Value);
   if (changedAt) addAges(change, 'times', changedAt);
-  // Whoever gets a new record has its fields alike.
+  // A new record has the same fields on every device, so there is nothing to compare.
   const isNew = Action === 'insert' && !namedFields(change);
   if (!isShared(TableName) || Action === 'move' || isNew) return;
   const brought = Object.fromEntries(fieldsOf(change).map((name) => [name, ServerSeq]));
@@ -80,7 +89,7 @@ function addAges({ TableName, ExtId }: CloudChange, kind: Kind, ages: Ages): voi
   });
 }
 
-/** A record that comes back goes out as it is by now, and tells how old its fields are. */
+/** A record that is sent again after a deletion goes out as it is now, and tells how old its fields are. */
 export function withAges(change: Change): Change {
   const changed = change.Action === 'insert' ? namedFields(change) : undefined;
   if (!changed) return change;
@@ -90,8 +99,9 @@ export function withAges(change: Change): Change {
 }
 
 /**
- * Of a record that comes back and is still here, what is newer than here counts as changed. Tells whether something is
- * newer here: then `sendAgain` is due, for whoever has it back as it was.
+ * For a change that brings back a record which still exists here: adds the fields that are newer there to its
+ * changed fields. Answers true when fields are newer here; then call `sendAgain`, so that the other devices
+ * get them.
  */
 export function meetReturned(change: CloudChange): boolean {
   const { ages, changed = [], ...value }: { ages?: Ages; changed?: string[] } = JSON.parse(change.Value);
@@ -110,7 +120,10 @@ export function meetReturned(change: CloudChange): boolean {
   return Object.entries(here).some(([name, age]) => age > (ages[name] ?? 0) && !changed.includes(name));
 }
 
-/** The record is here as another account has it. Of an insertion all counts then but what is still to be sent. */
+/**
+ * For a record that another account has changed here: the change then sets all fields, except those that
+ * still have to be sent from here.
+ */
 export function replaceReturned(change: CloudChange): void {
   forgetAges(change.ExtId);
   const changed = namedFields(change);

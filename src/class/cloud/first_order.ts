@@ -1,4 +1,4 @@
-/** How records that an account gets for the first time, or has again, come to their places. */
+/** Puts records in order that an account gets for the first time, or gets back. */
 import { requireHandle } from '../../common/common';
 import type { Transaction } from '../database/open';
 import { listName, listsOf, type Place } from '../ordered_tree/places';
@@ -11,9 +11,10 @@ import { allPlaces, rankRecords, readOrder } from './shown_lists';
 import { findRecord, type SyncedTable, syncedKind } from './synced_records';
 
 /**
- * Records that have been queued whole come last in the lists of others, in the order in which they refer to each other.
- * Whatever that puts ahead of its place, and all that follows it here, goes last once more. So does what stands in a group
- * that the account hasn't known until now.
+ * Finds the records that other devices will show in the wrong place. They put records that are sent whole at
+ * the end of a list, in the order in which the records refer to each other. So from the first one in the
+ * wrong place on, the rest of the list has to be moved to the end once more. The same holds for records in a
+ * group that the account hasn't known until now.
  */
 export function findMisplaced(tx: Transaction): Place[] {
   const order = withQueued(readOrder(new SyncHistory(requireHandle('store'))));
@@ -30,7 +31,10 @@ export function findMisplaced(tx: Transaction): Place[] {
   });
 }
 
-/** Groups move under the name of what they hold. */
+/**
+ * For each table, the table and type under which its moves are sent: groups use the table of the records that
+ * they hold.
+ */
 const MOVES: { [Table in SyncedTable]?: [table: SyncedTable, type: string] } = {
   terminal: ['terminal', 'terminal'],
   terminal_group: ['terminal', 'group'],
@@ -40,13 +44,16 @@ const MOVES: { [Table in SyncedTable]?: [table: SyncedTable, type: string] } = {
   ftp_group: ['ftp_connection', 'group'],
 };
 
-/** Nobody has moved it there just now, so it gives way to whoever has. */
+/**
+ * Queues a move to the end of the list. Nobody made it by hand just now, so it gives way to moves that people
+ * make.
+ */
 export function queueLast(tx: Transaction, place: Place, seq?: number): void {
   const move = moveLast(place);
   if (move) queueChange(tx, move.table, 'move', { ...move.value, changedAt: {} }, seq);
 }
 
-/** For a move that can't be read any more. */
+/** Replaces a queued move that can no longer be decrypted. */
 export function queueMoveAgain(tx: Transaction, id: string, seq?: number): void {
   const places = allPlaces().flatMap((all) => listsOf(tx, all).flat());
   const place = places.find(({ record }) => record === id);
@@ -54,8 +61,9 @@ export function queueMoveAgain(tx: Transaction, id: string, seq?: number): void 
 }
 
 /**
- * Groups that the account has, and that were another one's here until now. That one may have deleted them, which has put to
- * the top what goes back into them now; and what was dragged into them here stands there on all devices from now on.
+ * Called for groups that belonged to another account here until now and that this account has too. If the
+ * other account had deleted such a group, its records stand at the top here, and go back into the group.
+ * Records that were dragged into the group here stay there, and a move tells the other devices.
  */
 export function takeGroupsOver(tx: Transaction, order: ListOrder, groups: string[]): void {
   const lists = withQueued(order.copy());

@@ -85,7 +85,7 @@ const saved = () =>
     ...all(SavedProxy).map(({ id, port }) => `proxy ${id} ${port}`),
   ].toSorted();
 
-/** Each history is hundreds of syncs, on a machine that may be busy. */
+/** Each history makes hundreds of syncs, on a machine that may be busy. */
 const TIMEOUT_MS = 120_000;
 
 /** Mostly moves, within the lists and between them. */
@@ -96,7 +96,7 @@ const SORTING: Act[] = [
   ...(['moveGroup', 'moveGroup', 'moveCommandGroup', 'moveCommandGroup'] as const),
 ];
 
-/** Nobody deletes anything, or puts it elsewhere. */
+/** These acts delete nothing and move nothing. */
 const EDITING: Act[] = ['changeAddress', 'changeLogin', 'shareLogin'];
 
 async function syncAll(): Promise<void> {
@@ -214,7 +214,7 @@ test.each([
     };
     devices[0]?.do(() => person.begin('ada'));
     await syncAll();
-    // Two edits in one moment would end differently from run to run.
+    // Two edits at the same moment would end differently from run to run.
     vi.useFakeTimers({ toFake: ['Date'] });
     onTestFinished(() => void vi.useRealTimers());
     for (let step = 0; step < length; step++) {

@@ -10,12 +10,12 @@ const POSITION = 'cloud.sync.lastServerSeq';
 const ACCOUNT = 'cloud.sync.account';
 /** The account that is signed in, or was last. */
 const OWNER = 'cloud.sync.owner';
-/** How far the history of each account had been taken over when it was signed out. */
+/** For each account, how far its history had been taken over when it was signed out. */
 const SEEN = 'cloud.sync.seen';
-/** The tables that the version which took the history over knew. */
+/** The tables that were known to the version that took the history over. */
 const TABLES = 'cloud.sync.tables';
 
-/** Which account goes by each name that people have signed in with. */
+/** For each name that people have signed in with, the account that it belongs to. */
 const NAMES = 'cloud.sync.names';
 
 const RESULT = 'cloud.sync.result';
@@ -23,8 +23,8 @@ const RESULT = 'cloud.sync.result';
 type Position = 'position' | 'taken' | 'left';
 
 /**
- * These accounts, or all, get their history from its beginning when they come back: it tells which records are theirs, and
- * that has changed here.
+ * Lets these accounts, or all, read their history from its beginning when they sign in again. The history
+ * tells which records are theirs, and that has changed here.
  */
 export function forgetLeft(accounts?: string[]): void {
   const isAny = accounts && inArray(CloudSyncNote.account, accounts);
@@ -34,7 +34,10 @@ export function forgetLeft(accounts?: string[]): void {
     .run();
 }
 
-/** The last change that an account had when it was in sync here. By that it is known again, whatever its name is now. */
+/**
+ * The last change that an account had when it was in sync here. It identifies the account, even if its name
+ * has changed since.
+ */
 export interface KnownChange {
   account: string;
   position: number;
@@ -44,7 +47,8 @@ export interface KnownChange {
 export function knownChanges(): KnownChange[] {
   const isKnown = eq(CloudSyncNote.kind, 'position');
   const notes = requireHandle('dataSource').select().from(CloudSyncNote).where(isKnown).all();
-  // Earlier versions have noted the number alone, and what only a forgotten passphrase opens is none.
+  // Notes of earlier versions have only the number, and notes that only a forgotten passphrase opens read as
+  // empty. Neither can be compared.
   return notes
     .filter(({ value }) => value !== '')
     .map(({ account, serverSeq, value }) => ({ account, position: serverSeq, digest: value }));
@@ -54,28 +58,37 @@ export function knownChanges(): KnownChange[] {
 export class SyncHistory {
   constructor(private readonly store: JsonStore) {}
 
-  /** The database may be an older copy than the settings, or the other way round: the lower position counts. */
+  /**
+   * The database may be an older copy than the settings, or the other way round, so the lower position
+   * counts.
+   */
   get position(): number {
     return Math.min(this.store.get(POSITION, 0), this.saved ?? 0);
   }
 
-  /** Up to here the history was taken over before the person signed out, and comes once more. */
+  /**
+   * The position up to which the history had been taken over before the person signed out. Changes up to here
+   * come once more.
+   */
   get known(): number {
     const known = Math.min(this.store.get(this.seenKey(), 0), this.saved ?? Number.POSITIVE_INFINITY);
     return this.position < known ? Math.max(known, this.taken) : known;
   }
 
-  /** How far this very database has got with the account, at any time. */
+  /** The position that is stored in this database, whatever the settings say. */
   private get saved(): number | undefined {
     return this.read('position');
   }
 
-  /** Beyond the position are the changes of a sync that was broken off. They are made, and its end is still to come. */
+  /**
+   * How far a sync has got that was broken off. Its changes beyond `position` are made, but the end of its
+   * merge is still to come.
+   */
   get taken(): number {
     return this.read('taken') ?? 0;
   }
 
-  /** To be set in the transaction that makes the changes. */
+  /** Set this in the transaction that makes the changes. */
   set taken(position: number) {
     if (position > this.taken) this.save(position, 'taken');
   }
@@ -99,7 +112,7 @@ export class SyncHistory {
     return and(eq(CloudSyncNote.kind, kind), eq(CloudSyncNote.account, account ?? ''));
   }
 
-  /** A database that doesn't say how far it has got may be new and empty: the history comes once more. */
+  /** A database without a position may be new and empty, so the history is read once more. */
   meetDatabase(): void {
     if (this.saved !== undefined) return;
     const known = Math.max(this.store.get(POSITION, 0), this.known);
@@ -111,8 +124,8 @@ export class SyncHistory {
   }
 
   /**
-   * To be called in the transaction that takes the changes over, with the digest of the last one. Once the history before
-   * the sign-out has passed, every change from elsewhere counts again.
+   * Call this in the transaction that takes the changes over, with the digest of the last one. Once the
+   * history from before the sign-out has passed, every change from elsewhere counts again.
    */
   reach(position: number, digest?: string): void {
     if (position >= (this.saved ?? 0)) this.save(position, 'position', digest);
@@ -122,32 +135,34 @@ export class SyncHistory {
     });
   }
 
-  /** After a sign-in: what the cloud must still have if the account is the one that was signed out. */
+  /**
+   * After a sign-in: the change that the cloud must still have if this is the account that was signed out.
+   */
   get expected(): KnownChange | undefined {
     if (this.store.get(POSITION, 0) > 0) return undefined;
     return knownChanges().find(({ account }) => account === this.account);
   }
 
-  /** The cloud counts from 1 again, and nothing of it is here yet. */
+  /** For a cloud that counts from 1 again, and from which nothing has been read yet. */
   restart(): void {
     this.store.delete(this.seenKey());
     this.save(0);
   }
 
-  /** At a sign-out. Whoever comes back goes on from here with `resume`. */
+  /** Call this at a sign-out. When the same account signs in again, `resume` goes on from here. */
   leave(): void {
     const { position } = this;
     this.begin();
     try {
-      // Somebody who was signed in without a sync has changed nothing of it.
+      // With position 0 the account was signed in without a sync, so an earlier note stays as it is.
       if (position > 0) this.save(position, 'left');
     } catch (error) {
-      // The history then comes once more, which takes longer, and changes nothing.
+      // Without the note the history is read once more, which takes longer and changes nothing.
       console.error('cloud sync position:', messageOf(error));
     }
   }
 
-  /** Belongs ahead of everything that looks at the position of the account that is signed in. */
+  /** Call this before anything looks at the position of the account that is signed in. */
   resume(): void {
     const left = this.read('left');
     if (left === undefined) return;
@@ -156,8 +171,9 @@ export class SyncHistory {
   }
 
   /**
-   * The next person to sign in may be another one, whose history is then read from its beginning. The
-   * position reached is kept: what is older must not replace what is changed here while signed out.
+   * Sets the position to 0, because the next account to sign in may be another one, whose history is read
+   * from its beginning. The position reached is kept as `known`: older changes must not replace what is
+   * changed here while signed out.
    */
   private begin(): void {
     this.store.batch(() => {
@@ -166,7 +182,10 @@ export class SyncHistory {
     });
   }
 
-  /** An earlier version has passed over the records of tables that are new: the history comes once more. */
+  /**
+   * An earlier version has skipped the records of tables that it didn't know, so the history is read once
+   * more.
+   */
   requireTables(tables: string[]): void {
     const before: string[] = this.store.get(TABLES, []);
     if (tables.every((table) => before.includes(table))) return;
@@ -177,7 +196,7 @@ export class SyncHistory {
     });
   }
 
-  /** Whose history the position counts; undefined until somebody has synced here. */
+  /** The account whose history the position counts; undefined until somebody has synced here. */
   get account(): string | undefined {
     return this.store.get(ACCOUNT);
   }
@@ -186,18 +205,24 @@ export class SyncHistory {
     this.store.set(ACCOUNT, account);
   }
 
-  /** Undefined for a name that nobody has signed in with here. For earlier versions it was the account. */
+  /**
+   * The account that a name belongs to; undefined if nobody has signed in with the name here. Earlier
+   * versions used the name itself as the account.
+   */
   accountOf(name: string): string | undefined {
     const isKnown = name === this.owner || this.read('position', name) !== undefined;
     return this.store.get(`${NAMES}.${name}`) ?? (isKnown ? name : undefined);
   }
 
-  /** What was once found out stays: later on two accounts may have the same changes. */
+  /**
+   * The account of a name is stored once it is known, because later on two accounts may have the same
+   * changes.
+   */
   keepName(name: string, account: string): void {
     this.store.set(`${NAMES}.${name}`, account);
   }
 
-  /** Whose changes are made here now; undefined until somebody has signed in. */
+  /** The account that changes made here belong to; undefined until somebody has signed in. */
   get owner(): string | undefined {
     return this.store.get(OWNER, this.account);
   }

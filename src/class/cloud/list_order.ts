@@ -3,20 +3,20 @@ import type { Change, CloudChange } from './change';
 import { namedId } from './synced_kind';
 import { syncedKind, syncedKinds } from './synced_records';
 
-/** What changes call the group that a record stands in. */
+/** The names that changes use for the group that a record stands in. */
 const GROUP_FIELDS = ['groupId', 'parentId', 'targetGroupId', 'newParentId'];
 
 /**
- * The lists that people put in order, as the changes of the cloud alone have made them. A move counts its place in the
- * list of the device that it was made on, and no other one may have had that list. So every device makes all changes
- * here, in the cloud's order, and ends with the same lists as the others.
+ * The lists that people put in order, built from the changes in the cloud alone. A move counts its place in
+ * the list of the device that it was made on, and other devices may have had another list. So every device
+ * makes all changes here, in the cloud's order, and ends with the same lists as the others.
  */
 export class ListOrder {
   private readonly lists: Map<string, string[]>;
   /** The name of the list that a record stands in. */
   private readonly listOf = new Map<string, string>();
 
-  /** Up to `position` the changes are in there. */
+  /** `position` is the number of the last change that the lists contain. */
   constructor(
     lists: Iterable<[name: string, ids: string[]]>,
     public position: number,
@@ -25,7 +25,7 @@ export class ListOrder {
     for (const [name, ids] of this.lists) for (const id of ids) this.listOf.set(id, name);
   }
 
-  /** The history may come once more. */
+  /** Changes that are contained already are skipped, since the history may come once more. */
   follow(change: CloudChange): void {
     if (change.ServerSeq <= this.position) return;
     this.position = change.ServerSeq;
@@ -40,14 +40,14 @@ export class ListOrder {
     return [...this.lists];
   }
 
-  /** Its name; undefined for what the account doesn't know. */
+  /** The name of the list that a record stands in; undefined for a record that the account doesn't know. */
   listWith(id: string): string | undefined {
     return this.listOf.get(id);
   }
 
   /**
-   * Puts a record behind the first one of these that its list has, or at the beginning. Gives its new place, counted from
-   * 0, and undefined when it stands there already.
+   * Puts a record behind the first of these neighbours that is in its list, or at the beginning. Gives the
+   * new place, counted from 0, or undefined when the record stands there already.
    */
   putBehind(id: string, neighbours: Iterable<string>): number | undefined {
     const list = this.listOf.get(id) ?? '';
@@ -66,8 +66,8 @@ export class ListOrder {
   }
 
   /**
-   * Another account's group is the top, even where both are kept: whether it was there first must not decide where the
-   * record stands.
+   * A record in a group that this account doesn't know goes to the top. That holds even if the group exists
+   * here for another account: the record's place must not depend on which account was here first.
    */
   withKnownGroup(change: Change): Change {
     const value = JSON.parse(change.Value);
@@ -79,7 +79,7 @@ export class ListOrder {
 
   take({ TableName, ExtId, Action, Value }: Change): void {
     const value = JSON.parse(Value);
-    // Groups of hosts move under the name of the hosts.
+    // Groups of hosts are moved under the table name of hosts.
     const isHostGroup = TableName === 'terminal' && Action === 'move' && value.type === 'group';
     const places = syncedKind(isHostGroup ? 'terminal_group' : TableName)?.places;
     if (!places) return;
@@ -87,7 +87,8 @@ export class ListOrder {
     else if (Action === 'move') {
       const { targetGroupId, targetSort, newParentId, newIndex } = value;
       const list = this.listIn(places, targetGroupId ?? newParentId);
-      // Hosts and their groups count from 0, with the end for what doesn't exist; the other trees count from 1.
+      // Hosts and their groups count places from 0, and a place that doesn't exist is the end; the other
+      // trees count from 1.
       this.put(ExtId, list, targetSort ?? Math.max(newIndex - 1, 0));
     } else if (Action === 'insert' || 'groupId' in value || 'parentId' in value) {
       const list = this.listIn(places, value.groupId ?? value.parentId);
@@ -109,7 +110,7 @@ export class ListOrder {
     this.listOf.delete(id);
   }
 
-  /** What has stood in a group goes to the top. */
+  /** Removes a record. If it is a group, its records go to the top. */
   private remove(id: string): void {
     this.takeOut(id);
     for (const [, { places }] of syncedKinds) {
@@ -120,7 +121,7 @@ export class ListOrder {
     }
   }
 
-  /** A group that is gone is the top. */
+  /** A group that no longer exists counts as the top. */
   private listIn(places: Places, group: string | null | undefined): string {
     const id = namedId(group);
     return listName(places, this.listOf.has(id) ? id : '');

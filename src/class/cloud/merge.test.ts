@@ -173,7 +173,7 @@ test.each<[string, Partial<HostFields>, Partial<HostFields>, object]>([
     await syncAll();
     office.do(() => change('a', here));
     laptop.do(() => change('a', there));
-    // Both may send theirs before they hear of each other.
+    // In the hasty round both devices send their changes before they get the other one's.
     if (isHasty) await office.push();
     await laptop.push();
     await syncAll();
@@ -239,7 +239,7 @@ test('the whole record of an earlier version takes back nothing that is still to
   await syncAll();
   for (const one of [office, laptop])
     expect(one.do(() => getHost('a'))).toMatchObject({ pass: 'new', remark: 'rack 4' });
-  // Earlier versions in their turn take over whatever the newest change holds.
+  // Earlier versions take over everything that the newest change holds.
   expect(JSON.parse(service.changesOf('ada').at(-1)?.Value ?? '')).toMatchObject({
     ...{ host: 'old', pass: 'new', remark: 'rack 4' },
   });
@@ -303,7 +303,7 @@ test('lists stand in one order everywhere, though one device has tidied up and b
   for (const id of ['a', 'b', 'c', 'd']) office.do(() => addToLists(id));
   await syncAll();
   office.do(() => {
-    // The first is moved again, after another one has taken its place by it.
+    // `a` moves twice, and the move of `b` in between has counted its place by it.
     moveInLists('a', 3);
     moveInLists('b', 1);
     moveInLists('a', 0);
@@ -497,7 +497,8 @@ test.each([false, true])(
       expect(one.do(() => getHost('a'))).toMatchObject({ auType: 0, pass: 'new' });
       expect(one.do(() => getHost('by login'))).toMatchObject({ auType: 2, credentialId: 'd' });
       expect(one.do(() => getHost('by proxy'))).toMatchObject({ proxyType: 1, proxyId: 'p' });
-      // A change that comes after the deletion stays; a host elsewhere may have come to use the login.
+      // A change that is made after the deletion keeps the login, since a host elsewhere may have come to use
+      // it.
       expect(one.do(() => listCredentials().map(({ pass }) => pass)).toSorted()).toEqual(
         isFirst ? ['needed'] : ['needed', 'new'],
       );
@@ -505,7 +506,7 @@ test.each([false, true])(
       expect(one.do(() => getHost('j'))).toMatchObject({ host: 'jump' });
     }
 
-    // Whoever deletes a jump host with all that need it in sight means it.
+    // A jump host that is deleted together with its uses in sight stays deleted.
     office.do(() => deleteHost('j'));
     await syncAll();
     expect(hosts(office).some((host) => host.startsWith('j='))).toBe(false);
@@ -577,7 +578,7 @@ test.each([
         'office web, office inner, office login, office jump',
       ]);
       for (const one of [office, laptop]) expect(named(one)).toEqual(named(home));
-      // An open tab knows it by its first name.
+      // An open tab still uses the host's first id.
       expect(home.do(() => getHost('home web'))).toMatchObject({
         id: 'office web',
         credentialId: 'office login',
@@ -647,7 +648,8 @@ test('a login that a server still needs comes back, though the sync that had del
     expect(one.do(() => getHost('a'))).toMatchObject({ host: 'new', credentialId: 'c' });
     expect(one.do(listCredentials)).toMatchObject([{ id: 'c', pass: 'shared' }]);
   }
-  // Whoever signs in again is known by the change that has brought it back.
+  // After a new sign-in an account is recognized by its last change, here the one that has brought the login
+  // back.
   const sent = service.changesOf('ada').length;
   for (const one of [office, laptop]) {
     one.signOut();
@@ -796,7 +798,7 @@ test('a transaction that SQLite ends in the middle of a sync, as on a full disk,
   const { $client } = laptop.do(() => requireHandle('dataSource'));
   $client.exec(`CREATE TRIGGER full BEFORE INSERT ON commands WHEN NEW.id = '15'
     BEGIN SELECT RAISE(ROLLBACK, 'full'); END`);
-  // However slow the machine is, all of it is one transaction.
+  // With the clock stopped, all changes go into one transaction, however slow the machine is.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   expect(await laptop.pull()).toBe(false);
   clock.mockRestore();
@@ -831,6 +833,7 @@ test('what an earlier version passed over comes after the update, and nothing el
   expect(laptop.commands()).toEqual(['a=changed here']);
   const requests = service.requests.length;
   await laptop.pull();
-  // Who is signed in is known by now, and the position is that of the newest change.
+  // The account is recognized by now, and the position is that of the newest change, so nothing else is
+  // asked.
   expect(service.requests.slice(requests)).toEqual(['/cloud/sync/pull']);
 });

@@ -24,33 +24,42 @@ import { needs, strayLogin } from './taken_login';
 import { giveWay, repeatUnsent, unsentChanges, withdrawDeletion } from './unsent';
 
 /**
- * How a list of changes from the cloud meets what is saved here. The cloud's order decides: of two
- * changes to one record the later one stands on every device. Own changes come back in the list too. What is
- * still to be sent has no place in that order yet, and counts by the time at which it was made.
+ * Merges a list of changes from the cloud into what is saved here. The cloud's order decides: of two changes
+ * to one record the later one wins on every device. The list also contains this device's own changes. Changes
+ * that still have to be sent have no place in that order yet, and count by the time at which they were made.
  */
 export class Merge {
-  /** Records that this list has changed here already, so that whatever follows counts, own changes too. */
+  /**
+   * Records that this list has already changed here. All later changes of them have to be made too, even own
+   * ones.
+   */
   private readonly touched = new Set<string>();
-  /** When the cloud has got each record that this list holds as a new one, the last time. */
+  /** For each record that this list inserts, the number of its last insertion. */
   private readonly inserted: Map<string, number>;
   private readonly deletedGroups: string[];
   private readonly lastOwn: number;
   private readonly arrived = new Set<string>();
-  /** Records that an insertion of this list has brought, so that nothing is left of what another account made of them. */
+  /**
+   * Records that this list has inserted. Before the first insertion, what another account made of the record
+   * is dropped.
+   */
   private readonly brought = new Set<string>();
-  /** Own ones, and those of what was gone here by then. */
+  /** Own deletions, and deletions of records that no longer existed here. */
   private readonly deletions: Change[] = [];
   private readonly ownByRecord = new Map<string, CloudChange[]>();
 
   /**
-   * `own` are those that come back, with their places in the queue. Up to `known` the history was here before, and comes
-   * once more.
+   * `own` are the changes in the list that this device has sent, with their places in the queue. Changes up
+   * to `known` had been taken over before, and come once more.
    */
   constructor(
     changes: CloudChange[],
     private readonly own: Map<CloudChange, number>,
     private readonly known: number,
-    /** So far a merge had come that was broken off. What it did is here, and what a person has done since must stay. */
+    /**
+     * An earlier merge that was broken off had got this far. Its changes are made, and what a person has
+     * changed since must stay.
+     */
     private readonly taken: number,
     private readonly order: ListOrder,
   ) {
@@ -64,13 +73,17 @@ export class Merge {
     this.lastOwn = [...own.keys()].at(-1)?.ServerSeq ?? 0;
   }
 
-  /** Gives why the change could not be applied. It is then kept for the next pull and holds nothing up. */
+  /**
+   * Makes a change here. If it can't be made, gives the reason; the change is then kept for the next pull and
+   * holds up no others.
+   */
   take(change: CloudChange): string | undefined {
     try {
       this.order.follow(change);
       const queuedAt = this.own.get(change);
       if (queuedAt !== undefined) markTaken(change.ExtId, queuedAt, change.Value);
-      // It belongs to another account here, and this one had deleted it before any other device could have it.
+      // Here the record belongs to another account. This account had deleted it before any other device could
+      // get it.
       if (!this.inserted.has(change.ExtId) && isRemade(change.ExtId)) return undefined;
       if (isDeletion(change) && (queuedAt !== undefined || !findRecord(change.ExtId)))
         this.deletions.push(change);
@@ -96,7 +109,7 @@ export class Merge {
 
   private note(change: CloudChange): void {
     noteAges(change);
-    // What comes for something that is deleted here counts if that comes back.
+    // A change of a record that is deleted here is kept, in case the record comes back.
     const mayComeBack = !isDeletion(change) && syncedKind(change.TableName)?.findDeleted;
     const isMissed = mayComeBack && !this.own.has(change) && !findRecord(change.ExtId);
     const left = isMissed ? this.withoutNewer(change) : undefined;
@@ -110,13 +123,15 @@ export class Merge {
   }
 
   /**
-   * A record that is missing here, has lost a secret, or is as another account has made it, is made anew from all that its
-   * own history says, also when that is broken off and begins once more. At the end what is still to be sent follows.
+   * Handles a change that comes once more. A record that is missing here, has lost a secret, or was changed
+   * by another account is rebuilt from its whole history, even if that is broken off and begins again. At the
+   * end, changes that still have to be sent are made on top.
    */
   private replay(change: CloudChange): void {
     const { ExtId: id, Action } = change;
     const unsent = unsentChanges(change);
-    // What is to be sent of it may have been changed here before another account deleted it.
+    // If a deletion still has to be sent, the record isn't missing. It may have been changed here before
+    // another account deleted it.
     const isMissing = !isWhole(change) && !unsent.some(isDeletion);
     if (Action === 'insert' && isMissing && !isRemade(id)) noteRemade(id);
     if (!isRemade(id)) this.apply(change);
@@ -128,7 +143,10 @@ export class Merge {
     } else if (this.isLastDeletion(change)) this.apply(change);
   }
 
-  /** Deleted here, and another account has brought it since: it becomes that of this account before it goes. */
+  /**
+   * Whether the record was deleted here and then brought back by another account. It is rebuilt as this
+   * account has it, and then deleted.
+   */
   private isReplaced(change: CloudChange): boolean {
     const { ExtId: id } = change;
     return this.inserted.has(id) && isRemade(id) && unsentChanges(change).some(isDeletion);
@@ -141,20 +159,21 @@ export class Merge {
     const isOwn = this.own.has(change);
     const record = isDeletion(left) && !isOwn ? findRecord(left.ExtId) : undefined;
     if (record && change.ServerSeq < this.lastOwn) noteDoubtful(change, record.value);
-    // What has been dragged into another account's group here stays there.
+    // A record that was dragged into another account's group here stays there.
     const placed = isOwn ? left : this.order.withKnownGroup(left);
     this.restore(placed, isOwn, isDeletion(left) ? this.laterOwn(change) : []);
     if (left.Action === 'insert' && !isOwn) this.arrived.add(left.ExtId);
   }
 
-  /** To be called after the last change: what own ones have come to use again is put back. */
+  /** Call this after the last change. It restores deleted records that own changes have come to use again. */
   finish(): void {
     const remade = takeRemade();
     if (remade.length > 0) {
       repeatUnsent(remade);
       this.keepUsed(new Set(remade));
     }
-    // A group that has come back since it was deleted, or is still to be sent anew, has all that stands in it.
+    // Groups that have come back after their deletion, or still have to be sent again, get their records
+    // back.
     const groups = [...remade, ...this.deletedGroups.filter((id) => findRecord(id))];
     if (groups.length > 0) takeGroupsOver(requireHandle('dataSource'), this.order, groups);
     for (const { deletion, record } of takeDoubtful()) {
@@ -169,7 +188,10 @@ export class Merge {
     showOrder(this.order);
   }
 
-  /** Deleted here before another account has brought them back, and in use by now: the others need them, too. */
+  /**
+   * For records that were deleted here, brought back by another account, and are used by now: withdraws the
+   * deletion, and sends the records again, since the other devices need them too.
+   */
   private keepUsed(remade: Set<string>): void {
     for (const deletion of queuedDeletions().map(changeOf)) {
       if (!remade.has(deletion.ExtId) || !findRecord(deletion.ExtId)) continue;
@@ -178,7 +200,10 @@ export class Merge {
     }
   }
 
-  /** Others may have kept a host that an own change has made need the record, though the host is gone here. */
+  /**
+   * Whether an own change made a host need the deleted record. Other devices may still have that host, even
+   * if it is gone here.
+   */
   private hasSpreadNeed({ ExtId, ServerSeq }: CloudChange): boolean {
     return [...this.ownByRecord.values()].some((changes) => {
       const last = changes.findLast(({ Action }) => Action === 'insert' || Action === 'update');
@@ -186,7 +211,10 @@ export class Merge {
     });
   }
 
-  /** What is deleted here, and a record has come to use elsewhere meanwhile: others may have let go of it, too. */
+  /**
+   * Restores deleted records that another record has come to use elsewhere, and sends them again, since other
+   * devices may have deleted them too.
+   */
   private bringBack(deletions: Change[]): void {
     for (const deletion of deletions) {
       const { TableName, ExtId, Value } = deletion;
@@ -198,7 +226,7 @@ export class Merge {
     }
   }
 
-  /** The record as it was, and what others have changed of it since. */
+  /** Restores the record as it was, and then makes the changes that others have made to it since. */
   private putBack(deletion: Change, record: object): void {
     restoreChange({ ...deletion, Action: 'insert', Value: JSON.stringify(record) });
     for (const change of takeMissed(deletion.ExtId)) {
@@ -215,11 +243,11 @@ export class Merge {
     return (this.ownByRecord.get(ExtId) ?? []).filter((own) => own.ServerSeq > ServerSeq);
   }
 
-  /** `later` are own changes of a record that another device has deleted without having heard of them. */
+  /** `later` are own changes of a record that another device has deleted before it could get them. */
   private restore(change: Change, isOwn: boolean, later: Change[]): void {
     const waiting = isDeletion(change) ? unsentChanges(change) : [];
     const unsent = updatedFields(waiting);
-    // What is made anew may be kept for what has been changed of it here.
+    // A record that is rebuilt may be kept because of what was changed here, so those changes are made first.
     if (unsent.length > 0 && isRemade(change.ExtId)) repeatUnsent([change.ExtId]);
     const changed = [...updatedFields(later), ...unsent];
     restoreChange(
@@ -233,8 +261,9 @@ export class Merge {
       forgetFailed(change);
     }
     const used = isDeletion(change) ? findRecord(change.ExtId) : undefined;
-    // It is still in use here, and the others have deleted it by now. Whoever has it takes only what is newer than there,
-    // and the place of a host, which may stand in another group.
+    // The record is still used here, but the others have deleted it by now, so it is sent again. Devices that
+    // still have it take only the fields that are newer here and, for a host, its group, which may be another
+    // one.
     if (used) {
       const place = used.table === 'terminal' ? ['groupId'] : [];
       const changed = [...unsent, ...place];
@@ -242,7 +271,10 @@ export class Merge {
     }
   }
 
-  /** An own change is here already, unless those of others have been applied over it. */
+  /**
+   * Whether an own change has to be made again. It is in place already, unless changes from elsewhere have
+   * been made over it.
+   */
   private isUndone(change: CloudChange): boolean {
     if (unsentChanges(change).some(({ Action }) => Action === 'delete')) return false;
     return this.touched.has(change.ExtId);
@@ -252,7 +284,10 @@ export class Merge {
     return ServerSeq <= this.known && !this.touched.has(ExtId);
   }
 
-  /** A merge that was broken off may have brought the record back, and never come to its deletion. */
+  /**
+   * Whether a deletion is the last word on its record in this list. A merge that was broken off may have
+   * inserted the record and never come to its deletion.
+   */
   private isLastDeletion({ ExtId, Action, ServerSeq }: CloudChange): boolean {
     return Action === 'delete' && ServerSeq > (this.inserted.get(ExtId) ?? 0);
   }
@@ -264,15 +299,17 @@ export class Merge {
     if (this.isReplayed(change) && isHere) return false;
     // A record that is deleted here can't take the change, and will soon be deleted everywhere.
     if (unsent.some((one) => one.Action === 'delete'))
-      // What has been changed before that goes out first, for hosts that have come to need it elsewhere.
+      // If it was also changed before, that change goes out first, since hosts elsewhere may have come to
+      // need the record.
       return Action === 'delete' && unsent.every((one) => one.Action !== 'update');
-    // A record that waits whole names its place too.
+    // A record that still has to be sent whole names its group too, so it outweighs a move from elsewhere.
     return Action !== 'move' || unsent.every((one) => one.Action === 'move' || !namesPlace(one));
   }
 
   /**
-   * What of a change still counts beside what has been done here and not been sent yet: of two changes of a field the later
-   * one stands. An own change that comes back is older than all of that. Undefined when nothing counts.
+   * The part of a change that still counts beside own changes that came later or still have to be sent: of
+   * two changes to a field the later one wins. An own change in the list is older than everything that is
+   * still to be sent. Undefined when nothing counts.
    */
   private withoutNewer(change: CloudChange): Change | undefined {
     const isOwn = this.own.has(change);
@@ -290,7 +327,7 @@ export class Merge {
   }
 }
 
-/** What a change sets of its record that still counts where another one has been made. */
+/** The fields that a change sets and that still count for the record as the other change makes it. */
 function fieldsBeside(change: Change, other: Change): string[] {
   const stray = strayLogin(change, JSON.parse(other.Value));
   return fieldsOf(change).filter((name) => !stray.includes(name));
@@ -317,7 +354,10 @@ function withoutFields(change: Change, names: string[]): Change | undefined {
   return { ...change, Value: JSON.stringify({ ...JSON.parse(change.Value), changed }) };
 }
 
-/** Changes that could not be applied last time; what the person has changed since stays. */
+/**
+ * Tries the changes again that could not be made last time. Records that the person has changed since are
+ * left alone.
+ */
 export function retryFailed(): void {
   requireHandle('dataSource').transaction(() => {
     for (const change of takeFailed()) {

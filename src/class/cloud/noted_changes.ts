@@ -1,4 +1,4 @@
-/** The changes that one sync remembers for the next one. */
+/** Changes that one sync notes down for the next one. */
 import { and, eq, inArray, notInArray, or, type SQL } from 'drizzle-orm';
 import { alias } from 'drizzle-orm/sqlite-core';
 import { newId, requireHandle } from '../../common/common';
@@ -11,20 +11,21 @@ import type { Change, CloudChange } from './change';
 import { accountNames, isLegible } from './queue';
 
 const isOfSent = eq(CloudSyncNote.kind, 'sent');
-/** By the account of now. */
+/** Notes of changes that the signed-in account has sent. */
 const isSent = () => and(isOfSent, inArray(CloudSyncNote.account, accountNames()));
 
 /**
- * A change is about to go out. The service may take it even when its answer never arrives, and shows it to
- * us as if it were somebody else's. `seq` is its place in the queue.
+ * Notes a change that is about to be sent. The service may take it even if its answer never arrives, and then
+ * hands it out as if it came from another device. `seq` is its place in the queue.
  */
 export function noteSent(change: Change, seq: number | null): void {
   note('sent', { ...change, Value: sha256(change.Value), ServerSeq: seq ?? 0 });
 }
 
 /**
- * Those of the changes that are our own, with their places in the queue. Each note stands for one, since the same change
- * may be made again. Only a sync writes such notes, so nobody adds one between the slices.
+ * Finds the changes in a list that this device has sent itself, with their places in the queue. Each note
+ * stands for one change, since the same change may be made again. Only a sync writes such notes, so none is
+ * added while this runs.
  */
 export async function findOwn(changes: CloudChange[]): Promise<Map<CloudChange, number>> {
   const notes = requireHandle('dataSource')
@@ -35,14 +36,16 @@ export async function findOwn(changes: CloudChange[]): Promise<Map<CloudChange, 
     .map(readLater(CloudSyncNote));
   const sent = new Map<string, number[]>();
   await eachInSlices(notes, ({ tableName, extId, action, value, serverSeq }) => {
-    // Earlier versions have noted the whole text.
+    // Earlier versions noted the whole text instead of its digest.
     const text = keyOf(tableName, extId, action, isSha256(value) ? value : sha256(value));
     sent.set(text, [...(sent.get(text) ?? []), serverSeq]);
   });
-  // A new device gets the changes of years, whose texts nobody has the time to compare.
+  // A new device gets the changes of years, and digesting them all would take too long. So only those are
+  // compared whose record has a note.
   const records = new Set(notes.map(({ extId }) => extId));
   const own: [CloudChange, number][] = [];
-  // The last one first: whoever gets the history once more finds the same text there from long ago, too.
+  // From the newest to the oldest, since a history that comes once more may hold the same text from long ago
+  // too.
   await eachInSlices(changes.filter(({ ExtId }) => records.has(ExtId)).toReversed(), (change) => {
     const text = keyOf(change.TableName, change.ExtId, change.Action, sha256(change.Value));
     const seq = sent.get(text)?.pop();
@@ -53,12 +56,12 @@ export async function findOwn(changes: CloudChange[]): Promise<Map<CloudChange, 
 
 const keyOf = (...parts: string[]) => JSON.stringify(parts);
 
-/** Whatever the service had taken has been shown by now. */
+/** Call this when the whole list has been read: it has contained every change that the service had taken. */
 export function forgetSent(): void {
   requireHandle('dataSource').delete(CloudSyncNote).where(isSent()).run();
 }
 
-/** The account's cloud has begun anew: what earlier syncs have noted of the old one would be wrong there. */
+/** For an account whose cloud has begun anew: numbers that were noted for the old one would be wrong. */
 export function forgetNumbered(account = ''): void {
   const database = requireHandle('dataSource');
   const { extId, kind } = CloudSyncNote;
@@ -73,7 +76,7 @@ export function forgetNumbered(account = ''): void {
     .run();
 }
 
-/** Another account is signed in. What the one before has sent shows when that comes back. */
+/** Keeps the notes of sent changes for the account that was signed in before, until it comes back. */
 export function leaveSentTo(account: string): void {
   requireHandle('dataSource')
     .update(CloudSyncNote)
@@ -82,12 +85,12 @@ export function leaveSentTo(account: string): void {
     .run();
 }
 
-/** A change that could not be applied gets one more try at the next pull. */
+/** Keeps a change that could not be made, for one more try at the next pull. */
 export function noteFailed(change: CloudChange): void {
   note('failed', change);
 }
 
-/** A later change of the record is in place: an older one must not come after it. */
+/** Call this when a later change of the record is in place, so that an older one isn't made after it. */
 export function forgetFailed({ TableName, ExtId }: Change): void {
   const { tableName, extId, kind } = CloudSyncNote;
   requireHandle('dataSource')
@@ -98,7 +101,7 @@ export function forgetFailed({ TableName, ExtId }: Change): void {
 
 export const takeFailed = (): CloudChange[] => takeNotes(eq(CloudSyncNote.kind, 'failed'));
 
-/** A change of what is deleted here counts once more if that comes back. */
+/** Keeps a change of a record that is deleted here, in case the record comes back. */
 export function noteMissed(change: CloudChange): void {
   note('missed', change);
 }
@@ -106,7 +109,10 @@ export function noteMissed(change: CloudChange): void {
 export const takeMissed = (id: string): CloudChange[] =>
   takeNotes(and(eq(CloudSyncNote.kind, 'missed'), eq(CloudSyncNote.extId, id)));
 
-/** Deleted by others who hadn't heard of an own change yet, which may need the record. */
+/**
+ * Keeps a deletion, with the deleted record. The device that made it didn't know an own change yet, which may
+ * need the record.
+ */
 export function noteDoubtful(deletion: CloudChange, record: object): void {
   note('doubtful', { ...deletion, Value: JSON.stringify({ deletion: deletion.Value, record }) });
 }

@@ -1,4 +1,4 @@
-/** What is saved here and belongs to another account than the one that is signed in. */
+/** Records that are saved here and belong to another account than the one that is signed in. */
 import { and, count, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSyncNote } from '../../entity/cloud_sync_note';
@@ -12,7 +12,10 @@ import { queueWhole } from './snapshot';
 import { findRecord, type SyncedTable, syncedKinds } from './synced_records';
 import { repeatUnsent } from './unsent';
 
-/** `next` is about to be signed in; whatever isn't another one's already belongs to the account before. */
+/**
+ * Called when `next` is about to be signed in. Records that belong to no other account yet are noted as those
+ * of the account `before`.
+ */
 export function leaveRecordsTo(before: string, next: string): void {
   requireHandle('dataSource').transaction((tx) => {
     const foreign = foreignIds(tx);
@@ -27,8 +30,9 @@ export function leaveRecordsTo(before: string, next: string): void {
 }
 
 /**
- * The account of now has just been signed in, and its cloud doesn't know these yet. Another one that has them too may have
- * changed or deleted them here.
+ * Called right after a sign-in, for records of this account that its cloud doesn't have yet. Another account
+ * that has them too may have changed or deleted them here, so the changes that still have to be sent are made
+ * again.
  */
 export function takeUnsentRecords(): void {
   requireHandle('dataSource').transaction((tx) => {
@@ -36,7 +40,7 @@ export function takeUnsentRecords(): void {
     const unsent = queuedInsertions().filter((id) => foreign.has(id) || !findRecord(id));
     claimRecords(unsent);
     const groups = new Set(unsent);
-    // They may have lost their group meanwhile.
+    // Records that were in these groups may have lost them meanwhile.
     const members = queuedPlaces().filter(({ value }) =>
       namedRecords(JSON.parse(value)).some((id) => groups.has(id)),
     );
@@ -57,15 +61,16 @@ export function countForeignRecords(): number {
 }
 
 /**
- * Hands them all over to the account of now, passwords and keys included. One by one, and what others refer to first, so
- * that a sync in between finds nothing half done; whatever breaks off leaves the rest to the account before.
+ * Hands all records of other accounts over to the one that is signed in, passwords and keys included. They go
+ * one by one, and records that others refer to go first, so that a sync in between finds nothing half done.
+ * If this is broken off, the rest still belongs to the account before.
  */
 export async function takeForeignRecords(): Promise<void> {
   const history = new SyncHistory(requireHandle('store'));
   const { owner } = history;
   let left: { table: SyncedTable; id: string }[] | undefined;
   await inTransactions(requireHandle('dataSource'), (tx) => {
-    // Somebody else has been signed in.
+    // Another account has signed in meanwhile.
     if (history.owner !== owner) return false;
     left ??= listForeign(tx).reverse();
     const next = left.pop();

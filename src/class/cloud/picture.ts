@@ -6,11 +6,11 @@ import { reasonOf } from '../../common/tell_failure';
 const MOST_BYTES = 4 * 1024 * 1024;
 const LIMIT_MS = 30_000;
 
-/** A picture somewhere on the web, as an address that holds it whole. */
+/** Loads a picture from the web and gives it as a data address. */
 export async function loadPicture(address: string): Promise<string> {
   try {
     const response = await fetch(address, { signal: AbortSignal.timeout(LIMIT_MS) });
-    // What is no picture after all is found out by whoever draws it.
+    // The type isn't checked: the page finds out when it draws the picture.
     const type = /^image\/[\w.+-]+/.exec(response.headers.get('content-type') ?? '')?.[0] ?? 'image/png';
     return `data:${type};base64,${(await readAll(response)).toString('base64')}`;
   } catch (error) {

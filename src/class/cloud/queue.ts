@@ -35,24 +35,28 @@ export type SyncAction = 'insert' | 'update' | 'delete' | 'move' | 'config';
 
 export const SyncState = { Pending: 0, Synced: 1, Failed: 2 } as const;
 
-/** Waits to be sent: to the account of now, unless others are named. */
+/** Matches changes that still have to be sent, for the signed-in account unless others are given. */
 export function isWaiting(
   { synced, account }: Record<'synced' | 'account', SQLiteColumn> = CloudSync,
   accounts: (string | Placeholder)[] = accountNames(),
 ) {
-  // Written out, since SQLite takes the index of what waits for nothing else.
+  // The number is written into the statement, since SQLite uses the partial index of waiting changes only
+  // then.
   return and(sql`${synced} = ${sql.raw(`${SyncState.Pending}`)}`, inArray(account, accounts));
 }
 
-/** Under which names an account's changes wait: another one's, or those of the account of now. */
+/**
+ * The two values of the `account` column under which an account's changes wait; the signed-in one's without
+ * an argument.
+ */
 export function accountNames(other?: string): [string, string] {
   const { owner = '' } = new SyncHistory(requireHandle('store'));
   return other ? [other, other] : ['', owner];
 }
 
 /**
- * Another account is about to be signed in. What the one before has not been sent may hold passwords, and waits for
- * that one.
+ * Called before another account is signed in. Changes that haven't been sent may hold passwords, so they wait
+ * for the account that they were made for.
  */
 export function leaveQueueTo(account: string): void {
   requireHandle('dataSource')
@@ -62,22 +66,22 @@ export function leaveQueueTo(account: string): void {
     .run();
 }
 
-/** Each installation has its own current AI provider. */
+/** Fields that aren't synced: each installation has its own current AI provider. */
 const OWN_FIELDS: { [Table in SyncedTable]?: Record<string, undefined> } = {
   ai_provider: { enabled: undefined },
 };
 
 export type QueuedChange = typeof CloudSync.$inferSelect;
 
-/** Whose first snapshot has begun: what is changed from then on follows it. */
+/** Installations whose first snapshot has begun. From then on changes are queued behind it. */
 const begun = new WeakSet<JsonStore>();
 
 export const beginQueue = () => begun.add(requireHandle('store'));
 
 /**
- * Queues a change of a synced record for the cloud, in the transaction that makes the change. Until
- * the first snapshot nothing is queued, since that takes in every record anyway. It never fails by itself: the
- * change must stand even when it cannot be queued. Only a full disk takes back both.
+ * Queues a change of a synced record for the cloud, in the transaction that makes the change. Before the
+ * first snapshot nothing is queued, since that takes in every record anyway. An error while queueing is only
+ * logged, because the change itself must stand. Only a full disk takes back both.
  */
 export function addQueue<T extends { id: string }>(
   table: SyncedTable,
@@ -93,7 +97,7 @@ function queueWithin(tx: Transaction | null, queue: (inner: Transaction) => void
   try {
     const store = requireHandle('store');
     if (store.get('cloud.sync.initialized') !== 1 && !begun.has(store)) return;
-    // The lock screen has a few settings, too.
+    // A few settings can be changed on the lock screen; they are queued after the unlock.
     if (isLocked()) return void whenUnlocked().then(() => queueWithin(null, queue));
     (tx ?? requireHandle('dataSource')).transaction(queue);
   } catch (error) {
@@ -105,9 +109,10 @@ function queueWithin(tx: Transaction | null, queue: (inner: Transaction) => void
 }
 
 /**
- * The same for a saved record that was `before` and is `after` now. The whole of it goes out, since earlier versions
- * take it over as it is, and names what has been changed: the rest may have been changed elsewhere. `following` are the
- * fields of a change that only follows from that of another record, and gives way to what a person has changed.
+ * Queues the change of a saved record that was `before` and is `after` now. The whole record is sent, since
+ * earlier versions take it over as it is. The fields that have changed are named, since the others may have
+ * been changed elsewhere. `following` names the fields of a change that only follows from another record's
+ * change, and so gives way to what people change.
  */
 export function queueUpdate<T extends { id: string }>(
   tx: Transaction,
@@ -122,7 +127,7 @@ export function queueUpdate<T extends { id: string }>(
     addQueue(table, 'update', { ...after, changed, ...(following && { changedAt: {} }) }, tx);
 }
 
-/** `seq` puts it ahead of what has been queued already. */
+/** With `seq` the change goes ahead of those that are queued already. */
 export function queueChange<T extends { id: string; changed?: string[]; changedAt?: ChangeTimes }>(
   tx: Transaction,
   table: SyncedTable,
@@ -133,7 +138,7 @@ export function queueChange<T extends { id: string; changed?: string[]; changedA
   const other = otherAccount(tx, table, action, value);
   let { changed, changedAt = timesNow(action, value) } = value;
   if (action === 'delete' && isShared(table)) keepChanges(tx, value.id, accountNames(other));
-  // What the new change makes pointless is not sent any more.
+  // Earlier changes that the new one makes pointless are removed from the queue.
   if (action !== 'insert' && seq === undefined) {
     const [name, otherName] = accountNames(other);
     const pointless = deletePointless(tx, table, action).all({ id: value.id, name, otherName });
@@ -147,14 +152,17 @@ export function queueChange<T extends { id: string; changed?: string[]; changedA
   putChange(tx, table, action, change, other, seq);
 }
 
-/** A new record has no other version, and of a deletion nothing is left to compare. */
+/**
+ * The time of the change for each of its fields. New records and deletions need none, since there is nothing
+ * to compare them with.
+ */
 function timesNow(action: SyncAction, value: { id: string; changed?: string[] }): ChangeTimes | undefined {
   if (action === 'delete' || (action === 'insert' && !value.changed)) return undefined;
   const now = Date.now();
   return Object.fromEntries(fieldsIn(action, value).map((name) => [name, now]));
 }
 
-/** A record that has been here for long as a new one, for the account that it belongs to. */
+/** Queues a record that has been saved here before as a new one, for the account that it belongs to. */
 export function queueSaved<T extends { id: string }>(
   tx: Transaction,
   table: SyncedTable,
@@ -195,7 +203,10 @@ export function lastSeq(tx: Transaction): number {
   return find.get()?.seq ?? 0;
 }
 
-/** What a queued change says, as its row has it. Moves hold nothing but a place. */
+/**
+ * The columns of a queued change that hold its value. For moves the outline is empty, since they hold nothing
+ * but a place anyway.
+ */
 export function written(action: string, given: object & Outlined) {
   const value =
     action === 'config' && given.changed ? { ...given, changed: withWhole(given.changed) } : given;
@@ -213,13 +224,16 @@ interface Outlined {
   changedAt?: ChangeTimes;
 }
 
-/** Hosts may refer to these. Where one has come to do so meanwhile they outlive their deletion, as they were last. */
+/**
+ * Whether hosts may refer to records of this table. If a host has come to use such a record elsewhere, the
+ * record outlives its deletion, with its last values.
+ */
 export const isShared = (table: string): boolean =>
   ['terminal_credential', 'proxy', 'terminal'].includes(table);
 
 /**
- * What has been changed of a shared record goes out ahead of its deletion. Some of that may wait in a new insertion, for
- * those who had deleted it before.
+ * Changes of a shared record are sent before its deletion. If some of them wait as part of a new insertion,
+ * that is turned into an update.
  */
 function keepChanges(tx: Transaction, id: string, accounts: [string, string]): void {
   const waiting = waitingChanges(tx, id, accounts).filter(({ action }) =>
@@ -239,7 +253,7 @@ function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction
   return madeOnce(tx, `delete what is pointless after ${action}${kind}`, () => {
     const accounts = [sql.placeholder('name'), sql.placeholder('otherName')];
     const isSame = and(eq(CloudSync.extId, sql.placeholder('id')), isWaiting(CloudSync, accounts));
-    // Its updates still go out, ahead of the deletion.
+    // Updates of shared records are still sent, before the deletion.
     const isNoUpdate = isShared(table) ? ne(CloudSync.action, 'update') : undefined;
     const isReplaced = () =>
       and(eq(CloudSync.action, action), notExists(laterDependent(tx, accounts, action)));
@@ -251,7 +265,10 @@ function deletePointless(tx: Transaction, table: SyncedTable, action: SyncAction
   });
 }
 
-/** Whose change it is when not that of the account of now. A new record that refers to another one's is that one's too. */
+/**
+ * The account that a change is for, or undefined for the signed-in one. A new record that refers to another
+ * account's record belongs to that account too.
+ */
 function otherAccount(
   tx: Transaction,
   table: SyncedTable,
@@ -271,8 +288,9 @@ function otherAccount(
 }
 
 /**
- * What others can repeat only after the earlier change. A record may have left a group before that was deleted, or they
- * delete it too; and whatever was moved since has counted its place with the record where it was.
+ * Finds later changes that need the earlier one to be sent. A record may have left a group before the group
+ * was deleted, or other devices would delete it too. And later moves have counted their places with the
+ * record where it was.
  */
 function laterDependent(tx: Transaction, accounts: Placeholder[], action: SyncAction) {
   const later = alias(CloudSync, 'later');
@@ -290,7 +308,10 @@ function laterDependent(tx: Transaction, accounts: Placeholder[], action: SyncAc
     );
 }
 
-/** Records that went with their group are named one by one: elsewhere they may stand outside of it. */
+/**
+ * Queues a deletion for each record that went with its group, since elsewhere the record may be in another
+ * group.
+ */
 export function queueDeletions(
   tx: Transaction,
   table: SyncedTable,
@@ -303,7 +324,8 @@ export function queueDeletions(
       ...(isShared(table) ? changedAmong(inner, ids) : []),
     ]);
     const others = ids.filter((id) => !special.has(id));
-    // Of thousands, most have nothing that needs a look of its own.
+    // Most of what may be thousands of records needs no look of its own, so their changes are removed at
+    // once.
     const isReplaced = isShared(table) ? ne(CloudSync.action, 'update') : undefined;
     inner
       .delete(CloudSync)
@@ -316,7 +338,7 @@ export function queueDeletions(
   });
 }
 
-/** Of however many. */
+/** All ids go as one parameter, so there may be any number of them. */
 const isAmong = (column: SQLiteColumn, ids: string[]) =>
   sql`${column} IN (SELECT value FROM json_each(${JSON.stringify(ids)}))`;
 
@@ -329,7 +351,10 @@ function foreignAmong(tx: Transaction, ids: string[]): string[] {
   return notes.all().map(({ id }) => id);
 }
 
-/** For which `keepChanges` has something to keep, or an earlier version has not said so. */
+/**
+ * The records for which `keepChanges` may have something to keep. Changes that earlier versions have queued
+ * don't tell, so they count.
+ */
 function changedAmong(tx: Transaction, ids: string[]): string[] {
   const { extId, action, outline } = CloudSync;
   const isChange = sql`${action} IN ('insert', 'update') AND (${outline} IS NULL OR ${outline} ->> 'changed' IS NOT NULL)`;
@@ -342,7 +367,10 @@ function changedAmong(tx: Transaction, ids: string[]): string[] {
   return records.all().map(({ id }) => id);
 }
 
-/** Those of one record, the oldest first. Asked several times for each change that arrives. */
+/**
+ * The changes of one record that still have to be sent, the oldest first. The statement is kept, since this
+ * runs several times for each change that arrives.
+ */
 export function waitingChanges(tx: Transaction, id: string, accounts = accountNames()): QueuedChange[] {
   const find = madeOnce(tx, 'waiting changes of a record', () => {
     const isWaitingHere = isWaiting(CloudSync, [sql.placeholder('name'), sql.placeholder('otherName')]);
@@ -367,7 +395,7 @@ export function queuedDeletions(): QueuedChange[] {
     .filter(isLegible);
 }
 
-/** The records that still wait as new ones, the first one first. */
+/** The ids of records that still have to be sent as new ones, the oldest first. */
 export function queuedInsertions(): string[] {
   const { extId, action, seq } = CloudSync;
   const insertions = requireHandle('dataSource')
@@ -378,7 +406,10 @@ export function queuedInsertions(): string[] {
   return insertions.all().map((row) => row.extId);
 }
 
-/** All of them, with no more of their values than lists are made of: thousands of records take long to decipher. */
+/**
+ * All changes that still have to be sent, with only the part of their values that lists are made of:
+ * deciphering thousands of whole records takes long.
+ */
 export function queuedPlaces(): QueuedChange[] {
   const { outline, value } = CloudSync;
   return requireHandle('dataSource')
@@ -390,7 +421,7 @@ export function queuedPlaces(): QueuedChange[] {
     .filter(isLegible);
 }
 
-/** The ids of their rows, for whoever takes them one by one. */
+/** The row ids of all changes that still have to be sent, to be read one by one with `findQueued`. */
 export function queuedRows(): string[] {
   const { id, seq } = CloudSync;
   const rows = requireHandle('dataSource')
@@ -401,16 +432,16 @@ export function queuedRows(): string[] {
   return rows.all().map((row) => row.id);
 }
 
-/** Undefined when it has become pointless since. */
+/** A queued change by its row id; undefined when a later change has made it pointless. */
 export function findQueued(row: string): QueuedChange | undefined {
   const isRow = and(eq(CloudSync.id, row), isWaiting());
   return requireHandle('dataSource').select().from(CloudSync).where(isRow).get();
 }
 
-/** A change that can't be decrypted any more must not hold up the others. */
+/** False for a change that can't be decrypted any more. Such changes must not hold up the others. */
 export const isLegible = ({ value }: { value: string }): boolean => value !== '';
 
-/** Grows with every change; undefined when there is nothing to send. */
+/** The number of the newest change that still has to be sent; undefined when there is none. */
 export function newestUnsent(): number | undefined {
   const newest = requireHandle('dataSource')
     .select({ seq: max(CloudSync.seq) })
@@ -419,14 +450,17 @@ export function newestUnsent(): number | undefined {
   return newest.get()?.seq ?? undefined;
 }
 
-/** The ids in a change or a record: its own, and those of what it refers to. */
+/**
+ * The ids in a change or a record: its own, and those of the records that it refers to. Other texts are among
+ * them.
+ */
 export function namedRecords(value: object): string[] {
   return Object.values(value).filter((member) => typeof member === 'string' && member !== '');
 }
 
 /**
- * By its id: a newer change of a record that came meanwhile may have taken the number of the older one. The row stays,
- * since new ones are numbered after it, and its passwords go.
+ * Finds the row by its own id, since a newer change of the record may have taken the number of the older one.
+ * The row stays, because new changes are numbered after it, but its value with the passwords is emptied.
  */
 export function markSent({ id }: QueuedChange): void {
   requireHandle('dataSource')
@@ -437,8 +471,8 @@ export function markSent({ id }: QueuedChange): void {
 }
 
 /**
- * The service has shown a change that still waits here, since its answer never arrived. Earlier versions haven't noted
- * its place in the queue, which is 0 then.
+ * Marks a waiting change as sent after the service has handed it out: the service had taken it, and its
+ * answer never arrived. For notes of earlier versions, which lack the place in the queue, `seq` is 0.
  */
 export function markTaken(extId: string, seq: number, value: string): void {
   const waiting = waitingChanges(requireHandle('dataSource'), extId);
@@ -446,7 +480,7 @@ export function markTaken(extId: string, seq: number, value: string): void {
   if (row) markSent(row);
 }
 
-/** Earlier releases have kept them whole. */
+/** Empties the values of changes that have been sent, which earlier releases kept. */
 export function emptySentChanges(tx: Transaction): void {
   tx.update(CloudSync).set({ value: '' }).where(eq(CloudSync.synced, SyncState.Synced)).run();
 }

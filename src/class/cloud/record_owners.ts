@@ -1,6 +1,7 @@
 /**
- * Whose records are whose. What is saved while an account is signed in, or arrives from it, belongs to that account,
- * and no other one learns of it. Noted are only the records that don't belong to the account of now.
+ * Notes which account the records belong to. A record that is saved while an account is signed in, or arrives
+ * from its cloud, belongs to that account, and no other account learns of it. Only records that don't belong
+ * to the signed-in account have a note.
  */
 import { and, eq, inArray, ne, or, sql } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
@@ -12,12 +13,14 @@ import { insertRow } from '../database/rows';
 import { listsOf, type Places } from '../ordered_tree/places';
 import { forgetLeft, SyncHistory } from './history';
 
-/** Earlier releases have noted records of another account without saying of which. */
+/**
+ * Stands for an account that isn't known: earlier releases noted only that a record belongs to another one.
+ */
 const UNNAMED = 'unnamed';
 
 export const isForeign = eq(CloudSyncNote.kind, 'unknown');
 
-/** The other account that the record belongs to; undefined for a record of the account of now. */
+/** The other account that a record belongs to; undefined for a record of the signed-in account. */
 export function ownerOf(tx: Transaction, id: string): string | undefined {
   const find = madeOnce(tx, 'owner of a record', () =>
     tx
@@ -31,8 +34,8 @@ export function ownerOf(tx: Transaction, id: string): string | undefined {
 }
 
 /**
- * How many records of other accounts stand ahead of one that has been moved. The devices of its own account lack them,
- * and count without them.
+ * Counts the records of other accounts ahead of one that has been moved. The other devices of its account
+ * lack those records, and count without them.
  */
 export function countForeignAhead(tx: Transaction, places: Places, id: string): number {
   if (!tx.select({ id: CloudSyncNote.id }).from(CloudSyncNote).where(isForeign).limit(1).get()) return 0;
@@ -42,7 +45,7 @@ export function countForeignAhead(tx: Transaction, places: Places, id: string): 
   return list.slice(0, list.indexOf(id)).filter((other) => ownerOf(tx, other) !== owner).length;
 }
 
-/** In one statement, however many there are. */
+/** All records are noted in one statement, however many there are. */
 export function noteOwners(tx: Transaction, tableName: string, ids: string[], account: string): void {
   const records = JSON.stringify(ids.map((id) => [newId(), id]));
   const now = localTime();
@@ -53,7 +56,7 @@ export function noteOwners(tx: Transaction, tableName: string, ids: string[], ac
     FROM json_each(${records})`);
 }
 
-/** It belongs to the account of now. */
+/** Notes that the record belongs to the signed-in account. */
 export function takeRecord(tx: Transaction, id: string): void {
   const take = madeOnce(tx, 'take a record over', () =>
     tx
@@ -66,7 +69,10 @@ export function takeRecord(tx: Transaction, id: string): void {
 
 const isOfRemade = eq(CloudSyncNote.kind, 'remade');
 
-/** The account of now has sent them itself. They may still be as the other one has changed them, and are made anew. */
+/**
+ * Called for records that the signed-in account's cloud has sent. If they were another account's here, that
+ * account may have changed them, so they are rebuilt from the history.
+ */
 export function claimRecords(ids: string[]): void {
   const owners = requireHandle('dataSource')
     .update(CloudSyncNote)
@@ -77,7 +83,7 @@ export function claimRecords(ids: string[]): void {
   if (owners.length > 0) forgetLeft(owners.map(({ account }) => account));
 }
 
-/** Of a record that has been missing here. */
+/** Notes that a record was missing here and is rebuilt from the history. */
 export function noteRemade(id: string): void {
   insertRow(requireHandle('dataSource'), CloudSyncNote, {
     ...{ id: newId(), kind: 'remade', extId: id, account: new SyncHistory(requireHandle('store')).owner },
@@ -85,12 +91,13 @@ export function noteRemade(id: string): void {
   });
 }
 
-/** Whether a history that comes once more has all to say about the record. */
+/** Whether the record is rebuilt from the history alone, which then comes once more. */
 export function isRemade(id: string): boolean {
   const database = requireHandle('dataSource');
   const find = madeOnce(database, 'record that is made anew', () => {
     const isIt = eq(CloudSyncNote.extId, sql.placeholder('id'));
-    // Of those without a name nobody knows whether another account has changed them.
+    // Notes without an account come from earlier releases, and don't tell whether another account has changed
+    // the record.
     const isNamed = ne(CloudSyncNote.account, '');
     return database
       .select({ id: CloudSyncNote.id })
@@ -101,7 +108,9 @@ export function isRemade(id: string): boolean {
   return find.get({ id }) !== undefined;
 }
 
-/** At the end of the history: those that it has made anew. */
+/**
+ * Call this at the end of the history. Gives the records that were rebuilt from it, and removes their notes.
+ */
 export function takeRemade(): string[] {
   const notes = requireHandle('dataSource').delete(CloudSyncNote).where(isOfRemade);
   const taken = notes.returning({ id: CloudSyncNote.extId }).all();

@@ -4,25 +4,25 @@ import { say } from '../../common/say';
 import { reasonOf } from '../../common/tell_failure';
 
 /**
- * A service that accepts a request and stays silent must not hold a sync, or start-up, for ever. An answer that
- * goes on arriving may take its time.
+ * If the service sends nothing for this long, the request is given up, so that it can't hold a sync or the
+ * program's start for ever. An answer that goes on arriving may take longer.
  */
 const SILENCE_LIMIT_MS = 30_000;
 
 export const CloudCode = { success: 1000, signedOut: 1004 } as const;
 
-/** What every answer of the cloud service looks like. */
+/** The form of every answer of the cloud service. */
 export interface CloudReply<T = unknown> {
   code: number | string;
   message: string;
   data: T;
 }
 
-/** To be thrown for an answer that isn't a success. */
+/** The error to throw for an answer that isn't a success. */
 export const refusalOf = ({ code, message }: CloudReply) =>
   code === CloudCode.signedOut ? new CodedError(message, code) : new Refusal(message);
 
-/** An answer outside 200 to 299. */
+/** Thrown when the HTTP status isn't between 200 and 299. */
 class CloudStatusError extends Refusal {
   constructor(readonly status: number) {
     super(say('CLOUD_HTTP_FAILED', { status }));
@@ -33,7 +33,7 @@ export function isUnauthorized(error: unknown): boolean {
   return error instanceof CloudStatusError && error.status === 401;
 }
 
-/** The service can't take this very request; others may still pass. */
+/** Whether the service refuses this very request, so that others may still pass. */
 export function refusesContent(error: unknown): error is CloudStatusError {
   return error instanceof CloudStatusError && [400, 413, 422].includes(error.status);
 }
@@ -56,7 +56,7 @@ export async function requestCloud<T>(request: CloudRequest): Promise<CloudReply
   }
 }
 
-/** For reports, whose answer nobody reads. */
+/** Sends a report, and ignores the text of the answer. */
 export async function reportToCloud(path: string, body: object): Promise<void> {
   await send({ path, body });
 }
@@ -76,7 +76,7 @@ async function send({ path, body, headers }: CloudRequest): Promise<string> {
       await response.body?.cancel();
       throw new CloudStatusError(response.status);
     }
-    // Part by part, since a new device gets the changes of years.
+    // The answer is read part by part, since a new device gets the changes of years.
     const decoder = new TextDecoder();
     let text = '';
     for await (const part of response.body ?? []) {
@@ -86,7 +86,7 @@ async function send({ path, body, headers }: CloudRequest): Promise<string> {
     return text + decoder.decode();
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    // "fetch failed" says nothing; its cause does.
+    // The error itself only says "fetch failed"; its cause says why.
     throw new Refusal(say('CLOUD_UNREACHABLE', { reason: reasonOf((error as Error).cause ?? error) }), {
       cause: error,
     });

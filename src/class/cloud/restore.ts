@@ -9,8 +9,8 @@ import { fromCloud } from './traveling_form';
 
 /**
  * Makes a change from another installation here. Tables and actions that this version doesn't know are
- * passed over, and so is what the record's own rules refuse, such as a new name for a host that is gone. Any
- * other failure is the caller's to report.
+ * skipped, and so is a change that the record's own rules refuse, such as a new name for a host that is gone.
+ * Any other error is thrown.
  */
 export function restoreChange({ TableName, Action, Value }: Change): void {
   const kind = syncedKind(TableName);
@@ -26,7 +26,10 @@ export function restoreChange({ TableName, Action, Value }: Change): void {
   }
 }
 
-/** The fields that have been changed elsewhere, laid over the record as it is here. A new record names none. */
+/**
+ * Lays the fields that were changed elsewhere over the record as it is here. A new record names no changed
+ * fields and is taken as it is.
+ */
 function overSaved(value: Record<string, unknown>, entity: Entity | undefined): object {
   const { changed } = value;
   const saved = entity && findRow(requireHandle('dataSource'), entity, String(value.id));

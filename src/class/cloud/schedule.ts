@@ -8,17 +8,26 @@ import type { SyncSettings } from '../settings/sync_settings';
 import { newestUnsent } from './queue';
 import { type RecordSync, recordSync } from './sync';
 
-/** Whether these are times, and ever come: a 30th of February never does. */
+/** Whether the text is a valid cron expression whose time ever comes: a 30th of February never does. */
 export function isSchedule(expression: string): boolean {
   return Cron.validate(expression).valid && new Cron(expression, { paused: true }).nextRun() !== null;
 }
 
-/** A change has gone out a minute after it was made. What follows within this time goes with it. */
+/**
+ * How often the timer looks for changes to send. A change is sent within a minute, together with those that
+ * follow it in that time.
+ */
 const LOOK_EVERY_MS = 30_000;
-/** After a failure the next look waits longer each time, up to this, unless something new is to be sent. */
+/**
+ * After each failure the pause before the next try grows, up to this length, unless there is something new to
+ * send.
+ */
 const LONGEST_PAUSE_MS = 3_600_000;
 
-/** Stands for the newest change when only news from elsewhere is due. */
+/**
+ * Stands in for the number of the newest change when there is nothing to send, and only news from elsewhere
+ * is due.
+ */
 const NOTHING_UNSENT = -1;
 const NOTHING_STUCK = { at: 0, pauseMs: 0, until: 0 };
 
@@ -26,15 +35,21 @@ const NOTHING_STUCK = { at: 0, pauseMs: 0, until: 0 };
 export class SyncTimer {
   private job: Cron | undefined;
   private looks: NodeJS.Timeout | undefined;
-  /** What could not be sent, and when to try again. */
+  /** The newest change that could not be sent, and when to try again. */
   private stuck = NOTHING_STUCK;
-  /** News may have been missed while the program was closed, or the machine asleep at the chosen time. */
+  /**
+   * True while changes from elsewhere may have been missed, because the program was closed or the machine
+   * asleep at the chosen time.
+   */
   private isBehind = true;
   private lastLook = 0;
 
   constructor(private readonly sync: RecordSync) {}
 
-  /** Follows the settings as they are now; times that can't be read leave a running job alone. */
+  /**
+   * Starts the timer with the current settings. If their times can't be read, a running timer goes on as it
+   * is.
+   */
   start(): void {
     const { enabled, cron } = readSettings<SyncSettings>('cloud.sync');
     if (!isSchedule(cron.expr)) throw new Refusal(say('SYNC_CRON_INVALID'));
@@ -57,7 +72,7 @@ export class SyncTimer {
       this.isBehind = false;
       await this.sync.push(true);
     }
-    // They show how it went.
+    // The settings page shows how the sync went.
     sendToPage('records', ['settings']);
   }
 
@@ -76,7 +91,8 @@ export class SyncTimer {
     } finally {
       stuck.until = performance.now() + longer;
     }
-    // The next time, such as after tonight's sleep, nothing has failed yet.
+    // The news has arrived, so the next time that news is due, such as after tonight's sleep, counts as a
+    // first try.
     if (newest === NOTHING_UNSENT && !this.isBehind) this.stuck = NOTHING_STUCK;
   }
 }

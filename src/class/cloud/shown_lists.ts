@@ -1,4 +1,4 @@
-/** How the lists that a person sees here follow those of the cloud. */
+/** Puts the lists that a person sees in the order of those in the cloud. */
 import { and, eq } from 'drizzle-orm';
 import { newId, requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
@@ -17,7 +17,10 @@ export const allPlaces = () => [...new Set(syncedKinds.flatMap(([, { places }]) 
 
 const orderOf = (account: string) => and(eq(CloudSyncNote.kind, 'order'), eq(CloudSyncNote.account, account));
 
-/** Undefined when an earlier version, which keeps none, has taken over what came last. */
+/**
+ * The stored order of the account's lists. Undefined when an earlier version, which stores none, has taken
+ * over the last changes.
+ */
 function findOrder({ account = '', position }: SyncHistory): ListOrder | undefined {
   const note = requireHandle('dataSource').select().from(CloudSyncNote).where(orderOf(account)).get();
   const isWhole = note && isLegible(note) && note.serverSeq >= position;
@@ -29,12 +32,14 @@ export function readOrder(history: SyncHistory): ListOrder {
   return findOrder(history) ?? (position === 0 ? new ListOrder([], 0) : takeShown(position));
 }
 
-/** Where there is none yet, it is to be taken before anything more is moved here. */
+/**
+ * Stores the lists as they are shown if no order is stored yet. Call this before anything more is moved here.
+ */
 export function keepOrder(history: SyncHistory): void {
   if (history.position > 0 && !findOrder(history)) saveOrder(history, takeShown(history.position));
 }
 
-/** The lists as they are seen here, but for the records of other accounts. */
+/** The lists as they are shown here, without the records of other accounts. */
 function takeShown(position: number): ListOrder {
   const database = requireHandle('dataSource');
   const lists = allPlaces().flatMap((places) =>
@@ -55,7 +60,7 @@ export function saveOrder({ account = '' }: SyncHistory, order: ListOrder): void
   });
 }
 
-/** Shows the lists of the cloud, changed by what is still to be sent. */
+/** Puts the shown lists in the cloud's order, changed by what still has to be sent. */
 export function showOrder(order: ListOrder): void {
   requireHandle('dataSource').transaction((tx) => {
     const shown = allPlaces().flatMap((places) => listsOf(tx, places).map((list) => ({ places, list })));
@@ -82,8 +87,8 @@ export const rankRecords = (order: ListOrder) =>
   );
 
 /**
- * The lists as they will be once everything is sent. What has been moved here goes on standing behind the record that it
- * stands behind, so its change counts the place anew.
+ * The lists as they will be once everything is sent. A record that was moved here stays behind the record
+ * that it stands behind, so the place in its change is counted anew.
  */
 function withUnsent(tx: Transaction, order: ListOrder, shown: Place[][]): ListOrder {
   const unsent = queuedPlaces();
@@ -102,7 +107,10 @@ function withUnsent(tx: Transaction, order: ListOrder, shown: Place[][]): ListOr
   return lists;
 }
 
-/** The nearest first, one by one, since thousands may have been moved. What is still to be moved will go away from there. */
+/**
+ * The records ahead of one, the nearest first. They are given one by one, since the list may hold thousands.
+ * Records whose own move still comes are skipped, because they will leave their place.
+ */
 function* neighboursAhead({ list, at }: { list: Place[]; at: number }, toBeMoved: Map<string, unknown>) {
   for (let ahead = at - 1; ahead >= 0; ahead--) {
     const id = list[ahead]?.record;
@@ -117,7 +125,7 @@ function countAnew(tx: Transaction, { id, value }: QueuedChange, place: number):
   if (renewed !== value) tx.update(CloudSync).set({ value: renewed }).where(eq(CloudSync.id, id)).run();
 }
 
-/** What the account doesn't know, since it is another one's, keeps its place. */
+/** Sorts the records that the account knows. Those of other accounts keep their places. */
 function sortKnown(list: Place[], ranks: Map<string, number>): Place[] {
   const rankOf = ({ record }: Place) => ranks.get(record) ?? -1;
   const known = list

@@ -16,8 +16,8 @@ const INITIALIZED = 'cloud.sync.initialized';
 const running = new WeakMap<JsonStore, Promise<void>>();
 
 /**
- * Queues everything that is saved, once, so that the cloud starts with all of it. Whatever breaks off, the next start
- * begins anew, and until then nothing is sent.
+ * Queues everything that is saved, once, so that the cloud starts with all of it. If this is broken off, the
+ * next start begins anew, and until then nothing is sent.
  */
 export function queueEverything(): Promise<void> {
   const store = requireHandle('store');
@@ -32,7 +32,10 @@ async function takeSnapshot(store: JsonStore): Promise<void> {
   store.set(INITIALIZED, 1);
 }
 
-/** The same for an account whose cloud has lost all records. What is newer on another device goes on being so. */
+/**
+ * Queues all records of the signed-in account again, for a cloud that has lost them. They keep the times of
+ * their last changes, so that what is newer on another device still wins.
+ */
 export const queueOwnRecords = (): Promise<void> =>
   queueRecords(isWaiting(), (tx, id) => ownerOf(tx, id) === undefined);
 
@@ -42,7 +45,7 @@ async function queueRecords(
 ): Promise<void> {
   await queueAhead(
     (tx) => {
-      // What was broken off before it was through may have left records that are deleted by now.
+      // An earlier snapshot that was broken off may have queued records that have been deleted since.
       tx.delete(CloudSync)
         .where(and(eq(CloudSync.action, 'insert'), isReplaced))
         .run();
@@ -56,7 +59,7 @@ async function queueRecords(
   await queueAhead(findMisplaced, queueLast);
 }
 
-/** A record as a new one, unless it has been deleted since it was listed. */
+/** Queues a record as a new one, unless it has been deleted since it was listed. */
 export function queueWhole(
   tx: Transaction,
   table: SyncedTable,
@@ -69,8 +72,8 @@ export function queueWhole(
 }
 
 /**
- * Thousands of changes are found at once and get numbers that are theirs from then on. The last one is queued first, so
- * that whatever a person changes between the transactions gets a higher number, and follows them all.
+ * Finds thousands of changes at once, and gives them their numbers then. The last one is queued first, so
+ * that whatever a person changes between the transactions gets a higher number and follows them all.
  */
 async function queueAhead<T>(
   find: (tx: Transaction) => T[],

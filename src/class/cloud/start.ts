@@ -5,13 +5,13 @@ import { keepOrder } from './shown_lists';
 import { queueEverything } from './snapshot';
 import { startUsageReports } from './usage_report';
 
-/** What the cloud does by itself from the program's start on. */
+/** Starts what the cloud does in the background. */
 export async function startCloud(): Promise<void> {
   try {
     await queueEverything();
     keepOrder(new SyncHistory(requireHandle('store')));
   } catch (error) {
-    // The next start tries again, and so does a sync; nobody waits for it.
+    // The error is only logged, since nobody waits for the snapshot. The next start or sync tries again.
     console.error('first cloud sync snapshot:', error);
   }
   syncTimer().start();

@@ -36,10 +36,13 @@ type Report = (status: number, done: number, total: number, message: string) => 
 export class RecordSync {
   /** A pull and a push never overlap; each waits for the one before. */
   private running: Promise<unknown> = Promise.resolve();
-  /** What came from one account must not be taken over, or counted, for the next. */
+  /**
+   * Throws once another account is signed in, whose records must not mix with what the running sync has
+   * fetched.
+   */
   private requireSameAccount = () => {};
   private readonly history: SyncHistory;
-  /** The records of which a change can't be read any more, until somebody has been told. */
+  /** Names of records with a change that can't be decrypted any more, kept until the person has been told. */
   private readonly lost = new Set<string>();
 
   constructor(
@@ -51,7 +54,7 @@ export class RecordSync {
     this.history = new SyncHistory(store);
   }
 
-  /** Whether it got through; a background run reports to nobody. */
+  /** Gives whether the pull succeeded. A background run sends no progress to the page. */
   pull(background = false): Promise<boolean> {
     return this.inTurn('pull', background, (report) => this.runPull(report));
   }
@@ -105,12 +108,13 @@ export class RecordSync {
   private async runPush(report: Report, background: boolean): Promise<void> {
     report(SyncStatus.pending, 0, 0, say('SYNC_PUSHING'));
     let done = 0;
-    // What the service has refused is not done.
+    // `done` also counts changes that the service has refused, `sent` doesn't.
     let sent = 0;
     let total = 0;
     try {
       await this.meetAccount();
-      // Nothing old goes out over what is newer elsewhere, nor once more what the service had taken before it broke off.
+      // First everything new is fetched, so that no old change is sent over a newer one from elsewhere. It
+      // also shows which changes the service had already taken when the last push was broken off.
       if (newestUnsent() !== undefined) await this.takeOver(await this.fetchChanges());
       const queued = queuedRows();
       if (queued.length === 0 && this.lost.size === 0) {
@@ -144,8 +148,8 @@ export class RecordSync {
 
   /**
    * Other devices may have pushed in the same minute, so that their changes stand between ours. Only the
-   * service knows: everything since the old position is read once more, and what is foreign is applied.
-   * When that fails, the position stays and the next pull does it.
+   * service knows, so everything since the old position is read once more, and changes from elsewhere are
+   * made. When that fails, the position stays and the next pull does it.
    */
   private async catchUp(sent: number): Promise<void> {
     const changes = await this.fetchChanges().catch(() => null);
@@ -154,10 +158,13 @@ export class RecordSync {
     if (changes.length === 0 && sent > 0) this.history.reach(this.history.position + sent);
   }
 
-  /** Fails while nobody is signed in. What the account before has left counts for that one only. */
+  /**
+   * Prepares the history for the signed-in account; throws while nobody is signed in. Notes of sent changes
+   * stay with the account that was signed in before.
+   */
   private async meetAccount(): Promise<void> {
     if (!(await this.account.isSignedIn())) throw signedOut();
-    // A person may ask for a sync before the program's start has come to this.
+    // The person may ask for a sync before the program's start has done this.
     await queueEverything();
     for (const name of renewUnreadable()) this.lost.add(name);
     const account = await this.account.identify();
@@ -175,8 +182,8 @@ export class RecordSync {
   }
 
   /**
-   * The account has been deleted and made anew: all that is here goes there once more. Until that is queued, each sync
-   * finds out again.
+   * For an account that has been deleted and made anew: everything that is saved here is sent once more. If
+   * queueing it is broken off, the next sync finds the empty cloud again.
    */
   private async fillCloud(): Promise<void> {
     forgetNumbered(this.history.account);
@@ -185,8 +192,8 @@ export class RecordSync {
   }
 
   /**
-   * Gives why the service refused the change. Later ones that are about the same record, or refer to it, then
-   * wait with it and hold nobody else up.
+   * Sends a change, and gives the reason if the service refuses it. Later changes of the same record, or of
+   * records that refer to it, are then held back with it, and all others are sent.
    */
   private async sendUnlessHeld(change: QueuedChange, held: Map<string, string>): Promise<string | undefined> {
     const named = isLegible(change) ? namedRecords(JSON.parse(change.value)) : [];
@@ -219,8 +226,8 @@ export class RecordSync {
   }
 
   /**
-   * Everything since the position, in the cloud's order. The service may hand it out in parts, but which of
-   * two changes to a record stands shows only in the whole.
+   * Fetches all changes since the position, in the cloud's order. The service may hand them out in parts, but
+   * only the whole list shows which of two changes to a record wins.
    */
   private async fetchChanges(): Promise<CloudChange[]> {
     const changes: CloudChange[] = [];
@@ -250,7 +257,7 @@ export class RecordSync {
   ): Promise<void> {
     const newest = changes.at(-1);
     if (!newest) return forgetSent();
-    // As the cloud has it: the merge may put others of its fields in.
+    // The digest is taken now, because the merge may add fields to the change.
     const digest = digestOf(newest);
     const own = await findOwn(changes);
     const order = readOrder(this.history);
@@ -269,7 +276,8 @@ export class RecordSync {
       claimRecords(batch.filter(({ Action }) => Action === 'insert').map(({ ExtId }) => ExtId));
       const position = batch.at(-1)?.ServerSeq ?? 0;
       this.history.taken = position;
-      // What is broken off before comes once more, since the end of a merge needs the whole list.
+      // The position is only stored after the last change: if the merge is broken off, the whole list comes
+      // once more, since its end needs all of it.
       if (taken < changes.length) return;
       merge.finish();
       saveOrder(this.history, order);
@@ -287,17 +295,23 @@ export const recordSync = lazy(
     ),
 );
 
-/** More of them would hide what is to be done. */
+/** With more refusals than this, the message would hide what is to be done. */
 const TOLD_AT_ONCE = 5;
 
-/** One a line. What waits for the same reason has the same words. */
+/**
+ * Joins the refusals, one a line. Changes that wait for the same reason have the same text, which is told
+ * once.
+ */
 function tellAll(refusals: string[]): string {
   const all = [...new Set(refusals)];
   const more = all.length > TOLD_AT_ONCE ? [`… (${all.length})`] : [];
   return [...all.slice(0, TOLD_AT_ONCE), ...more].join('\n');
 }
 
-/** Every device would take the empty text for the secret that is missing here. */
+/**
+ * The refusal for a change with a secret that can't be decrypted. If it were sent, every device would replace
+ * the secret with an empty text.
+ */
 function tellUnreadable(change: QueuedChange): string | undefined {
   const { tableName, extId, action } = change;
   const isHeld = (action === 'insert' || action === 'update') && lacksSecret(tableName, extId);

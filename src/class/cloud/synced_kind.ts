@@ -9,37 +9,43 @@ import type { SyncAction } from './queue';
 
 /** How the records of one kind travel between a person's installations. */
 export interface SyncedKind {
-  /** Missing for what is no row of the database. */
+  /** Missing for settings, which aren't in the database. */
   entity?: Entity;
-  /** The ids of all that a new account gets, in the order in which it does. */
+  /** The ids of all records, in the order in which a new account gets them. */
   list?(tx: Transaction): string[];
   /**
-   * Makes a change from another installation here, through the same functions that the page's changes take,
-   * told not to send it back. An action that is missing is passed over.
+   * For each action, the function that makes a change from another installation here. These are the functions
+   * that the page's changes use too, told not to send the change back. A missing action is skipped.
    */
   restore: Partial<Record<SyncAction, Restore>>;
-  /** Missing for what nobody puts in order. */
+  /** Missing for records that people don't put in order. */
   places?: Places;
-  /** How one machine's record is known to be another's that was saved apart. Missing where that doesn't matter. */
+  /**
+   * How to tell that two records, saved on two machines before they were synced, are the same. Missing where
+   * doubles don't matter.
+   */
   doubles?: {
-    /** What both have in common, secrets included. */
+    /** The values that must be equal in both records, secrets included. */
     identity(record: never): unknown[];
-    /** Whatever refers to the first record refers to the second one from now on. */
+    /** Lets everything that refers to the first record refer to the second one. */
     replace?(id: string, by: string): void;
   };
-  /** What a deletion from here has taken, if records have come that refer to it. */
+  /** The record as it was before a deletion made here, if records that refer to it have arrived since. */
   findDeleted?(id: string, deletion: never): object | undefined;
-  /** Runs once all changes of a sync are in place. */
+  /** Runs after all changes of a sync are in place. */
   settle?(): void;
 }
 
-/** The value has come from one of our own programs; each function checks what it stores. */
+/**
+ * The value comes from one of our own programs, so its type isn't checked here; each function checks what it
+ * stores.
+ */
 type Restore = (id: string, value: never) => void;
 
-/** A reference that names nothing is written in several ways. */
+/** The id in a reference, or an empty text. A reference to nothing is stored as null, '' or '0'. */
 export const namedId = (id: string | null | undefined) => (id && id !== '0' ? id : '');
 
-/** Lets all rows that name one record in this column name another one. */
+/** Changes all references to one record in this column into references to another one. */
 export function refer<T extends Entity>(
   entity: T,
   column: SQLiteColumn,
@@ -53,7 +59,7 @@ export function refer<T extends Entity>(
     .run();
 }
 
-/** For records that don't refer to each other. */
+/** Lists ids by age, for records that don't refer to each other. */
 export const oldestFirst = (entity: Entity) => (tx: Transaction) => {
   const rows = tx.select({ id: entity.id }).from(entity).orderBy(entity.updatedTime).all();
   return rows.map(({ id }) => String(id));

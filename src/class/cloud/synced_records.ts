@@ -11,9 +11,9 @@ import { syncedSettings } from '../settings/synced_settings';
 import type { SyncedKind } from './synced_kind';
 
 /**
- * Everything that is synced, under the names that the cloud knows; "_group" at the end says that a record
- * takes others with it when it is deleted. What others refer to stands before them, so that each record of
- * a new account can be restored when it arrives.
+ * Everything that is synced, under the names that the cloud uses. A name that ends with "_group" says that
+ * deleting the record also deletes the records in it. Records that others refer to come first, so that a new
+ * account can restore each record as it arrives.
  */
 const KINDS = {
   config: syncedSettings,
@@ -43,7 +43,7 @@ export interface SyncedRecord {
   value: { id: string };
 }
 
-/** Ids are never used twice, whatever the table. */
+/** The id is enough to find a record, since no id is used twice in any table. */
 export function findRecord(id: string): SyncedRecord | undefined {
   for (const [table, { entity }] of syncedKinds) {
     const value = entity && findRow(requireHandle('dataSource'), entity, id);
@@ -52,7 +52,7 @@ export function findRecord(id: string): SyncedRecord | undefined {
   return undefined;
 }
 
-/** As a device gets it that hasn't had it yet. */
+/** The record in the form in which it is sent to a device that doesn't have it yet. */
 export function findWhole(
   tx: Transaction,
   table: string,
@@ -63,19 +63,25 @@ export function findWhole(
   return record && { ...record, id, groupId: record.groupId ?? undefined };
 }
 
-/** What people call the record; empty for one that is gone, and for a setting. */
+/** The name that people have given the record; empty for a record that is gone, and for a setting. */
 export function nameOfRecord(id: string): string {
   const record: object = findRecord(id)?.value ?? {};
   return 'name' in record ? String(record.name) : '';
 }
 
-/** The fields that are encrypted with a key that is lost. They read as empty texts, which nobody must take for theirs. */
+/**
+ * The fields whose encryption key is lost. They read as empty texts, which must not be taken for their
+ * values.
+ */
 export function unreadableOf(table: string, id: string): string[] {
   const entity = syncedKind(table)?.entity;
   return entity ? unreadableFields(requireHandle('dataSource'), entity, id) : [];
 }
 
-/** A server goes to other devices without a note that can't be read, and with whatever login has been entered since. */
+/**
+ * Whether the record can't be sent because a secret of it can't be decrypted. An unreadable note doesn't
+ * count, and neither does an old login if another password or key has been entered since.
+ */
 export function lacksSecret(table: string, id: string): boolean {
   if (unreadableOf(table, id).every((name) => name === 'remark')) return false;
   const { pass, privateKey } = Object(findRecord(id)?.value);

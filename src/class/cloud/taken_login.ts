@@ -1,23 +1,26 @@
 /**
- * Whoever deletes a shared login writes it into the hosts that use it. That says nothing new of their addresses, and is
- * nothing to a host that has got another login meanwhile.
+ * When a shared login is deleted, it is written into the hosts that use it. That change says nothing new
+ * about the hosts' addresses, and doesn't count for a host that has got another login meanwhile.
  */
 import { LOGIN_FIELDS, ROUTE } from '../../rules/changed_fields';
 import { HostAuth, HostRoute } from '../../types/saved_host';
 import { type Change, namedFields } from './change';
 import { findRecord } from './synced_records';
 
-/** A person's own change of a host's login always names the address that it is for. */
+/**
+ * Whether a change only writes a deleted shared login into a host. When a person changes a host's login, the
+ * change always names the address too.
+ */
 const isTakenLogin = (change: Change): boolean => {
   const isUpdate = change.TableName === 'terminal' && change.Action === 'update';
   const changed = isUpdate ? namedFields(change) : undefined;
   return changed?.includes('auType') === true && !changed.includes('host');
 };
 
-/** The fields of the change that don't count for the host, as it is here or as another change makes it. */
+/** The fields of the change that don't count for the host, either as it is here or as `host` describes it. */
 export function strayLogin(change: Change, host?: object): string[] {
   if (!isTakenLogin(change)) return [];
-  // It stays there until a person enters another login.
+  // A host that uses another login keeps that until a person enters a new one.
   const { credentialId } = (host ?? findRecord(change.ExtId)?.value ?? {}) as { credentialId?: string };
   return credentialId === JSON.parse(change.Value).credentialId ? [] : LOGIN_FIELDS;
 }
@@ -37,7 +40,7 @@ const logsInWith = ({ auType, credentialId }: ChangedHost, id: string) =>
 const leadsThrough = ({ proxyType, proxyId, jumpId }: ChangedHost, id: string) =>
   (proxyType === HostRoute.proxy && proxyId === id) || (proxyType === HostRoute.jumpHost && jumpId === id);
 
-/** Whether the host, as this change makes it, can't do without another record. */
+/** Whether the host, as this change makes it, needs the record with this id. */
 export function needs({ TableName, Action, Value }: Change, id: string): boolean {
   if (TableName !== 'terminal' || !['insert', 'update'].includes(Action)) return false;
   const host: ChangedHost = JSON.parse(Value);
@@ -45,13 +48,15 @@ export function needs({ TableName, Action, Value }: Change, id: string): boolean
 }
 
 /**
- * The change of a host without what another device has deleted. Its new address keeps the login, as it was when it was
- * deleted; the way there stays as others have it. Undefined when nothing is left.
+ * Takes a record that another device has deleted out of a host's change. A host that used the deleted login
+ * gets a copy of it; a deleted proxy or jump host is left out, so that the host's route stays as the others
+ * have it. Undefined when nothing of the change is left.
  */
 export function withoutGone(host: ChangedHost, { ExtId, Value }: Change): ChangedHost | undefined {
   if (logsInWith(host, ExtId)) {
     const { login }: { login?: object } = JSON.parse(Value);
-    // Earlier versions don't tell it, and the address must not meet another one.
+    // Deletions from earlier versions lack the login. The change is then dropped, since its new address must
+    // not be combined with another login.
     return login && { ...host, ...login };
   }
   if (!leadsThrough(host, ExtId)) return host;

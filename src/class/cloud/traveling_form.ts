@@ -1,8 +1,11 @@
-/** How a record looks on its way: other devices may run an earlier release. */
+/** The form in which records are sent to other devices, which may run an earlier release. */
 import { sharedCipher } from '../secrets/cipher';
 import type { SyncedTable } from './synced_records';
 
-/** Earlier releases store these as they arrive, and read them only when they are encrypted. */
+/**
+ * Fields that are sent encrypted: earlier releases store them as they arrive, and can only read them
+ * encrypted.
+ */
 const ENCRYPTED_FIELDS: { [Table in SyncedTable]?: string[] } = { ai_provider: ['apiKey'] };
 
 export function toCloud<T extends object>(table: string, record: T): T {
@@ -17,8 +20,8 @@ export function toCloud<T extends object>(table: string, record: T): T {
 }
 
 /**
- * Also for fields that travel in clear: a release from before a column was encrypted shows its ciphertext, and sends that
- * when something else of the record is changed.
+ * Decrypts all fields, even those that are normally sent in clear. A release from before a column was
+ * encrypted shows its ciphertext, and sends that along when another field of the record is changed.
  */
 export const fromCloud = (record: Record<string, unknown>): Record<string, unknown> =>
   Object.fromEntries(

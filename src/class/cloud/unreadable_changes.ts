@@ -1,6 +1,6 @@
 /**
- * What still waits for the cloud and only a forgotten passphrase opens. As much of it as the records tell goes out all the
- * same.
+ * Changes in the queue that only a forgotten passphrase could decrypt. What the saved records still tell of
+ * them is sent all the same.
  */
 import { asc, eq, getTableColumns, sql } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
@@ -15,8 +15,8 @@ import { isWaiting, type QueuedChange, written } from './queue';
 import { findWhole, lacksSecret, nameOfRecord, unreadableOf } from './synced_records';
 
 /**
- * Belongs ahead of a sync, which compares what waits with what arrives. Gives the names of the records of which a change is
- * lost. New ones that lack a secret are left as they are, until it is entered again.
+ * Call this before a sync, which compares the queued changes with those that arrive. Gives the names of the
+ * records that have lost a change. New records that lack a secret stay queued until it is entered again.
  */
 export function renewUnreadable(): string[] {
   if (!readAccount()?.forgotten) return [];
@@ -32,7 +32,7 @@ export function renewUnreadable(): string[] {
       if (value) tx.update(CloudSync).set(written(action, value)).where(isRow).run();
       else tx.delete(CloudSync).where(isRow).run();
       if (action === 'move') queueMoveAgain(tx, extId, seq ?? undefined);
-      // A new record goes out as it is by then.
+      // For a record that is still queued as new nothing is lost, since it is sent as it is by then.
       const isLess = action === 'update' && value?.changed?.length !== outlineOf(change).changed?.length;
       if (isLess && !isNew.has(extId)) lost.add(nameOfRecord(extId));
     }
@@ -57,7 +57,7 @@ interface Outline {
 
 const outlineOf = ({ outline }: QueuedChange): Outline => JSON.parse(outline ?? '{}');
 
-/** Undefined when nothing is left of the change. */
+/** Makes the change anew from the saved record; undefined when nothing is left of it. */
 function retell(
   tx: Transaction,
   change: QueuedChange,

@@ -1,4 +1,6 @@
-/** What has been done to a record here and not been sent yet, and how it gives way to changes from elsewhere. */
+/**
+ * Changes of records that were made here and not sent yet, and how they give way to changes from elsewhere.
+ */
 import { and, eq, inArray } from 'drizzle-orm';
 import { requireHandle } from '../../common/common';
 import { CloudSync } from '../../entity/cloud_sync';
@@ -11,21 +13,27 @@ import { findRecord } from './synced_records';
 import { withoutGone } from './taken_login';
 import { toCloud } from './traveling_form';
 
-/** Whatever the table: groups move under the name of the records that they hold, and no id is used twice. */
+/**
+ * Compares the id alone, without the table: groups are moved under the table of the records that they hold,
+ * and no id is used twice.
+ */
 const unsentOf = ({ ExtId }: Change) => and(eq(CloudSync.extId, ExtId), isWaiting());
 
 export const unsentChanges = (change: Change): Change[] => unsentRows(change).map(changeOf);
 
 const unsentRows = ({ ExtId }: Change): QueuedChange[] => waitingChanges(requireHandle('dataSource'), ExtId);
 
-/** Makes it anew where others have changed the records. What a deletion has taken from others goes ahead of it. */
+/**
+ * Makes the changes that still have to be sent once more, after changes from elsewhere have been made to
+ * these records. They are made in their old order, across all the records.
+ */
 export function repeatUnsent(ids: string[]): void {
   const unsent = ids.flatMap((id) => waitingChanges(requireHandle('dataSource'), id));
   const inOrder = unsent.toSorted((one, other) => (one.seq ?? 0) - (other.seq ?? 0));
   for (const change of inOrder) restoreChange(changeOf(change));
 }
 
-/** All that is still to be sent of a deleted record but what was changed before. */
+/** Takes the deletion of a record out of the queue. Changes from before the deletion stay in it. */
 export function withdrawDeletion(change: Change): void {
   const isIt = and(unsentOf(change), eq(CloudSync.action, 'delete'));
   requireHandle('dataSource').delete(CloudSync).where(isIt).run();
@@ -35,7 +43,10 @@ function dropUnsent(change: Change): void {
   requireHandle('dataSource').delete(CloudSync).where(unsentOf(change)).run();
 }
 
-/** What is deleted here may come back, since others use it, and must not need a login or a way there that is gone. */
+/**
+ * Takes a login, proxy or jump host that is gone out of the queued changes of deleted hosts, because such a
+ * host may come back when others use it.
+ */
 function letGoOf(gone: Change): void {
   if (!isShared(gone.TableName) || findRecord(gone.ExtId)) return;
   const database = requireHandle('dataSource');
@@ -55,7 +66,10 @@ function letGoOf(gone: Change): void {
   }
 }
 
-/** A change from elsewhere has been made here. It wins over what has not been sent yet, field by field. */
+/**
+ * Call this after a change from elsewhere has been made here. Its fields are taken out of the changes that
+ * still have to be sent.
+ */
 export function giveWay(change: Change): void {
   if (change.Action === 'delete') {
     dropUnsent(change);
@@ -71,7 +85,8 @@ export function giveWay(change: Change): void {
       fields.filter((name) => !settled.includes(name)),
     );
     const isRow = eq(CloudSync.id, row.id);
-    // Whoever lacks the record gets it by no other change.
+    // An insertion stays queued even without own fields, since devices that lack the record get it by no
+    // other change.
     const isStillMissing = row.action === 'insert' && change.Action !== 'insert';
     if (left.length === 0 && !isStillMissing) database.delete(CloudSync).where(isRow).run();
     else if (row.action !== 'move') {
@@ -81,9 +96,12 @@ export function giveWay(change: Change): void {
   }
 }
 
-/** Earlier versions take over the whole record that a change holds, so it must hold the newest one. */
+/**
+ * Puts the record's current values into a queued change, since earlier versions take over the whole record
+ * that it holds.
+ */
 export function withSaved(value: { id: string }, changed: string[] | undefined): object {
-  // A record that has stood in no group doesn't name one.
+  // The group is always added, because a record that was in no group doesn't name one.
   const saved = Object.entries(readSaved(value.id)).filter(([name]) => name in value || name === 'groupId');
   return { ...value, ...Object.fromEntries(saved), changed };
 }
