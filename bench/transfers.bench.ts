@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { JsonStore } from '../src/class/storage/json_store';
-import { SftpTransferHistory } from '../src/class/transfer/history';
+import { TransferHistory } from '../src/class/transfer/history';
 import { newTask } from '../src/class/transfer/new_task';
 import type { TransferTask, TransferTaskDto } from '../src/class/transfer/types';
 import { common } from '../src/common/common';
@@ -61,7 +61,7 @@ function fillHistory(userData: string): void {
   mkdirSync(join(userData, 'db'), { recursive: true });
   common.shell = { facts: { userData } } as Shell;
   common.deviceStore = new JsonStore({ file: join(userData, 'device-state.json'), defaults: {} });
-  const history = new SftpTransferHistory({
+  const history = new TransferHistory({
     publish() {},
     decorate: (task) => task as TransferTaskDto,
     protectedSources: () => [],

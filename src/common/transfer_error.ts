@@ -57,7 +57,7 @@ export const TRANSFER_ERROR_CODES = [
 export type TransferErrorCode = (typeof TRANSFER_ERROR_CODES)[number];
 
 /** Carries its code alone: no path, no host and no text of the system leaves the file transfers. */
-export class SftpTransferError extends CodedError<TransferErrorCode> {
+export class TransferError extends CodedError<TransferErrorCode> {
   constructor(
     code: TransferErrorCode,
     options?: ErrorOptions,
@@ -117,8 +117,8 @@ export async function withTransferCode<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (error) {
-    if (error instanceof SftpTransferError) throw error;
-    throw new SftpTransferError(transferErrorCode(error), { cause: error });
+    if (error instanceof TransferError) throw error;
+    throw new TransferError(transferErrorCode(error), { cause: error });
   }
 }
 
@@ -135,4 +135,4 @@ export function isToldByHistory(error: unknown): boolean {
 
 /** What something was to replace is no longer what the person has agreed to replace. */
 export const isTargetChanged = (error: unknown): boolean =>
-  error instanceof SftpTransferError && error.code === 'SFTP_TRANSFER_TARGET_CHANGED';
+  error instanceof TransferError && error.code === 'SFTP_TRANSFER_TARGET_CHANGED';

@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { SftpTransferError } from '../common/transfer_error';
+import { TransferError } from '../common/transfer_error';
 
 /** The root and so many levels, less one, below it. */
 export const MOST_LEVELS = 128;
@@ -17,7 +17,7 @@ export function checkedPath(path: string): string {
 
 function checkedLength(text: string, maximum: number): string {
   const isPossible = text !== '' && text.length <= maximum && !text.includes('\0');
-  if (!isPossible) throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+  if (!isPossible) throw new TransferError('SFTP_TRANSFER_INVALID');
   return text;
 }
 
@@ -56,5 +56,5 @@ export function isRewritten(before: NodeMetadata, now: NodeMetadata): boolean {
 }
 
 export function refuseUnsafe(): never {
-  throw new SftpTransferError('SFTP_TRANSFER_ARCHIVE_UNSAFE');
+  throw new TransferError('SFTP_TRANSFER_ARCHIVE_UNSAFE');
 }

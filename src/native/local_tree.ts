@@ -2,7 +2,7 @@ import { accessSync, constants, lstatSync, type Stats } from 'node:fs';
 import { join, posix } from 'node:path';
 import { isBesideName } from '../common/beside_name';
 import { systemPath } from '../common/byte_names';
-import { SftpTransferError } from '../common/transfer_error';
+import { TransferError } from '../common/transfer_error';
 import { checkedName, checkedPath, MOST_LEVELS } from '../local/tree_stamp';
 import { entriesIn } from './names';
 import type { Progress } from './operations';
@@ -40,7 +40,7 @@ export async function listTree(root: string, { tell }: Progress<FoundNode[]>): P
       await tell(found);
       found = [];
     }
-    if (names?.length && level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    if (names?.length && level >= MOST_LEVELS) throw new TransferError('SFTP_TRANSFER_LIMIT');
     for (const name of names ?? []) {
       if (!isBesideName(name))
         await visit(checkedPath(join(path, checkedName(name))), posix.join(inTree, name), level + 1);

@@ -13,7 +13,7 @@ import {
 import { dirname, join } from 'node:path';
 import { systemPath } from '../common/byte_names';
 import { longestCopyMs } from '../common/longest_copy';
-import { SftpTransferError } from '../common/transfer_error';
+import { TransferError } from '../common/transfer_error';
 import type { FileBeside } from '../types/file_beside';
 import { BesideNotes } from './beside_notes';
 import { withArrivedNear } from './copy_near';
@@ -80,7 +80,7 @@ interface Step {
 function* stepsOf(arrived: string, target: string, old: Stats | null): Generator<Step> {
   const next = lstatSync(systemPath(arrived));
   if (!old || !next.isDirectory()) {
-    if (old?.isDirectory()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    if (old?.isDirectory()) throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     // Its folder would let it be replaced even if it is protected.
     if (old?.isFile()) accessSync(systemPath(target), constants.W_OK);
     yield { arrived, target, old, isContent: next.isFile() && old?.isFile() === true };
@@ -89,7 +89,7 @@ function* stepsOf(arrived: string, target: string, old: Stats | null): Generator
       const path = join(target, name);
       yield* stepsOf(join(arrived, name), path, lookUp(path));
     }
-  } else throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+  } else throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
 }
 
 function lookUp(path: string): Stats | null {

@@ -1,5 +1,5 @@
 import { CodedError, Refusal } from '../common/errors';
-import { SftpTransferError, transferErrorCode } from '../common/transfer_error';
+import { TransferError, transferErrorCode } from '../common/transfer_error';
 import type { ServiceResult } from '../types/service_result';
 import { answer } from './base';
 
@@ -12,11 +12,11 @@ export async function answerTransfer<T>(
     try {
       return await work();
     } catch (error) {
-      if (error instanceof SftpTransferError) file = error.file;
+      if (error instanceof TransferError) file = error.file;
       if (error instanceof CodedError || isForPerson(error)) throw error;
       const code = transferErrorCode(error);
       if (code === 'SFTP_TRANSFER_FAILED') console.error(error);
-      throw new SftpTransferError(code, { cause: error });
+      throw new TransferError(code, { cause: error });
     }
   });
   return result.ok || file === undefined ? result : { ...result, file };

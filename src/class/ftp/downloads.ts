@@ -11,7 +11,7 @@ import { Refusal } from '../../common/errors';
 import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
-import { isTargetChanged, SftpTransferError } from '../../common/transfer_error';
+import { isTargetChanged, TransferError } from '../../common/transfer_error';
 import { localMetadata } from '../../local/tree_stamp';
 import { type FtpDownloadCheck, FtpFileType, type FtpRemoteItem } from '../../types/ftp_session';
 import { THIS_MACHINE } from '../place';
@@ -21,7 +21,6 @@ import { removeBesideHere } from '../storage/remove_beside_here';
 import { AlikeNames, withoutCase } from './alike_names';
 import { childPath, type FtpCommands } from './commands';
 import { type FolderEntry, type FolderTree, type FoundFile, readTree } from './folder_tree';
-import type { LeftOut } from './left_out';
 import { timeOf, timesIn } from './listing';
 import {
   type Agreement,
@@ -33,6 +32,7 @@ import {
 import { findListed, rightsOf } from './new_file';
 import { FtpRefusal } from './refusals';
 import { type FtpLine, ftpSessions } from './sessions';
+import type { SkippedFiles } from './skipped_files';
 import { COPIED_BYTES, NameTaken } from './store_file';
 import { FILES_AT_ONCE } from './transfer_lines';
 
@@ -52,7 +52,7 @@ type Made = Map<string, string>;
 
 interface FetchOptions extends MoveOptions {
   made: Made;
-  leftOut: LeftOut;
+  skipped: SkippedFiles;
 }
 
 /** Asks for the folder to download to, and says which names are taken there. */
@@ -87,15 +87,15 @@ export function downloadItem(
 ): MovedItem {
   return {
     name: posix.basename(path),
-    async prepare(signal, leftOut, attempt) {
-      const own = { made, leftOut };
+    async prepare(signal, skipped, attempt) {
+      const own = { made, skipped };
       const target = await localPathOf(path, localDir, own);
-      if (target === undefined) return leftOut.told;
+      if (target === undefined) return skipped.told;
       const requireFree = async () => {
         const found = await findItself(target);
         if (found && !mayReplace) throw new NameTaken(path);
         if (found && agreedOn && versionOf(found) !== agreedOn)
-          throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+          throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
       };
       // A hidden file isn't listed, and gets the rights that this machine gives every new one.
       const listed = await session.inTurn((commands) => findListed(commands, path));
@@ -115,7 +115,7 @@ export function downloadItem(
       const list = async (directory: string) =>
         (await listRemote(session, directory)).filter((entry) => attempt.isChosen(entry.path));
       const { memory } = attempt;
-      const folder = await readTree({ path, rights }, signal, leftOut, { list, reasonIn, memory });
+      const folder = await readTree({ path, rights }, signal, skipped, { list, reasonIn, memory });
       await requireFree();
       return {
         isDirectory: true,
@@ -149,13 +149,13 @@ async function fetchFolder(
 ): Promise<void> {
   const mode = (rights & FETCHED_RIGHTS) | OWNER_FILLS_FOLDER;
   const make = () => mkdir(systemPath(target), { mode }).catch((error) => requireFolder(target, error));
-  if (!(await takesName(make, dirname(target)))) return options.leftOut.add('LOCAL_NAMES_INVALID', path);
+  if (!(await takesName(make, dirname(target)))) return options.skipped.add('LOCAL_NAMES_INVALID', path);
   const fetch = async (file: FoundFile) => {
     const inner = await localPathOf(file.path, target, options);
     if (inner === undefined) return;
     const state = await stateOf(session, file, inner, options.attempt);
     if (state !== 'to fetch') {
-      if (state === 'theirs') options.leftOut.add('REPLACED_CHANGED', file.path);
+      if (state === 'theirs') options.skipped.add('REPLACED_CHANGED', file.path);
       options.progress?.skip(file.size);
       return;
     }
@@ -163,9 +163,9 @@ async function fetchFolder(
     try {
       await fetchFile(session, file, inner, { ...options, progress: options.progress?.ofFile() });
     } catch (error) {
-      if (isTargetChanged(error)) return options.leftOut.add('REPLACED_CHANGED', file.path);
+      if (isTargetChanged(error)) return options.skipped.add('REPLACED_CHANGED', file.path);
       if (!isClosed(error)) throw error;
-      return options.leftOut.add('FTP_FILES_REFUSED', file.path);
+      return options.skipped.add('FTP_FILES_REFUSED', file.path);
     }
     // By this time a retry knows which version has arrived. If it can't be set, the retry fetches the file once more.
     const { changed } = file;
@@ -281,9 +281,9 @@ async function fetchFile(
     const now = await findItself(file);
     // While the file was on its way, somebody may have changed the one that it replaces.
     if (now && replaced && versionOf(now) !== versionOf(replaced))
-      throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+      throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
     const put = () => putHere({ arrived: beside, target: file, overwrite: replaced !== undefined });
-    if (!(await takesName(put, beside))) options.leftOut.add('LOCAL_NAMES_INVALID', path);
+    if (!(await takesName(put, beside))) options.skipped.add('LOCAL_NAMES_INVALID', path);
   });
 }
 
@@ -337,13 +337,13 @@ async function requireFolder(path: string, error: unknown): Promise<void> {
 async function localPathOf(
   remote: string,
   folder: string,
-  { made, leftOut }: Pick<FetchOptions, 'made' | 'leftOut'>,
+  { made, skipped }: Pick<FetchOptions, 'made' | 'skipped'>,
 ): Promise<string | undefined> {
   const name = posix.basename(remote);
   const path = join(folder, name);
   // The name comes from the server, and must not lead out of the folder that the person has chosen.
-  if (!isSafePathName(name)) leftOut.add('LOCAL_NAMES_INVALID', remote);
-  else if (await replacesOwn(path, made)) leftOut.add('LOCAL_NAMES_ALIKE', remote);
+  if (!isSafePathName(name)) skipped.add('LOCAL_NAMES_INVALID', remote);
+  else if (await replacesOwn(path, made)) skipped.add('LOCAL_NAMES_ALIKE', remote);
   else return path;
   return undefined;
 }

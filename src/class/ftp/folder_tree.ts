@@ -1,8 +1,8 @@
 import { basename } from 'node:path';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { MOST_LEVELS } from '../../local/tree_stamp';
 import type { TreeMemory } from '../transfer/tree_memory';
-import type { LeftOut, Reason } from './left_out';
+import type { Reason, SkippedFiles } from './skipped_files';
 
 export type FoundFile = Pick<FolderEntry, 'path' | 'size' | 'rights' | 'changed'>;
 
@@ -45,31 +45,31 @@ export interface FolderSource {
 export async function readTree(
   { path, rights }: Pick<FolderEntry, 'path' | 'rights'>,
   signal: AbortSignal,
-  leftOut: LeftOut,
+  skipped: SkippedFiles,
   source: FolderSource,
   level = 0,
 ): Promise<FolderTree> {
   signal.throwIfAborted();
-  if (level >= MOST_LEVELS) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+  if (level >= MOST_LEVELS) throw new TransferError('SFTP_TRANSFER_LIMIT');
   const tree: FolderTree = { path, rights, files: [], folders: [], bytes: 0 };
   for (const entry of await source.list(path)) {
     source.memory.add(entry.path);
     // A command is one line, so that no server can be asked for a name with the end of a line.
-    if (/[\r\n]/.test(basename(entry.path))) leftOut.add('FTP_NAMES_WITH_BREAKS', entry.path);
+    if (/[\r\n]/.test(basename(entry.path))) skipped.add('FTP_NAMES_WITH_BREAKS', entry.path);
     else if (entry.isFile) {
       const { path, size, rights, changed } = entry;
       tree.files.push({ path, size, rights, changed });
       tree.bytes += entry.size;
     } else if (entry.isDirectory) {
-      const inner = await readTree(entry, signal, leftOut, source, level + 1).catch((error) => {
+      const inner = await readTree(entry, signal, skipped, source, level + 1).catch((error) => {
         const reason = source.reasonIn(error);
         if (!reason) throw error;
-        leftOut.add(reason, entry.path);
+        skipped.add(reason, entry.path);
       });
       if (!inner) continue;
       tree.folders.push(inner);
       tree.bytes += inner.bytes;
-    } else leftOut.add('FTP_KINDS_LEFT_OUT', entry.path);
+    } else skipped.add('FTP_KINDS_LEFT_OUT', entry.path);
   }
   return tree;
 }

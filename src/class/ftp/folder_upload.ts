@@ -9,7 +9,6 @@ import type { NewFiles } from '../storage/files_beside';
 import { AlikeNames } from './alike_names';
 import { compareArrived } from './compare_arrived';
 import type { FolderTree, FoundFile } from './folder_tree';
-import type { LeftOut } from './left_out';
 import { MINUTE_MS, namesIn, timesIn } from './listing';
 import { contentOf, reasonHere } from './local_content';
 import type { EarlierAttempts, MoveOptions } from './moved_item';
@@ -17,6 +16,7 @@ import { isChangedSince, limitFolder, whatIsMade } from './new_file';
 import { isSmall, type ReadFile, readAhead } from './read_ahead';
 import type { SentPaths } from './sent_paths';
 import type { FtpLine } from './sessions';
+import type { SkippedFiles } from './skipped_files';
 import { inMemory, isStored, NameTaken, PartRemains, replaceLink, whileNoted } from './store_file';
 import { isNotTaken, requireFolderOf, type Standing, storeLocal } from './store_local';
 import { FILES_AT_ONCE } from './transfer_lines';
@@ -28,7 +28,7 @@ import { FILES_AT_ONCE } from './transfer_lines';
 const NOTED_AT_ONCE = 1000;
 
 interface FolderOptions extends MoveOptions {
-  leftOut: LeftOut;
+  skipped: SkippedFiles;
   sentPaths: SentPaths;
 }
 
@@ -44,7 +44,7 @@ export async function storeFolder(
 ): Promise<void> {
   options.signal?.throwIfAborted();
   const { path, rights, folders } = folder;
-  if (await options.sentPaths.meets(line, target)) return options.leftOut.add('FTP_NAMES_ALIKE', path);
+  if (await options.sentPaths.meets(line, target)) return options.skipped.add('FTP_NAMES_ALIKE', path);
   let isMade = false;
   const make = line.inTurn(async (commands) => {
     isMade ||= await commands.makeDirectory(target, false);
@@ -113,7 +113,7 @@ class FolderUpload {
   private async findMissing(): Promise<FoundFile[]> {
     const { line, target, standing, options } = this;
     const { files } = this.folder;
-    const { attempt, leftOut, sentPaths, progress } = options;
+    const { attempt, skipped, sentPaths, progress } = options;
     const { earlier } = attempt;
     if (!standing || !earlier) return files;
     const [listedTime, ahead] = await line.inTurn(async (commands) => [
@@ -130,7 +130,7 @@ class FolderUpload {
         missing.push(file);
         continue;
       }
-      if (state === 'theirs') leftOut.add('REPLACED_CHANGED', file.path);
+      if (state === 'theirs') skipped.add('REPLACED_CHANGED', file.path);
       sentPaths.add(posix.join(target, found.name));
       progress?.skip(file.size);
     }
@@ -171,15 +171,15 @@ class FolderUpload {
 
   private async storeFile({ path, rights, changed, bytes }: ReadFile): Promise<void> {
     const { line, standing, options } = this;
-    const { leftOut, sentPaths, attempt } = options;
+    const { skipped, sentPaths, attempt } = options;
     const name = basename(path);
     const file = posix.join(this.target, name);
-    if (await sentPaths.meets(line, file)) return leftOut.add('FTP_NAMES_ALIKE', path);
+    if (await sentPaths.meets(line, file)) return skipped.add('FTP_NAMES_ALIKE', path);
     const content = bytes ? inMemory(bytes, path, rights) : await contentOf(path).catch(unreadable);
-    if (!content) return leftOut.add('LOCAL_FILES_UNREADABLE', path);
-    if (this.takesNone && !standing?.has(name)) return leftOut.add('FTP_FILES_NOT_TAKEN', path);
+    if (!content) return skipped.add('LOCAL_FILES_UNREADABLE', path);
+    if (this.takesNone && !standing?.has(name)) return skipped.add('FTP_FILES_NOT_TAKEN', path);
     const progress = options.progress?.ofFile();
-    const how = { ...options, progress, onOpenToOthers: () => leftOut.add('FTP_OPEN_TO_OTHERS', path) };
+    const how = { ...options, progress, onOpenToOthers: () => skipped.add('FTP_OPEN_TO_OTHERS', path) };
     const isSmallFile = bytes !== undefined;
     if (standing?.get(name)?.isSymbolicLink)
       await line.inTurn((commands) => replaceLink(commands, file, content, how));
@@ -205,10 +205,10 @@ class FolderUpload {
         this.remaining.add(error.path);
       }
       if (isTargetChanged(error) || error instanceof NameTaken)
-        return this.options.leftOut.add('REPLACED_CHANGED', path);
+        return this.options.skipped.add('REPLACED_CHANGED', path);
       if (!isNotTaken(error)) throw error;
       this.takesNone ||= !this.standing?.has(basename(path));
-      this.options.leftOut.add('FTP_FILES_NOT_TAKEN', path);
+      this.options.skipped.add('FTP_FILES_NOT_TAKEN', path);
     }
   }
 

@@ -11,7 +11,7 @@ import { nullWhenMissing } from '../../common/transfer_error';
 import { localMetadata } from '../../local/tree_stamp';
 import { localPieces, watchSource } from '../transfer/watch_source';
 import type { FolderEntry } from './folder_tree';
-import type { Reason } from './left_out';
+import type { Reason } from './skipped_files';
 import { COPIED_BYTES, type Content, inMemory, type OpenFile } from './store_file';
 
 /** So much of a file is read at once: few large pieces keep a fast line busy. */

@@ -4,7 +4,7 @@ import { say } from '../../common/say';
 import type { TreeMemory } from '../transfer/tree_memory';
 import type { ArrivedFiles } from './arrived_files';
 import type { TransferOptions } from './data_transfer';
-import type { LeftOut } from './left_out';
+import type { SkippedFiles } from './skipped_files';
 import type { KeepPart } from './store_file';
 
 /** What an earlier attempt has left for this one, and this one leaves for the next. */
@@ -60,7 +60,7 @@ export interface PreparedItem {
 export interface MovedItem {
   name: string;
   /** Gives why the item can't be transferred, where it is of such a kind. */
-  prepare(signal: AbortSignal, leftOut: LeftOut, attempt: Attempt): Promise<PreparedItem | string>;
+  prepare(signal: AbortSignal, skipped: SkippedFiles, attempt: Attempt): Promise<PreparedItem | string>;
 }
 
 /** Refuses several items of one name: each would take the place of the one before. */

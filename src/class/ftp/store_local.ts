@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import type { FtpCommands } from './commands';
 import { listedAs } from './listing';
 import { findListed, isChangedSince } from './new_file';
@@ -81,7 +81,7 @@ export async function storeLocal(
 
 /** Fails if somebody has changed the file since a time, or put it there. */
 async function requireOld(commands: FtpCommands, path: string, time: number): Promise<void> {
-  if (await isChangedSince(commands, path, time)) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+  if (await isChangedSince(commands, path, time)) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
 /** Fails if the file that a large one is to replace has been changed while that was on its way. */
@@ -94,7 +94,7 @@ async function requireSame(
 ): Promise<void> {
   const now = await findListed(commands, path);
   const isSame = !now || !existing.rawModifiedAt || listedAs(now) === listedAs(existing) || now.size === size;
-  if (!isSame) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+  if (!isSame) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
 }
 
 /** Whether an upload has failed because the server lets nobody write there. */

@@ -7,7 +7,7 @@ import { Refusal } from '../../common/errors';
 import { ORDINARY_RIGHTS } from '../../common/file_rights';
 import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { type FtpUploadCheck, FtpUploadSource } from '../../types/ftp_session';
 import { requirePath } from '../sftp/remote_path';
 import { fromRoot } from './files';
@@ -77,18 +77,18 @@ export function uploadItem(
 ): MovedItem {
   return {
     name: posix.basename(target),
-    async prepare(signal, leftOut, attempt) {
+    async prepare(signal, skipped, attempt) {
       const found = await stat(systemPath(path)).catch(() => undefined);
       if (!found) return say('LOCAL_PATH_GONE');
       if (found.isFile()) {
         const standing = await taken(line);
         const old = standing.get(posix.basename(target));
         if (old && agreedOn && listedAs(old) !== agreedOn)
-          throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+          throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
         const move = async (options: MoveOptions) => {
-          if (await sentPaths.meets(line, target)) return leftOut.add('FTP_NAMES_ALIKE', path);
+          if (await sentPaths.meets(line, target)) return skipped.add('FTP_NAMES_ALIKE', path);
           const { keepPart } = options.attempt;
-          const onOpenToOthers = () => leftOut.add('FTP_OPEN_TO_OTHERS', path);
+          const onOpenToOthers = () => skipped.add('FTP_OPEN_TO_OTHERS', path);
           const how = { ...options, keepPart, mayReplace, onOpenToOthers };
           await storeLocal(line, await contentOf(path), target, standing, how);
         };
@@ -101,11 +101,11 @@ export function uploadItem(
         (await listLocal(folder)).filter((entry) => attempt.isChosen(entry.path));
       const { memory } = attempt;
       const top = { path, rights: found.mode & ORDINARY_RIGHTS };
-      const folder = await readTree(top, signal, leftOut, { list, reasonIn: reasonHere, memory });
+      const folder = await readTree(top, signal, skipped, { list, reasonIn: reasonHere, memory });
       return {
         isDirectory: true,
         totalBytes: folder.bytes,
-        move: (options) => storeFolder(line, folder, target, { ...options, leftOut, sentPaths }),
+        move: (options) => storeFolder(line, folder, target, { ...options, skipped, sentPaths }),
       };
     },
   };

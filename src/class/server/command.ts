@@ -2,7 +2,7 @@ import { CodedError, Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import { shortLine } from '../../common/short_line';
 import type { PlainTextCode, TextCode } from '../../rules/texts';
-import type { FileClient } from './connection';
+import type { ServerClient } from './connection';
 
 /** How a command fails that the server hasn't brought to an end of its own. */
 export const FAILURES = {
@@ -94,7 +94,7 @@ export interface CommandNews extends CommandResult {
  * `shellWord`.
  */
 export async function runCommand(
-  client: FileClient,
+  client: ServerClient,
   command: string,
   { signal, ...options }: CommandLimits = {},
 ): Promise<CommandResult> {
@@ -111,7 +111,7 @@ export async function runCommand(
  * `waitForCommand` waits for more. Only the signal kills it, while somebody waits.
  */
 export async function beginCommand(
-  client: FileClient,
+  client: ServerClient,
   id: string,
   command: string,
   { signal, ...options }: CommandLimits,
@@ -122,7 +122,7 @@ export async function beginCommand(
 }
 
 export async function waitForCommand(
-  client: FileClient,
+  client: ServerClient,
   id: string,
   limitMs: number,
   signal?: AbortSignal,
@@ -145,7 +145,7 @@ function toCommandError(error: unknown): CommandError {
  * comes to its end, whatever becomes of the connection, and a stop soon ends the wait for it. Gives the exit code; what
  * the script prints goes nowhere.
  */
-export async function runToEnd(client: FileClient, script: string, signal?: AbortSignal): Promise<number> {
+export async function runToEnd(client: ServerClient, script: string, signal?: AbortSignal): Promise<number> {
   if (signal?.aborted) throw new CommandError('COMMAND_STOPPED');
   const running = client.call('runToEnd', [script]).catch((error) => {
     throw toCommandError(error);

@@ -16,7 +16,7 @@ import type { ThreadClientStart } from './thread/thread_client';
 const LOOK_EVERY_MS = 1000;
 
 /** A connection for remote files and for commands, whose work is done in a thread of its own. */
-export class FileConnection extends Connection<FileClient> {
+export class WorkConnection extends Connection<ServerClient> {
   protected override get canBeCarried(): boolean {
     return true;
   }
@@ -25,13 +25,13 @@ export class FileConnection extends Connection<FileClient> {
     options: SshConnectOptions,
     serverHostKey: ServerHostKeyAlgorithm[],
     events: ClientEvents,
-  ): StartedClient<FileClient> {
+  ): StartedClient<ServerClient> {
     const { host, port, username, password, privateKey, passphrase, transport } = options;
     const { keepaliveIntervalMs, keepaliveCountMax } = options;
     if (privateKey) readPrivateKey(privateKey, passphrase);
     const keepalive = { keepaliveIntervalMs, keepaliveCountMax };
     const login = { host, port, username, password, privateKey, passphrase, ...keepalive };
-    const client = new FileClient(
+    const client = new ServerClient(
       { login, serverHostKey, transport: transport && passOn(transport) },
       events,
     );
@@ -42,7 +42,7 @@ export class FileConnection extends Connection<FileClient> {
 export type OnLasting = (command: LeftCommand, isOver: boolean) => void;
 
 /** What speaks with the server, as the thread's `ThreadClient` describes it. */
-export class FileClient {
+export class ServerClient {
   private readonly thread = fileThread();
   private readonly id: number;
   private onFilesClosed = () => {};

@@ -10,7 +10,7 @@ import { until } from '../../../test/peers/until';
 import { NO_ANSWER } from '../../types/service_result';
 import { SftpSession } from '../sftp/session';
 import { TerminalSession } from '../ssh/terminal_session';
-import type { FileClient } from './connection';
+import type { ServerClient } from './connection';
 import type { RemoteFiles } from './remote_files';
 
 let server: SshServer;
@@ -47,7 +47,7 @@ test('a line that falls silent between the login and the files gives way to the 
   const line = await startSlowLine(server.port, 10_000_000);
   let entered = 0;
   class CutSession extends SftpSession {
-    protected override enter(client: FileClient): Promise<void> {
+    protected override enter(client: ServerClient): Promise<void> {
       entered += 1;
       if (entered === 1) line.fallSilent();
       return super.enter(client);

@@ -13,7 +13,7 @@ import { OPENING_LIMIT_MS, placeOf, type SshConnectOptions } from '../ssh/option
 import { prepareAgain } from '../ssh/prepare';
 import { ServerSession } from '../ssh/session';
 import { findSharedLogin } from '../ssh/shared_login';
-import { type FileClient, FileConnection } from './connection';
+import { type ServerClient, WorkConnection } from './connection';
 
 /** Where a login takes longer, as on a server whose disk hangs, the page says that there is no answer. */
 const TOLD_SILENT_MS = 10_000;
@@ -28,7 +28,7 @@ export class LostLine extends Error {}
  * second time, unless that would ask the person something. All that is new then goes over the new line, and the old one
  * ends when nobody holds it.
  */
-export abstract class LastingSession extends ServerSession<FileClient> {
+export abstract class LastingSession extends ServerSession<ServerClient> {
   private options: SshConnectOptions | undefined;
   private readonly nextLine = new NextLine({
     isLineMissing: () => this.client?.isLost === true && !this.ended.aborted,
@@ -49,18 +49,18 @@ export abstract class LastingSession extends ServerSession<FileClient> {
   protected isReached = false;
   /** Aborted when nobody is to wait any longer for what was asked. */
   private patience = newPatience();
-  private readonly holders = new Map<FileClient, number>();
+  private readonly holders = new Map<ServerClient, number>();
   /** They were replaced, and somebody holds them. */
-  private readonly oldLines = new Set<Connection<FileClient>>();
+  private readonly oldLines = new Set<Connection<ServerClient>>();
 
   /** Opens on a line what the session is for. Fails where that can't be. */
-  protected abstract enter(client: FileClient): Promise<void>;
+  protected abstract enter(client: ServerClient): Promise<void>;
 
   /** It is the session's from now on. */
-  protected abstract goOver(client: FileClient): void;
+  protected abstract goOver(client: ServerClient): void;
 
   constructor(id: string, channel: 'sftp' | 'monitoring') {
-    super(id, channel, FileConnection);
+    super(id, channel, WorkConnection);
     // Every command and transfer waits for the session's end.
     setMaxListeners(0, this.ended);
     this.ended.addEventListener('abort', () => {
@@ -78,7 +78,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
   }
 
   /** Belongs before something is asked: after a lost line it waits for the next one. */
-  async awake(): Promise<FileClient> {
+  async awake(): Promise<ServerClient> {
     if (this.client?.isLost) await this.findLine();
     const { client } = this;
     if (!client) throw new Refusal(say('NOT_CONNECTED'));
@@ -93,14 +93,14 @@ export abstract class LastingSession extends ServerSession<FileClient> {
   }
 
   /** Fails with a `LostLine` as soon as it makes no sense any more to wait for what was asked. */
-  async unlessLost<T>(client: FileClient, asked: Promise<T>): Promise<T> {
+  async unlessLost<T>(client: ServerClient, asked: Promise<T>): Promise<T> {
     if (client === this.client) return untilAborted(this.patience.signal, asked);
     asked.catch(() => {});
     throw new LostLine();
   }
 
   /** For work that stays on its line, however long that is silent. */
-  holdLine(): { client: FileClient; ended: AbortSignal; letGo: () => void } {
+  holdLine(): { client: ServerClient; ended: AbortSignal; letGo: () => void } {
     const { client, lineEnded: ended, holders } = this;
     if (!client || !ended) throw new Refusal(say('NOT_CONNECTED'));
     holders.set(client, (holders.get(client) ?? 0) + 1);
@@ -139,7 +139,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     super.opened();
   }
 
-  protected watchLine(client: FileClient): void {
+  protected watchLine(client: ServerClient): void {
     client.onSilence = (isSilent) => {
       if (client !== this.client) return;
       if (!isSilent) {
@@ -193,7 +193,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     const { signal } = attempt;
     let limit: NodeJS.Timeout | undefined;
     try {
-      const line = await logInBy(FileConnection, await prepareAgain(options, signal), signal);
+      const line = await logInBy(WorkConnection, await prepareAgain(options, signal), signal);
       // It can fall silent, too. So does a server that only takes its time.
       line.client.onSilence = (isSilent) => {
         clearTimeout(limit);
@@ -210,7 +210,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     }
   }
 
-  private follow(line: Connection<FileClient>): void {
+  private follow(line: Connection<ServerClient>): void {
     const old = this.replaceConnection(line);
     // Before anything is asked over the new one.
     this.answerNobody();
@@ -225,7 +225,7 @@ export abstract class LastingSession extends ServerSession<FileClient> {
     } else this.end(old);
   }
 
-  private end(line: Connection<FileClient>): void {
+  private end(line: Connection<ServerClient>): void {
     this.oldLines.delete(line);
     line.destroy();
   }

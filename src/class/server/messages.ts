@@ -31,7 +31,7 @@ export type ThreadClientEvent =
   | { lasting: LeftCommand; isOver: boolean };
 
 /** What the thread's methods get beside their arguments. */
-export interface Call {
+export interface CallContext {
   signal: AbortSignal;
 }
 

@@ -6,7 +6,7 @@ import type { PlainTextCode } from '../../rules/texts';
 import { PackedList } from '../../types/packed_list';
 import type { RemoteEntry } from '../../types/remote_file';
 import { NO_ANSWER } from '../../types/service_result';
-import type { FileClient } from './connection';
+import type { ServerClient } from './connection';
 import { type RemoteFacts, type RemoteFileEntry, RemoteStats } from './remote_stats';
 import { OPEN_MODE, STATUS_CODE } from './sftp_numbers';
 import type { PlainRequest } from './thread/thread_client';
@@ -45,7 +45,7 @@ const nullAtEnd = nullFor(STATUS_CODE.EOF);
 
 /** The file requests of one session, with promises for their answers. */
 export class RemoteFiles {
-  constructor(private readonly client: Pick<FileClient, 'call'>) {}
+  constructor(private readonly client: Pick<ServerClient, 'call'>) {}
 
   /** The same for work that may end before the session does: then it gets no further, but lets go of what it opened. */
   until(signal: AbortSignal): RemoteFiles {

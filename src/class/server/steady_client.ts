@@ -1,7 +1,7 @@
 import { CodedError } from '../../common/errors';
 import { say } from '../../common/say';
 import { NO_ANSWER } from '../../types/service_result';
-import type { FileClient } from './connection';
+import type { ServerClient } from './connection';
 import type { Arguments, CallLimits, Method, Result } from './file_thread';
 import { type LastingSession, LostLine } from './lasting_session';
 import { OPEN_MODE } from './sftp_numbers';
@@ -18,7 +18,7 @@ const READING = [
  */
 export class SteadyClient {
   /** What was opened over a line is known to no other. */
-  private readonly openedOver = new WeakMap<Buffer, FileClient>();
+  private readonly openedOver = new WeakMap<Buffer, ServerClient>();
 
   constructor(private readonly session: LastingSession) {}
 

@@ -8,7 +8,7 @@ import type { MonitorSample } from '../../types/server_monitor';
 import { type SshStatusEvent, sshStatus } from '../../types/ssh_event';
 import { onLocalIpcInvalidated } from '../page_document/caller';
 import { runCommand } from '../server/command';
-import type { FileClient } from '../server/connection';
+import type { ServerClient } from '../server/connection';
 import { LastingSession } from '../server/lasting_session';
 import type { ConnectionError } from '../ssh/client';
 import { HostMistake } from '../ssh/prepare';
@@ -56,7 +56,7 @@ class MonitorConnection extends LastingSession {
     super.disconnect();
   }
 
-  protected override open(client: FileClient): void {
+  protected override open(client: ServerClient): void {
     this.watchLine(client);
     this.goOver(client);
     this.claimLimit = setTimeout(() => this.expire(), CLAIM_LIMIT_MS).unref();
@@ -64,7 +64,7 @@ class MonitorConnection extends LastingSession {
   }
 
   /** A line that gives no answer either is no better than the last one. */
-  protected override async enter(client: FileClient): Promise<void> {
+  protected override async enter(client: ServerClient): Promise<void> {
     await runCommand(client, ':', { signal: this.ended });
   }
 
@@ -74,7 +74,7 @@ class MonitorConnection extends LastingSession {
     super.opened();
   }
 
-  protected override goOver(client: FileClient): void {
+  protected override goOver(client: ServerClient): void {
     const { sampler } = this;
     this.sampler = new SshMonitorSession(client, () => client.isLost || this.disconnect());
     sampler?.dispose(lost());

@@ -15,7 +15,7 @@ import {
   type CommandResult,
   runCommand,
 } from '../server/command';
-import type { FileClient } from '../server/connection';
+import type { ServerClient } from '../server/connection';
 import { hasNoRoom, ROOM_LIMIT_MS, ROOM_PAUSE_MS } from '../ssh/channel_room';
 import { type Counters, parseCounters, SSH_MONITOR_SAMPLE_COMMAND } from './counters';
 import { disksCommand, disksIn, MOUNTS_COMMAND, parseDisks } from './disks';
@@ -71,7 +71,7 @@ export class SshMonitorSession {
 
   /** `onStuck` must close the connection: a server on which a command hangs is asked nothing more. */
   constructor(
-    private readonly client: FileClient,
+    private readonly client: ServerClient,
     private readonly onStuck: () => void,
   ) {}
 

@@ -8,7 +8,7 @@ import { isRefused, type RemoteFiles } from '../server/remote_files';
 import { STATUS_CODE } from '../server/sftp_numbers';
 import { type DecodedText, decodeText, encodeText } from '../storage/encoded_text';
 import { changedText, goneText, requireLoaded } from '../storage/loaded_text';
-import { contentOf, findPlace, putAt, putFile } from './put_file';
+import { contentOf, findPutTarget, putAt, putFile } from './put_file';
 import { requirePath } from './remote_path';
 
 /** What is larger doesn't belong in an editor, and would have to fit into memory several times. */
@@ -53,10 +53,10 @@ export async function writeText(
     // A far server's shell begins beside all that is sent. Where none does, the file is saved without it.
     server.runToEnd(':').catch(() => {});
     const bytes = await encodeText(text, encoding);
-    const place = await findPlace(files, path).catch((error) => {
+    const putTarget = await findPutTarget(files, path).catch((error) => {
       throw isRefused(error, STATUS_CODE.NO_SUCH_FILE) ? goneText() : error;
     });
-    const { target, old } = place;
+    const { path: target, old } = putTarget;
     if (!old) throw goneText();
     if (!old.isFile()) throw new Refusal(say('NOT_A_FILE'));
     if (loaded && old.size > MAX_BYTES) throw changedText();
@@ -69,7 +69,7 @@ export async function writeText(
       const { size, mtime } = await files.stat(target);
       if (size !== old.size || mtime !== old.mtime) throw changedText();
     };
-    await putAt(files, server, place, contentOf(files, bytes), { overwrite: true, requireOld });
+    await putAt(files, server, putTarget, contentOf(files, bytes), { overwrite: true, requireOld });
   });
 }
 

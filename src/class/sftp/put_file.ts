@@ -54,8 +54,8 @@ export interface PutOptions {
 }
 
 /** Where a path leads, and what is there. */
-export interface Place {
-  target: string;
+export interface PutTarget {
+  path: string;
   old: RemoteStats | null;
 }
 
@@ -81,30 +81,30 @@ export async function putFile(
   content: Content,
   options: PutOptions = {},
 ): Promise<boolean> {
-  return putAt(files, server, await findPlace(files, path), content, options);
+  return putAt(files, server, await findPutTarget(files, path), content, options);
 }
 
 /** The same for whoever looks at the old file first. */
 export async function putAt(
   files: RemoteFiles,
   server: OpenServer,
-  { target, old }: Place,
+  { path, old }: PutTarget,
   content: Content,
   options: PutOptions,
 ): Promise<boolean> {
   if (old && !options.overwrite) throw new PutError('FILE_EXISTS');
   if (old && !old.isFile()) throw new PutError('NO_FILE');
-  const putting = new Putting(files, server, target, content, options);
+  const putting = new Putting(files, server, path, content, options);
   await (old ? putting.replace(old) : putting.create());
   return old !== null;
 }
 
 /** Links are followed once, so that none which changes meanwhile leads anywhere else. */
-export async function findPlace(files: RemoteFiles, path: string): Promise<Place> {
+export async function findPutTarget(files: RemoteFiles, path: string): Promise<PutTarget> {
   const [found, folder] = await Promise.all([files.findItself(path), files.realPath(posix.dirname(path))]);
-  if (!found?.isSymbolicLink()) return { target: posix.join(folder, posix.basename(path)), old: found };
+  if (!found?.isSymbolicLink()) return { path: posix.join(folder, posix.basename(path)), old: found };
   const target = await files.realPath(path);
-  return { target, old: await files.lstat(target) };
+  return { path: target, old: await files.lstat(target) };
 }
 
 /** What lies beside, whole. */

@@ -9,7 +9,7 @@ import {
   runToEnd,
   waitForCommand,
 } from '../server/command';
-import { type FileClient, FileConnection, type OnLasting } from '../server/connection';
+import { type OnLasting, type ServerClient, WorkConnection } from '../server/connection';
 import type { OnServer, OpenServer } from '../server/open_server';
 import { RemoteFiles } from '../server/remote_files';
 import { logInBy } from '../ssh/connection';
@@ -24,7 +24,7 @@ export class ServerLogin {
   private hasLongCommands = false;
 
   private constructor(
-    private readonly connection: FileConnection,
+    private readonly connection: WorkConnection,
     private readonly place: string,
     private readonly asRoot: boolean,
   ) {}
@@ -44,7 +44,7 @@ export class ServerLogin {
     signal.addEventListener('abort', cancel);
     if (signal.aborted) cancel();
     try {
-      const connection = await logInBy(FileConnection, options, opening.signal);
+      const connection = await logInBy(WorkConnection, options, opening.signal);
       if (onLasting) connection.client.onLasting = onLasting;
       const login = new ServerLogin(connection, placeOf(options), asRoot);
       const end = () => void login.close().then(() => connection.destroy());
@@ -87,7 +87,7 @@ export class ServerLogin {
     return await this.untilEnd(stop, (client) => runToEnd(client, script, stop));
   }
 
-  private async untilEnd<T>(stop: AbortSignal, run: (client: FileClient) => Promise<T>): Promise<T> {
+  private async untilEnd<T>(stop: AbortSignal, run: (client: ServerClient) => Promise<T>): Promise<T> {
     // Why it has ended by itself, ahead of any command.
     if (!stop.aborted) this.connection.ended.throwIfAborted();
     const running = run(this.connection.client);

@@ -5,7 +5,7 @@ import { messageOf } from '../../common/errors';
 import { say } from '../../common/say';
 import { sshStatus } from '../../types/ssh_event';
 import { CommandError, type CommandLimits, outputOf, runCommand, runToEnd } from '../server/command';
-import type { FileClient } from '../server/connection';
+import type { ServerClient } from '../server/connection';
 import { LastingSession, LostLine } from '../server/lasting_session';
 import type { OpenServer } from '../server/open_server';
 import { RemoteFiles } from '../server/remote_files';
@@ -56,7 +56,7 @@ export class SftpSession extends LastingSession implements OpenServer {
 
   /** Gives what a command prints, and fails with what it complains about. It ends with the session. */
   async run(command: string, { signal, ...limits }: CommandLimits = {}): Promise<string> {
-    const run = async (client: FileClient, closing: AbortSignal) => {
+    const run = async (client: ServerClient, closing: AbortSignal) => {
       using stop = anySignal(signal, closing);
       return await this.inTurn(() => runCommand(client, command, { ...limits, signal: stop }));
     };
@@ -67,7 +67,9 @@ export class SftpSession extends LastingSession implements OpenServer {
     return this.runUntilClosed((client, closing) => runToEnd(client, script, closing));
   }
 
-  private async runUntilClosed<T>(run: (client: FileClient, closing: AbortSignal) => Promise<T>): Promise<T> {
+  private async runUntilClosed<T>(
+    run: (client: ServerClient, closing: AbortSignal) => Promise<T>,
+  ): Promise<T> {
     const { ended } = this;
     const client = await this.awake();
     const closing = new AbortController();
@@ -96,7 +98,7 @@ export class SftpSession extends LastingSession implements OpenServer {
     if (files && !isTidy(place)) await tidyServer(files, this);
   }
 
-  protected override async open(client: FileClient): Promise<void> {
+  protected override async open(client: ServerClient): Promise<void> {
     this.watchLine(client);
     try {
       await this.unlessLost(client, this.enter(client));
@@ -114,7 +116,7 @@ export class SftpSession extends LastingSession implements OpenServer {
     return NO_FILES.test(reason) ? say('SFTP_MISSING') : reason;
   }
 
-  protected override async enter(client: FileClient): Promise<void> {
+  protected override async enter(client: ServerClient): Promise<void> {
     await client.openFiles(() => {
       if (client === this.client) this.finish(sshStatus.CHANNEL_DISCONNECTED, say('SESSION_ENDED'));
     });

@@ -10,7 +10,7 @@ import {
 } from '../../../test/peers/scripted_ssh';
 import { startSshServer } from '../../../test/peers/sshd';
 import { until } from '../../../test/peers/until';
-import { FileConnection } from '../server/connection';
+import { WorkConnection } from '../server/connection';
 import { knownHosts } from '../trust/known_hosts';
 import { answerQuestions, dismiss, openNotices } from '../trust/notices';
 import { logIn, logInBy, SshConnection } from './connection';
@@ -45,7 +45,7 @@ const hidden = (prompt: string) => ({ prompt, echo: false });
 
 test.each([
   ['this thread', SshConnection],
-  ['a thread of its own', FileConnection],
+  ['a thread of its own', WorkConnection],
 ])(
   'the saved password answers one question for it, the person the others in their time: in %s',
   async (_, Kind) => {
@@ -57,7 +57,7 @@ test.each([
     ];
     const options = await serve({ questions, answers: ['1', PASSWORD, '2', '3'] });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
-    const login = logInBy<SshConnection | FileConnection>(Kind, options);
+    const login = logInBy<SshConnection | WorkConnection>(Kind, options);
     const { id, questions: asked } = await nextNotice();
     expect(asked.map(({ text, isHidden }) => [text, isHidden])).toEqual([
       ['One-time password (OATH) for `me`:', true],

@@ -3,7 +3,7 @@ import { requireHandle } from '../../common/common';
 import { CodedError } from '../../common/errors';
 import { nothingChosen } from '../../common/nothing_chosen';
 import { say } from '../../common/say';
-import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { TransferError, transferErrorCode } from '../../common/transfer_error';
 import { isRewritten } from '../../local/tree_stamp';
 import type { OpenDialog } from '../../shell/types';
 import type { TransferConnection } from './connection';
@@ -69,7 +69,7 @@ export class TransferBatches {
     transferText(termId, 256);
     const isKnown = openType === OPEN_TYPES.files || openType === OPEN_TYPES.folders;
     if (!isKnown || !posix.isAbsolute(transferText(remoteDir))) {
-      throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+      throw new TransferError('SFTP_TRANSFER_INVALID');
     }
     requireLiveConnection(termId);
     const folders = openType === OPEN_TYPES.folders;
@@ -199,12 +199,12 @@ export class TransferBatches {
       preparation?.connection === connection &&
       preparation.direction === direction &&
       preparation.batch.directory === directory;
-    if (!isMeant) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+    if (!isMeant) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
     const answer = JSON.stringify([termId, direction, directory, paths, allowOverwrite]);
     // The page asks a second time where it hasn't heard that the first answer was carried out.
     if (preparation.accepted === answer) return;
-    if (preparation.accepted !== undefined) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
-    if (preparation.isPending) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
+    if (preparation.accepted !== undefined) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
+    if (preparation.isPending) throw new TransferError('SFTP_TRANSFER_BUSY');
     preparation.isPending = true;
     try {
       await this.admit(preparation, paths, allowOverwrite);
@@ -220,8 +220,8 @@ export class TransferBatches {
     const prepared = new Map(batch.items.map((item) => [item.sourcePath, item]));
     const items = paths.map((path) => {
       const item = prepared.get(path);
-      if (!item) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
-      if (item.conflict && !allowOverwrite) throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
+      if (!item) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
+      if (item.conflict && !allowOverwrite) throw new TransferError('SFTP_TRANSFER_CONFLICT');
       return item;
     });
     const check = (item: PreparedItem, signal?: AbortSignal) =>
@@ -237,7 +237,7 @@ export class TransferBatches {
       assertLive(connection);
       // Of several, one that has changed since the question ends by itself, and the list says why.
       const [refusal] = refusals;
-      if (refusal && !refusals.includes(null)) throw new SftpTransferError(refusal);
+      if (refusal && !refusals.includes(null)) throw new TransferError(refusal);
     } catch (error) {
       if (!connection.ended.aborted) throw error;
       // The line was lost meanwhile. In the list one click sends the files over the next one.
@@ -270,13 +270,13 @@ export async function findChanged(
   signal?: AbortSignal,
 ): Promise<string[]> {
   const assertCurrent = () => {
-    if (signal?.aborted) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
+    if (signal?.aborted) throw new TransferError('SFTP_TRANSFER_CANCELED');
     assertLive(connection);
   };
   const now = await inspectSftpTransferTarget(direction, item, connection, assertCurrent);
-  if (now.stamp !== item.stamp) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+  if (now.stamp !== item.stamp) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
   if (item.source && now.source && isRewritten(item.source, now.source)) {
-    throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
+    throw new TransferError('SFTP_TRANSFER_SOURCE_CHANGED');
   }
   return item.standing && now.standing ? now.standing.newerThan(item.standing) : [];
 }
@@ -296,7 +296,7 @@ async function inspectBatch(
 
 export function parseConfirmation(input: unknown): TransferConfirmation {
   const { token, allowOverwrite } = transferRecord(input);
-  if (typeof allowOverwrite !== 'boolean') throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+  if (typeof allowOverwrite !== 'boolean') throw new TransferError('SFTP_TRANSFER_INVALID');
   return { token: transferText(token, 36), allowOverwrite };
 }
 

@@ -1,8 +1,8 @@
 /** A wait that ends stops nothing: what was asked for may still happen on the server. */
 import { unlessSilent } from '../../common/silence_limit';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { untilAborted } from '../../common/until_aborted';
-import type { FileClient } from '../server/connection';
+import type { ServerClient } from '../server/connection';
 import { RemoteFiles } from '../server/remote_files';
 
 interface Patience {
@@ -14,10 +14,10 @@ interface Patience {
 /** Waits for an answer of the server, but for none that will never come. */
 export async function inTime<T>(
   asked: Promise<T>,
-  client: Pick<FileClient, 'answers'>,
+  client: Pick<ServerClient, 'answers'>,
   { canceled, silenceMs }: Patience = {},
 ): Promise<T> {
-  const late = () => new SftpTransferError('SFTP_TRANSFER_TIMEOUT');
+  const late = () => new TransferError('SFTP_TRANSFER_TIMEOUT');
   try {
     if (canceled) return await untilAborted(canceled, asked);
   } catch (error) {
@@ -27,7 +27,10 @@ export async function inTime<T>(
 }
 
 /** The file requests of a session with this patience. */
-export function filesInTime(client: Pick<FileClient, 'call' | 'answers'>, patience?: Patience): RemoteFiles {
+export function filesInTime(
+  client: Pick<ServerClient, 'call' | 'answers'>,
+  patience?: Patience,
+): RemoteFiles {
   const untimed = new RemoteFiles(client);
   return new RemoteFiles({
     call(method, args, limits) {

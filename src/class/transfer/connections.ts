@@ -1,6 +1,6 @@
 /** The open connections that transfers can go over. Another protocol joins in this file. */
 
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { FTP_KEY, ftpSessions, openSavedFtp } from '../ftp/sessions';
 import { THIS_MACHINE } from '../place';
 import { sftpSessions } from '../sftp/sessions';
@@ -30,7 +30,7 @@ export async function connectTo(hostId: string): Promise<TransferConnection> {
   }
   const session = await sftpSessions().openSaved(hostId);
   await session.reachable.catch(() => {
-    throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
   });
   return sftpConnection(session);
 }
@@ -50,11 +50,11 @@ export function forgetParts(isOver: (taskId: string) => boolean): void {
 
 export function requireLiveConnection(termId: unknown): TransferConnection {
   const connection = findConnection(transferText(termId, 256));
-  if (!connection) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+  if (!connection) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
   return connection;
 }
 
 /** Belongs after every wait: a connection serves once, and nothing that was found over it holds for another one. */
 export function assertLive(connection: TransferConnection): void {
-  if (!connection.isOpen) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+  if (!connection.isOpen) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
 }

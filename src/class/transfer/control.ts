@@ -2,10 +2,10 @@ import { lstat } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { requireHandle } from '../../common/common';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { capabilitiesOf } from './capabilities';
 import { assertLive } from './connections';
-import type { SftpTransferHistory } from './history';
+import type { TransferHistory } from './history';
 import type { TransferQueue } from './queue';
 import { parseTransferIdentity, transferRecord } from './requests';
 import type { TransferSources } from './sources';
@@ -28,7 +28,7 @@ export class TransferControl {
   private readonly busy = new Set<string>();
 
   constructor(
-    private readonly history: () => SftpTransferHistory,
+    private readonly history: () => TransferHistory,
     private readonly sources: TransferSources,
     private readonly queue: TransferQueue,
   ) {}
@@ -48,14 +48,14 @@ export class TransferControl {
   async control(request: unknown): Promise<TransferTaskDto> {
     const identity = parseTransferIdentity(request);
     const { action } = transferRecord(request);
-    if (!isAction(action)) throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+    if (!isAction(action)) throw new TransferError('SFTP_TRANSFER_INVALID');
     this.history().get(identity);
     return this.alone(identity, async () => {
       if (action === 'stop-tracking') return this.stopTracking(identity);
       const execution = this.queue.find(identity.taskId)?.execution;
       const isCurrent = execution?.task.attempt === identity.attempt;
       if (!isCurrent || !isActive(this.history().get(identity))) {
-        throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
+        throw new TransferError('SFTP_TRANSFER_UNSUPPORTED');
       }
       await execution[action]();
       return this.view(this.history().get(identity));
@@ -71,7 +71,7 @@ export class TransferControl {
   ): Promise<TransferTaskDto> {
     const running = this.queue.find(taskId);
     if (running?.connection.id !== termId || running.execution.task.direction !== direction) {
-      throw new SftpTransferError('SFTP_TRANSFER_NOT_FOUND');
+      throw new TransferError('SFTP_TRANSFER_NOT_FOUND');
     }
     const { sourceId, attempt } = running.execution.task;
     return this.control({ sourceId, taskId, attempt, action });
@@ -94,26 +94,26 @@ export class TransferControl {
     const path = task.direction === 'upload' ? task.targetPath : task.sourcePath;
     const isDirectory = async (location: string) => {
       const found = await connection.side(() => assertLive(connection)).find(location);
-      if (!found) throw new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
+      if (!found) throw new TransferError('SFTP_TRANSFER_PATH_MISSING');
       return found.kind === 'directory';
     };
     const directory = (await isDirectory(path)) ? path : posix.dirname(path);
     if (directory !== path && !(await isDirectory(directory))) {
-      throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+      throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     }
     return { termId: connection.id, connectionKey: connection.connectionKey, path: directory };
   }
 
   private stopTracking(identity: TransferIdentity): TransferTaskDto {
     if (this.history().get(identity).state !== 'unknown') {
-      throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
+      throw new TransferError('SFTP_TRANSFER_UNSUPPORTED');
     }
     return this.history().update(identity, { tracking: false });
   }
 
   /** Only one thing at a time is done about a task: whoever asks for another one meanwhile is refused. */
   private async alone<T>({ taskId }: TransferIdentity, work: () => Promise<T> | T): Promise<T> {
-    if (this.busy.has(taskId)) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
+    if (this.busy.has(taskId)) throw new TransferError('SFTP_TRANSFER_BUSY');
     this.busy.add(taskId);
     try {
       return await work();

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import type { FileInfo } from 'basic-ftp';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { childPath, type FtpCommands } from '../ftp/commands';
 import { listedAs, timeOf, timesIn } from '../ftp/listing';
 import type { FtpSession } from '../ftp/sessions';
@@ -62,7 +62,7 @@ export class FtpSide extends Side implements RemoteSide {
       return { kind: 'directory', metadata, changed: 0, identity: [], isLink: false };
     }
     return this.ask(async (commands) => {
-      if (!found && !(await commands.exists(path))) throw new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
+      if (!found && !(await commands.exists(path))) throw new TransferError('SFTP_TRANSFER_PATH_MISSING');
       const isLink = found?.isSymbolicLink ?? false;
       const size = isLink ? 0 : await commands.size(path);
       const modified = timeOf((await commands.modifiedAt(path)) ?? '') || null;

@@ -3,15 +3,15 @@ import { sendToPage } from '../../common/common';
 import { Refusal } from '../../common/errors';
 import { say } from '../../common/say';
 import type { TransferErrorCode } from '../../common/transfer_error';
-import { isTargetChanged, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { isTargetChanged, TransferError, transferErrorCode } from '../../common/transfer_error';
 import { untilAborted } from '../../common/until_aborted';
 import { FTP_CANCELED, type FtpTransferEvent, FtpTransferStatus } from '../../types/ftp_session';
 import { type ArrivedFiles, arrivedFiles, forgetArrived } from '../ftp/arrived_files';
-import { LeftOut } from '../ftp/left_out';
 import type { Attempt, MovedItem, PreparedItem } from '../ftp/moved_item';
 import { trackProgress } from '../ftp/progress';
 import { FtpRefusal } from '../ftp/refusals';
 import type { FtpSession } from '../ftp/sessions';
+import { SkippedFiles } from '../ftp/skipped_files';
 import { NameTaken, PartRemains } from '../ftp/store_file';
 import { FolderGone } from '../ftp/store_local';
 import type { TransferLine } from '../ftp/transfer_lines';
@@ -88,16 +88,16 @@ export class FtpTransfer extends RunningTransfer {
     try {
       this.changed = new Set(this.isAsked ? await this.checkTarget() : []);
       this.tell({ status: FtpTransferStatus.pending });
-      const leftOut = new LeftOut();
-      for (const inTree of this.changed) leftOut.add('REPLACED_CHANGED', `${this.task.sourcePath}/${inTree}`);
+      const skipped = new SkippedFiles();
+      for (const inTree of this.changed) skipped.add('REPLACED_CHANGED', `${this.task.sourcePath}/${inTree}`);
       // Until then it may wait for others, and changes nothing.
-      const prepared = await untilAborted(cut.signal, item.prepare(cut.signal, leftOut, this.attempt));
+      const prepared = await untilAborted(cut.signal, item.prepare(cut.signal, skipped, this.attempt));
       if (typeof prepared === 'string') {
         this.tell({ status: FtpTransferStatus.failed, error: prepared });
-        return this.refuse(leftOut);
+        return this.refuse(skipped);
       }
       this.agreeOn(prepared);
-      await this.move(prepared, leftOut, cut.signal);
+      await this.move(prepared, skipped, cut.signal);
     } catch (error) {
       if (!(error instanceof TellsItself)) this.failure = error;
       const coded = this.coded(error);
@@ -117,7 +117,7 @@ export class FtpTransfer extends RunningTransfer {
 
   private async move(
     { isDirectory, totalBytes: total, move }: PreparedItem,
-    leftOut: LeftOut,
+    skipped: SkippedFiles,
     signal: AbortSignal,
   ): Promise<void> {
     this.update({ isDirectory });
@@ -128,10 +128,10 @@ export class FtpTransfer extends RunningTransfer {
       (bytes) => this.countUpTo(bytes),
     );
     await move({ signal, progress, attempt: this.attempt });
-    const error = leftOut.told || undefined;
+    const error = skipped.told || undefined;
     this.tell({ status: FtpTransferStatus.success, total, progress: 100, error });
-    if (!isDirectory && leftOut.count > 0) this.refuse(leftOut);
-    for (const { path, errorCode } of leftOut.files) {
+    if (!isDirectory && skipped.count > 0) this.refuse(skipped);
+    for (const { path, errorCode } of skipped.files) {
       this.leftOut.add(this.inTree(path), errorCode);
       this.arrived.delete(path);
       if (errorCode === 'SFTP_TRANSFER_TARGET_CHANGED') this.askAgain();
@@ -201,23 +201,23 @@ export class FtpTransfer extends RunningTransfer {
   }
 
   /** The screen has the reason. */
-  private refuse({ files: [first] }: LeftOut): never {
+  private refuse({ files: [first] }: SkippedFiles): never {
     throw new TellsItself(first?.errorCode ?? 'SFTP_TRANSFER_TYPE_MISMATCH');
   }
 
   private coded(error: unknown): unknown {
     if (this.signal.aborted) return error;
-    if (this.line.isLost) return new SftpTransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
-    if (error instanceof FolderGone) return new SftpTransferError('SFTP_TRANSFER_PATH_MISSING');
-    if (error instanceof PartRemains) return new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
-    if (error instanceof NameTaken) return new SftpTransferError('SFTP_TRANSFER_CONFLICT');
+    if (this.line.isLost) return new TransferError('SFTP_TRANSFER_DISCONNECTED', { cause: error });
+    if (error instanceof FolderGone) return new TransferError('SFTP_TRANSFER_PATH_MISSING');
+    if (error instanceof PartRemains) return new TransferError('SFTP_TRANSFER_INCOMPLETE');
+    if (error instanceof NameTaken) return new TransferError('SFTP_TRANSFER_CONFLICT');
     const reply = error instanceof FtpRefusal ? (error.code ?? 0) : 0;
     const isNotStored = reply === FAILED_THERE && this.task.direction === 'upload';
     const code = isNotStored ? 'SFTP_TRANSFER_NOT_STORED' : REPLIES[reply];
-    return new SftpTransferError(code ?? transferErrorCode(error), { cause: error });
+    return new TransferError(code ?? transferErrorCode(error), { cause: error });
   }
 }
 
-class TellsItself extends SftpTransferError {}
+class TellsItself extends TransferError {}
 
 type DistributiveOmit<T, K extends PropertyKey> = T extends unknown ? Omit<T, K> : never;

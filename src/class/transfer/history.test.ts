@@ -4,7 +4,7 @@ import { type Handles, openHandles } from '../../../test/peers/handles';
 import { common, requireHandle } from '../../common/common';
 import { transferDatabase } from '../database/transfers';
 import { QUEUE_BYTES } from '../storage/task_rows';
-import { SftpTransferHistory } from './history';
+import { TransferHistory } from './history';
 import { newTask } from './new_task';
 import type { TransferEvent, TransferSource, TransferTask, TransferTaskDto } from './types';
 
@@ -35,12 +35,12 @@ afterEach(() => {
 });
 
 /** As the next start does, perhaps on a disk that takes nothing. */
-function open(isFull = false): SftpTransferHistory {
+function open(isFull = false): TransferHistory {
   common.transferDataSource?.$client.close();
   common.transferDataSource = null;
   if (isFull) transferDatabase().$client.pragma('query_only = 1');
   events = [];
-  return new SftpTransferHistory({
+  return new TransferHistory({
     publish: (event) => events.push(event),
     decorate: (task) => task as TransferTaskDto,
     protectedSources: () => connected,
@@ -48,7 +48,7 @@ function open(isFull = false): SftpTransferHistory {
 }
 
 /** As an earlier version left it. */
-function openWith(sources: TransferSource[], tasks: TransferTask[], revision = 1): SftpTransferHistory {
+function openWith(sources: TransferSource[], tasks: TransferTask[], revision = 1): TransferHistory {
   requireHandle('deviceStore').set('sftpTransfer', { schemaVersion: 1, revision, sources, tasks });
   return open();
 }
@@ -65,7 +65,7 @@ const ended = (endedAt: number, changes: Partial<TransferTask> = {}) =>
 
 const completed = (endedAt: number) => ended(endedAt, { state: 'completed', totalBytes: 0 });
 
-const queue = (history: SftpTransferHistory) => history.enqueue([waiting()])[0] as TransferTask;
+const queue = (history: TransferHistory) => history.enqueue([waiting()])[0] as TransferTask;
 
 const refusal = (code: string) => expect.objectContaining({ code });
 

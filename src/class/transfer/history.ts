@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { common } from '../../common/common';
-import { SftpTransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
+import { TransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
 import { forgetArrived } from '../ftp/arrived_files';
 import { type HistoryChange, type StoredChange, TaskHistory, type TaskPolicy } from '../storage/task_history';
 import { openQueue, type QueueFormat, readAhead } from '../storage/task_rows';
@@ -68,7 +68,7 @@ export interface HistoryOwner {
 }
 
 /** All uploads and downloads of this device, and the servers that they belong to. */
-export class SftpTransferHistory {
+export class TransferHistory {
   private readonly history: TaskHistory<Stored, Sources>;
 
   constructor(private readonly owner: HistoryOwner) {
@@ -77,7 +77,7 @@ export class SftpTransferHistory {
 
   source(sourceId: string): TransferSource {
     const source = this.history.settings.find((candidate) => candidate.sourceId === sourceId);
-    if (!source) throw new SftpTransferError('SFTP_TRANSFER_NOT_FOUND');
+    if (!source) throw new TransferError('SFTP_TRANSFER_NOT_FOUND');
     return source;
   }
 
@@ -121,9 +121,9 @@ export class SftpTransferHistory {
 
   get({ sourceId, taskId, attempt }: TransferIdentity): Stored {
     const task = this.history.find(taskId);
-    if (!task) throw new SftpTransferError('SFTP_TRANSFER_NOT_FOUND');
-    if (task.sourceId !== sourceId) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
-    if (task.attempt !== attempt) throw new SftpTransferError('SFTP_TRANSFER_STALE_ATTEMPT');
+    if (!task) throw new TransferError('SFTP_TRANSFER_NOT_FOUND');
+    if (task.sourceId !== sourceId) throw new TransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+    if (task.attempt !== attempt) throw new TransferError('SFTP_TRANSFER_STALE_ATTEMPT');
     return task;
   }
 
@@ -166,7 +166,7 @@ export class SftpTransferHistory {
   /** Forgets a task that has ended, and touches no file. */
   remove(identity: TransferIdentity): RemovedTransfer {
     const task = this.get(identity);
-    if (!isTransferHistory(task)) throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
+    if (!isTransferHistory(task)) throw new TransferError('SFTP_TRANSFER_UNSUPPORTED');
     this.save({ removed: [task] });
     return this.removed(task);
   }
@@ -177,7 +177,7 @@ export class SftpTransferHistory {
       return this.tell(this.history.save(change));
     } catch (error) {
       // A record that contradicts itself is a mistake of this program, which would lose what follows, too.
-      const isMistake = error instanceof SftpTransferError && error.code === 'SFTP_TRANSFER_STATE_INVALID';
+      const isMistake = error instanceof TransferError && error.code === 'SFTP_TRANSFER_STATE_INVALID';
       throw isMistake ? this.history.fail(error) : error;
     }
   }
@@ -251,7 +251,7 @@ const policyOf = (
   tidySettings: (sources, tasks) => tidySources(sources, protectedSources(), tasks),
   roomToGrow,
   refusal: (reason) =>
-    new SftpTransferError(reason === 'full' ? 'SFTP_TRANSFER_LIMIT' : 'SFTP_TRANSFER_WRITE_FAILED'),
+    new TransferError(reason === 'full' ? 'SFTP_TRANSFER_LIMIT' : 'SFTP_TRANSFER_WRITE_FAILED'),
   onFault: (error, revision) =>
     publish({ type: 'storage-error', sourceId: '', revision, errorCode: transferErrorCode(error) }),
   onRecovered,
@@ -266,14 +266,14 @@ function openStored(
     const { revision, sources, tasks } = state;
     return new TaskHistory({ rows, revision, settings: sources, tasks }, policyOf(owner, onRecovered));
   } catch (error) {
-    if (error instanceof SftpTransferError) throw error;
+    if (error instanceof TransferError) throw error;
     console.error(error);
-    if (!common.deviceStore) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+    if (!common.deviceStore) throw new TransferError('SFTP_TRANSFER_FAILED');
     const code = (error as { code?: unknown }).code;
     const isDamaged = typeof code !== 'string' || /^SQLITE_(NOTADB|CORRUPT)/.test(code);
-    if (isDamaged) throw new SftpTransferError('SFTP_TRANSFER_STATE_INVALID');
+    if (isDamaged) throw new TransferError('SFTP_TRANSFER_STATE_INVALID');
     const errorCode: TransferErrorCode = 'SFTP_TRANSFER_WRITE_FAILED';
     owner.publish({ type: 'storage-error', sourceId: '', revision: 0, errorCode });
-    throw new SftpTransferError(errorCode);
+    throw new TransferError(errorCode);
   }
 }

@@ -5,7 +5,7 @@ import { afterAll, beforeEach, expect, test } from 'vitest';
 import { openFileSession } from '../../../test/peers/file_session';
 import { shareServer } from '../../../test/peers/shared_server';
 import { type SshServer, startSshServer } from '../../../test/peers/sshd';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import type { SftpSession } from '../sftp/session';
 import { inspectSftpTransferTarget, prepareSftpTransferBatch, validateSftpTransferPaths } from './preflight';
 import { walkRemoteTree } from './remote_tree';
@@ -154,7 +154,7 @@ test('a scan that is called off, or goes too deep, ends as such', async () => {
   let steps = 0;
   const stopAfter = (limit: number) => () => {
     steps += 1;
-    if (steps > limit) throw new SftpTransferError('SFTP_TRANSFER_CANCELED');
+    if (steps > limit) throw new TransferError('SFTP_TRANSFER_CANCELED');
   };
   const { files } = session;
   if (!files) throw new Error('The session has ended.');

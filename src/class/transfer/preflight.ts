@@ -3,7 +3,7 @@ import { constants } from 'node:fs';
 import { join, posix } from 'node:path';
 import pLimit from 'p-limit';
 import type { TransferErrorCode } from '../../common/transfer_error';
-import { SftpTransferError, transferErrorCode, withTransferCode } from '../../common/transfer_error';
+import { TransferError, transferErrorCode, withTransferCode } from '../../common/transfer_error';
 import { isLocalFilePathWithin } from '../../local/path';
 import { getSftpArchiveSource, isSftpRemoteRootPath } from '../sftp/remote_path';
 import type { TransferConnection } from './connection';
@@ -29,7 +29,7 @@ const INSPECTED_AT_ONCE = 64;
 const treesInTurn = pLimit(8);
 
 const refuse = (code: TransferErrorCode): never => {
-  throw new SftpTransferError(code);
+  throw new TransferError(code);
 };
 
 /** Checks what the paths alone tell, and looks at no file. */
@@ -123,7 +123,7 @@ export function prepareSftpTransferBatch(
 
 /** Fails for the first item that can't go. */
 export function requireNoneRefused([first]: RefusedPath[]): void {
-  if (first) throw new SftpTransferError(first.errorCode, {}, lastStep(first.path));
+  if (first) throw new TransferError(first.errorCode, {}, lastStep(first.path));
 }
 
 /** The name at the end of a path, whichever side that is on. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 
 export const PREPARED_MS = 300_000;
 const MOST = 128;
@@ -16,7 +16,7 @@ export class Preparations<T> {
     }
     let total = bytes;
     for (const other of this.waiting.values()) total += other.bytes;
-    if (this.waiting.size >= MOST || total > MOST_BYTES) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    if (this.waiting.size >= MOST || total > MOST_BYTES) throw new TransferError('SFTP_TRANSFER_LIMIT');
     const token = randomUUID();
     this.waiting.set(token, { prepared, expires: now + PREPARED_MS, bytes });
     return token;

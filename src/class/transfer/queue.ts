@@ -1,11 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import pLimit from 'p-limit';
-import { isToldByHistory, SftpTransferError, type TransferErrorCode } from '../../common/transfer_error';
+import { isToldByHistory, TransferError, type TransferErrorCode } from '../../common/transfer_error';
 import type { SessionEnd } from '../session_work';
 import type { TransferConnection } from './connection';
 import type { TransferExecution, TransferOrder } from './execution';
-import type { SftpTransferHistory } from './history';
-import { normalizeLocalTransferClaimTarget, SftpTransferClaims } from './targets';
+import type { TransferHistory } from './history';
+import { normalizeLocalTransferClaimTarget, TargetClaims } from './targets';
 import type { TransferDirection, TransferSource, TransferTask, TransferTaskDto } from './types';
 
 /** So many transfers of all connections run together. It bounds what is open and in memory, however much is queued. */
@@ -34,12 +34,12 @@ interface Entry {
 /** Runs the transfers in their turn, and keeps every target to one of them. */
 export class TransferQueue {
   private readonly entries = new Map<string, Entry>();
-  private readonly claims = new SftpTransferClaims();
+  private readonly claims = new TargetClaims();
   private readonly inTurn = pLimit(AT_ONCE);
   private readonly oneByOne = pLimit(1);
 
   constructor(
-    private readonly history: () => SftpTransferHistory,
+    private readonly history: () => TransferHistory,
     /** Hears of a transfer that has lost nothing but its line, once everything is free for its next attempt. */
     private readonly onCutOff: (transfer: QueuedTransfer) => void,
   ) {}
@@ -59,7 +59,7 @@ export class TransferQueue {
    */
   admit(source: TransferSource, transfers: QueuedTransfer[]): TransferTaskDto[] {
     const claims = this.claims.claim(...transfers.map(({ task }) => scopeAndTarget(source, task)));
-    if (!claims) throw new SftpTransferError('SFTP_TRANSFER_BUSY');
+    if (!claims) throw new TransferError('SFTP_TRANSFER_BUSY');
     let views: TransferTaskDto[];
     try {
       views = this.history().enqueue(transfers.map(({ task }) => task));

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import { isBesideName } from '../../common/beside_name';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import {
   checkedName,
   checkedPath,
@@ -68,7 +68,7 @@ export async function walkRemoteTree(
     level: number;
   }
   const look = async ({ path, inTree, level }: Folder, found: Folder[]) => {
-    if (level >= mostLevels) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    if (level >= mostLevels) throw new TransferError('SFTP_TRANSFER_LIMIT');
     for await (const page of readRemoteDirectory(files, path, assertCurrent)) {
       const visit = async ({ filename, attrs }: RemoteFileEntry) => {
         if (isBesideName(filename)) return;
@@ -129,13 +129,13 @@ export async function* readRemoteDirectory(
       for (const page of await Promise.all(asked)) {
         if (!page) return;
         emptyPages = page.length === 0 ? emptyPages + 1 : 0;
-        if (emptyPages > MOST_EMPTY_PAGES) throw new SftpTransferError('SFTP_TRANSFER_FAILED');
+        if (emptyPages > MOST_EMPTY_PAGES) throw new TransferError('SFTP_TRANSFER_FAILED');
         yield page.filter(({ filename }) => filename !== '.' && filename !== '..').map(checkName);
       }
     }
   } finally {
     await files.close(directory).catch(() => {
-      throw new SftpTransferError('SFTP_TRANSFER_UNKNOWN');
+      throw new TransferError('SFTP_TRANSFER_UNKNOWN');
     });
   }
 }

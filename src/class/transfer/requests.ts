@@ -1,6 +1,6 @@
 /** The rules that every value obeys which somebody else hands to the file transfers. */
 
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { isPlainRecord } from '../../rules/records';
 import type { TransferIdentity } from './types';
 
@@ -45,4 +45,4 @@ export function parseTransferIdentity(input: unknown): TransferIdentity {
   };
 }
 
-const invalid = () => new SftpTransferError('SFTP_TRANSFER_INVALID');
+const invalid = () => new TransferError('SFTP_TRANSFER_INVALID');

@@ -1,5 +1,5 @@
 /** How much the history of uploads and downloads remembers. */
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { LEFT_OUT_BYTES } from './left_out';
 import { isActive, MAX_SOURCES } from './state';
 import type { TransferSource, TransferTask } from './types';
@@ -27,7 +27,7 @@ export function tidySources(
 ): readonly TransferSource[] {
   const unused = unusedSources(sources, connected, tasks);
   const kept = unused.size > 0 ? sources.filter(({ sourceId }) => !unused.has(sourceId)) : sources;
-  if (kept.length > MAX_SOURCES) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+  if (kept.length > MAX_SOURCES) throw new TransferError('SFTP_TRANSFER_LIMIT');
   return kept;
 }
 

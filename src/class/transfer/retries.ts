@@ -1,10 +1,10 @@
-import { SftpTransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
+import { TransferError, type TransferErrorCode, transferErrorCode } from '../../common/transfer_error';
 import { sizeIfArrived } from './arrived';
 import { findChanged, parseConfirmation } from './batches';
 import type { TransferConnection } from './connection';
 import { assertLive } from './connections';
 import type { TransferInspection } from './execution';
-import type { SftpTransferHistory } from './history';
+import type { TransferHistory } from './history';
 import { leftToMove } from './left_out';
 import { inspectSftpTransferTarget, severalAtOnce } from './preflight';
 import { PREPARED_MS, Preparations } from './preparations';
@@ -40,7 +40,7 @@ export class TransferRetries {
   private readonly preparations = new Preparations<RetryPreparation>();
 
   constructor(
-    private readonly history: () => SftpTransferHistory,
+    private readonly history: () => TransferHistory,
     private readonly sources: TransferSources,
     private readonly queue: TransferQueue,
     private readonly view: (task: TransferTask) => TransferTaskDto,
@@ -54,7 +54,7 @@ export class TransferRetries {
     });
     const [item] = items;
     // The file had arrived after all, and is noted as completed.
-    if (!item) throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
+    if (!item) throw new TransferError('SFTP_TRANSFER_UNSUPPORTED');
     const { sourcePath, targetPath } = task;
     const { isDirectory } = item.inspection;
     const conflict = needsAnswer(task, item.inspection);
@@ -125,7 +125,7 @@ export class TransferRetries {
       preparation?.items.length === 1 &&
       JSON.stringify(preparation.items[0]?.identity) === JSON.stringify(identity) &&
       (isNone(termId) || termId === preparation.connection.id);
-    if (!isMeant) throw new SftpTransferError('SFTP_TRANSFER_RETRY_EXPIRED');
+    if (!isMeant) throw new TransferError('SFTP_TRANSFER_RETRY_EXPIRED');
     const { connection, items } = preparation;
     if (!preparation.accepted) {
       const [{ inspection }] = items as [RetryItem];
@@ -141,8 +141,8 @@ export class TransferRetries {
     const { token, allowOverwrite } = parseConfirmation(request);
     const { taskIds } = transferRecord(request);
     const preparation = this.preparations.find(token);
-    if (!preparation) throw new SftpTransferError('SFTP_TRANSFER_RETRY_EXPIRED');
-    if (!Array.isArray(taskIds)) throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+    if (!preparation) throw new TransferError('SFTP_TRANSFER_RETRY_EXPIRED');
+    if (!Array.isArray(taskIds)) throw new TransferError('SFTP_TRANSFER_INVALID');
     const chosen = new Set(taskIds);
     const items = preparation.items.filter(({ identity }) => chosen.has(identity.taskId));
     await this.begin(preparation, items, allowOverwrite);
@@ -265,7 +265,7 @@ export class TransferRetries {
       const leftOut = inspection.conflict ? leftToMove(task) : undefined;
       const item = { sourcePath, targetPath, leftOut, ...inspection };
       if (needsAnswer(task, inspection) && !allowOverwrite) {
-        throw new SftpTransferError('SFTP_TRANSFER_CONFLICT');
+        throw new TransferError('SFTP_TRANSFER_CONFLICT');
       }
       return {
         task: {
@@ -295,7 +295,7 @@ export class TransferRetries {
 
   private requireRetry(identity: TransferIdentity): Readonly<TransferTask> {
     const task = this.history().get(identity);
-    if (!this.view(task).capabilities.retry) throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
+    if (!this.view(task).capabilities.retry) throw new TransferError('SFTP_TRANSFER_UNSUPPORTED');
     return task;
   }
 }
@@ -321,10 +321,10 @@ const stillStands = (task: Readonly<TransferTask>, inspection: TransferInspectio
 const isNone = (termId: unknown) => termId === undefined || termId === null;
 
 function parseIdentities(input: unknown): TransferIdentity[] {
-  if (!Array.isArray(input) || input.length === 0) throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+  if (!Array.isArray(input) || input.length === 0) throw new TransferError('SFTP_TRANSFER_INVALID');
   const identities = input.map(parseTransferIdentity);
   if (new Set(identities.map(({ sourceId }) => sourceId)).size > 1) {
-    throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+    throw new TransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
   }
   return identities;
 }
@@ -333,7 +333,7 @@ function parseIdentities(input: unknown): TransferIdentity[] {
 function nextAttempt(task: Readonly<TransferTask>, connection: TransferConnection): TransferTask {
   const { attempt, state, endedAt, completedBytes, errorCode, previousAttempts } = task;
   if (endedAt === null || state === 'queued' || state === 'running' || state === 'paused') {
-    throw new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
+    throw new TransferError('SFTP_TRANSFER_UNSUPPORTED');
   }
   const last = { attempt, state, endedAt, completedBytes, errorCode };
   return {

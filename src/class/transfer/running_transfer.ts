@@ -1,7 +1,7 @@
 import { setMaxListeners } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { TransferErrorCode } from '../../common/transfer_error';
-import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { TransferError, transferErrorCode } from '../../common/transfer_error';
 import { PutError } from '../sftp/put_error';
 import type { TransferExecution, TransferOrder, TransferReport } from './execution';
 import { LeftOut } from './left_out';
@@ -165,14 +165,14 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 
   protected checkCanceled(): void {
-    if (this.signal.aborted) throw new SftpTransferError(this.stopCode);
+    if (this.signal.aborted) throw new TransferError(this.stopCode);
   }
 
   /** Tells whether a whole folder is to be moved. What exists at the target must be of the source's kind. */
   protected async isFolder(source: Found, target: Found | null): Promise<boolean> {
     const kind = kindOf(source);
     if (kind === 'other' || (target && kindOf(target) !== kind)) {
-      throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+      throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     }
     const isDirectory = kind === 'directory';
     this.update({ isDirectory, totalBytes: isDirectory ? null : source.size });
@@ -269,7 +269,7 @@ export abstract class RunningTransfer implements TransferExecution {
       await this.transfer().finally(letGo);
     } catch (error) {
       code = this.codeOf(error);
-      const isNamed = error instanceof SftpTransferError || error instanceof PutError;
+      const isNamed = error instanceof TransferError || error instanceof PutError;
       if (isNamed && transferErrorCode(error) === code) {
         failedFile = error.file?.slice(-MAX_FAILED_FILE_LENGTH);
       }
@@ -375,4 +375,4 @@ export abstract class RunningTransfer implements TransferExecution {
   }
 }
 
-const unsupported = () => new SftpTransferError('SFTP_TRANSFER_UNSUPPORTED');
+const unsupported = () => new TransferError('SFTP_TRANSFER_UNSUPPORTED');

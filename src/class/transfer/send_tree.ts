@@ -3,7 +3,7 @@ import { posix } from 'node:path';
 import { systemPath, textOfPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
 import { ORDINARY_RIGHTS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import type { OpenServer } from '../server/open_server';
 import { isRefused, type RemoteFiles } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
@@ -39,7 +39,7 @@ export async function giveName(files: RemoteFiles, arrived: string, target: stri
     await files.rename(arrived, target);
   } catch (error) {
     if (!isRefused(error) || !(await files.findItself(target))) throw error;
-    throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+    throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
   }
 }
 
@@ -63,7 +63,7 @@ export class SentTree {
       const rights = node.mode & ORDINARY_RIGHTS;
       const isLeft = left.has(node.inTree);
       const present = overwrite && !isLeft ? await files.findItself(this.pathOf(node)) : null;
-      if (present && !present.isDirectory()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+      if (present && !present.isDirectory()) throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
       if (present) return;
       if (!isLeft) await files.makeDirectory(this.pathOf(node), rights | OWNER_FILLS_FOLDER);
       if (isLeft || (rights & OWNER_FILLS_FOLDER) !== OWNER_FILLS_FOLDER) this.closed.push(node);
@@ -160,7 +160,7 @@ export class SentTree {
     await withCopyBeside(server.place, beside, remove, async () => {
       await make(beside);
       if (!(await replaceName(files, server, beside, path)))
-        throw new SftpTransferError('SFTP_TRANSFER_PERMISSION');
+        throw new TransferError('SFTP_TRANSFER_PERMISSION');
     });
   }
 }

@@ -1,4 +1,4 @@
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import type { SftpSession } from '../sftp/session';
 import { tidyServer } from '../sftp/tidy_server';
 import { filesInTime } from './bounded_wait';
@@ -35,7 +35,7 @@ export function sftpConnection(session: SftpSession): TransferConnection {
     startWork: (stop) => session.startWork(stop),
     abandon: () => session.abandon(),
     side(assertCurrent) {
-      if (!session.files) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+      if (!session.files) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
       return new SftpSide(filesInTime(session.steady), assertCurrent);
     },
     send: (order) => new SftpUpload(order, session),

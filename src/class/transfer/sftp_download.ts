@@ -7,7 +7,7 @@ import { systemPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
 import { FETCHED_RIGHTS, OWNER_FILLS, OWNER_FILLS_FOLDER } from '../../common/file_rights';
 import type { TransferErrorCode } from '../../common/transfer_error';
-import { nullWhenMissing, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { nullWhenMissing, TransferError, transferErrorCode } from '../../common/transfer_error';
 import { isLocalName } from '../../local/path';
 import { realPathOf } from '../../local/real_path';
 import type { NodeMetadata } from '../../local/tree_stamp';
@@ -304,7 +304,7 @@ export class SftpDownload extends SftpTransfer {
     const { files } = this;
     await files.withFile(remotePath, 'read', async (from) => {
       const found = await files.statsOf(from);
-      if (!found.isFile()) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+      if (!found.isFile()) throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
       const size = found.size || (await this.measure(from));
       const look = async () => remoteMetadata(await files.lstat(remotePath));
       const read = (position: number, length: number) => files.read(from, position, length);

@@ -3,11 +3,11 @@ import { posix } from 'node:path';
 import { eachAtOnce } from '../../common/each_at_once';
 import { OWNER_FILLS } from '../../common/file_rights';
 import type { TransferErrorCode } from '../../common/transfer_error';
-import { SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { TransferError, transferErrorCode } from '../../common/transfer_error';
 import type { NodeMetadata } from '../../local/tree_stamp';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
 import { type CommandResult, isNotRun, runCommand } from '../server/command';
-import type { FileClient } from '../server/connection';
+import type { ServerClient } from '../server/connection';
 import type { RemoteFiles } from '../server/remote_files';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import { escapePath } from '../sftp/remote_path';
@@ -17,8 +17,8 @@ import { KeptPart } from '../storage/kept_part';
 import { filesInTime, inTime } from './bounded_wait';
 import type { TransferOrder } from './execution';
 import { isOfOneFile } from './left_out';
-import { lineOf } from './line';
 import { RunningTransfer } from './running_transfer';
+import { bandwidthOf } from './shared_bandwidth';
 import { compareTrees, folderOf, type isSameFile, type TreeNode } from './tree_nodes';
 import { endsAlike, type ReadPiece } from './watch_source';
 
@@ -82,7 +82,7 @@ export type MovePiece = (offset: number, length: number) => Promise<void>;
 /** What uploads and downloads over SSH share: the server's files and commands, and how bytes move. */
 export abstract class SftpTransfer extends RunningTransfer {
   protected files: RemoteFiles;
-  protected client: FileClient;
+  protected client: ServerClient;
   private line: AbortSignal | undefined;
   /** Files that an earlier attempt had already put into the target folder when its line was lost. */
   protected placed: ReadonlySet<string> = new Set();
@@ -94,7 +94,7 @@ export abstract class SftpTransfer extends RunningTransfer {
   ) {
     super(order);
     const { files, client } = session;
-    if (!files || !client) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    if (!files || !client) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
     // The transfer keeps them: a session that closes hands them out no more, and yet waits until the transfer has
     // ended.
     this.files = filesInTime(client, { canceled: this.signal });
@@ -299,7 +299,7 @@ export abstract class SftpTransfer extends RunningTransfer {
     /** How many bytes each one that moves counts for: more than one in an archive. */
     worth: number,
   ): Promise<void> {
-    const line = lineOf(this.client);
+    const bandwidth = bandwidthOf(this.client);
     const moving = new Set<Promise<void>>();
     /** Where the pieces begin that haven't arrived yet, since later ones may overtake them. */
     const missing = new Set<number>();
@@ -307,15 +307,15 @@ export abstract class SftpTransfer extends RunningTransfer {
     try {
       for (let offset = start; offset < end && failures.length === 0; ) {
         await this.checkpoint();
-        const length = await line.take(end - offset);
+        const length = await bandwidth.take(end - offset);
         if (this.isPausing || this.signal.aborted || failures.length > 0) {
-          line.giveBack(length);
+          bandwidth.giveBack(length);
           continue;
         }
         const from = offset;
         missing.add(from);
         const carry = () => inTime(move(from, length), this.client, { canceled: this.signal });
-        const moved = line.carry(length, carry);
+        const moved = bandwidth.carry(length, carry);
         const piece = this.count(moved, Math.round(length * worth))
           .then(() => {
             missing.delete(from);

@@ -6,7 +6,7 @@ import { newBesideName } from '../../common/beside_name';
 import { systemPath } from '../../common/byte_names';
 import { eachAtOnce } from '../../common/each_at_once';
 import { ORDINARY_RIGHTS, OWNER_FILLS } from '../../common/file_rights';
-import { nullWhenMissing, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { nullWhenMissing, TransferError, transferErrorCode } from '../../common/transfer_error';
 import { localMetadata } from '../../local/tree_stamp';
 import { THIS_MACHINE } from '../place';
 import { NO_SILENCE_LIMIT_MS, nativeHelper } from '../process/native_helper';
@@ -15,7 +15,7 @@ import { isRefused } from '../server/remote_files';
 import type { RemoteStats } from '../server/remote_stats';
 import type { OpenLocalFile } from '../server/thread/thread_client';
 import { mergeFolder } from '../sftp/merge_folder';
-import { type Content, contentOf, findPlace, type Place, putAt, sendNew } from '../sftp/put_file';
+import { type Content, contentOf, findPutTarget, type PutTarget, putAt, sendNew } from '../sftp/put_file';
 import { escapePath } from '../sftp/remote_path';
 import { besidePath } from '../sftp/take_place';
 import { removeBeside, removeTree } from '../sftp/trees';
@@ -76,17 +76,17 @@ export class SftpUpload extends SftpTransfer {
     const looks = [
       this.files.stat(targetPath).catch(nullWhenMissing),
       this.checkTarget(),
-      findPlace(this.files, targetPath),
+      findPutTarget(this.files, targetPath),
     ] as const;
     for (const look of looks) look.catch(() => {});
-    const [found, checked, place] = looks;
+    const [found, checked, putTarget] = looks;
     const isFolder = await this.isFolder(source, await found);
     const changed = await checked;
     if (isFolder) await this.sendFolder(sourcePath, targetPath, changed);
-    else await this.sendFile(sourcePath, await place, source.mode & ORDINARY_RIGHTS);
+    else await this.sendFile(sourcePath, await putTarget, source.mode & ORDINARY_RIGHTS);
   }
 
-  private async sendFile(sourcePath: string, place: Place, rights: number): Promise<void> {
+  private async sendFile(sourcePath: string, putTarget: PutTarget, rights: number): Promise<void> {
     const { session } = this;
     const { allowOverwrite, mayRiskOld } = this.order;
     await this.withLocalFile(sourcePath, 'r', async (file) => {
@@ -98,12 +98,12 @@ export class SftpUpload extends SftpTransfer {
         await this.checkTarget();
       };
       const options = { overwrite: allowOverwrite, rights, mayRiskOld, beforeChange };
-      const isReplaced = await putAt(this.files, session, place, content, options);
+      const isReplaced = await putAt(this.files, session, putTarget, content, options);
       // A new file was compared before it got its name.
       if (!isReplaced) return;
       // Some servers take everything and keep less. A longer file is no fault: somebody has added to it since.
-      const { size, hasSize } = await this.files.stat(place.target);
-      if (hasSize && size < content.size) throw new SftpTransferError('SFTP_TRANSFER_INCOMPLETE');
+      const { size, hasSize } = await this.files.stat(putTarget.path);
+      if (hasSize && size < content.size) throw new TransferError('SFTP_TRANSFER_INCOMPLETE');
     });
   }
 
@@ -128,7 +128,7 @@ export class SftpUpload extends SftpTransfer {
   }
 
   private contentOf(file: OpenLocalFile, { modified, ...counting }: ContentOptions = {}): Content {
-    if (!file.isFile) throw new SftpTransferError('SFTP_TRANSFER_TYPE_MISMATCH');
+    if (!file.isFile) throw new TransferError('SFTP_TRANSFER_TYPE_MISMATCH');
     const { id, size } = file;
     return {
       ...{ size, part: counting.part, modified },
@@ -212,7 +212,7 @@ export class SftpUpload extends SftpTransfer {
       ? await this.files.readLink(posix.join(this.task.targetPath, inTree))
       : null;
     const facts = { kind: kindOf(old), metadata: remoteMetadata(old), link };
-    if (!this.order.standing?.has(inTree, facts)) throw new SftpTransferError('SFTP_TRANSFER_TARGET_CHANGED');
+    if (!this.order.standing?.has(inTree, facts)) throw new TransferError('SFTP_TRANSFER_TARGET_CHANGED');
   }
 
   private async fill(

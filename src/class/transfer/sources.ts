@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { requireHandle } from '../../common/common';
 import { sha256 } from '../../common/digest';
 import { Refusal } from '../../common/errors';
-import { isToldByHistory, SftpTransferError, transferErrorCode } from '../../common/transfer_error';
+import { isToldByHistory, TransferError, transferErrorCode } from '../../common/transfer_error';
 import { FtpConnection } from '../../entity/ftp';
 import { Terminal } from '../../entity/terminal';
 import { PackedList, piecesOf } from '../../types/packed_list';
@@ -14,7 +14,7 @@ import { readPlace } from '../place';
 import { placeOfHost } from '../ssh/prepare';
 import type { TransferConnection } from './connection';
 import { connectTo, findConnection, isClosing, openConnections, requireLiveConnection } from './connections';
-import type { SftpTransferHistory } from './history';
+import type { TransferHistory } from './history';
 import { transferRecord, transferText } from './requests';
 import { MAX_LABEL_LENGTH } from './state';
 import type {
@@ -37,7 +37,7 @@ const SAVED_HOST = 'terminal:';
 export class TransferSources {
   private readonly links = new Map<TransferConnection, string>();
 
-  constructor(private readonly history: () => SftpTransferHistory) {}
+  constructor(private readonly history: () => TransferHistory) {}
 
   /** The ids of the sources that open sessions belong to. */
   linked(): Iterable<string> {
@@ -61,7 +61,7 @@ export class TransferSources {
   /** The first transfer of a server makes its source. */
   ensure(connection: TransferConnection): TransferSource {
     const source = this.link(connection, true);
-    if (!source) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    if (!source) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
     return source;
   }
 
@@ -69,12 +69,12 @@ export class TransferSources {
   requireConnection(sourceId: string, termId?: unknown): TransferConnection {
     if (termId === undefined || termId === null) {
       const connection = this.connectionOf(sourceId);
-      if (!connection) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+      if (!connection) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
       return connection;
     }
     const connection = requireLiveConnection(termId);
     if (this.find(connection)?.sourceId !== sourceId)
-      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+      throw new TransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     return connection;
   }
 
@@ -92,10 +92,10 @@ export class TransferSources {
   /** Connects once more by the saved host, if that still leads to the same server. */
   async openFor(sourceId: string): Promise<TransferConnection> {
     const { serverId, fingerprint } = this.history().source(sourceId);
-    if (serverId === null) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    if (serverId === null) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
     const saved = findSaved(serverId);
     if (!saved || fingerprintOf(saved.place) !== fingerprint) {
-      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+      throw new TransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     }
     const { id } = await connectTo(serverId);
     return this.requireConnection(sourceId, id);
@@ -124,7 +124,7 @@ export class TransferSources {
         ? openConnections().find((candidate) => candidate.connectionKey === key)
         : findConnection(termId);
     if (termId !== undefined && (!connection || (key !== undefined && connection.connectionKey !== key))) {
-      throw new SftpTransferError(
+      throw new TransferError(
         isClosing(termId) ? 'SFTP_TRANSFER_DISCONNECTED' : 'SFTP_TRANSFER_SOURCE_MISMATCH',
       );
     }
@@ -155,7 +155,7 @@ export class TransferSources {
   }
 
   private link(connection: TransferConnection, create: boolean): TransferSource | undefined {
-    if (!connection.isOpen) throw new SftpTransferError('SFTP_TRANSFER_DISCONNECTED');
+    if (!connection.isOpen) throw new TransferError('SFTP_TRANSFER_DISCONNECTED');
     const { connectionKey, place } = connection;
     const fingerprint = fingerprintOf(place);
     const key = savedHostOf(connectionKey);
@@ -164,7 +164,7 @@ export class TransferSources {
     const serverId = key === undefined || (key.startsWith(FTP_KEY) && saved?.place !== place) ? null : key;
     if (serverId !== null && saved?.place !== place) {
       this.unlink(connection);
-      throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+      throw new TransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
     }
 
     const history = this.history();
@@ -227,10 +227,10 @@ function parseQuery(query: unknown): { termId?: string; connectionKey?: string; 
   const connectionKey = read('connectionKey');
   const serverId = read('serverId');
   if (termId === undefined && connectionKey === undefined && serverId === undefined) {
-    throw new SftpTransferError('SFTP_TRANSFER_INVALID');
+    throw new TransferError('SFTP_TRANSFER_INVALID');
   }
   if (connectionKey !== undefined && serverId !== undefined && connectionKey !== SAVED_HOST + serverId) {
-    throw new SftpTransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
+    throw new TransferError('SFTP_TRANSFER_SOURCE_MISMATCH');
   }
   return { termId, connectionKey, serverId };
 }

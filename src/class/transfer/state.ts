@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import { isSha256 } from '../../common/digest';
-import { SftpTransferError, TRANSFER_ERROR_CODES } from '../../common/transfer_error';
+import { TRANSFER_ERROR_CODES, TransferError } from '../../common/transfer_error';
 import { hasExactKeys, isPlainRecord } from '../../rules/records';
 import type { TransferInspection } from './execution';
 import { transferCount, transferText, transferUuid } from './requests';
@@ -229,13 +229,13 @@ function oneOf<T>(values: readonly T[], input: unknown): T {
 }
 
 function ensure(condition: boolean): asserts condition {
-  if (!condition) throw new SftpTransferError('SFTP_TRANSFER_STATE_INVALID');
+  if (!condition) throw new TransferError('SFTP_TRANSFER_STATE_INVALID');
 }
 
 function orInvalid<T>(parse: () => T): T {
   try {
     return parse();
   } catch (error) {
-    throw new SftpTransferError('SFTP_TRANSFER_STATE_INVALID', { cause: error });
+    throw new TransferError('SFTP_TRANSFER_STATE_INVALID', { cause: error });
   }
 }

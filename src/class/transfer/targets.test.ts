@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import {
   normalizeLocalTransferClaimTarget,
   resolveSftpDownloadTarget,
   resolveSftpUploadTarget,
-  SftpTransferClaims,
+  TargetClaims,
 } from './targets';
 
 const REFUSED = Symbol('refused');
@@ -13,7 +13,7 @@ function outcome(resolve: () => string): string | symbol {
   try {
     return resolve();
   } catch (error) {
-    if (error instanceof SftpTransferError && error.code === 'SFTP_TRANSFER_INVALID') return REFUSED;
+    if (error instanceof TransferError && error.code === 'SFTP_TRANSFER_INVALID') return REFUSED;
     throw error;
   }
 }
@@ -54,7 +54,7 @@ test('spellings of one local file have one claim, and other files have others', 
 });
 
 test('targets are claimed together or not at all, each in its scope', () => {
-  const claims = new SftpTransferClaims();
+  const claims = new TargetClaims();
   const held = claims.claim(['server', '/a']);
   expect(claims.claim(['server', '/b'], ['server', '/a'])).toBeNull();
   expect(claims.claim(['server', '/b'], ['server', '/b'])).toBeNull();

@@ -1,6 +1,6 @@
 /** Where a transfer writes. The directory and the name come from outside; the whole path never does. */
 import { posix, win32 } from 'node:path';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { localFilePathKey, normalizeLocalFilePath, requireLocalFileName } from '../../local/path';
 import { transferText } from './requests';
 
@@ -55,7 +55,7 @@ export function normalizeLocalTransferClaimTarget(path: string, platform: string
 }
 
 /** The targets that transfers write to now, so that no two of them write to the same one. */
-export class SftpTransferClaims {
+export class TargetClaims {
   private readonly claims = new Set<string>();
 
   /**
@@ -78,4 +78,4 @@ export class SftpTransferClaims {
   }
 }
 
-const invalid = () => new SftpTransferError('SFTP_TRANSFER_INVALID');
+const invalid = () => new TransferError('SFTP_TRANSFER_INVALID');

@@ -2,7 +2,7 @@ import { sendToPage } from '../../common/common';
 import { lazy } from '../../common/lazy';
 import { TransferBatches } from './batches';
 import { TransferControl } from './control';
-import { readTransfersAhead, SftpTransferHistory } from './history';
+import { readTransfersAhead, TransferHistory } from './history';
 import { TransferQueue } from './queue';
 import { TransferRetries } from './retries';
 import { TransferSources } from './sources';
@@ -12,13 +12,13 @@ import type { TransferEvent } from './types';
 export const transfers = lazy(() => {
   let isOpen = false;
   // A history that can't be read is opened again by whoever needs it next.
-  const history = lazy((): SftpTransferHistory => {
+  const history = lazy((): TransferHistory => {
     isOpen = true;
     const publish = (event: TransferEvent) => {
       sendToPage('sftp_transfer', event);
       if (event.type === 'storage-error') queue.stopAll('SFTP_TRANSFER_WRITE_FAILED');
     };
-    return new SftpTransferHistory({
+    return new TransferHistory({
       publish,
       decorate: (task) => control.view(task),
       protectedSources: () => sources.linked(),

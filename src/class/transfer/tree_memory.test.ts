@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { type FolderEntry, readTree } from '../ftp/folder_tree';
-import { LeftOut } from '../ftp/left_out';
+import { SkippedFiles } from '../ftp/skipped_files';
 import type { RemoteFiles } from '../server/remote_files';
 import { RemoteStats } from '../server/remote_stats';
 import { walkRemoteTree } from './remote_tree';
@@ -35,7 +35,7 @@ const ways = {
     const list = async (path: string): Promise<FolderEntry[]> =>
       path.split('/').length > levels ? [] : TEN.map((name) => ({ path: `${path}/${name}`, ...facts }));
     const source = { memory, list, reasonIn: () => undefined };
-    await readTree({ path: '', rights: 0o755 }, new AbortController().signal, new LeftOut(), source);
+    await readTree({ path: '', rights: 0o755 }, new AbortController().signal, new SkippedFiles(), source);
   },
 };
 

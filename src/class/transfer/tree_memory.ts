@@ -1,5 +1,5 @@
 import { getHeapStatistics } from 'node:v8';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 
 /** What an entry takes beside its path, as measured with a million of them. */
 const ENTRY_BYTES = 700;
@@ -20,7 +20,7 @@ export class TreeMemory implements Disposable {
     const more = ENTRY_BYTES + path.length;
     this.bytes += more;
     held += more;
-    if (held > MOST_BYTES) throw new SftpTransferError('SFTP_TRANSFER_LIMIT');
+    if (held > MOST_BYTES) throw new TransferError('SFTP_TRANSFER_LIMIT');
   }
 
   [Symbol.dispose](): void {

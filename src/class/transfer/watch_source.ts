@@ -1,6 +1,6 @@
 import { lstat, open } from 'node:fs/promises';
 import { systemPath } from '../../common/byte_names';
-import { SftpTransferError } from '../../common/transfer_error';
+import { TransferError } from '../../common/transfer_error';
 import { localMetadata, type NodeMetadata } from '../../local/tree_stamp';
 import type { RemoteFiles } from '../server/remote_files';
 
@@ -35,7 +35,7 @@ export async function watchSource(
     const isOther = before.inode !== now.inode || before.device !== now.device;
     const isUntouched = now.modified === before.modified && now.size === before.size;
     const isSame = !isOther && endsNow.equals(ends) && (isUntouched || (await isSameStart(arrived, size)));
-    if (!isSame) throw new SftpTransferError('SFTP_TRANSFER_SOURCE_CHANGED');
+    if (!isSame) throw new TransferError('SFTP_TRANSFER_SOURCE_CHANGED');
   };
 }
 

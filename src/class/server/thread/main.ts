@@ -5,7 +5,15 @@
 import { parentPort } from 'node:worker_threads';
 import { keepBytesOfNames } from '../../../common/library_names';
 import { say } from '../../../common/say';
-import { type Call, memoryOf, packed, type Reply, type Request, sendable, unpacked } from '../messages';
+import {
+  type CallContext,
+  memoryOf,
+  packed,
+  type Reply,
+  type Request,
+  sendable,
+  unpacked,
+} from '../messages';
 import { ThreadClient } from './thread_client';
 
 type Method = (...args: unknown[]) => unknown;
@@ -40,7 +48,7 @@ async function answer({ client, call, method, args }: Extract<Request, { call: n
   try {
     const target = clients.get(client);
     if (!target) throw new Error(say('NOT_CONNECTED'));
-    const about: Call = { signal: stop.signal };
+    const about: CallContext = { signal: stop.signal };
     const asked = (target[method] as Method).call(target, about, ...args.map(unpacked));
     const value = packed(await target.watch(asked));
     post({ call, value }, memoryOf(value));

@@ -11,7 +11,7 @@ import { NO_ANSWER } from '../../../types/service_result';
 import { type Login, openSocket, startClient } from '../../ssh/client';
 import { Heartbeat } from '../../ssh/heartbeat';
 import { CommandError, type CommandNews, type CommandOptions, type CommandResult } from '../command';
-import { type Call, sendable, type ThreadClientEvent } from '../messages';
+import { type CallContext, sendable, type ThreadClientEvent } from '../messages';
 import { PortStream } from '../port_stream';
 import { RemoteFiles } from '../remote_files';
 import { STATUS_CODE } from '../sftp_numbers';
@@ -123,11 +123,11 @@ export class ThreadClient {
     });
   }
 
-  answerHostKey(_call: Call, valid: boolean): void {
+  answerHostKey(_call: CallContext, valid: boolean): void {
     this.acceptKey?.(valid);
   }
 
-  answerQuestions(_call: Call, answers: string[]): void {
+  answerQuestions(_call: CallContext, answers: string[]): void {
     this.takeAnswers?.(answers);
   }
 
@@ -165,7 +165,7 @@ export class ThreadClient {
     else this.socket.destroy();
   }
 
-  openFiles(_call: Call, asRoot = false): Promise<void> {
+  openFiles(_call: CallContext, asRoot = false): Promise<void> {
     this.asRoot = asRoot;
     if (asRoot) this.startFilesAsRoot();
     return new Promise((resolve, reject) => {
@@ -186,7 +186,7 @@ export class ThreadClient {
     protocol.subsystem = (channel, _name, wantsReply) => protocol.exec(channel, ROOT_FILES, wantsReply);
   }
 
-  async ask(_call: Call, request: PlainRequest, ...args: unknown[]): Promise<unknown> {
+  async ask(_call: CallContext, request: PlainRequest, ...args: unknown[]): Promise<unknown> {
     // Until its disk has stored a file, a server answers nothing else, and that is no silence.
     const storing =
       request === 'ext_openssh_fsync' ? setInterval(() => this.heard(), STORING_EVERY_MS) : undefined;
@@ -200,7 +200,11 @@ export class ThreadClient {
   }
 
   /** The pieces of a `PackedList`, since the program only passes them on to the page. */
-  async listDirectory(call: Call, path: string, without: string[]): Promise<Uint8Array<ArrayBuffer>[]> {
+  async listDirectory(
+    call: CallContext,
+    path: string,
+    without: string[],
+  ): Promise<Uint8Array<ArrayBuffer>[]> {
     const files = new RemoteFiles({
       call: async (method, args) =>
         (this[method] as (...all: unknown[]) => Promise<never>).call(this, call, ...args),
@@ -210,25 +214,25 @@ export class ThreadClient {
   }
 
   /** May give less than was asked for; nothing at the file's end. */
-  async read(_call: Call, file: Buffer, position: number, length: number): Promise<Buffer> {
+  async read(_call: CallContext, file: Buffer, position: number, length: number): Promise<Buffer> {
     const block = Buffer.allocUnsafeSlow(length);
     return block.subarray(0, await this.readInto(block, file, position));
   }
 
-  write(_call: Call, file: Buffer, position: number, block: Buffer): Promise<void> {
+  write(_call: CallContext, file: Buffer, position: number, block: Buffer): Promise<void> {
     return this.answered((files, answer) => files.write(file, block, 0, block.length, position, answer));
   }
 
-  runCommand({ signal }: Call, command: string, options: CommandOptions): Promise<CommandResult> {
+  runCommand({ signal }: CallContext, command: string, options: CommandOptions): Promise<CommandResult> {
     return runInThread(this.client, command, options, signal, this.tell);
   }
 
-  beginCommand(_call: Call, id: string, command: string, options: CommandOptions): void {
+  beginCommand(_call: CallContext, id: string, command: string, options: CommandOptions): void {
     this.commands.set(id, new LongCommand(this.client, command, options, this.tell));
   }
 
   /** One that has ended is forgotten once somebody has heard of it. */
-  async waitForCommand({ signal }: Call, id: string, limitMs: number): Promise<CommandNews> {
+  async waitForCommand({ signal }: CallContext, id: string, limitMs: number): Promise<CommandNews> {
     const command = this.commands.get(id);
     if (!command) throw new CommandError('COMMAND_UNKNOWN');
     let isRunning = false;
@@ -242,18 +246,23 @@ export class ThreadClient {
   }
 
   /** Waits for all of them, or kills them. */
-  async endCommands(_call: Call, kills: boolean): Promise<void> {
+  async endCommands(_call: CallContext, kills: boolean): Promise<void> {
     const commands = [...this.commands.values()];
     if (kills) for (const command of commands) command.kill();
     await Promise.all(commands.map((command) => command.ended()));
   }
 
-  runToEnd(_call: Call, script: string): Promise<number> {
+  runToEnd(_call: CallContext, script: string): Promise<number> {
     if (!this.shell || this.shell.isOver) this.shell = new LastingShell(this.client, this.asRoot);
     return this.shell.run(script);
   }
 
-  async openLocalFile(_call: Call, path: string, flags: string, rights?: number): Promise<OpenLocalFile> {
+  async openLocalFile(
+    _call: CallContext,
+    path: string,
+    flags: string,
+    rights?: number,
+  ): Promise<OpenLocalFile> {
     this.opening += 1;
     const file = await LocalFile.open(path, flags, rights).finally(() => {
       this.opening -= 1;
@@ -263,18 +272,24 @@ export class ThreadClient {
     return { id: this.lastId, size: file.size, isFile: file.isFile };
   }
 
-  syncLocalFile(_call: Call, id: number): Promise<void> {
+  syncLocalFile(_call: CallContext, id: number): Promise<void> {
     return this.localFile(id).sync();
   }
 
-  async closeLocalFile(_call: Call, id: number): Promise<void> {
+  async closeLocalFile(_call: CallContext, id: number): Promise<void> {
     const file = this.localFiles.get(id);
     this.localFiles.delete(id);
     await file?.close();
   }
 
   /** Writes so many bytes of the server's file to the same place in a local one. */
-  async download(_call: Call, from: Buffer, to: number, offset: number, length: number): Promise<void> {
+  async download(
+    _call: CallContext,
+    from: Buffer,
+    to: number,
+    offset: number,
+    length: number,
+  ): Promise<void> {
     await this.localFile(to).fill(offset, length, async (part, position) => {
       for (let done = 0; done < part.length; ) {
         const read = await this.readInto(part.subarray(done), from, position + done);
@@ -285,7 +300,7 @@ export class ThreadClient {
   }
 
   /** Writes so many bytes of a local file to the same place in the server's. */
-  async upload(call: Call, from: number, to: Buffer, offset: number, length: number): Promise<void> {
+  async upload(call: CallContext, from: number, to: Buffer, offset: number, length: number): Promise<void> {
     await this.localFile(from).empty(offset, length, (part, position) =>
       this.write(call, to, position, part),
     );

@@ -1,4 +1,4 @@
-import type { FileClient } from '../server/connection';
+import type { ServerClient } from '../server/connection';
 
 /**
  * What the line carries in this time may wait on it, so that a pause, or a folder that a person opens
@@ -24,7 +24,7 @@ const PIECES_AT_ONCE = 4;
  * How much all transfers of a session together have on its line. They take turns, piece by piece, and what
  * may go at once grows and shrinks with the time that the answers take.
  */
-export class Line {
+export class SharedBandwidth {
   private room = FIRST_BYTES;
   /** All answers since then have been late. */
   private lateSince = 0;
@@ -33,7 +33,7 @@ export class Line {
   private taken = 0;
   private readonly waiting: (() => void)[] = [];
 
-  constructor(private readonly client: Pick<FileClient, 'wayMs'>) {}
+  constructor(private readonly client: Pick<ServerClient, 'wayMs'>) {}
 
   /** Waits for a turn. Gives how many of the wanted bytes may go now, for `carry` or `giveBack`. */
   async take(wanted: number): Promise<number> {
@@ -104,10 +104,10 @@ export class Line {
   }
 }
 
-const lines = new WeakMap<FileClient, Line>();
+const bandwidths = new WeakMap<ServerClient, SharedBandwidth>();
 
-export function lineOf(client: FileClient): Line {
-  const line = lines.get(client) ?? new Line(client);
-  lines.set(client, line);
-  return line;
+export function bandwidthOf(client: ServerClient): SharedBandwidth {
+  const bandwidth = bandwidths.get(client) ?? new SharedBandwidth(client);
+  bandwidths.set(client, bandwidth);
+  return bandwidth;
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Line } from './line';
+import { SharedBandwidth } from './shared_bandwidth';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -29,7 +29,7 @@ test.each<Course>([
   { name: 'a satellite in the rain', wayMs: 600, bytesPerMs: 1000, least: 0.2, lossEvery: 300_000 },
 ])('$name is filled, and nothing waits on it for long', async (given) => {
   const { wayMs, bytesPerMs, least, lossEvery = Number.POSITIVE_INFINITY, tunnelMs = 0 } = given;
-  const line = new Line({ wayMs });
+  const bandwidth = new SharedBandwidth({ wayMs });
   let freeAt = 0;
   let untilLoss = lossEvery;
   let arrived = 0;
@@ -37,7 +37,7 @@ test.each<Course>([
   let isOver = false;
   const carryOn = async () => {
     while (!isOver) {
-      const bytes = await line.take(100 * 1024 * 1024);
+      const bytes = await bandwidth.take(100 * 1024 * 1024);
       const now = performance.now();
       freeAt = Math.max(freeAt, now) + bytes / bytesPerMs;
       longestWait = Math.max(longestWait, freeAt - now);
@@ -47,7 +47,7 @@ test.each<Course>([
         freeAt += SECOND;
       }
       const ms = freeAt - now + wayMs;
-      void line
+      void bandwidth
         .carry(bytes, () => new Promise((answer) => setTimeout(answer, ms)))
         .then(() => {
           arrived += bytes;
@@ -68,11 +68,11 @@ test.each<Course>([
 });
 
 test('a late answer after a rest, during which nothing was asked, makes no line a slow one', async () => {
-  const line = new Line({ wayMs: 600 });
+  const bandwidth = new SharedBandwidth({ wayMs: 600 });
   await vi.advanceTimersByTimeAsync(60 * SECOND);
-  const first = await line.take(1e6);
-  const carried = line.carry(first, () => new Promise((answer) => setTimeout(answer, 2 * SECOND)));
+  const first = await bandwidth.take(1e6);
+  const carried = bandwidth.carry(first, () => new Promise((answer) => setTimeout(answer, 2 * SECOND)));
   await vi.advanceTimersByTimeAsync(2 * SECOND);
   await carried;
-  expect(await line.take(1e6)).toBe(first);
+  expect(await bandwidth.take(1e6)).toBe(first);
 });

@@ -40,7 +40,7 @@ export function sayPaths(paths: string[]): string {
 }
 
 /** The files of a folder that can't be moved, while all others are. The person hears of them in the end. */
-export class LeftOut {
+export class SkippedFiles {
   private readonly paths = new Map<Reason, string[]>();
 
   add(reason: Reason, path: string): void {
