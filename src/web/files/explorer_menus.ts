@@ -51,8 +51,8 @@ export type ExplorerAction =
   | 'uploadFile';
 
 /**
- * For the selected files, or for the folder that shows when none is. What a kind of server can't do at all is
- * `absent`.
+ * The menu for the selected files, or for the shown folder when none is selected. `absent` names what this
+ * kind of server can't do at all.
  */
 export function explorerMenu(
   selected: number,

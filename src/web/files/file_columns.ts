@@ -1,7 +1,7 @@
 import { t } from '../locales';
 import type { FileColumn } from './file_rows';
 
-/** What the list of every file screen shows; `more` stands after the name, where there is room. */
+/** The columns of every file screen. `more` stand after the name, where there is room. */
 export const fileColumns = (more: FileColumn[] = []): FileColumn[] => [
   { dataIndex: 'name', title: t('word.name'), minWidth: 120, sortable: true },
   ...more,

@@ -6,7 +6,7 @@ import { remoteParent } from './remote_path';
 
 /** What tells a file from the one that it would replace. */
 export interface FileFacts {
-  /** A folder has none. */
+  /** Missing for folders. */
   size?: string;
   modified: string;
 }
@@ -35,7 +35,9 @@ export const readLocalFacts: FactsReader = async (paths) => {
   return facts;
 };
 
-/** For a server, which lists a folder faster than it tells of one file after the other. */
+/**
+ * Reads the facts from a server by listing folders, which is faster than asking for one file after the other.
+ */
 export function factsFrom({ list }: Pick<RemoteCalls, 'list'>): FactsReader {
   return async (paths) => {
     const wanted = new Set(paths);

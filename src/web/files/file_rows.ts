@@ -8,7 +8,7 @@ export interface FileRow {
   name: string;
   /** Shown in place of the name, such as one without its extension. */
   label?: string;
-  /** A link whose end isn't known is of a kind of its own. */
+  /** "link" stands for a link whose target isn't known. */
   kind: 'directory' | 'file' | 'link' | 'unknown';
   /** Where a link leads, as it says; empty where the server doesn't tell. */
   link?: string;
@@ -28,7 +28,7 @@ export interface FileColumn extends TableColumn {
   from?: number;
 }
 
-/** A name that is being typed: that of the row, or without a key that of a new item. */
+/** A name that is being typed: for the row with this key, or without a key for a new item. */
 export interface NameEdit {
   key?: string;
   kind: 'directory' | 'file';
@@ -37,9 +37,9 @@ export interface NameEdit {
 
 /** Why a name was not taken. */
 export interface NameRefusal {
-  /** Shown above the list until another try; nothing when the person knows already. */
+  /** The text above the list until another try; missing when the person knows the reason already. */
   error?: string;
-  /** No other name helps: all that is left is to give it up. */
+  /** No other name would work either, so the person can only give up. */
   isFinal?: boolean;
 }
 

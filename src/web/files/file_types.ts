@@ -1,4 +1,4 @@
-/** Files that hold no text, by extension. */
+/** Extensions of files that hold no text. */
 const BINARY = new Set(
   (
     'exe dll so zip rar 7z tgz gz mp3 mp4 avi mov flv wav jpg jpeg png gif ico db sqlite mdb ' +

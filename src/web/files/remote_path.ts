@@ -2,7 +2,7 @@ export function joinRemotePath(directory: string, name: string): string {
   return directory === '/' ? `/${name}` : `${directory}/${name}`;
 }
 
-/** Of the directory that a file is in. */
+/** The path of the directory that a file is in. */
 export function remoteParent(path: string): string {
   return path.slice(0, path.lastIndexOf('/')) || '/';
 }
@@ -11,7 +11,7 @@ export function remoteName(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1);
 }
 
-/** Also "//", "/./" and "/srv/..". */
+/** Whether a path leads to the root, as "//", "/./" and "/srv/.." do, too. */
 export function isRemoteRoot(path: string): boolean {
   let depth = 0;
   for (const part of path.split('/')) {

@@ -7,14 +7,19 @@ const MODIFIERS = [
   ['shiftKey', 'shift'],
 ] as const;
 
-/** "ctrl+c" and the like. A letter is the one on the key, so that every keyboard layout has the same shortcuts. */
+/**
+ * The text for a key, such as "ctrl+c". Letters go by their key's place, so that every keyboard layout has
+ * the same shortcuts.
+ */
 function keyText(event: KeyboardEvent): string {
   const [, letter] = /^Key([A-Z])$/.exec(event.code) ?? [];
   const held = MODIFIERS.filter(([modifier]) => event[modifier]).map(([, name]) => name);
   return [...held, letter ?? event.key].join('+').toLowerCase();
 }
 
-/** The keyboard shortcuts of one pane: they hold while the focus is inside it, and never while text is typed. */
+/**
+ * The keyboard shortcuts of one pane. They work while the focus is inside it, and never while text is typed.
+ */
 export class ShortcutScope {
   private readonly handlers = new Map<string, () => void>();
   private readonly ended = new AbortController();
@@ -25,7 +30,7 @@ export class ShortcutScope {
     element.addEventListener('keydown', (event) => this.handle(event), { capture: true, signal });
   }
 
-  /** `key` is what `keyText` gives; a second handler of a key takes the place of the first. */
+  /** `key` is a text such as `keyText` gives. A second handler for a key replaces the first. */
   register(key: string, handler: () => void): void {
     this.handlers.set(key.toLowerCase(), handler);
   }

@@ -22,7 +22,7 @@ test.each<[key: string, descending: boolean, names: string]>([
 
 test('names in an older encoding stand where they are read', () => {
   const named = (name: string): FileRow => ({ key: name, name, kind: 'file' });
-  // "été", in one byte for each letter.
+  // "été" in an encoding with one byte for each letter.
   const old = '\udce9t\udce9';
   const sorted = sortFiles(['fin', old, 'zone', 'dos'].map(named), undefined, 'en-US');
   expect(sorted.map(({ name }) => name)).toEqual(['dos', old, 'fin', 'zone']);

@@ -3,7 +3,7 @@ import { shownName } from '../../rules/shown_name';
 import type { TableSort } from '../widgets/lists/table_columns';
 import type { FileRow } from './file_rows';
 
-/** Folders stand first whatever the order, "web9" before "web10", and equal ones go by their names. */
+/** Folders always stand first, "web9" stands before "web10", and equal files are sorted by name. */
 export function sortFiles<Row extends FileRow>(
   rows: Row[],
   sort: TableSort | undefined,
@@ -12,7 +12,7 @@ export function sortFiles<Row extends FileRow>(
   const { key = 'name', descending = false } = sort ?? {};
   const { compare } = new Intl.Collator(locale, { numeric: true, sensitivity: 'base' });
   const direction = descending ? -1 : 1;
-  // Each is compared many times.
+  // Each name is compared many times, so its text is made only once.
   const shown = new Map(rows.map((row) => [row, shownName(row.name, locale)]));
   const byName = (one: Row, other: Row) =>
     compare(shown.get(one) ?? '', shown.get(other) ?? '') || (one.key < other.key ? -1 : 1);

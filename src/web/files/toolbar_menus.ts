@@ -16,23 +16,23 @@ export const UPLOAD_MENU: MenuItem[] = [
 ];
 
 interface ToolbarState {
-  /** What the menu must offer, since the bar doesn't. */
+  /** The parts that have no room in the bar, so that the menu must offer them. */
   parts: ReadonlySet<ToolbarPart>;
   compact: boolean;
   extraItems: MenuItem[];
   deleteLabel: string;
   isList: boolean;
   viewDisabled: boolean;
-  /** Whether a choice would do nothing. */
+  /** Whether choosing this would do nothing. */
   isIdle(value: string): boolean;
 }
 
-/** Everything that has no room in the bar, which in its compact form is all. */
+/** The menu with everything that has no room in the bar. In a compact bar, that is all. */
 export function moreMenu(state: ToolbarState): MenuItem[] {
   const { parts, compact, isIdle } = state;
   const entries = (part: ToolbarPart, items: MenuItem[]): MenuItem[] =>
     parts.has(part) ? items.map((item) => ({ ...item, disabled: isIdle(item.value ?? '') })) : [];
-  /** The two kinds stand in a submenu where the menu has much else. */
+  /** "File" and "folder" go into a submenu where the menu has much else. */
   const kinds = (part: 'create' | 'upload', items: MenuItem[]): MenuItem[] => {
     const children = entries(part, items);
     const image = part === 'create' ? 'icon-new.png' : 'icon-upload.png';

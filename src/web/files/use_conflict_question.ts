@@ -3,38 +3,41 @@ import { useSettingsStore } from '../stores/settings';
 import type { OverwriteItem } from './dialogs/OverwriteDialog.vue';
 import type { FactsReader, FileFacts } from './file_facts';
 
-/** What to do with files whose names are taken; a setting. */
+/** The values of the setting for files whose names are taken. */
 const ConflictStrategy = { ask: 0, replace: 1, skip: 2 } as const;
 
-/** Something that is about to be transferred. */
+/** A file or folder that is about to be transferred. */
 export interface Conflict {
   path: string;
-  /** The target has something of that name. */
+  /** Whether the target already has something with that name. */
   conflict: boolean;
-  /** That something. */
+  /** The path of what has that name already. */
   taken?: string;
 }
 
-/** Both sides of a conflict. */
+/** Read size and date of the files that arrive, and of those that stand at the target. */
 export interface ConflictReaders {
   arriving: FactsReader;
   standing: FactsReader;
 }
 
-/** By the path of what arrives. */
+/** Size and date of both files, by the path of the one that arrives. */
 export type ConflictFacts = ReadonlyMap<string, { arriving?: FileFacts; standing?: FileFacts }>;
 
-/** One that was chosen, and whether it may replace what is there. */
+/** A file to transfer, and whether it may replace what is there. */
 export interface Chosen {
   path: string;
   replace: boolean;
 }
 
-/** The page asks about files that would be replaced. */
+/** A question about files that would be replaced. */
 export interface Question {
   title: string;
   items: OverwriteItem[];
-  /** Follow the question as soon as they are known; undefined where nobody looks. */
+  /**
+   * Filled in after the question appears, as soon as the facts are known; undefined where nobody looks them
+   * up.
+   */
   facts?: Readonly<Ref<ConflictFacts>> | undefined;
   answer(paths: string[] | undefined): void;
 }
@@ -59,7 +62,7 @@ export function useConflictQuestion(kind: 'sftp' | 'ftp') {
     });
   }
 
-  /** What remains of the files, which may be nothing; undefined when the person has given it up. */
+  /** The files that are still to be transferred, perhaps none; undefined when the person has given up. */
   async function settle(
     title: string,
     items: Conflict[],

@@ -1,15 +1,19 @@
 import { onBeforeUnmount, ref } from 'vue';
 
 interface FileDropUpload {
-  /** Gets the absolute paths on this machine, once they are known. There are none when nothing came that has one. */
+  /**
+   * Gets the absolute paths on this machine, once they are known. Dropped things without a path are left out.
+   */
   onDrop(paths: Promise<string[]>, count: number): unknown;
   canDrop?(): boolean;
 }
 
-/** Files that are dragged onto a pane from the desktop. The pane binds the handlers to its element. */
+/**
+ * Takes files that are dragged onto a pane from the desktop. The pane binds `dropHandlers` to its element.
+ */
 export function useFileDropUpload({ onDrop, canDrop }: FileDropUpload) {
   const isDragOver = ref(false);
-  /** Entering a child of the pane comes before leaving the pane itself. */
+  /** How many elements the drag is over. It enters a child of the pane before it leaves the pane itself. */
   let entered = 0;
 
   function reset(): void {
@@ -33,7 +37,7 @@ export function useFileDropUpload({ onDrop, canDrop }: FileDropUpload) {
     if (!carriesFiles(event)) return;
     reset();
     if (canDrop?.() === false) return;
-    // The event forgets its files at the first wait.
+    // The event loses its files at the first `await`.
     const files = [...(event.dataTransfer?.files ?? [])];
     void onDrop(pathsOf(files), files.length);
   }
@@ -48,7 +52,8 @@ export function useFileDropUpload({ onDrop, canDrop }: FileDropUpload) {
       },
       onDragover(event: DragEvent): void {
         if (!carriesFiles(event)) return;
-        // The pointer says whether they can be dropped here now, such as before the server has shown a folder.
+        // The pointer shows whether files can be dropped now. They can't before the server has shown a
+        // folder, for example.
         if (event.dataTransfer) event.dataTransfer.dropEffect = canDrop?.() === false ? 'none' : 'copy';
         isDragOver.value = true;
       },

@@ -7,21 +7,21 @@ import { joinRemotePath } from './remote_path';
 
 interface NamedFiles {
   naming: Ref<NameEdit | undefined>;
-  /** Files can be changed now. */
+  /** Whether files can be changed now. */
   isIdle(): boolean;
   directory: {
     listed: Readonly<Ref<{ path: string; rows: FileRow[] }>>;
     refresh(): Promise<void>;
     rename(key: string, name: string): void;
   };
-  /** Gives the file its name, or without one makes it. */
+  /** Renames the file of `row`, or makes a new one if there is no row. */
   save(path: string, kind: NameEdit['kind'], row: FileRow | undefined): Promise<ServiceResult<unknown>>;
   hidden: { reveal(name: string): void };
-  /** A new file is in the list. */
+  /** Called when a new file is in the list. */
   made(key: string): unknown;
 }
 
-/** Names of files on a server: those of new ones, and others for old ones. */
+/** Names new files on a server, and renames others. */
 export function useFileNames({ naming, isIdle, directory, save, hidden, made }: NamedFiles) {
   const { listed } = directory;
 
@@ -35,7 +35,9 @@ export function useFileNames({ naming, isIdle, directory, save, hidden, made }: 
     startNaming(kind: NameEdit['kind'], row?: FileRow): void {
       if (isIdle()) naming.value = { kind, name: row?.name ?? '', ...(row && { key: row.key }) };
     },
-    /** For a `FileList`. An empty name gives a new file up, and leaves another one its old name. */
+    /**
+     * The `saveName` of a `FileList`. An empty name gives up a new file, and leaves another one its old name.
+     */
     async saveName({ key, kind, name }: NameEdit): Promise<NameRefusal | undefined> {
       const row = listed.value.rows.find((one) => one.key === key);
       if (!name) return undefined;

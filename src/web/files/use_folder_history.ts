@@ -1,25 +1,29 @@
 import { readonly, ref, shallowRef } from 'vue';
 
-/** So many folders can be gone back to. */
+/** How many folders are kept to go back to. */
 const MAX_KEPT = 100;
 
 /** The folders that a pane has shown, the latest last, to go back and forth between them. */
 export function useFolderHistory() {
   const paths = shallowRef<readonly string[]>([]);
-  /** Of the folder on screen. */
+  /** The index of the folder on screen. */
   const place = ref(-1);
 
   return {
     place: readonly(place),
-    /** Undefined beyond either end. */
+    /** The folder at an index; undefined beyond either end. */
     pathAt: (at: number) => paths.value[at],
-    /** The place one step back or forth from there, or from the folder that the person is on the way to. */
+    /**
+     * The index one step back or forward from `next`, which the person is on the way to, or else from the
+     * folder on screen.
+     */
     step(by: -1 | 1, next?: { place?: number | undefined }): number {
-      // Back from a new folder is where one still is, and nothing lies beyond it.
+      // One step back from a new folder is the folder that is still on screen. There is none after a new
+      // folder.
       if (next && next.place === undefined) return by < 0 ? place.value : paths.value.length;
       return (next?.place ?? place.value) + by;
     },
-    /** A folder is on screen now, with its place if the person went back or forth to it. */
+    /** Notes that a folder is on screen. `at` is its index if the person went back or forward to it. */
     visit(path: string, at?: number): void {
       if (at !== undefined) place.value = at;
       else if (paths.value[place.value] !== path) {

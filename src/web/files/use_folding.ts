@@ -3,11 +3,11 @@ import { nextTick, onBeforeUnmount, type Ref, ref, watch } from 'vue';
 
 interface Folding {
   bar: Readonly<Ref<HTMLElement | null>>;
-  /** How many parts can be folded away; none while the bar keeps its form. */
+  /** How many parts can be folded away; 0 while the bar keeps its form. */
   most(): number;
-  /** Whatever changes the width of what stands in the bar. */
+  /** Reads everything on which the width of the bar's content depends. */
   content(): unknown;
-  /** Each time that parts remain folded. */
+  /** Called each time that parts remain folded. */
   onFolded(): void;
 }
 
@@ -24,7 +24,7 @@ export function useFolding({ bar, most, content, onFolded }: Folding) {
     return nextTick();
   }
 
-  /** Ends before the next picture, so that no form in between is seen. */
+  /** Ends before the browser draws again, so that no form in between is seen. */
   async function refold(): Promise<void> {
     isTooNarrow.value = false;
     await fold(Math.min(folded.value, most()));
@@ -46,7 +46,7 @@ export function useFolding({ bar, most, content, onFolded }: Folding) {
   return {
     /** How many parts are folded away. */
     folded,
-    /** Whether even the least form doesn't fit. */
+    /** Whether the bar is too narrow even with all parts folded away. */
     isTooNarrow,
   };
 }

@@ -4,7 +4,10 @@ import type { MenuItem } from '../widgets/menus/menu_items';
 
 export const isHiddenName = (name: string) => name.startsWith('.');
 
-/** Names that begin with a dot show on servers until somebody hides them: they are what people come for there. */
+/**
+ * Whether names that begin with a dot are shown. On servers they are until somebody hides them, since people
+ * often come for these files.
+ */
 export function useHiddenFiles() {
   const isShown = useLocalStorage('SERVER_HIDDEN_FILES', true);
   return {
@@ -12,11 +15,11 @@ export function useHiddenFiles() {
     toggle(): void {
       isShown.value = !isShown.value;
     },
-    /** Whoever has just given a file such a name wants to see it. */
+    /** Shows hidden files if this name is one, since whoever has just typed it wants to see the file. */
     reveal(name: string): void {
       if (isHiddenName(name)) isShown.value = true;
     },
-    /** For a pane's toolbar. */
+    /** The item for the menu of a pane's toolbar. */
     menuItem: computed(
       (): MenuItem => ({
         value: 'extra:hidden',

@@ -1,13 +1,13 @@
 import { useDebounceFn } from '@vueuse/core';
 import { ref, watch } from 'vue';
 
-/** Milliseconds: many files may arrive at once. */
+/** Milliseconds to wait, because many files may arrive at once. */
 const REFRESH_AFTER = 200;
 const REFRESH_WITHIN = 2000;
 
 /**
- * Reads a folder again after something else than its pane has changed it, and only when that disturbs nobody.
- * Gives back what notes such a change.
+ * Reads a folder again after something other than its pane has changed it, once that disturbs nobody. Call
+ * the function that it gives after each such change.
  */
 export function useLateRefresh(isFree: () => boolean, refresh: () => unknown): () => void {
   const isStale = ref(false);

@@ -9,7 +9,7 @@ import { useNewestAnswer } from '../use_newest_answer';
 /** What this device remembers of its folders, and how the person wants to see them. */
 export function useLocalFileState() {
   const { state } = storeToRefs(useLocalFileMemory());
-  /** The code of what went wrong last. */
+  /** The error code of the last call; undefined if it worked. */
   const error = ref<string>();
   const { ask, isWaiting } = useNewestAnswer();
 
@@ -26,13 +26,13 @@ export function useLocalFileState() {
     error,
     isBusy: isWaiting,
     load: () => take(() => window.localFile.getState()),
-    /** The settings may have changed elsewhere since they were read here. */
+    /** Reads the settings first, since they may have changed elsewhere. */
     showHidden: (showHidden: boolean) =>
       take(async () => {
         const now = await window.localFile.getState();
         return now.ok ? window.localFile.updatePreferences({ ...now.data.preferences, showHidden }) : now;
       }),
-    /** Does nothing where the person wants one view for all folders. */
+    /** Stores the view of one folder. This does nothing where the person wants one view for all folders. */
     rememberView: (path: string, view: 'list' | 'grid') =>
       take(() => window.localFile.setDirectoryView({ path, view })),
   };

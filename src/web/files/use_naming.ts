@@ -6,13 +6,13 @@ interface Naming<Row extends FileRow> {
   /** The name that is being typed, if one is. */
   edit: Ref<NameEdit | undefined>;
   rows(): readonly Row[];
-  /** Gives the name; a refusal leaves the field open. */
+  /** Gives the file its name. The field stays open after a refusal. */
   save(edit: NameEdit): Promise<NameRefusal | undefined>;
-  /** The row has its name, or keeps the old one, and the keys are to go on from it. */
+  /** Moves the keyboard focus to a row whose field has closed. */
   focusRow(key: string): void;
 }
 
-/** A new file's name, or another one for a file that is there. */
+/** Handles the field in which a new file gets its name, or another file a new one. */
 export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: Naming<Row>) {
   const isSaving = ref(false);
   const refusal = ref<NameRefusal>();
@@ -29,7 +29,7 @@ export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: N
   function end(hadFocus = hasKeys()): void {
     const key = edit.value?.key;
     edit.value = undefined;
-    // A new item's row goes with its field, and the list takes care of that.
+    // A new item's row goes with its field, and the list moves the focus by itself.
     if (key !== undefined && hadFocus) focusRow(key);
   }
 
@@ -37,7 +37,7 @@ export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: N
     const current = edit.value;
     if (!current || isSaving.value || refusal.value?.isFinal) return;
     const { name } = rows().find(({ key }) => key === current.key) ?? {};
-    // What the field showed is the same name, also where the file has it in other bytes.
+    // The field shows a readable form of names with other bytes. If it is unchanged, the name stays as it is.
     if (name !== undefined && [name, readableName(name)].includes(current.name)) {
       end();
       return;
@@ -46,11 +46,11 @@ export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: N
     refusal.value = undefined;
     const hadKeys = hasKeys();
     const answer = await save(current);
-    // Meanwhile the list may have gone elsewhere.
+    // The list may show another folder by now.
     if (edit.value !== current) return;
     isSaving.value = false;
     refusal.value = answer;
-    // A row that has moved to the place of its new name has lost them on the way.
+    // A row that moved to the place of its new name has lost the keyboard focus on the way.
     if (!answer) end(hasKeys() || (hadKeys && document.activeElement === document.body));
   }
 
@@ -61,7 +61,7 @@ export function useNaming<Row extends FileRow>({ edit, rows, save, focusRow }: N
     cancel(): void {
       if (!isSaving.value) end();
     },
-    /** Another click says that the name is meant, unless it was refused just now. */
+    /** A click elsewhere confirms the name, unless it was refused just now. */
     leave(): void {
       if (!refusal.value?.error) void submit();
     },

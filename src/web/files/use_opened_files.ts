@@ -7,23 +7,23 @@ import { useRemoteEditor } from './editor/use_remote_editor';
 import { isEditableFile, isImageFile } from './file_types';
 import { remoteName } from './remote_path';
 
-/** What the files of a server open as: texts in the editor beside the list, a picture over the window. */
+/** Opens the files of a server: texts in the editor beside the list, and pictures over the window. */
 export function useOpenedFiles(
   type: Parameters<typeof useRemoteEditor>[0],
   sessionId: Readonly<Ref<string>>,
   serverName: () => string,
-  /** Gives its address; undefined when it can't be had, which the person has been told. */
+  /** Gives the picture's address, or undefined when it can't be had, which the person has been told. */
   readPicture: (path: string) => Promise<string | undefined>,
   refreshList: () => unknown,
 ) {
-  /** Its texts outlive a lost connection. */
+  /** The editor's texts outlive a lost connection. */
   const editor = useRemoteEditor(type, () => sessionId.value, serverName, refreshList);
   const picture = ref('');
-  /** The name of the one that was asked for last. */
+  /** The name of the picture that was asked for last. */
   const pictureName = ref('');
   const pictures = useNewestAnswer();
 
-  /** Gives its address once all of it is there, which takes a slow line a while. */
+  /** Gives the picture's address once all of it is loaded, which takes a while on a slow line. */
   async function readWhole(path: string): Promise<string | undefined> {
     const address = await readPicture(path);
     if (address === undefined) return undefined;

@@ -11,7 +11,10 @@ interface ListedFolder {
   rows: FileRow[];
 }
 
-/** The files of a server's folder as a pane shows them: which of them, in which view, selected or being named. */
+/**
+ * The files of a server's folder as a pane shows them: filtered, as a list or tiles, selected, or being
+ * named.
+ */
 export function useShownFiles(
   kind: 'sftp' | 'ftp',
   sessionId: Readonly<Ref<string>>,
@@ -33,7 +36,7 @@ export function useShownFiles(
     const left = new Set(shown.map(({ key }) => key));
     selectedKeys.value = new Set([...selectedKeys.value].filter((key) => left.has(key)));
   });
-  // What is looked for next has nothing to do with what was selected.
+  // A new search has nothing to do with what was selected.
   watch(filter, () => {
     selectedKeys.value = new Set();
   });
@@ -48,7 +51,7 @@ export function useShownFiles(
     return stored?.viewMode !== 1;
   });
   const isList = ref(storedView.value);
-  // A choice holds for all panes that are open.
+  // When the person chooses a view, all open panes follow.
   watch(storedView, (isStoredList) => {
     isList.value = isStoredList;
   });
@@ -69,7 +72,7 @@ export function useShownFiles(
     hasOnlyHidden: computed(
       () => rows.value.length === 0 && filter.value === '' && listed.value.rows.length > 0,
     ),
-    /** Otherwise they are tiles. */
+    /** Whether the files are a list. Otherwise they are tiles. */
     isList,
     async saveView(): Promise<void> {
       await answerOf(window.settings.setViewMode(isList.value ? 0 : 1));

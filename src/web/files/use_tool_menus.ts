@@ -1,6 +1,6 @@
 import { onBeforeUnmount, onDeactivated, shallowRef } from 'vue';
 
-/** The menus of a toolbar's buttons: one is open at a time, below its button. */
+/** The menus of a toolbar's buttons. One is open at a time, below its button. */
 export function useToolMenus() {
   const menu = shallowRef<{ name: string; at: Element }>();
 
@@ -10,7 +10,7 @@ export function useToolMenus() {
   onDeactivated(closeMenu);
   onBeforeUnmount(closeMenu);
 
-  /** What makes a button the title of a menu. */
+  /** The attributes that make a button open a menu. */
   const titleOf = (name: string) => ({
     'aria-haspopup': 'menu' as const,
     'aria-expanded': menu.value?.name === name,

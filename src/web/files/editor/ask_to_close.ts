@@ -5,11 +5,11 @@ import { showErrorToast } from '../../widgets/toasts';
 interface ClosingText {
   path: string;
   dirty: boolean;
-  /** Something is being done with its file. */
+  /** Whether something is being done with the text's file. */
   busy: boolean;
 }
 
-/** Asks about what is not saved; false keeps all of it open. */
+/** Asks what to do with unsaved texts. False means that all texts stay open. */
 export async function askToClose(texts: ClosingText[]): Promise<'save' | 'discard' | false> {
   if (texts.some(({ busy }) => busy)) {
     showErrorToast(t('localWorkspace.files.editor.waitSaving'));
@@ -24,7 +24,7 @@ export async function askToClose(texts: ClosingText[]): Promise<'save' | 'discar
   });
 }
 
-/** What was typed goes when the file's own text takes its place. */
+/** Asks before a file's own content replaces what was typed. */
 export async function askToReload({ path, dirty }: { path: string; dirty: boolean }): Promise<boolean> {
   if (!dirty) return true;
   return askToConfirm({

@@ -13,16 +13,16 @@ const SUGGEST_AFTER = 150;
 
 interface CodeEditorOptions {
   element: HTMLElement;
-  /** The file's extension, which says the language. */
+  /** The file's extension, which decides the language. */
   suffix: string;
   /** What a screen reader calls the text. */
   label: string;
   theme: 'light' | 'dark';
-  /** The person has changed the text. */
+  /** Called when the person has changed the text. */
   onChange(): void;
 }
 
-/** The widget that texts are edited in. Lines end with LF on both sides of it. */
+/** The widget in which texts are edited. It takes and gives texts whose lines end with LF. */
 export class CodeEditor {
   static async create(options: CodeEditorOptions): Promise<CodeEditor> {
     const mode = await modeOf(options.suffix);
@@ -31,12 +31,12 @@ export class CodeEditor {
   }
 
   private readonly editor: Ace.Editor;
-  /** The text is being put in from outside. */
+  /** True while `setText` runs, so that `onChange` isn't called for it. */
   private isLoading = false;
 
   private constructor({ element, label, theme, onChange }: CodeEditorOptions, mode: string) {
     this.editor = ace.edit(element, {
-      // Ahead of the mode, which would start one.
+      // Must stand before `mode`, which would start a worker.
       useWorker: false,
       mode,
       theme: themeName(theme),
@@ -59,7 +59,7 @@ export class CodeEditor {
     });
   }
 
-  /** Its file has another name now. */
+  /** Takes over the file's new extension and name. */
   async rename(suffix: string, label: string): Promise<void> {
     this.editor.setOption('textInputAriaLabel', label);
     this.editor.session.setMode(await modeOf(suffix));
@@ -69,7 +69,7 @@ export class CodeEditor {
     return this.editor.getValue();
   }
 
-  /** Puts another text in, which can't be undone, and goes to its start. */
+  /** Replaces the whole text, which can't be undone, and goes to its start. */
   setText(text: string): void {
     this.isLoading = true;
     const { session } = this.editor;
@@ -105,7 +105,7 @@ export class CodeEditor {
     this.editor.selectAll();
   }
 
-  /** In place of the selection. */
+  /** Puts a text in place of the selection. */
   insert(text: string): void {
     this.editor.insert(text, true);
   }
@@ -114,7 +114,7 @@ export class CodeEditor {
     this.editor.focus();
   }
 
-  /** Both count from 1. */
+  /** Moves the cursor. Line and column count from 1. */
   goTo(line: number, column: number): void {
     this.editor.gotoLine(line, column - 1, false);
   }
@@ -125,7 +125,7 @@ export class CodeEditor {
   }
 }
 
-/** Once it is loaded. */
+/** Loads a file's language mode, and gives the widget's name for it. */
 async function modeOf(suffix: string): Promise<string> {
   const mode = EditorModeTable.get(suffix) ?? 'text';
   await loadEditorMode(mode);
@@ -139,18 +139,22 @@ interface Completer {
   showPopup(editor: Ace.Editor, options?: unknown): void;
 }
 
-/** Words that are suggested unasked wait for Tab or an arrow key; until then Enter begins a line as ever. */
+/**
+ * While suggestions that came unasked are open, Enter begins a new line as usual. Tab or an arrow key chooses
+ * one.
+ */
 function tameSuggestions(editor: Ace.Editor): void {
   const completer = editor.completer as Completer;
   Object.defineProperty(completer, 'autoSelect', { get: () => !completer.autoShown, set: () => {} });
   const { showPopup } = completer;
-  // Whoever has gone elsewhere since the last key would have them over whatever is there, for good.
+  // The person may have gone elsewhere since the last key. Suggestions would then cover whatever is there,
+  // and stay.
   completer.showPopup = (...given) => {
     if (editor.isFocused()) showPopup.apply(completer, given);
   };
 }
 
-/** The widget builds its search box from these when a person first opens it. */
+/** Translates the search box. The widget builds it from these texts when a person first opens it. */
 function nameSearch(): void {
   const { defaultEnglishMessages } = ace.require('ace/lib/default_english_messages');
   ace.config.setMessages({

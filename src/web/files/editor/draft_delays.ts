@@ -1,4 +1,7 @@
-/** Milliseconds without a key until what was typed is kept. */
+/** Milliseconds without a key until what was typed is stored as a draft. */
 export const DRAFT_AFTER = 750;
-/** Milliseconds after which a disk that took nothing is tried again: the person may have gone, and type no more. */
+/**
+ * Milliseconds until a draft that couldn't be stored is tried again. The person may have gone, and type no
+ * more.
+ */
 export const TRY_AGAIN_AFTER = 5000;

@@ -1,4 +1,4 @@
-/** Extensions by the editor's language modes. */
+/** File extensions for each of the editor's language modes. */
 const EXTENSIONS = {
   javascript: 'js mjs jsx cjs',
   typescript: 'ts tsx',
@@ -47,13 +47,15 @@ export const EditorModeTable: ReadonlyMap<string, string> = new Map(
   ),
 );
 
-/** Each mode's code and snippets, in pieces of their own. */
+/** The code and snippets of each mode, in files of their own that are loaded when needed. */
 const pieces = import.meta.glob(
   '../../../../node_modules/ace-builds/src-noconflict/{mode-,snippets/}{javascript,typescript,vue,css,less,scss,sass,html,xml,razor,python,ruby,c_cpp,csharp,java,golang,rust,swift,kotlin,markdown,sh,powershell,batchfile,lua,groovy,r,julia,sql,json,php,yaml,toml,ini,text,perl,csv,dockerfile,makefile}.js',
   { exhaustive: true },
 );
 
-/** Brings a mode in, for an editor that is there already; plain text for a name that has none. */
+/**
+ * Loads a language mode; for an unknown name, the one for plain text. Needs the editor to be loaded already.
+ */
 export async function loadEditorMode(mode: string): Promise<void> {
   const name = mode in EXTENSIONS ? mode : 'text';
   const loaders = Object.entries(pieces).filter(([path]) => /[-/]([^/-]+)\.js$/.exec(path)?.[1] === name);

@@ -3,7 +3,7 @@ import { answerOf } from '../../calls';
 import { t } from '../../locales';
 import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 
-/** Why a text could not be kept: others take all the room. */
+/** The error code when a draft could not be kept because others take all the room. */
 export const DRAFTS_FULL = 'LOCAL_RESOURCE_LIMIT';
 
 interface OldDraft {
@@ -11,7 +11,7 @@ interface OldDraft {
   path: string;
 }
 
-/** Asks to give up what was typed into files that nobody has open, which takes the room for more. */
+/** Asks to delete drafts of files that nobody has open, which makes room for new ones. */
 export async function discardOldDrafts(
   old: OldDraft[],
   discard: (draftId: string) => Promise<ServiceResult<unknown>>,

@@ -2,20 +2,23 @@ import type { MovedFile } from '../../../types/moved_file';
 import type { EditorDocument } from './editor_document';
 
 /**
- * A text that is open in a tab, of whichever machine. Whoever means it holds this object, or knows its document's id:
- * the path changes with the file's, and two texts can come to have the same one.
+ * A text that is open in a tab, from this machine or a server. Refer to it by this object or its document's
+ * id, never by its path: the path changes when the file moves, and two texts can get the same one.
  */
 export interface OpenText {
   readonly document: EditorDocument;
   edit(text: string): void;
-  /** What is typed meanwhile is for the next time. */
+  /** Saves the text as it is now. What is typed while that runs needs another save. */
   save(): unknown;
-  /** Takes over what its file holds now, once the person agrees to lose what was typed. */
+  /** Loads what the file holds now, once the person agrees to lose what was typed. */
   reload(): unknown;
   follow(moved: MovedFile): void;
-  /** Keeps what was typed for the next time that the program runs, until it is saved. */
+  /** Stores what was typed until it is saved, so that it is there when the program starts again. */
   storeDraft(): Promise<unknown>;
-  /** It was saved, or nobody wants it any more: what was kept goes, but for what nobody has decided on. */
+  /**
+   * Deletes the draft, because the text was saved or nobody wants it any more. An older draft that the person
+   * hasn't decided on stays.
+   */
   giveUp(): Promise<boolean>;
   close(): Promise<void>;
 }

@@ -6,17 +6,20 @@ import { DRAFT_AFTER, TRY_AGAIN_AFTER } from './draft_delays';
 import { discardOldDrafts } from './old_drafts';
 import { type RemoteDocument, withPlainLines } from './remote_document';
 
-/** All that is kept, the newest first, as somebody has seen it last. */
+/** All stored drafts, newest first, as they were when last looked up. */
 const kept = shallowRef<ServerTextDraftInfo[]>([]);
 
-/** Ids of the drafts that open texts write or offer. Each belongs to one text, also where several have one path. */
+/**
+ * Ids of the drafts that open texts write or offer. Each belongs to one text, even where several texts have
+ * one path.
+ */
 const taken = shallowReactive(new Set<string>());
 
 export async function lookForDrafts(): Promise<void> {
   kept.value = (await answerOf(window.serverText.listDrafts())) ?? [];
 }
 
-/** What a crash has left, and nobody has open. */
+/** Drafts that a crash has left and that nobody has open. */
 export const leftDrafts = (): ServerTextDraftInfo[] =>
   kept.value.filter(({ draftId }) => !taken.has(draftId));
 
@@ -38,22 +41,22 @@ async function versionOf(text: string): Promise<string> {
 }
 
 /**
- * Keeps on this machine what is typed into a server's file until it is saved there, also while the line is lost.
- * The text may have been opened for a draft that was left.
+ * Stores on this machine what is typed into a server's file until it is saved there, even without a
+ * connection. `left` is the id of an older draft that the text was opened for.
  */
 export function keepRemoteDraft(document: RemoteDocument, left: string | undefined) {
   let draftId: string = crypto.randomUUID();
   taken.add(draftId);
-  /** The draft that is offered. */
+  /** The id of the older draft that the text offers to restore. */
   let offered: string | undefined;
   offer(left);
-  /** What the text is based on. */
+  /** The version of the file that the text is based on. */
   let baseVersion = '';
   let stored: string | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let last: Promise<unknown> = Promise.resolve();
 
-  /** So that an old text never comes after a newer one. */
+  /** Makes changes one after the other, so that an old text never replaces a newer one. */
   function inTurn<T>(change: () => Promise<T>): Promise<T> {
     const turn = last.then(change);
     last = turn;
@@ -76,7 +79,7 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
     if (stored !== undefined && (await remove(draftId))) stored = undefined;
   }
 
-  /** The text as it is now; nothing once the file holds it. */
+  /** Stores the text as it is now, or deletes the draft once the file holds the text. */
   function keep(): Promise<void> {
     clearTimeout(timer);
     return inTurn(async () => {
@@ -87,7 +90,7 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
       const answer = await window.serverText.saveDraft(draft);
       if (answer.ok) stored = text;
       document.draftError = answer.ok ? '' : codeOf(answer, 'LOCAL_DRAFT_WRITE_FAILED');
-      // Whatever was typed meanwhile has its own turn, and a closed text none.
+      // What was typed meanwhile is stored by its own call, and a closed text isn't stored any more.
       if (!answer.ok && text === document.text && taken.has(draftId))
         timer = setTimeout(keep, TRY_AGAIN_AFTER);
     });
@@ -100,15 +103,15 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
       timer = setTimeout(keep, DRAFT_AFTER);
     },
 
-    /** The file holds this text. */
+    /** Notes that the file holds this text. */
     async startFrom(text: string): Promise<void> {
       baseVersion = await versionOf(text);
       await keep();
     },
 
     /**
-     * Offers what was typed into the same file of the same server before, if that is something else than it holds. The
-     * text is null where the file can't be read.
+     * Looks for a draft of the same file on the same server, and offers it if it differs from `text`, which
+     * is what the file holds. `text` is null where the file can't be read.
      */
     async find(server: string, text: string | null): Promise<RemoteDocument['recovery']> {
       await lookForDrafts();
@@ -124,7 +127,7 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
       return null;
     },
 
-    /** Goes on where the person was. */
+    /** Puts the offered draft into the text, so that the person can go on with it. */
     restore(): void {
       const { recovery } = document;
       if (!recovery) return;
@@ -132,7 +135,8 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
       draftId = recovery.draftId;
       offered = undefined;
       stored = recovery.text;
-      // A save then asks what is to become of the other text.
+      // The file has changed since the draft. Without a known text, the next save asks before it replaces the
+      // file.
       if (recovery.baseVersion !== baseVersion) document.loaded = [];
       baseVersion = recovery.baseVersion;
       document.content = withPlainLines(recovery.text);
@@ -143,13 +147,15 @@ export function keepRemoteDraft(document: RemoteDocument, left: string | undefin
       if (document.recovery && (await remove(document.recovery.draftId))) document.recovery = null;
     },
 
-    /** The text was saved or given up. */
+    /** Deletes the draft, because the text was saved or given up. */
     async forget(): Promise<void> {
       clearTimeout(timer);
       await inTurn(forget);
     },
 
-    /** What is kept stays for the next time, and so does what nobody has decided on. */
+    /**
+     * Stops writing. Stored drafts stay for the next time, and so does one that the person hasn't decided on.
+     */
     close(): void {
       clearTimeout(timer);
       taken.delete(draftId);

@@ -18,32 +18,33 @@ export type RemoteText = ReturnType<typeof openRemoteText>;
 interface EditedServer {
   texts: RemoteTexts;
   sessionId(): string;
-  /** A file of it has been written. */
+  /** Called when a file on the server was written. */
   written(): unknown;
 }
 
 /** What is known of a text before it is read. */
 interface Beginning {
   draftId?: string | undefined;
-  /** That its text was typed or saved in. */
+  /** The encoding in which the text was typed or saved. */
   encoding?: TextEncoding | undefined;
 }
 
 /**
- * A text file of a server that is being edited. It belongs to no session: what was typed stays when the connection
- * goes, and is saved through the next one. Where it is opened for a draft that was left, that is offered.
+ * Opens a text file on a server for editing. The text belongs to no session: what was typed stays when the
+ * connection is lost, and is saved through the next one. A text that is opened for a draft offers to restore
+ * it.
  */
 export function openRemoteText(
   path: string,
   { texts, sessionId, written }: EditedServer,
   { draftId, encoding: known }: Beginning = {},
 ) {
-  /** The encoding that the file is read in; without one it is found out. */
+  /** The encoding in which the file is read. Without one, it is detected. */
   let chosen = known;
   const document = reactive(new RemoteDocument(path));
   const draft = keepRemoteDraft(document, draftId);
   let isClosed = false;
-  /** Every read that began before is void. */
+  /** The newest read. The answers of earlier ones are ignored. */
   let reading: symbol | undefined;
 
   async function load(): Promise<void> {
@@ -53,7 +54,7 @@ export function openRemoteText(
     document.failed = false;
     const session = sessionId();
     const server = await texts.serverOf(session);
-    // From now on it follows its file.
+    // With its place known, the text follows the file when that is moved.
     if (server.ok) document.place ||= server.data;
     const result = await texts.read(session, document.path, chosen);
     if (reading !== read) return;
@@ -65,7 +66,7 @@ export function openRemoteText(
       chosen = recovery.encoding;
       if (chosen !== encoding) return load();
     }
-    // Of a file that has gone, what was typed is all there is.
+    // If the file has gone but there is a draft, the draft is all that is left, and the text is shown.
     document.failed = refusal !== undefined && !recovery;
     document.failure = refusal?.ok === false ? refusal.error : '';
     if (server.ok && !document.failed) {
@@ -81,7 +82,7 @@ export function openRemoteText(
     document.loading = false;
   }
 
-  /** `isSure` when the person wants it there, whatever the file holds and wherever it is. */
+  /** With `isSure` the text is saved whatever the file holds and whichever server the session leads to. */
   async function write(isSure: boolean): Promise<void> {
     const session = sessionId();
     const { path, content, loaded, text, encoding } = document;
@@ -112,17 +113,17 @@ export function openRemoteText(
       void draft.startFrom(text);
       void written();
     } else if (path !== document.path) {
-      // Its file has got another name meanwhile, under which it may hold either text.
+      // The file was renamed meanwhile. Under its new name it may hold either text.
       document.loaded = [...loaded, text];
       document.isSavedAgain = true;
       return;
     } else if (result.code === TEXT_CHANGED) document.conflict = 'changed';
     else if (result.code === TEXT_GONE) document.conflict = 'gone';
-    // Whoever got no answer may have saved it all the same.
+    // Without an answer, the text may have been saved all the same.
     else if (!document.conflict) document.loaded = [...loaded, text];
-    // The notice over the text tells of it.
+    // The notice over the text tells of the conflict.
     if (document.conflict) return;
-    // Its folder may have gone, too: the other way out stays.
+    // The file's folder may have gone, too. The notice stays, since it offers to save elsewhere.
     if (isGone && !result.ok) document.conflict = 'gone';
     if (session !== sessionId() || isClosed) return;
     if (result.ok) showSuccessToast(t('localWorkspace.files.editor.saved'));
@@ -163,11 +164,11 @@ export function openRemoteText(
     follow(moved: MovedFile): void {
       if (!document.follow(moved)) return;
       if (document.loading) void load();
-      // It may have looked for the file under the old name, and heard of its failure before the new one was told.
+      // The save may have failed because it looked for the old name before the new one was known.
       else if (document.saveFailure) void save(false);
     },
 
-    /** Puts what was typed into a new file as well; true when that holds it. */
+    /** Saves what was typed as a new file, too. True when that worked. */
     async copyTo(newPath: string): Promise<boolean> {
       if (document.saving) return false;
       document.saving = true;

@@ -4,15 +4,18 @@ import type { TextEncoding } from '../../../types/text_encoding';
 interface RemoteText {
   text: string;
   encoding: TextEncoding;
-  /** Saving it would damage the file. */
+  /** Saving the text would damage the file. */
   readOnly: boolean;
 }
 
-/** Whole texts on servers. A session is known by its id. */
+/** Reads and writes whole text files on servers. Each `id` is a session's. */
 export interface RemoteTexts {
-  /** In the `chosen` encoding; without one it is found out. */
+  /** Reads in the `chosen` encoding. Without one, the encoding is detected. */
   read(id: string, path: string, chosen?: TextEncoding): Promise<ServiceResult<RemoteText>>;
-  /** Refused with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` without one. */
+  /**
+   * Fails with `TEXT_CHANGED` when the file holds none of the `loaded` texts, and with `TEXT_GONE` when there
+   * is no file.
+   */
   write(
     id: string,
     path: string,
@@ -20,14 +23,16 @@ export interface RemoteTexts {
     encoding: TextEncoding,
     loaded?: string[],
   ): Promise<ServiceResult<unknown>>;
-  /** Refused when the name is taken. */
+  /** Fails when the name is taken. */
   writeNew(id: string, path: string, text: string, encoding: TextEncoding): Promise<ServiceResult<unknown>>;
-  /** The same for every session of one login on one server. */
+  /**
+   * Names the server and login of a session. Sessions with the same login on the same server get the same
+   * text.
+   */
   serverOf(id: string): Promise<ServiceResult<string>>;
 }
 
-/** By the kind of server. */
-export const REMOTE_TEXTS = {
+export const TEXTS_BY_PROTOCOL = {
   sftp: {
     async read(id, path, chosen) {
       const result = await window.sftp.readFile(id, path, chosen);

@@ -7,23 +7,23 @@ import { askToClose } from './ask_to_close';
 import type { OpenText } from './open_text';
 
 interface Options<Text> {
-  /** Begins to read it, in this encoding where that is known. */
+  /** Opens a file and begins to read it, in this encoding if one is known. */
   openText(path: string, encoding?: TextEncoding): Text;
-  /** What a question calls it. */
+  /** The name of a file in questions and messages. */
   nameOf?(path: string): string;
-  /** Files have gone elsewhere, and their texts with them. */
+  /** Called when files were moved, and their texts with them. */
   moved?(): unknown;
 }
 
-/** Texts in tabs; `EditorTabs` shows them. */
+/** Keeps the texts that are open in tabs. `EditorTabs` shows them. */
 export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String, moved }: Options<Text>) {
   const texts = shallowRef<Text[]>([]);
   const active = shallowRef<Text>();
-  /** Rises whenever somebody wants to write in the active one, also when it was that before. */
+  /** Rises whenever the person wants to type in the active text, even if it was active before. */
   const openings = ref(0);
-  /** All of them are about to be closed, and the person has been asked. */
+  /** All texts are about to be closed, and the person has been asked. */
   let isLeaving = false;
-  /** The person has closed them while they were being saved. */
+  /** Texts that the person has closed while they were being saved. */
   const closedEarly = new Set<Text>();
 
   const find = (id: string) => texts.value.find(({ document }) => document.id === id);
@@ -33,7 +33,7 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     openings.value += 1;
   }
 
-  /** The text that a file is open in. */
+  /** The text in which a file is open. Of several with this path, it is the one that came last. */
   const openedFrom = (path: string) =>
     texts.value
       .filter(({ document }) => document.path === path)
@@ -45,7 +45,7 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     show(text);
   }
 
-  /** Shows a file's text, which is read unless it is open already. */
+  /** Shows a file's text, and reads it unless it is open already. */
   function open(path: string, encoding?: TextEncoding): Text | undefined {
     if (isLeaving) return undefined;
     const known = openedFrom(path);
@@ -54,14 +54,14 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     return active.value;
   }
 
-  /** Their tabs go, whatever becomes of them. */
+  /** Removes the tabs at once, then closes the texts. */
   function drop(closing: Text[]): Promise<unknown> {
     texts.value = texts.value.filter((text) => !closing.includes(text));
     if (active.value && closing.includes(active.value)) active.value = texts.value.at(-1);
     return Promise.all(closing.map((text) => text.close()));
   }
 
-  /** False when one of them can't be given up; then all stay. */
+  /** Deletes the drafts and closes the texts. False when one draft can't be deleted; then all texts stay. */
   async function remove(closing: Text[], beginChange = expectChange()): Promise<boolean> {
     for (const text of closing) if (!(await text.giveUp())) return false;
     beginChange();
@@ -69,14 +69,16 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     return true;
   }
 
-  /** Of one that was to close. Whoever writes in another one meanwhile goes on there. */
+  /**
+   * Shows a text that was to close but isn't saved. A person who types in another text meanwhile stays there.
+   */
   function showUnsaved(text: Text, beginChange: () => boolean): void {
     if (beginChange()) show(text);
     const { path, saveFailure } = text.document;
     if (saveFailure) showErrorToast(`${nameOf(path)}: ${saveFailure}`);
   }
 
-  /** False when one of them couldn't be saved, which the person is then told. */
+  /** False when a text couldn't be saved, which the person is then told. */
   async function saveAll(closing: Text[], beginChange: () => boolean): Promise<boolean> {
     for (const text of closing) {
       if (text.document.dirty) await text.save();
@@ -113,14 +115,14 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     if (await prepareClose(closing, beginChange)) await finishClose(closing, true, beginChange);
   }
 
-  /** One that can't be saved stays. */
+  /** Closes a text when its save has ended. If the save failed, the text stays. */
   async function closeOnceSaved(text: Text): Promise<void> {
     if (closedEarly.has(text)) return;
     closedEarly.add(text);
     const beginChange = expectChange();
     const { document } = text;
     await until(() => document.saving || document.isBusy).toBe(false);
-    // The person has been asked about it since, or it has gone.
+    // The person has been asked about this text since, or it has gone.
     if (!closedEarly.delete(text)) return;
     if (document.saveFailure) showUnsaved(text, beginChange);
     else await close([text], beginChange);
@@ -139,7 +141,7 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
   });
 
   return {
-    /** In the order of their tabs. */
+    /** The texts in the order of their tabs. */
     texts,
     active,
     openings,
@@ -149,7 +151,7 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
     remove,
     drop,
     storeDrafts,
-    /** From its tab, by its id. */
+    /** Shows the text whose tab has this id. */
     show: (id: string) => show(find(id)),
     async close(ids: string[]): Promise<void> {
       const closing = texts.value.filter(({ document }) => ids.includes(document.id));
@@ -159,7 +161,7 @@ export function useOpenTexts<Text extends OpenText>({ openText, nameOf = String,
       if (others.length > 0) await close(others);
     },
 
-    /** For the open part that stands for all of them. */
+    /** What the screen's entry in `open_parts.ts` needs to close all texts. */
     closing: {
       hasUnsaved: () => texts.value.some(({ document }) => document.dirty || document.isBusy),
       async prepareClose(): Promise<boolean> {

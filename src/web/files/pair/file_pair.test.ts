@@ -6,7 +6,7 @@ const showErrorToast = vi.hoisted(() => vi.fn());
 vi.mock('../../widgets/toasts', () => ({ showErrorToast }));
 vi.mock('../../locales', () => ({ t: (path: string) => path }));
 
-/** `desktop.files` changes when another program copies some. */
+/** `desktop.files` changes when another program copies files. */
 function stubClipboards(data: { token: string; paths: string[] }, desktop = { files: '' }): void {
   vi.stubGlobal('window', {
     localTransfer: { readClipboard: async () => ({ ok: true, data }) },
@@ -93,7 +93,7 @@ test('of files that were copied here and in the desktop’s file manager the lat
   const copyHere = () => noteCopy('local', 'copy', undefined, async () => data);
   await copyHere();
   expect(await isPastedAcross()).toBe(true);
-  // A text was copied since.
+  // Another program has copied a text since.
   desktop.files = '';
   expect(await isPastedAcross()).toBe(true);
   desktop.files = 'new';

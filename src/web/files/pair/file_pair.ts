@@ -3,35 +3,38 @@ import { computed, onScopeDispose, ref, shallowReactive, shallowRef } from 'vue'
 import { t } from '../../locales';
 import { showErrorToast } from '../../widgets/toasts';
 
-/** Names a drag between two paired panes; its value is the drag's id. */
+/** The data type of a drag between two paired panes. Its value is the drag's id. */
 const DRAG_FORMAT = 'application/x-kv-sftp-file-transfer';
-/** A drag that was forgotten for so many milliseconds is none. */
+/** Milliseconds after which a drag that never ended is forgotten. */
 const DRAG_LASTS = 300_000;
 
-/** In milliseconds: so long a slow server may take to list its folder before something is sent. */
+/** Milliseconds that a slow server gets to list its folder before files are sent. */
 const LISTING_TAKES = 30_000;
 
 export type Side = 'local' | 'remote';
 
-/** A file that could be taken to the other side. */
+/** A file in one of two paired panes. */
 export interface PairedFile {
   path: string;
-  /** Neither a file nor a folder, or one that can't be read, stays where it is. */
+  /** False for what is neither a file nor a folder, or can't be read. */
   isTransferable: boolean;
 }
 
 /** One of two panes that stand beside each other. */
 export interface PairedPane {
-  /** Of its session; the same text always where there is none. */
+  /** The id of the pane's session. A pane without sessions always gives the same text. */
   sessionId(): string;
-  /** Empty before the first one. */
+  /** The shown directory; empty before the first one. */
   directory(): string;
-  /** Nothing is going on there. */
+  /** Whether the pane has nothing else to do. */
   isReady(): boolean;
   selection(): PairedFile[];
 }
 
-/** The one that knows the way to the other machine, both ways. Done once all is queued. */
+/**
+ * The pane with the server's files, which can transfer in both directions. Its promises resolve once
+ * everything is queued.
+ */
 export interface RemotePane extends PairedPane {
   upload(paths: string[], directory: string, isWanted: () => boolean): Promise<unknown>;
   download(paths: string[], directory: string, isWanted: () => boolean): Promise<unknown>;
@@ -41,24 +44,24 @@ export interface RemotePane extends PairedPane {
 interface Copied {
   side: Side;
   operation: 'copy' | 'cut';
-  /** By which the main process knows it. */
+  /** The main process knows this copy by its token. */
   token: string;
   paths: string[];
-  /** All of it could be taken to the other side when it was copied. */
+  /** Whether all of it could be taken to the other side when it was copied. */
   isTransferable: boolean;
-  /** Missing outside of a pair. */
+  /** Missing for a pane that has no other pane beside it. */
   pair: FilePair | undefined;
-  /** Where it was copied. */
+  /** The session and directory that the files were copied from. */
   place: string | undefined;
-  /** Which files the desktop's own clipboard held then. */
+  /** A mark of the files that the desktop's own clipboard held then. */
   desktopFiles: string | undefined;
 }
 
 const copied = shallowRef<Copied>();
-/** The copy that the main process has yet to take. A paste right behind it waits for that. */
+/** A copy that the main process has yet to take. A paste that follows at once waits for it. */
 const underWay = shallowRef<Promise<void>>();
 
-/** Notes what is copied once the main process has taken it; `take` gives nothing where that fails. */
+/** Notes a copy once the main process has taken it. `take` gives nothing if that fails. */
 export function noteCopy(
   side: Side,
   operation: 'copy' | 'cut',
@@ -68,7 +71,7 @@ export function noteCopy(
   const place = pair?.placeOf(side);
   const isTransferable = pair?.isTransferable(side) ?? false;
   const copy = Promise.all([take(), markDesktopFiles()]).then(([taken, desktopFiles]) => {
-    // Another one has begun since.
+    // Another copy has begun since.
     if (underWay.value !== copy) return;
     underWay.value = undefined;
     if (taken) copied.value = { side, operation, ...taken, isTransferable, pair, place, desktopFiles };
@@ -96,14 +99,14 @@ export async function isLastCopyOurs(): Promise<boolean> {
 
 export const isCopying = () => underWay.value !== undefined;
 
-/** The last copy was made on the other side, wherever that was. */
+/** Whether the last copy was made on the other side, of this pair or any other. */
 export function isCopiedElsewhere(side: Side): boolean {
   return copied.value !== undefined && copied.value.side !== side;
 }
 
 /**
- * True when a paste was dealt with, or refused, because the last copy was made on the other side. `isOurs` is false
- * where files of another program are meant.
+ * Pastes what was last copied on the other side. True when that was done or refused, and false when the pane
+ * has to paste by its own means. `isOurs` is false if files of another program are meant.
  */
 export async function pasteAcross(
   to: Side,
@@ -129,10 +132,10 @@ const otherSide = (side: Side): Side => (side === 'local' ? 'remote' : 'local');
 
 export type FilePair = ReturnType<typeof useFilePair>;
 
-/** Takes files from one of two panes to the other. They always stay where they came from, too. */
+/** Copies files from one of two panes to the other. The files also stay where they came from. */
 export function useFilePair(isEnabled: () => boolean) {
   const panes = shallowReactive<{ local?: PairedPane; remote?: RemotePane }>({});
-  /** What is being sent, or waits for that. */
+  /** How many transfers are being sent or wait for their turn. */
   const sending = ref(0);
   const isBusy = computed(() => sending.value > 0);
   let last: Promise<unknown> = Promise.resolve();
@@ -147,7 +150,10 @@ export function useFilePair(isEnabled: () => boolean) {
     return pane && JSON.stringify([pane.sessionId(), pane.directory()]);
   };
 
-  /** Sends files across, in their turn. It is given up as soon as either pane shows something else then. */
+  /**
+   * Sends files to the other pane, one batch after the other. A batch is dropped if either pane shows
+   * something else by then.
+   */
   function send(from: Side, paths: string[], target: string): Promise<void> {
     sending.value += 1;
     const turn = last.then(async () => {
@@ -175,10 +181,10 @@ export function useFilePair(isEnabled: () => boolean) {
     return files.every(({ isTransferable }) => isTransferable) ? files.map(({ path }) => path) : [];
   }
 
-  /** What is selected there, if all of that can be taken across. */
+  /** The selected files of a pane, or none if one of them can't be taken across. */
   const selectedPaths = (side: Side) => pathsOf(panes[side]?.selection() ?? []);
 
-  /** The main process may hold something newer by now. */
+  /** Whether the main process still holds this copy, and nothing newer. */
   async function isStillCopied({ side, token, paths }: Copied): Promise<boolean> {
     const clipboard =
       side === 'local' ? await window.localTransfer.readClipboard() : await window.sftp.readClipboard();
@@ -192,7 +198,7 @@ export function useFilePair(isEnabled: () => boolean) {
   });
 
   const pair = {
-    /** Both panes are on screen, or could be. */
+    /** Whether both panes are on screen, or could be. */
     isEnabled,
     isReady,
     isBusy,
@@ -210,7 +216,7 @@ export function useFilePair(isEnabled: () => boolean) {
     },
 
     isTransferable: (side: Side) => selectedPaths(side).length > 0,
-    /** Whether all that is selected there can be taken across now. */
+    /** Whether all selected files can be taken across now. */
     canSend: (from: Side) => isReady.value && pair.isTransferable(from),
     async sendSelection(from: Side): Promise<void> {
       if (pair.canSend(from))

@@ -7,27 +7,27 @@ import type { FilePair, PairedFile, PairedPane, RemotePane, Side } from './file_
 
 interface DropPlace {
   directory: string;
-  /** The folder's key in the list; missing for the one that is on screen. */
+  /** The folder's key in the list; missing for the folder that is on screen. */
   key?: string;
 }
 
 interface Paired<Row> {
   pair: FilePair | undefined;
-  /** The one on this side. */
+  /** The pane itself, under the name of its side. */
   pane: { local: PairedPane } | { remote: RemotePane };
   fileOf(row: Row): PairedFile;
-  /** Of the list, what lies under the pointer. */
+  /** What the list has at this element: a file, the folder itself, or nothing that takes files. */
   placeAt(target: EventTarget | null): Row | 'folder' | undefined;
 }
 
 /**
  * Joins a pane with the one beside it, if there is one, and takes files that are dragged over from there. The
- * pane binds the handlers to its element.
+ * pane binds `handlers` to its element.
  */
 export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt }: Paired<Row>) {
   const side: Side = 'local' in pane ? 'local' : 'remote';
   const own = 'local' in pane ? pane.local : pane.remote;
-  /** Under the pointer; "none" where nothing can be dropped. */
+  /** The folder under the pointer; "none" where nothing can be dropped. */
   const place = ref<DropPlace | 'none'>();
   if (pair) {
     onScopeDispose(pair.register(pane));
@@ -37,7 +37,7 @@ export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt
   function findPlace(target: EventTarget | null): DropPlace | undefined {
     const found = placeAt(target);
     if (!found) return undefined;
-    // A full list has no free ground: any file stands for the folder that it is in.
+    // A full list has no free ground, so any file stands for the folder that it is in.
     if (found === 'folder' || found.kind !== 'directory') return { directory: own.directory() };
     const { path, isTransferable } = fileOf(found);
     return isTransferable ? { directory: path, key: found.key } : undefined;
@@ -56,7 +56,7 @@ export function usePairedPane<Row extends FileRow>({ pair, pane, fileOf, placeAt
     canDrag: () => pair?.isReady.value ?? false,
     drag: (event: DragEvent, rows: Row[]) => pair?.startDrag(event, side, rows.map(fileOf)),
     dropKey: computed(() => (pair?.dragCount.value && place.value !== 'none' ? place.value?.key : undefined)),
-    /** What letting go would do. */
+    /** Says what a drop would do. */
     hint: computed(() => {
       const count = pair?.dragCount.value ?? 0;
       if (count === 0 || !place.value) return '';

@@ -18,55 +18,57 @@ export interface RemoteFile {
  * is missing here, and then also in the pane.
  */
 export interface BrowsedServer {
-  /** Its settings and the drafts of its texts are kept under this name. */
+  /** The pane's settings and the drafts of its texts are stored under this name. */
   protocol: 'sftp' | 'ftp';
-  /** As the person calls it. */
+  /** The name that the person gave to the server. */
   name(): string;
-  /** How the pane is known to whoever closes it. */
+  /** The pane's entry in `open_parts.ts`, by which it is closed. */
   part: Omit<OpenPart, 'hasUnsaved' | 'prepareClose' | 'finishClose'>;
   session: RemoteSession;
   calls: Readonly<Ref<RemoteCalls>>;
   folder: RemoteFolder;
   columns: Readonly<Ref<FileColumn[]>>;
   work: RemoteWork;
-  /** Tells the person how it went. */
+  /** Moves files, and tells the person how it went. */
   move(paths: string[], directory: string): Promise<unknown>;
   clipboard: RemoteClipboard;
   transfers: RemoteTransfers;
-  /** The files of this machine, where they stand beside these. */
+  /** The pane with this machine's files, where one stands beside this one. */
   beside?: { pair: FilePair } & Pick<RemotePane, 'upload' | 'download'>;
 }
 
 /** A pane's way to its server, one connection after the other. */
 interface RemoteSession {
-  /** Empty while none stands. */
+  /** The session's id; empty while there is no connection. */
   id: Readonly<Ref<string>>;
   isConnecting: Readonly<Ref<boolean>>;
-  /** Files can be worked on. */
+  /** Whether files can be worked on. */
   isUsable: Readonly<Ref<boolean>>;
-  /** What the pane says without a connection, and on the button that brings it back; missing while there is one. */
+  /**
+   * Why there is no connection, and the text of the button that brings it back. Missing while there is one.
+   */
   loss: Readonly<Ref<{ reason: string; retry: string } | undefined>>;
   /** The connection stands, but its line carries nothing. */
   isSilent?: Readonly<Ref<boolean>>;
   reconnect(): unknown;
 }
 
-/** What is asked of one session, also when another one has taken its place meanwhile. */
+/** The calls of one session. They stay with it even when another session has taken its place. */
 export type RemoteCalls = FileCalls & (WithOwners | WithModes);
 
 interface FileCalls {
-  /** The login's own directory. */
+  /** The path of the login's home directory. */
   home(): Promise<ServiceResult<string>>;
   list(directory: string): Promise<ServiceResult<FileRow[]>>;
-  /** A name that is taken is refused, here and by `rename`. */
+  /** Fails when the name is taken, as does `rename`. */
   create(path: string, kind: 'directory' | 'file'): Promise<ServiceResult<unknown>>;
   rename(path: string, newPath: string): Promise<ServiceResult<unknown>>;
   remove(file: RemoteFile, workId: string): Promise<ServiceResult<unknown>>;
-  /** Gives its address; undefined when it can't be had, which the person has been told. */
+  /** Gives the picture's address, or undefined when it can't be had, which the person has been told. */
   readPicture(path: string): Promise<string | undefined>;
 }
 
-/** The server tells all about a file, and has accounts to own it. */
+/** For servers that tell all about a file, and have accounts that own files. */
 interface WithOwners {
   owners: RemoteOwners;
 }
@@ -79,7 +81,7 @@ interface WithModes {
 export interface RemoteOwners {
   attributes(path: string): Promise<ServiceResult<RemoteAttributes>>;
   users(): Promise<ServiceResult<RemoteUser[]>>;
-  /** What is null was left alone. */
+  /** Changes a file's rights and owners. What is null stays as it is. */
   change(
     path: string,
     rights: { mode: string | null; uid: number | null; gid: number | null; isDeep: boolean },
@@ -88,45 +90,50 @@ export interface RemoteOwners {
 
 /** The directory that a pane shows. */
 export interface RemoteFolder {
-  /** What the path bar says: where the person is going, and then where they are; empty before the first directory. */
+  /**
+   * The text in the path bar: where the person is going, and then where they are. Empty before the first
+   * directory.
+   */
   path: Readonly<Ref<string>>;
   /** The files that are shown, and the directory that they are in. */
   listed: Readonly<Ref<{ path: string; rows: FileRow[] }>>;
   isLoading: Readonly<Ref<boolean>>;
-  /** On the way to another directory, so that the files that are shown aren't the ones that are meant. */
+  /**
+   * Whether another directory is on its way, so that the shown files aren't the ones that the person means.
+   */
   isLeaving: Readonly<Ref<boolean>>;
-  /** Rises when the person wanted to go somewhere that can't be read. */
+  /** Rises when the person wanted to go to a directory that can't be read. */
   refusals: Readonly<Ref<number>>;
-  /** A path as people type it. */
+  /** Goes to a path as people type it. */
   goTo(path: string): Promise<void>;
   refresh(): Promise<void>;
-  /** Leaves the files as they are. Tells whether they were being read again. */
+  /** Stops reading the files again, which leaves them as they are. True if they were being read. */
   stopRefresh(): boolean;
   /** Shows a file's new name in its old place. */
   rename(key: string, name: string): void;
   canGoBack: Readonly<Ref<boolean>>;
   canGoForward: Readonly<Ref<boolean>>;
-  /** Back by -1, and forward again by 1. */
+  /** Goes back with -1, and forward again with 1. */
   goBy(by: -1 | 1): Promise<void>;
 }
 
 export interface RemoteClipboard {
   cut(paths: string[]): unknown;
   copy?(paths: string[]): unknown;
-  /** Something may lie there. */
+  /** Whether something may be on the clipboard. */
   canPaste(): boolean;
   paste(): unknown;
 }
 
 interface RemoteTransfers {
-  /** Something is being chosen. */
+  /** Whether the person is still choosing what to transfer. */
   isPreparing: Readonly<Ref<boolean>>;
   question: Readonly<Ref<Question | undefined>>;
-  /** One is running, and no other can begin; missing where several can run side by side. */
+  /** Whether a transfer is running and no other can begin. Missing where several can run side by side. */
   isRunning?(): boolean;
-  /** How many files are being looked at. */
+  /** How many files are being looked at before a transfer. */
   checking?: Readonly<Ref<number>>;
-  /** Rises when something has arrived in the directory that is shown. */
+  /** Rises when something has arrived in the shown directory. */
   arrivals: Readonly<Ref<number>>;
   uploadChosen(kind: 'files' | 'folders'): unknown;
   uploadDropped(finding: Promise<string[]>, count: number): unknown;

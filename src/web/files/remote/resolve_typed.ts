@@ -1,8 +1,8 @@
 import type { RemoteCalls } from './browsed_server';
 
 /**
- * Where a path leads that a person has typed: "~" is the login's own directory, and what begins with no "/" is in the
- * one on screen. Gives it at once where the server needn't be asked.
+ * The directory that a typed path leads to: "~" is the login's home directory, and a path that doesn't begin
+ * with "/" starts in the shown one. Gives the answer at once where the server needn't be asked.
  */
 export function resolveTyped(
   typed: string,
@@ -14,7 +14,7 @@ export function resolveTyped(
   return typed.startsWith('/') ? typed : follow(directory, typed);
 }
 
-/** As a shell's `cd` does: ".." leads back, also out of a link. */
+/** Follows a path as a shell's `cd` does: ".." leads back, also out of a link. */
 function follow(directory: string, way: string): string {
   const folders = directory.split('/').filter(Boolean);
   for (const step of way.split('/')) {

@@ -2,8 +2,8 @@ import { t } from '../../locales';
 import { showErrorToast } from '../../widgets/toasts';
 
 /**
- * Belongs between a question or a wait and what is then done with a server's files: another session may have taken the
- * pane since they were chosen, and lead to another server. The person is told so.
+ * Whether files that were chosen in one session can still be worked on. Call this after each question or
+ * wait: another session may have taken the pane since, and lead to another server. The person is then told.
  */
 export function isSameSession(chosenIn: string, sessionId: string): boolean {
   if (chosenIn === sessionId) return true;

@@ -9,25 +9,30 @@ import type { RemoteCalls, RemoteFolder } from './browsed_server';
 import { resolveTyped } from './resolve_typed';
 
 interface Visit {
-  /** Empty until it is known where a connection begins. */
+  /** The directory; empty until it is known where a connection begins. */
   path: string;
-  /** The connection begins there, the person went there, or it is shown already. */
+  /**
+   * Why the directory is read: the connection begins there, the person went there, or it is shown already.
+   */
   reason: 'start' | 'choice' | 'refresh';
-  /** In the history, when the person goes back or forward. */
+  /** The directory's place in the history, when the person goes back or forward. */
   place?: number | undefined;
 }
 
-/** Where connections begin unless the login's own directory will do. */
+/** The directories in which connections begin, instead of the login's home directory. */
 export interface Starts {
-  /** The best one first. */
+  /** The directories to try, the best one first. */
   find(): Promise<string[]>;
-  /** The person has gone there. */
+  /** Called when the person has gone to a directory. */
   visited(path: string): unknown;
-  /** It can't be read. */
+  /** Called when a directory can't be read. */
   gone(path: string): unknown;
 }
 
-/** The directory of a server that a pane shows, and the way there. Another connection begins where the last one was. */
+/**
+ * The directory of a server that a pane shows, and the way there. A new connection begins where the last one
+ * was.
+ */
 export function useRemoteFolder(
   sessionId: Readonly<Ref<string>>,
   calls: Readonly<Ref<RemoteCalls>>,
@@ -38,15 +43,15 @@ export function useRemoteFolder(
   const pending = shallowRef<Visit>();
   const refusals = ref(0);
   const history = useFolderHistory();
-  // Looked up while the connection is being made.
+  // These are looked up while the connection is being made.
   const wanted = starts?.find() ?? Promise.resolve([]);
 
-  /** The newest visit wins, whatever order the answers come in. */
+  /** Reads and shows a directory. The newest visit wins, whatever order the answers come in. */
   async function visit(next: Visit): Promise<void> {
     const tried: string[] = [];
     for (let target: string | undefined = next.path; target !== undefined; target = await otherThan(tried)) {
       if (!sessionId.value || (tried.length > 0 && pending.value !== next)) return;
-      // The server works while the page draws that it waits.
+      // The call comes first, so that the server works while the page draws that it waits.
       const asked = calls.value.list(target);
       pending.value = next;
       path.value = target;
@@ -62,7 +67,7 @@ export function useRemoteFolder(
       }
       tried.push(target);
     }
-    // Whoever can't go on stays where they were.
+    // If no directory can be read, the person stays where they were.
     pending.value = undefined;
     path.value = listed.value.path;
   }
@@ -74,7 +79,10 @@ export function useRemoteFolder(
     if (reason === 'choice') starts?.visited(directory);
   }
 
-  /** A file that was renamed here stays the one that is selected and has the keys, whatever has its old name now. */
+  /**
+   * A file that was renamed here keeps its key, and so its selection and focus, even if another file has its
+   * old name now.
+   */
   function keepKeys(rows: FileRow[]): FileRow[] {
     const { path: directory, rows: before } = listed.value;
     if (before.every(({ key, name }) => key.endsWith(`/${name}`))) return rows;
@@ -86,7 +94,10 @@ export function useRemoteFolder(
     });
   }
 
-  /** Where to be when nothing was chosen, or when what was can't be read; undefined when nothing is left. */
+  /**
+   * The next directory to try when none was chosen, or the chosen one can't be read; undefined when none is
+   * left.
+   */
   async function otherThan(tried: string[]): Promise<string | undefined> {
     for (const find of [...(await wanted), '~', '/']) {
       const target = await resolveTyped(find, '/', calls.value);
@@ -110,7 +121,7 @@ export function useRemoteFolder(
     { flush: 'sync' },
   );
 
-  /** Pressed again while the directory is still being read, it goes one further. */
+  /** Goes back or forward. Pressed again while a directory is still being read, it goes one further. */
   const step = (by: -1 | 1) =>
     history.step(by, pending.value?.reason === 'choice' ? pending.value : undefined);
 
@@ -120,7 +131,10 @@ export function useRemoteFolder(
     return next.path ? visit({ ...next }) : begin();
   }
 
-  /** What is shown after another connection has begun is still of the one before, and perhaps of another server. */
+  /**
+   * Whether the shown directory is being read again. After a new connection it may be of another server, so
+   * that doesn't count.
+   */
   const isRefresh = () =>
     pending.value !== undefined &&
     pending.value.path === listed.value.path &&

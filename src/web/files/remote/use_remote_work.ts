@@ -8,7 +8,7 @@ import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 /** Something that a server does with files. */
 interface RunningWork {
   id: string;
-  /** What it is. */
+  /** Says what the server is doing. */
   text: string;
   stop(): void;
 }
@@ -18,19 +18,19 @@ interface Batch<Item> {
   items: readonly Item[];
   nameOf(item: Item): string;
   call(item: Item, workId: string): Promise<ServiceResult<unknown>>;
-  /** Said while it runs, and where all could be changed. */
+  /** The texts while it runs, and when all items could be changed. */
   texts: { running: string; done: string };
 }
 
 export type RemoteWork = ReturnType<typeof useRemoteWork>;
 
-/** What a pane's server is doing with files, while the person goes on with others. */
+/** What a pane's server is doing with files, while the person goes on with other files. */
 export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
   const running = shallowRef<readonly RunningWork[]>([]);
   const results = ref<OperationResult[]>();
   const changes = ref(0);
 
-  /** The server knows its part of the work by the id. */
+  /** Runs one piece of work. The server knows its part of it by `workId`. */
   async function run<T>(text: string, act: (workId: string, stop: AbortSignal) => Promise<T>): Promise<T> {
     const id = crypto.randomUUID();
     const control = new AbortController();
@@ -69,9 +69,9 @@ export function useRemoteWork(stopOnServer: (workId: string) => unknown) {
 
   return {
     running,
-    /** What became of many files, where some could not be changed: for an `OperationResultDialog`. */
+    /** The results for each file when some could not be changed, for an `OperationResultDialog`. */
     results,
-    /** Rises when files have been changed that may be on screen. */
+    /** Rises when files that may be on screen have been changed. */
     changes,
     run,
     runEach,

@@ -2,13 +2,13 @@ import { t } from '../../locales';
 
 interface TransferCounts {
   running: number;
-  /** Have failed, or ended in doubt. */
+  /** Transfers that have failed, or ended in doubt. */
   unfinished: number;
-  /** Wait for an answer. */
+  /** Transfers that wait for an answer. */
   undecided?: number;
 }
 
-/** What the button of a list of transfers says while the list is closed. */
+/** The text on the button of a closed list of transfers. */
 export function countLabel({ running, unfinished, undecided = 0 }: TransferCounts): string {
   if (undecided > 0) return t('transferTaskPanel.undecided', { count: undecided });
   if (running > 0 && unfinished > 0)

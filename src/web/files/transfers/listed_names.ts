@@ -1,6 +1,6 @@
 import { t } from '../../locales';
 
-/** So many files are named in a message. More of them would hide what it says. */
+/** How many files a message names. More names would hide what it says. */
 const NAMED = 5;
 
 export function listNames(names: string[]): string {

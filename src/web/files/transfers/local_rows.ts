@@ -64,7 +64,7 @@ export class LocalRow extends TransferTaskRow<LocalTransferTaskView, TransferAct
   }
 
   get error() {
-    // Each that is missing has a reason of its own.
+    // Each missing file has a reason of its own.
     return countMissing(this.task) > 0 ? null : errorText(this.task.errorCode);
   }
 
@@ -91,7 +91,7 @@ export class LocalRow extends TransferTaskRow<LocalTransferTaskView, TransferAct
   }
 }
 
-/** How many files a task has left out that has done all others; 0 for any other task. */
+/** How many files are missing in a task that has done all others; 0 for any other task. */
 function countMissing({
   state,
   items,
@@ -142,8 +142,9 @@ function affectedItems({ items }: LocalTransferTaskView): AffectedItem[] {
 }
 
 /**
- * Each path once; one that the current attempt has left too counts as its own. What a running one is writing
- * is not left behind yet, and would come and go with every file.
+ * The files that are left half written, each path once. A path that the current attempt has left counts as
+ * its own, not as an earlier one's. The file that a running attempt is writing isn't left behind yet, and
+ * would come and go with every file.
  */
 function retainedFiles({ state, previousAttempts, partialFiles }: LocalTransferTaskView): RetainedFile[] {
   const files = new Map<string, boolean>();

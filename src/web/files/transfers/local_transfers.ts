@@ -7,7 +7,7 @@ type TaskEvent = Extract<LocalTransferEvent, { taskId: string }>;
 /** The copies and moves between folders of this machine. */
 class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferActionKey> {
   protected readonly generalCode = 'LOCAL_INTERNAL_ERROR';
-  /** The newest event of each task that has come before the first list. */
+  /** The newest event of each task from before the first list came. */
   private readonly early = new Map<string, TaskEvent>();
 
   protected listen(): () => void {
@@ -21,7 +21,7 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
   private receive(event: LocalTransferEvent): void {
     if (event.type === 'storage-error') this.stopAll(event.errorCode);
     if (!('taskId' in event)) return;
-    // There is room again.
+    // An event means that there is room to store tasks again.
     if (this.state.error !== null && !this.state.loading) void this.refresh();
     const { taskId, revision } = event;
     if (this.state.ownerId === null) {
@@ -31,7 +31,7 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
     else this.take(event.task, revision);
   }
 
-  /** The news tell of all that a running load misses. */
+  /** A load that is running is enough, since events tell of all that it misses. */
   override async refresh(): Promise<void> {
     if (!this.state.loading) await super.refresh();
   }
@@ -70,7 +70,7 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
     }
   }
 
-  /** True when it was done. */
+  /** Runs an action on a task. True when it was done. */
   async act(
     task: LocalTransferTaskView,
     action: Exclude<TransferActionKey, 'resolveConflict'>,
@@ -89,7 +89,7 @@ class LocalTransferList extends TransferClient<LocalTransferTaskView, TransferAc
     return done !== undefined;
   }
 
-  /** Answers what a task waits for; true when it goes on. */
+  /** Answers the question that a task waits for. True when the task goes on. */
   async resolveConflict(
     task: LocalTransferTaskView,
     conflictId: string,

@@ -1,7 +1,7 @@
 import type { LocalTransferConflictPolicy } from '../../../types/local_transfer';
 import type { TextPath } from '../../locales/paths';
 
-/** What becomes of a file whose name is taken. */
+/** What happens to a file whose name is taken. */
 export const POLICY_TEXTS = {
   ask: 'word.askEachTime',
   overwrite: 'word.replace',

@@ -5,7 +5,7 @@ import { formatByteSize } from '../../widgets/format_byte_size';
 import type { RemoteTransferAction } from './remote_transfers';
 import { type AffectedItem, TransferTaskRow } from './transfer_rows';
 
-/** An upload or a download. */
+/** The row of an upload or a download. */
 export class RemoteRow extends TransferTaskRow<TransferTaskDto, RemoteTransferAction> {
   get status() {
     const { state, leftOut } = this.task;
@@ -109,7 +109,7 @@ function note({ state, tracking, isWaiting }: TransferTaskDto): string | null {
   return t(`sftpTransfer.${tracking ? 'unknownNote' : 'stoppedTrackingNote'}`);
 }
 
-/** What of a folder stayed behind. */
+/** The files of a folder that stayed behind. */
 function leftOut(task: TransferTaskDto): AffectedItem[] {
   const { state, sourcePath, targetPath, leftOut } = task;
   if (state !== 'completed' || !leftOut) return [];
@@ -123,7 +123,7 @@ function leftOut(task: TransferTaskDto): AffectedItem[] {
   }));
 }
 
-/** Of a folder, the file in it that was the reason. */
+/** The file for which the transfer failed, which may be one in a folder. */
 function failedFile(task: TransferTaskDto): AffectedItem[] {
   const { taskId, state, sourcePath, targetPath, failedFile: file, errorCode } = task;
   if (file === undefined || errorCode === null) return [];

@@ -14,22 +14,22 @@ export type TransferScope = { connectionKey: string } | { sourceId: string };
 export type RemoteTransferAction = Exclude<TransferActionKey, 'probe' | 'resolveConflict'>;
 
 interface ActionQuestions {
-  /** Before anything is done. */
+  /** Asked before anything is done. */
   confirm?: (() => Promise<boolean>) | undefined;
-  /** Before a retry, which may find something at its target. */
+  /** Asked before a retry, which may find something at its target. */
   confirmRetry?: (preparation: TransferRetryPreparation) => Promise<boolean>;
 }
 
 interface ActionOutcome {
   ok: boolean;
-  /** Where the page is to look, if that is on the server. */
+  /** The place on the server that the page is to show, if the action asked for one. */
   location: TransferRemoteLocation | null;
 }
 
 const isLocalSide = ({ direction }: TransferTaskDto, action: RemoteTransferAction) =>
   (direction === 'upload') === (action === 'revealSource');
 
-/** Its outcome is unknown, and the person hasn't given it up. */
+/** Whether the transfer's outcome is unknown and the person hasn't given it up. */
 const isTracked = ({ state, tracking }: TransferTaskDto) => state === 'unknown' && tracking;
 
 type Settle = (targets: Conflict[]) => Promise<Chosen[] | undefined>;
@@ -57,9 +57,9 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
   private receive(event: TransferEvent): void {
     const { ownerId } = this.state;
     if (event.type === 'storage-error') this.stopAll(event.errorCode);
-    // There is room again.
+    // An event means that there is room to store transfers again.
     else if (this.state.error !== null && !this.state.loading) void this.refresh();
-    // The server's first transfer has just made its history.
+    // The server's first transfer has just created its history.
     else if (ownerId === null) void this.refresh();
     else if (event.sourceId !== ownerId || this.isOld(event.revision)) return;
     else if (event.type === 'removed') this.remove(event.taskId, event.revision);
@@ -117,7 +117,7 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
     return { ok: done !== undefined, location: done?.data ?? null };
   }
 
-  /** What ended badly and could be sent again, unless something newer has had the same target. */
+  /** Transfers that ended badly and could be sent again, unless a newer one had the same target. */
   unfinished(): TransferTaskDto[] {
     const newest = {
       upload: new Map<string, TransferTaskDto>(),
@@ -135,11 +135,12 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
     );
   }
 
-  /** Sends all of that again; `settle` asks which of them may replace something. */
+  /** Sends all unfinished transfers again. `settle` asks which of them may replace something. */
   async retryAll(settle: Settle): Promise<ServiceResult<null>> {
     const tried = new Set<string>();
     for (;;) {
-      // Of a line that has just been lost they end one after the other.
+      // When a connection has just been lost, its transfers end one after the other. So look for more of them
+      // each time.
       const tasks = this.unfinished().filter(({ taskId }) => !tried.has(taskId));
       if (tasks.length === 0) return { ok: true, data: null };
       for (const { taskId } of tasks) tried.add(taskId);
@@ -164,7 +165,7 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
     return begun.ok ? done : begun;
   }
 
-  /** A question takes its time, and the task goes on meanwhile. */
+  /** Whether an action is still possible after a question, during which the task went on. */
   private isStill(task: TransferTaskDto, action: RemoteTransferAction, signal: AbortSignal): boolean {
     const now = this.find(task);
     return !signal.aborted && now !== undefined && this.can(now, action, true);
@@ -219,7 +220,7 @@ class SftpTransferHistoryClient extends TransferClient<TransferTaskDto, RemoteTr
   }
 }
 
-/** One for each server, however many places show it. */
+/** One client for each server, however many places show it. */
 const clients = new Map<string, SftpTransferHistoryClient>();
 
 const workspaceKey = (connectionKey: string) => `workspace:${connectionKey}`;
@@ -235,7 +236,7 @@ export function historyClientFor(scope: TransferScope): SftpTransferHistoryClien
   return client;
 }
 
-/** For a session that has begun. Of one that ends the news tell by themselves. */
+/** Loads a server's history again when a session begins. When one ends, events tell what changed. */
 export function refreshWorkspaceHistory(connectionKey: string): void {
   void clients.get(workspaceKey(connectionKey))?.refresh();
 }

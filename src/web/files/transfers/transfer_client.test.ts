@@ -3,7 +3,7 @@ import { until } from '../../../../test/peers/until';
 import { LocalTransferClient } from './local_transfers';
 import { historyClientFor, type RemoteTransferAction } from './remote_transfers';
 
-/** What the program answers, when the test says so, and the news that it sends. */
+/** Calls that the page made, which the test answers when it likes, and the listeners for events. */
 const asked: { method: string; request: unknown; answer(data: unknown): Promise<void> }[] = [];
 const listeners = new Set<(event: never) => void>();
 const tell = (event: object) => {
@@ -84,7 +84,7 @@ test('whatever comes late or twice, the newest version of each task stands', asy
   await answer('list', list(17, []));
   expect(shown()).toEqual(['b2.1', 'new1.1']);
 
-  // A cleared one goes at once, and a list from before doesn't bring it back.
+  // A cleared transfer goes at once, and a list from before doesn't bring it back.
   const [b] = state.tasks;
   void LocalTransferClient.refresh();
   const cleared = LocalTransferClient.act(b as never, 'clear');

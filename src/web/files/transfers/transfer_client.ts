@@ -3,11 +3,11 @@ import type { ServiceResult } from '../../../types/service_result';
 import { codeOf } from '../../failure';
 import { readAgain } from '../../read_again';
 
-/** What tells the newer of two records of a task. */
+/** Tells which of two records of a task is newer. */
 interface Version {
-  /** One more with each retry. */
+  /** Rises with each retry. */
   attempt: number;
-  /** Grows with every change of the attempt. */
+  /** Rises with every change of the attempt. */
   sequence: number;
 }
 
@@ -16,17 +16,23 @@ export interface LiveTask extends Version {
   state: string;
 }
 
-/** The newest that is known of a task. A removed one keeps its own, so that late news don't bring it back. */
+/**
+ * The newest version that is known of a task. Removed tasks keep theirs, so that late events don't bring them
+ * back.
+ */
 interface Mark extends Version {
-  /** Of the whole list, when this was told; -1 where nobody said. */
+  /** The revision of the whole list when this version was told; -1 where it is unknown. */
   revision: number;
   removed: boolean;
 }
 
-/** Many small files make a hundred news a second. The page draws them together, after this many milliseconds. */
+/**
+ * Many small files cause a hundred events a second. The page draws them together, after this many
+ * milliseconds.
+ */
 const DRAW_AFTER = 100;
 
-/** Above 0 when the first is the newer one. */
+/** Above 0 when `one` is newer. */
 function compare(one: Version, other: Version): number {
   return one.attempt - other.attempt || one.sequence - other.sequence;
 }
@@ -44,16 +50,16 @@ export type TransferActionKey =
   | 'resolveConflict';
 
 interface TransferState<Task, Action> {
-  /** Whose tasks these are: a server's or a device's. Null until that is known. */
+  /** The id of the server or device whose tasks these are. Null until it is known. */
   ownerId: string | null;
   tasks: readonly Task[];
-  /** A list has come, so that no tasks means that there are none. */
+  /** Whether a list has come. Only then does an empty one mean that there are no tasks. */
   loaded: boolean;
   loading: boolean;
-  /** The codes of what went wrong: with the list, and by id with a task's last action. */
+  /** `error` is the error code of the list; `taskErrors` has those of each task's last action, by its id. */
   error: string | null;
   taskErrors: Map<string, string>;
-  /** By id; a task has one at a time. */
+  /** The running action of each task, by the task's id. A task has one at a time. */
   pending: Map<string, Action>;
 }
 
@@ -73,40 +79,40 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
   });
 
   private holders = 0;
-  /** Ends with the last holder, and with it the interest in every answer that is still to come. */
+  /** Aborted when the last holder lets go, since nobody wants the answers that are still to come. */
   private holding: AbortController | undefined;
   private stopListening: (() => void) | undefined;
-  /** Reads a list for those who hold it now. */
+  /** Loads the list for the present holders. */
   private readList: () => Promise<void> = async () => {};
-  /** Of the last list. */
+  /** The revision of the last list. */
   private revision = -1;
   private readonly tasks = new Map<string, Task>();
   private readonly marks = new Map<string, Mark>();
   private drawTimer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Stands for failures that have no code of their own. */
+  /** The error code for failures that have none of their own. */
   protected abstract readonly generalCode: string;
-  /** Listens to the news and gives the way to stop. */
+  /** Listens to events. Gives the function that stops it. */
   protected abstract listen(): () => void;
-  /** Fetches and takes a list. A failed result is shown. */
+  /** Loads a list and takes it over. A failed result is shown. */
   protected abstract load(signal: AbortSignal): Promise<ServiceResult<unknown>>;
-  /** Whether an action is offered, whatever else goes on with the task. */
+  /** Whether the task offers an action, whatever else is being done with it. */
   protected abstract offers(task: Task, action: Action): boolean;
-  /** Nobody holds it and nothing is under way. */
+  /** Called when nobody holds the list and no action is running. */
   protected rest(): void {}
 
   protected get isHeld(): boolean {
     return this.holding !== undefined;
   }
 
-  /** For as long as somebody shows the tasks. Gives the way to let go. */
+  /** Keeps the list up to date for as long as somebody shows it. Gives the function that lets go. */
   retain(): () => void {
     this.holders += 1;
     if (!this.holding) {
       this.holding = new AbortController();
       const { signal } = this.holding;
       this.readList = readAgain(() => this.read(signal));
-      // Before the list is asked for, so that nothing falls between the two.
+      // Listen before the list is asked for, so that no event is missed between the two.
       this.stopListening = this.listen();
       void this.refresh();
     }
@@ -145,7 +151,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     if (!result.ok) this.state.error = codeOf(result, this.generalCode);
   }
 
-  /** Of another owner nothing that is known holds. */
+  /** Notes whose tasks these are. If that has changed, all that is known is dropped. */
   protected adopt(ownerId: string | null): void {
     if (ownerId === this.state.ownerId) return;
     this.state.ownerId = ownerId;
@@ -172,7 +178,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     this.publish();
   }
 
-  /** The last list holds it already. */
+  /** Whether the last list already includes what this event tells. */
   protected isOld(revision: number): boolean {
     return revision <= this.revision;
   }
@@ -182,7 +188,10 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     this.publishSoon();
   }
 
-  /** What can be done about a task may change without a new version of it, which only a list then tells. */
+  /**
+   * Takes over a task if it is newer. A list also replaces an equal version: what can be done about a task
+   * may change without a new one.
+   */
   private put(task: Task, revision: number, isListed: boolean): void {
     const mark = this.marks.get(task.taskId);
     if (mark?.removed) return;
@@ -190,14 +199,17 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     if (lead > 0 || (lead === 0 && !isListed)) return;
     const { attempt, sequence } = task;
     const told = Math.max(revision, mark?.revision ?? -1);
-    // What couldn't be done with a running one says nothing about how it has ended.
+    // An action that failed while the task was running says nothing about how it has ended.
     const before = this.tasks.get(task.taskId);
     if (before && before.state !== task.state) this.state.taskErrors.delete(task.taskId);
     this.marks.set(task.taskId, { attempt, sequence, revision: told, removed: false });
     this.tasks.set(task.taskId, task);
   }
 
-  /** Nothing can be stored any more, so that nothing goes on, and nobody sees how that ends which was running. */
+  /**
+   * Called when nothing can be stored any more. All transfers stop, and nobody can tell how the running ones
+   * end.
+   */
   protected stopAll(errorCode: string): void {
     this.state.error = errorCode;
     for (const [taskId, task] of this.tasks) {
@@ -206,7 +218,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     this.publish();
   }
 
-  /** Without a revision the removal is as new as all that is known of the task. */
+  /** Without a revision, the removal counts as newer than all that is known of the task. */
   protected remove(taskId: string, revision?: number, version?: Version): void {
     const mark = this.marks.get(taskId);
     const told = revision ?? mark?.revision ?? this.revision;
@@ -242,8 +254,8 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
   }
 
   /**
-   * Runs an action of a task, one at a time. The work gives nothing when it was called off; a failure is
-   * shown with the task.
+   * Runs one action of a task, unless another is running. `work` gives nothing when it was called off. A
+   * failure is shown with the task.
    */
   protected async perform<T>(
     { taskId, attempt }: Task,
@@ -260,7 +272,7 @@ export abstract class TransferClient<Task extends LiveTask, Action extends Trans
     this.publish();
     pending.delete(taskId);
     if (signal.aborted) {
-      // Who holds it now may have got a list from before the action.
+      // The present holders may have got a list from before the action.
       void this.refresh();
       this.restIfIdle();
       return undefined;

@@ -7,11 +7,11 @@ interface TransferRowAction {
   key: TransferActionKey;
   label: string;
   disabled: boolean;
-  /** Under way. */
+  /** Whether the action is running. */
   pending: boolean;
 }
 
-/** In the order in which they stand. */
+/** The groups in the order of the list. */
 export const TRANSFER_GROUPS = ['active', 'paused', 'attention', 'canceled', 'completed'] as const;
 type TransferGroup = (typeof TRANSFER_GROUPS)[number];
 
@@ -20,13 +20,13 @@ type TransferStatus =
   | 'running'
   | 'paused'
   | 'completed'
-  /** But for some files. */
+  /** The transfer is done, except for some files. */
   | 'partial'
   | 'failed'
   | 'canceled'
   | 'unknown';
 
-/** What became of one file of a transfer that isn't simply done. */
+/** A file of a transfer that isn't simply done, and what became of it. */
 export interface AffectedItem {
   itemId: string;
   status: string;
@@ -36,30 +36,30 @@ export interface AffectedItem {
   error: string | null;
 }
 
-/** Something that a transfer has left half written. */
+/** A file that a transfer has left half written. */
 export interface RetainedFile {
   path: string;
-  /** By an earlier attempt. */
+  /** Whether an earlier attempt left it. */
   previous: boolean;
 }
 
-/** What a row shows that its task doesn't say. */
+/** What a row shows beyond its task. */
 export interface RowSurroundings {
   pending: TransferActionKey | undefined;
-  /** Code of the last action's failure. */
+  /** The error code of the task's last action. */
   errorCode: string | undefined;
-  /** Something else goes on that allows no action. */
+  /** Whether something else is going on that allows no action. */
   isLocked: boolean;
 }
 
 type ListedTask = LiveTask & {
-  /** Milliseconds since 1970; the newest stands first. */
+  /** Milliseconds since 1970. The newest task stands first. */
   createdAt: number;
 };
 
 /**
- * A transfer as the shared list draws it. Each panel makes these of its own tasks, thousands of them for the few that
- * a page shows: all is found out when it is read.
+ * A transfer as the shared list draws it. A panel makes one for each of its thousands of tasks, though a page
+ * shows only a few: so everything is worked out when it is read.
  */
 export abstract class TransferTaskRow<
   Task extends ListedTask = ListedTask,
@@ -79,7 +79,7 @@ export abstract class TransferTaskRow<
   abstract readonly note: string | null;
   abstract readonly error: string | null;
   abstract readonly actionError: string | null;
-  /** As buttons, and in the menu behind "more". */
+  /** The actions that are buttons, and those in the menu behind "more". */
   abstract readonly primaryActions: TransferRowAction[];
   abstract readonly menuActions: TransferRowAction[];
   abstract readonly affectedItems: AffectedItem[];
@@ -109,17 +109,17 @@ export abstract class TransferTaskRow<
     return status === 'failed' || status === 'partial' || status === 'unknown' ? 'attention' : status;
   }
 
-  /** Nothing can be done with it now. */
+  /** Whether nothing can be done with the transfer now. */
   get busy() {
     return this.surroundings.isLocked || this.surroundings.pending !== undefined;
   }
 
-  /** Its record can be deleted, at least later. */
+  /** Whether the record can be deleted, now or later. */
   get isClearable() {
     return this.offers('clear');
   }
 
-  /** Those among them that the task offers now. */
+  /** The given actions, without those that the task doesn't offer now. */
   protected actions(...keys: Action[]): TransferRowAction[] {
     const { pending, isLocked } = this.surroundings;
     return keys.filter(this.offers).map((key) => ({
@@ -149,13 +149,16 @@ const ACTION_TEXTS = {
 export const actionLabel = (key: TransferActionKey) => t(ACTION_TEXTS[key]);
 
 interface RowSource<Task extends LiveTask, Action extends TransferActionKey> {
-  /** Nothing while the panel is hidden, which then keeps its rows as they are. */
+  /** Gives nothing while the panel is hidden. It then keeps its rows as they are. */
   client: () => TransferClient<Task, Action> | undefined;
   isLocked: (task: Task) => boolean;
   build: (task: Task, surroundings: RowSurroundings) => TransferTaskRow;
 }
 
-/** Hundreds stand in a list and one moves at a time, so a row is made anew only when something of it changed. */
+/**
+ * The rows of a panel. There may be hundreds, of which one changes at a time, so only changed rows are made
+ * anew.
+ */
 export function useTransferRows<Task extends LiveTask, Action extends TransferActionKey>(
   source: RowSource<Task, Action>,
 ) {
@@ -164,7 +167,7 @@ export function useTransferRows<Task extends LiveTask, Action extends TransferAc
   return computed<TransferTaskRow[]>((before = []) => {
     const state = source.client()?.state;
     if (!state) return before;
-    // Thousands of tasks that are looked up in the state itself would each be watched.
+    // Copies, because Vue would watch each of thousands of look-ups in the state itself.
     const [pending, taskErrors] = [new Map(state.pending), new Map(state.taskErrors)];
     return state.tasks.map((task) => {
       const of = {

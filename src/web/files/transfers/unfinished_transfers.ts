@@ -3,7 +3,7 @@ import { t } from '../../locales';
 
 const UNFINISHED = ['queued', 'running', 'paused'];
 
-/** The transfers that end with one file session on a server, as a question names them. */
+/** The unfinished transfers that end with one file session on a server, as texts for a question. */
 export async function unfinishedIn(termId: string, name: string, connectionKey: string): Promise<string[]> {
   const source = termId ? await window.sftp.resolveTransferSource({ connectionKey }) : undefined;
   if (!source || (source.ok && !source.data)) return [];
@@ -12,7 +12,10 @@ export async function unfinishedIn(termId: string, name: string, connectionKey: 
   return nameUnfinished(name, await window.sftp.listTransferTasks({ sourceId }), (one) => one === termId);
 }
 
-/** Those that end with the program: between folders of this machine, and over whatever session. */
+/**
+ * The unfinished transfers that end with the program, on this machine and in all sessions, as texts for a
+ * question.
+ */
 export async function unfinishedTransfers(): Promise<string[]> {
   const sources = await window.sftp.listTransferSources();
   const names = await Promise.all([
@@ -26,7 +29,9 @@ export async function unfinishedTransfers(): Promise<string[]> {
 
 type TaskList = ServiceResult<{ tasks: { state: string; termId?: string | null }[] }>;
 
-/** A history that can't be read says nothing about the transfers themselves. */
+/**
+ * Counts the unfinished transfers in a list. If the list can't be read, the text says that there may be some.
+ */
 function nameUnfinished(
   name: string,
   list: TaskList,

@@ -1,6 +1,9 @@
 import { shallowReadonly, shallowRef, watch } from 'vue';
 
-/** Holds the list that a component shows, and lets go of it as soon as another one, or none, is meant. */
+/**
+ * Keeps up to date the list that a component shows, and lets go of it as soon as the component shows another
+ * one or none.
+ */
 export function useHeldClient<Client extends { retain(): () => void }>(wanted: () => Client | undefined) {
   const held = shallowRef<Client>();
   watch(

@@ -1,13 +1,13 @@
 import { useEventListener } from '@vueuse/core';
 import { nextTick, type Ref, watch } from 'vue';
 
-/** Whatever had the keys is gone, hidden or disabled. */
+/** Whether the element that had the keyboard focus is gone, hidden or disabled. */
 export function isFocusLost(): boolean {
   const { activeElement: holder } = document;
   return !holder || holder === document.body || holder.matches(':disabled') || !holder.checkVisibility();
 }
 
-/** A panel takes the keys from the button that opens it, and gives them back when it goes. */
+/** Moves the keyboard focus into a panel when its button opens it, and back when the panel goes. */
 export function usePanelFocus(panel: Readonly<Ref<HTMLElement | null>>, isShown: Readonly<Ref<boolean>>) {
   let focusedBefore: Element | null = null;
   const focus = () => panel.value?.focus({ preventScroll: true });
@@ -19,7 +19,10 @@ export function usePanelFocus(panel: Readonly<Ref<HTMLElement | null>>, isShown:
     }
   }
 
-  /** One that opens by itself, such as after a paste, leaves them to the files. */
+  /**
+   * Whether the panel's button opened it. A panel that opens by itself, such as after a paste, leaves the
+   * focus to the files.
+   */
   function isAskedFor(): boolean {
     return document.activeElement?.getAttribute('aria-controls') === panel.value?.id;
   }
@@ -40,14 +43,15 @@ export function usePanelFocus(panel: Readonly<Ref<HTMLElement | null>>, isShown:
 }
 
 /**
- * A button that is disabled while its action runs, or goes with it, loses the keys. They come back to the
- * "more" button of the same transfer, where a key too many does nothing, or to the panel if that is gone.
+ * Finds the keyboard focus again when it is lost with a button that goes, or is disabled while its action
+ * runs. It moves to the "more" button of the same transfer, where a key too many does no harm, or to the
+ * panel if that button is gone.
  */
 export function useRowFocus(panel: Readonly<Ref<HTMLElement | null>>, rows: () => unknown) {
   const ROW = '[data-task-id]';
   let taskId: string | undefined;
   useEventListener(document, 'focusin', ({ target }) => {
-    // A question about the action has them meanwhile.
+    // While a question about the action has the focus, the transfer stays noted.
     if (!(target instanceof Element) || target.closest('[role="dialog"]')) return;
     const row = panel.value?.contains(target) ? target.closest<HTMLElement>(ROW) : undefined;
     taskId = row?.dataset.taskId;

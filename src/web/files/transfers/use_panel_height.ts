@@ -2,16 +2,16 @@ import { useElementSize } from '@vueuse/core';
 import { ref } from 'vue';
 import { useEdge } from '../../widgets/use_edge';
 
-/** In pixels, like all that follow. Fewer rows take less. */
+/** The height in pixels, like those that follow. A panel with few rows is lower. */
 const FIRST_HEIGHT = 280;
 const MAX_HEIGHT = 600;
-/** As little as the panel has, and as little as it leaves to what stands above it; half of a small screen. */
+/** The least height of the panel, and of what stands above it. On a small screen, the panel may have half. */
 const MIN_HEIGHT = 180;
 
 /**
- * The height of a panel at the bottom of a screen: no more than its content needs, and than what stands above it can
- * spare. Where that is too little, it has its least height whatever its content: no row that comes makes it grow, and
- * takes the room of what the person uses.
+ * The height of a panel at the bottom of a screen. It is no more than the content needs and than what stands
+ * above can spare. Where that is too little, the panel has its least height whatever its content, so that a
+ * new row doesn't make it grow into the room of what the person is using.
  */
 export function usePanelHeight(
   screen: () => HTMLElement | null | undefined,

@@ -5,15 +5,15 @@ import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 import { isFocusLost } from './use_panel_focus';
 
 interface PanelWork {
-  /** What the panel shows. Another value, or none, calls off whatever was asked before. */
+  /** What the panel shows. When this changes, everything that was asked before is called off. */
   view: () => unknown;
-  /** Says that something went wrong that has no text of its own. */
+  /** The text for a failure that has none of its own. */
   failureText: () => string;
-  /** Gives the panel the keys. */
+  /** Moves the keyboard focus to the panel. */
   focus: () => void;
 }
 
-/** What a panel of transfers does once the person has agreed: one thing at a time. */
+/** Questions of a panel of transfers, and what it does once the person has agreed: one thing at a time. */
 export function usePanelWork({ view, failureText, focus }: PanelWork) {
   const isAsking = ref(false);
   const isClearing = ref(false);
@@ -44,7 +44,7 @@ export function usePanelWork({ view, failureText, focus }: PanelWork) {
     }
   }
 
-  /** Clears records one after the other, and says how many of them it could. */
+  /** Clears records one after the other, and says how many could be cleared. */
   async function clearAll<Task>(
     tasks: Task[],
     question: { title: string; txt: string },
@@ -69,9 +69,9 @@ export function usePanelWork({ view, failureText, focus }: PanelWork) {
   return {
     isAsking,
     isClearing,
-    /** Nothing else may begin, and the panel stays. */
+    /** Whether nothing else may begin and the panel has to stay open. */
     isBusy: () => isAsking.value || isClearing.value,
-    /** Still what it was when this was called. */
+    /** Gives a signal that is aborted when the panel shows something else. */
     watchView: () => shown,
     ask,
     clearAll,

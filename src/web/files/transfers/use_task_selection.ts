@@ -8,20 +8,20 @@ export interface TaskIdentity {
 
 interface SelectableTasks {
   rows: () => TransferTaskRow[];
-  /** No record can be deleted now. */
+  /** Whether no record can be deleted now. */
   isDisabled: () => boolean;
 }
 
 const keyOf = ({ taskId, attempt }: TaskIdentity) => `${taskId} ${attempt}`;
 
-/** The records that are chosen for deletion, on whatever page they stand. */
+/** The records that are selected for deletion, on any page of the list. */
 export function useTaskSelection({ rows, isDisabled }: SelectableTasks) {
   const chosen = ref<ReadonlySet<string>>(new Set());
 
   const isSelectable = (row: TransferTaskRow) => !isDisabled() && !row.busy && row.isClearable;
   const isSelected = (row: TransferTaskRow) => chosen.value.has(keyOf(row));
 
-  /** One that started anew, or can't be cleared any more, is not meant. */
+  /** Transfers that were started again, or can't be cleared any more, drop out of the selection. */
   watch(rows, (all) => {
     if (chosen.value.size === 0) return;
     const left = all.filter((row) => row.isClearable && isSelected(row)).map(keyOf);
@@ -35,7 +35,7 @@ export function useTaskSelection({ rows, isDisabled }: SelectableTasks) {
     clear(): void {
       chosen.value = new Set();
     },
-    /** How the box of several rows stands. */
+    /** The state of the checkbox that stands for several rows. */
     stateOf(some: TransferTaskRow[]) {
       const hasAny = chosen.value.size > 0 && some.some(isSelected);
       const hasAll = hasAny && some.every((row) => !row.isClearable || isSelected(row));
@@ -45,7 +45,7 @@ export function useTaskSelection({ rows, isDisabled }: SelectableTasks) {
         disabled: !some.some(isSelectable),
       };
     },
-    /** All of them, or none if all were chosen. */
+    /** Selects all of these rows, or none if all were selected. */
     toggle(some: TransferTaskRow[]): void {
       const keys = some.filter(isSelectable).map(keyOf);
       const next = new Set(chosen.value);

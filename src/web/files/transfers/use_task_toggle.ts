@@ -4,12 +4,15 @@ import { isFreeEscape } from '../../widgets/key_events';
 interface TaskToggle {
   controls: Readonly<Ref<{ focus(): void } | null>>;
   isOpen: () => boolean;
-  /** The screen that it belongs to is in front. */
+  /** Whether the panel's screen is in front. */
   isShown: () => boolean;
   toggle: () => void;
 }
 
-/** How the button of a panel of transfers answers: not on a parked screen, and to Escape by closing. */
+/**
+ * The handlers for the button of a panel of transfers. Escape closes the panel, and nothing happens on a
+ * hidden screen.
+ */
 export function useTaskToggle({ controls, isOpen, isShown, toggle }: TaskToggle) {
   return {
     toggle(): void {

@@ -2,7 +2,10 @@ import { computed, ref, shallowRef, watch } from 'vue';
 import type { TransferSourceView } from '../../../class/transfer/types';
 import { useNewestAnswer } from '../../use_newest_answer';
 
-/** The servers that this device has moved files to or from, of which one is chosen. They load when first shown. */
+/**
+ * The servers that this device has moved files to or from, and the chosen one. They are loaded when first
+ * shown.
+ */
 export function useTransferSources(isShown: () => boolean) {
   const sources = shallowRef<TransferSourceView[]>();
   const chosenId = ref<string>();
