@@ -49,8 +49,8 @@ const NATIVE: Preparers = new Map<string, PrepareCall>([
 ]);
 
 /**
- * Whatever is about to be done in a distribution proves that and its folder by itself, right before. Ahead of that,
- * nothing there is looked at that could hold the program up.
+ * A call in a WSL distribution checks the distribution and its folder itself, right before it runs. So
+ * `reach` does nothing here: an earlier look could hold the program up.
  */
 const inGuest =
   (prepare: PrepareCall): PrepareCall =>
@@ -72,7 +72,7 @@ const WSL: Preparers = new Map<string, PrepareCall>([
   ]),
 ]);
 
-/** What resolves the calls of each tool, by the kind of environment that they are for. */
+/** For each kind of environment, the functions that prepare the calls of its tools. */
 export const CALL_PREPARERS: Record<LocalNativeCallContext['environment']['environmentKind'], Preparers> = {
   native: NATIVE,
   wsl: WSL,

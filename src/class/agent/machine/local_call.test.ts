@@ -54,7 +54,7 @@ function prepare(name: string, args: Record<string, unknown>, context?: LocalNat
   return prepareLocalNativeCall(call, { ...request, arguments: args }, files);
 }
 
-/** As a run does it, by the tool itself. */
+/** Carries a prepared call out as a run does, through the tool. */
 const carryOut = (name: string, localCall: LocalCall, args = {}) =>
   toolOf(name).execute(
     { targetRef: localCall.arguments.targetRef, localCall, signal } as AgentToolContext,
@@ -69,7 +69,7 @@ test('what was resolved is what gets approved, to the last argument', async () =
   const write = { path: '../notes', expectedSha256: sha256('old'), content: 'new' };
   const first = await prepare('local_file_write_atomic', write, context);
   expect(first.arguments).toMatchObject({ cwd: join(folder, 'work'), path: join(folder, 'notes') });
-  // Nobody can put another text under a yes.
+  // Nobody can change the text after its approval.
   expect(() => Object.assign(first.arguments, { content: 'other' })).toThrow(TypeError);
   const again = await prepare('local_file_write_atomic', first.arguments, context);
   expect(again.digest()).toBe(first.digest());
@@ -142,7 +142,7 @@ test('the other tools tell where a run works, and run its commands', async () =>
   });
   const command = { command: 'pwd', cwd: '.', missingCapability: 'none has it' };
   const prepared = await prepare('local_command_exec', command);
-  // What the model says now counts for nothing.
+  // Arguments that the model gives now count for nothing.
   const result = await carryOut('local_command_exec', prepared, { command: 'id' });
   expect(result).toMatchObject({ ok: true, data: { stdout: `${folder}\n` } });
   expect(await carryOut('native_system_info', await prepare('native_system_info', {}))).toMatchObject({

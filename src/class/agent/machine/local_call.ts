@@ -1,6 +1,6 @@
 /**
- * The one way from a model's call to this machine: what it means is resolved and frozen, and everything is looked at
- * anew right before it is carried out.
+ * Every call of a model on this machine goes through here. Its arguments are resolved and frozen, and
+ * everything is looked at anew right before the call is carried out.
  */
 import { hasAgentCapabilities } from '../../../rules/agent_capabilities';
 import { freezeCall } from '../policy/frozen_call';
@@ -16,7 +16,10 @@ import { requireOwnTarget, withCode } from './calls/call_checks';
 import type { LocalNativeCallContext } from './calls/call_context';
 import { failedResult } from './calls/failed_result';
 
-/** Changes nothing on the machine. Prepared anew with what it resolved, a call stays the same one. */
+/**
+ * Preparing a call changes nothing on the machine. Prepared again with its resolved arguments, a call keeps
+ * its digest.
+ */
 export async function prepareLocalNativeCall(
   context: LocalNativeCallContext,
   request: LocalAgentCallRequest,

@@ -35,7 +35,7 @@ export function openThisMachine(): Promise<ThisMachine> {
   return opening;
 }
 
-/** Undefined until somebody has opened it: no run works here by then. */
+/** Undefined until somebody has opened it. Until then, no run works on this machine. */
 export const thisMachine = (): ThisMachine | undefined => opened;
 
 async function open(): Promise<ThisMachine> {

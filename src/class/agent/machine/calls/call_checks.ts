@@ -2,7 +2,10 @@ import type { LocalExecutionSnapshot } from '../../../../types/local_agent_sessi
 import { LocalAgentContextError, localAgentContextErrorCode } from '../../policy/local_errors';
 import { agentResourceRefKey, parseAgentResourceRef } from '../../policy/resource_refs';
 
-/** What runs programs tells its own failures from unforeseen ones by their class. */
+/**
+ * Turns any error of a check into a `LocalAgentContextError`: code that runs programs tells expected failures
+ * from unforeseen ones by that class.
+ */
 export function withCode(check: () => void): void {
   try {
     check();

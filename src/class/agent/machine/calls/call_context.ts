@@ -1,18 +1,21 @@
 import type { LocalAgentEnvironment } from '../../../../types/local_agent_environment';
 import type { LocalExecutionSnapshot } from '../../../../types/local_agent_session';
 
-/** With what a session is bound to. */
+/** An environment, together with the shell and the revision that a session is bound to. */
 export interface LocalAgentEnvironmentDto extends LocalAgentEnvironment {
   shellId: string;
   shellLabel: string;
   revision: number;
 }
 
-/** The very guest that a call is for. */
+/** The WSL distribution that a call runs in. */
 export interface WslCallTarget {
   distribution: string;
   guestIdentity: string;
-  /** To be awaited before anything runs in it. Fails when it was installed anew, renamed, stopped or restarted. */
+  /**
+   * Await this before anything runs in the distribution. It fails when the distribution was installed anew,
+   * renamed, stopped or restarted.
+   */
   verify(signal: AbortSignal): Promise<void>;
 }
 
@@ -25,11 +28,11 @@ export interface LocalNativeCallContext {
   ownerKey: string;
   snapshot: LocalExecutionSnapshot;
   environment: LocalAgentEnvironmentDto;
-  /** The registered shell; for a distribution, the launcher that Windows has for it. */
+  /** Path of the registered shell; for a distribution, of the program with which Windows starts it. */
   executable: string;
-  /** For a distribution alone. */
+  /** Only set when the call runs in a WSL distribution. */
   wsl?: WslCallTarget;
-  /** Of the preparation. */
+  /** Cancels the preparation of the call. Carrying it out has a signal of its own. */
   signal: AbortSignal;
   /** Never waits. Throws once the session, the shell or the person's permission is no longer the same. */
   assertCurrent: () => void;

@@ -6,7 +6,7 @@ const STOPPED: Partial<Record<LocalAgentContextCode, 'cancelled' | 'timed_out'>>
   LOCAL_AGENT_TIMED_OUT: 'timed_out',
 };
 
-/** Of a call that has changed nothing. */
+/** The result of a call that failed before it changed anything. */
 export function failedResult(code: LocalAgentContextCode): AgentToolResult {
   return { ok: false, error: code, data: describeFailure(code) };
 }

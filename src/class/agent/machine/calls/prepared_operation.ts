@@ -4,19 +4,28 @@ import type { LeftOperation, ReadText } from '../../tools/local_execution';
 
 /** What a tool of this machine is about to do, resolved and bound to the very folder and file that were looked at. */
 export interface PreparedNativeOperation {
-  /** As an approval is bound to them. Preparing with them again can only confirm what they name, never choose anew. */
+  /**
+   * The resolved arguments, to which an approval is bound. Preparing the call with them again can only
+   * confirm them, never choose anew.
+   */
   arguments: Record<string, unknown>;
-  /** Never waits: await `reach` right before. */
+  /** Throws when something has changed since. It never waits, so await `reach` right before. */
   assertCurrent(): void;
-  /** Looks at the disk with a limit, so that `assertCurrent` isn't held up by one that no longer answers. */
+  /**
+   * Looks at the disk with a time limit, so that `assertCurrent` isn't held up by a disk that no longer
+   * answers.
+   */
   reach(signal: AbortSignal): Promise<void>;
-  /** Its file is a script. */
+  /** True when the call changes a script. */
   changesProgram?: boolean;
-  /** For the person who is asked. */
+  /** Reads what the person who is asked for approval should see. */
   look?(signal: AbortSignal): Promise<AgentFindings>;
-  /** Of a command: a text that the person is to see, or undefined for what can't be shown. */
+  /** Only for commands: reads a file that the person should see. Undefined when it can't be shown. */
   readText?(path: string, signal: AbortSignal): Promise<ReadText | undefined>;
-  /** Once. Fails only when nobody knows what became of it; any other failure is a result. */
+  /**
+   * Carries the call out; to be called once. It rejects only when nobody knows what became of the call. Any
+   * other failure is a result.
+   */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
   /** What goes on after that, if anything does. */
   left?(): LeftOperation | undefined;

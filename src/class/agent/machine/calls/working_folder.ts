@@ -12,19 +12,19 @@ import type { LocalNativeCallContext } from './call_context';
 
 const LOOK_MS = 5000;
 const MAX_PATH_LENGTH = 32_768;
-/** Devices, and paths that depend on where a drive was left. */
+/** Device paths, and paths that depend on the current folder of a drive. */
 const WINDOWS_REFUSED = /^[\\/]{2}[?.][\\/]|^[a-z]:(?![\\/])/i;
-/** Paths that came from Windows. */
+/** Paths written for Windows. */
 const POSIX_REFUSED = /\\|^[a-z]:/i;
 
 export interface NativeDirectory {
-  /** The real path. */
+  /** The real path, with all links resolved. */
   cwd: string;
-  /** Changes when another folder takes its place. */
+  /** Changes when another folder takes the place of this one. */
   cwdIdentity: string;
   /**
-   * To be awaited right before each `assertCurrent`, which would hold up the whole program on a drive that no longer
-   * answers.
+   * Await this right before each `assertCurrent`, which would hold up the whole program on a drive that no
+   * longer answers.
    */
   reach(signal: AbortSignal): Promise<void>;
   /** Throws once the call may no longer go on, or the folder is no longer the same. */
@@ -32,13 +32,16 @@ export interface NativeDirectory {
 }
 
 export interface NativeDirectoryRequest {
-  /** Absent for the folder that the session began in; others can be relative to that. */
+  /**
+   * The folder that is asked for, perhaps relative to the one that the session began in, which is also the
+   * default.
+   */
   cwd?: string | undefined;
-  /** Of an earlier preparation. */
+  /** The identity that an earlier preparation found. Preparing fails when the folder has another one now. */
   cwdIdentity?: unknown;
 }
 
-/** The folder that a call works in. */
+/** Finds the folder that a call works in, and binds the call to it. */
 export type PrepareDirectory = (
   context: LocalNativeCallContext,
   request: NativeDirectoryRequest,
@@ -67,7 +70,7 @@ export async function prepareNativeDirectory(
     throw invalidFolder();
   const path = pathsOf(hostPlatform()).resolve(snapshot.initialCwd, fromHome(asked));
   const cwd = await look(signal, () => sharedPathCalls.realpath(path));
-  // An approval couldn't name it.
+  // An approval couldn't name such a path.
   if (!isLocalAgentPath(cwd, snapshot.pathStyle)) throw invalidFolder();
 
   const reach = async (caller: AbortSignal) => void (await look(caller, () => sharedPathCalls.stat(cwd)));
@@ -81,7 +84,7 @@ export async function prepareNativeDirectory(
   return { cwd, cwdIdentity, reach, assertCurrent };
 }
 
-/** As models write it. */
+/** Models write `~` for the home folder. */
 export const fromHome = (path: string): string => path.replace(/^~(?=$|[\\/])/, homedir);
 
 async function look<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {

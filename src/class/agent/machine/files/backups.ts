@@ -11,8 +11,9 @@ import { readWhole } from './reading';
 const { signal } = new AbortController();
 
 /**
- * The copies of old texts that the changes of these runs have left beside their files in earlier versions. They go with
- * the records, by which alone they could be put back, and only while nobody has changed or replaced them.
+ * Earlier versions of the program left a copy of the old text beside each file that a run changed. Only the
+ * records of these changes could put a copy back, so both are deleted together. A copy that somebody has
+ * changed or replaced stays.
  */
 export async function removeBackups(runIds: string[]): Promise<void> {
   const { runId, backupPath, expectedSha256, localMetadata } = AgentFileChange;
@@ -26,19 +27,22 @@ export async function removeBackups(runIds: string[]): Promise<void> {
   for (const change of changes) {
     const facts = readFacts(change);
     const folder = dirname(change.backupPath);
-    // Those in a distribution aren't files of this system.
+    // Copies in a WSL distribution aren't files of this system.
     if (facts?.kind !== 'native-file' || silent.has(folder)) continue;
     try {
       const copy = await BoundNode.look(change.backupPath, signal);
       if (await isLeftBy(change, facts, copy)) await removeLocalTarget(copy.path, copy.identity, signal);
     } catch (error) {
-      // It stays: whoever deletes the history of a run isn't kept from it by a drive that has gone.
+      // The copy stays: a drive that has gone must not keep anybody from deleting the history of a run.
       if (localFileErrorCode(error) === 'LOCAL_OPERATION_TIMEOUT') silent.add(folder);
     }
   }
 }
 
-/** When the program was killed during the change, it has noted no version of the copy. Then the old text tells. */
+/**
+ * Whether the copy is the one that the change left. When the program was killed during the change, no version
+ * of the copy was noted, and its text is compared instead.
+ */
 async function isLeftBy(
   { expectedSha256 }: { expectedSha256: string },
   { backupVersion }: ChangeFacts,

@@ -13,8 +13,9 @@ import type { LocalSearchNodeInfo } from '../../../../types/local_pinned_directo
 const LOOK_MS = 5000;
 
 /**
- * What stands at a path, or nothing, and the folder around it, as they were when somebody looked. What was approved for
- * them holds for no other file or folder that takes their place, be its content the same.
+ * The file or folder at a path (or that there is none) and the folder around it, as they were when somebody
+ * looked. An approval for them doesn't hold for another file that takes their place, even with the same
+ * content.
  */
 export class BoundNode {
   readonly name: string;
@@ -23,7 +24,7 @@ export class BoundNode {
   private constructor(
     readonly path: string,
     readonly parent: BigIntStats,
-    /** Null where there is nothing. */
+    /** Null when there is nothing at the path. */
     readonly info: BigIntStats | null,
   ) {
     this.name = basename(path);
@@ -39,7 +40,7 @@ export class BoundNode {
     const folder = dirname(path);
     const parent = infoOf(folder);
     if (!parent) throw new LocalError('LOCAL_FILE_NOT_FOUND');
-    // Behind a link, another folder could take its place unseen.
+    // With a link in the path, another folder could take this one's place unseen.
     if (!parent.isDirectory() || keyOf(realPathSync(folder)) !== keyOf(folder)) throw changed();
     return new BoundNode(path, parent, infoOf(path));
   }
@@ -53,13 +54,13 @@ export class BoundNode {
     return this.info.isDirectory() ? folderIdentity(this.path, this.info) : versionOf(this.path, this.info);
   }
 
-  /** What is there. */
+  /** Like `info`, but fails when there is nothing at the path. */
   get present(): BigIntStats {
     if (!this.info) throw new LocalError('LOCAL_FILE_NOT_FOUND');
     return this.info;
   }
 
-  /** By which the helper knows it again at the last moment. */
+  /** The native helper compares this with the file right before it changes it. */
   get identity(): LocalFileNativeIdentity {
     const { dev, ino, mode, size, mtimeNs, ctimeNs } = this.present;
     return {
@@ -76,12 +77,12 @@ export class BoundNode {
     };
   }
 
-  /** For one that may be changed. */
+  /** Two changes with the same key are never made at once. */
   get changeKey(): string {
     return keyOf(this.path);
   }
 
-  /** To be awaited right before `assertCurrent`, which doesn't wait. */
+  /** Await this right before `assertCurrent`, which doesn't wait. */
   reach(signal: AbortSignal): Promise<void> {
     return reach(this.path, signal);
   }
@@ -92,7 +93,7 @@ export class BoundNode {
   }
 }
 
-/** Fails only when nobody answers. Whatever else is wrong with a path shows when it is looked at. */
+/** Fails only when the drive doesn't answer. Any other fault of the path shows when it is looked at. */
 async function reach(path: string, signal: AbortSignal): Promise<void> {
   try {
     await withDeadline(signal, LOOK_MS, () => sharedPathCalls.stat(path));

@@ -18,7 +18,7 @@ import { readPart, readWhole } from './reading';
 import { listRequest, MAX_WHOLE_BYTES, readRequest, statRequest } from './requests';
 import { showPage } from './shown_text';
 
-/** More than the rest of a listing takes. */
+/** Characters kept free for the fields of a listing other than its path and entries, which take fewer. */
 const BESIDE_ENTRIES = 300;
 
 export const listTool: FileTool = {
@@ -40,7 +40,7 @@ export const listTool: FileTool = {
   },
 };
 
-/** Through no link, and in the very folder that was looked at. */
+/** Works in exactly the folder that was looked at, and follows no link on the way there. */
 export const inFolder = <T>(
   path: string,
   info: LocalDirectoryIdentity,
@@ -48,7 +48,7 @@ export const inFolder = <T>(
   work: (folder: LocalSearchDirectoryAccess) => Promise<T>,
 ): Promise<T> => withLocalSearchDirectory(process.platform as LocalPlatform, path, info, path, signal, work);
 
-/** `room` is for so many characters of JSON. */
+/** `room` is the number of characters that the entries may take as JSON. */
 export async function readEntries(
   folder: LocalSearchDirectoryAccess,
   path: string,
@@ -76,7 +76,7 @@ export async function readEntries(
   }
 }
 
-/** Undefined for what somebody has removed since its name was read. */
+/** Undefined when the entry was removed after its name was read. */
 export async function unlessGone<T>(look: Promise<T>): Promise<T | undefined> {
   try {
     return await look;
@@ -124,7 +124,7 @@ export const statTool: FileTool = {
   },
 };
 
-/** Undefined for a long file, a secret, and one that the person may not read either. */
+/** Undefined for a long file, for a secret, and for a file that the person may not read. */
 async function digestOf(node: BoundNode, signal: AbortSignal): Promise<string | undefined> {
   const isShort = node.present.size <= MAX_WHOLE_BYTES;
   if (!isShort || isSensitiveNativeFilePath(node.path, process.platform)) return undefined;

@@ -1,4 +1,4 @@
-/** What a change of a file is known by later, when somebody wants to take it back. */
+/** What is stored with each change of a file, so that the change can be taken back later. */
 
 import { isSha256, sha256 } from '../../../../common/digest';
 import { hasExactKeys, isPlainRecord } from '../../../../rules/records';
@@ -9,18 +9,18 @@ import type { LocalNativeCallContext } from '../calls/call_context';
 
 export interface ChangeFacts {
   schemaVersion: 2;
-  /** Of a distribution, or of the machine itself. */
+  /** Whether the file is in a WSL distribution or on this machine itself. */
   kind: 'wsl-file' | 'native-file';
-  /** These three are of the session that made it. */
+  /** This and the next two fields describe the session that made the change. */
   target: string;
   authorizationEpoch: number;
   environmentRevision: number;
-  /** Of the arguments that were approved. */
+  /** Digest of the arguments that were approved. */
   intent: string;
   operation: 'write' | 'create';
-  /** Of the file once it was changed. */
+  /** Version of the file after the change. */
   version?: string;
-  /** Of the copy beside the file, in records of earlier versions. */
+  /** Version of the copy of the old text that earlier versions of the program left beside the file. */
   backupVersion?: string;
 }
 
@@ -35,7 +35,7 @@ const OPTIONAL_FIELDS = ['version', 'backupVersion'];
 
 type CallIdentity = Pick<LocalNativeCallContext, 'runId' | 'operationId' | 'snapshot'>;
 
-/** No other call has it. */
+/** An id that no other call has, and that stays the same when the call is repeated. */
 export function changeIdOf({ runId, operationId, snapshot }: CallIdentity): string {
   return sha256(JSON.stringify([asLocalTarget(snapshot.target), runId, operationId])).slice(0, 48);
 }
@@ -59,7 +59,7 @@ export function factsOf(
   };
 }
 
-/** Undefined for changes of other machines, and for what isn't wholly right. */
+/** Undefined for a change that wasn't made on this machine, and for a record that isn't valid. */
 export function readFacts({
   localMetadata,
 }: Pick<AgentFileChangeRow, 'localMetadata'>): ChangeFacts | undefined {
@@ -75,7 +75,10 @@ export function readFacts({
   return isRight ? (facts as unknown as ChangeFacts) : undefined;
 }
 
-/** Undefined where it wasn't made, and once the person has taken the permission away. */
+/**
+ * Undefined when the change was made in another environment, and once the person has taken the permission
+ * away.
+ */
 export function findOwnFacts(
   change: AgentFileChangeRow,
   context: Pick<CallIdentity, 'snapshot'>,
@@ -86,8 +89,8 @@ export function findOwnFacts(
 }
 
 /**
- * What a distribution compares with. Undefined for new files, for which there is no old text, and for changes that nobody
- * knows the end of.
+ * The versions that the worker in a distribution compares with before it restores a file. Undefined for new
+ * files, which have no old text, and for changes whose end nobody knows.
  */
 export function findRestorable(
   { status, backupPath }: AgentFileChangeRow,

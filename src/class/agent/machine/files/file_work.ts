@@ -11,28 +11,33 @@ export interface FileCall {
   context: LocalNativeCallContext;
   /** Where changes are written down. */
   store: AgentFileChangeStore;
-  /** What the call is about. */
+  /** The file or folder that the call is about. */
   node: BoundNode;
 }
 
 export interface RunningCall {
   signal: AbortSignal;
-  /** As they were approved. */
+  /** The arguments as they were approved. */
   arguments: Readonly<Record<string, unknown>>;
-  /** Whether everything is still as it was approved. */
+  /** Throws when anything is no longer as it was approved. */
   check(): Promise<void>;
 }
 
 export interface FileWork {
-  /** Complete: carrying the call out takes nothing else into account. */
+  /** The complete arguments: nothing else decides what the call does. */
   arguments: Record<string, unknown>;
-  /** Another file that has to stay as it is. */
+  /** Another file that must not have changed when the call runs. */
   other?: BoundNode;
   /** The file is a script. */
   changesProgram?: boolean;
-  /** What is known without looking at the file, because the call was carried out before. */
+  /**
+   * The result of the call when it was carried out before, known without looking at the file; else undefined.
+   */
   replay?(approved: RunningCall['arguments']): AgentToolResult | undefined;
-  /** What the file holds, and where the arguments don't say it what it will hold, for the person who is asked. */
+  /**
+   * For the person who is asked: what the file holds now and, when the arguments don't say it, what it will
+   * hold.
+   */
   look?(signal: AbortSignal): Promise<Omit<ShownFile, 'path'>>;
   run(call: RunningCall): Promise<AgentToolResult>;
 }
@@ -40,11 +45,11 @@ export interface FileWork {
 export interface FileTool {
   fields: readonly string[];
   takes: 'folder' | 'file' | 'file or folder' | 'nothing yet';
-  /** Changes of one file go one after the other. */
+  /** True for a tool that changes its file. Meanwhile other changes of the same file are refused. */
   isChange?: boolean;
-  /** Some tell the names of secrets, but none what they hold. */
+  /** True for a tool that may be used on files with secrets: it tells their names, never their content. */
   takesSensitive?: boolean;
-  /** Where the arguments name no path. */
+  /** Finds the path when the arguments name none. */
   findPath?(call: Omit<FileCall, 'node'>, given: Fields): string;
   prepare(call: FileCall, given: Fields): Promise<FileWork>;
 }

@@ -16,17 +16,17 @@ import type { DoneChange, FailedChange } from './recorded_change';
 export interface Installation {
   /** What was looked at: a file that gets new content, or a name that has nothing yet. */
   node: BoundNode;
-  /** Of the old content. */
+  /** Digest of the old content; empty for a new file. */
   oldDigest: string;
   content: Buffer;
-  /** A new file beside it for the old content. */
+  /** Path of a new file beside it that receives the old content; null when none is kept. */
   backup: string | null;
 }
 
-/** What is expected of the old file where there is none. */
+/** Describes the old file when there is none. */
 const NOTHING = { inode: '', modifiedNs: '', changedNs: '', mode: '', size: '0' };
 
-/** Whole or not at all, and only in the place of the very file that was looked at. */
+/** Puts the content in place whole or not at all, and only over the very file that was looked at. */
 async function install(
   { node, oldDigest, content, backup }: Installation,
   signal: AbortSignal,
@@ -54,7 +54,7 @@ async function install(
     if (!receipt) throw outcomeUnknown();
     return receipt;
   } catch (error) {
-    // The old text may have this name now.
+    // The old text may lie under the temporary name now.
     if (error instanceof LocalError && error.code === 'LOCAL_OPERATION_OUTCOME_UNKNOWN') beside.keepFor(path);
     else beside.forget();
     throw error;
@@ -63,11 +63,11 @@ async function install(
 
 export interface Installed extends DoneChange {
   file: BoundNode;
-  /** Of the old content. */
+  /** The copy of the old content. */
   copy: BoundNode | null;
 }
 
-/** `unchanged` are the codes of a replacement that has left the file as it was. */
+/** `unchanged` lists the error codes of a replacement that left the file as it was. */
 export async function carryOut(
   installation: Installation,
   unchanged: readonly LocalErrorCode[],
@@ -98,19 +98,19 @@ export async function carryOut(
   } catch (error) {
     const code = localFileErrorCode(error);
     if (unchanged.includes(code)) return failed(error);
-    // The system has said no, as to a file that something is mounted on.
+    // The system refused, for example because something is mounted on the file.
     const isAnswered = code !== 'LOCAL_OPERATION_OUTCOME_UNKNOWN' && !signal.aborted;
     if (isAnswered && (await isAsBefore(installation))) return failed(error);
-    // The copy goes with the record, and so has to be known again.
+    // The copy is deleted together with the record of the change, which therefore has to know its version.
     const backupVersion = backup ? await versionOfBackup(backup) : undefined;
     return { status: 'unknown', error, facts: { backupVersion } };
   }
 }
 
-/** Whoever wants to know how a change went hears it, whatever has been stopped meanwhile. */
+/** How a change ended is looked at even after the call was stopped. */
 const UNSTOPPED = new AbortController().signal;
 
-/** Whether nothing has become of a change: the very file that was looked at is there, with its content. */
+/** Whether a change has had no effect: the very file that was looked at is still there, with its content. */
 async function isAsBefore({ node, oldDigest, backup }: Installation): Promise<boolean> {
   try {
     const now = await BoundNode.look(node.path, UNSTOPPED);
@@ -133,7 +133,7 @@ async function confirm(path: string, digest: string, receipt: LocalFileReceipt |
   }
 }
 
-/** Of whatever has become of it, were it a half. Nobody else gives a file such a name. */
+/** Version of the copy, even of one that is half written. Only this program gives a file such a name. */
 async function versionOfBackup(path: string): Promise<string | undefined> {
   const copy = await BoundNode.look(path, UNSTOPPED).catch(() => null);
   return copy?.info ? copy.version : undefined;

@@ -87,7 +87,7 @@ describe('looking', () => {
     const write = { path: 'gbk/app.ini', content: '中文', expectedSha256: sha256(old) };
     expect(await carryOut('local_file_write_atomic', write)).toMatchObject({ ok: true });
     expect(readFileSync(at('gbk/app.ini'), 'hex')).toBe('d6d0cec4');
-    // As GBK it is Chinese, too: the words decide.
+    // Read as GBK, these bytes would be Chinese, too. The words that are searched for decide.
     writeFileSync(at('gbk/app.ini'), '\xd6ffnung: 9', 'latin1');
     expect(await carryOut('native_file_search', { ...found, query: 'Öff' })).toMatchObject({
       data: { matches: [{ preview: 'Öffnung: 9' }] },
@@ -286,7 +286,7 @@ describe('refused before anybody is asked', () => {
 });
 
 describe('an approval', () => {
-  /** As many programs save: another file, with the same content. */
+  /** Saves as many programs do: another file, with the same content, takes the name. */
   const replaceFile = (name: string) => {
     writeFileSync(at('next'), text(name));
     renameSync(at('next'), at(name));
@@ -326,7 +326,7 @@ describe('an approval', () => {
 
 describe('a change', () => {
   const changeOf = (result: { data?: unknown }) => (result.data as { changeId: string }).changeId;
-  /** As earlier versions have left it: beside the file. */
+  /** Puts a copy of the old text beside the file, as earlier versions of the program did. */
   function leaveBackup(changeId: string): string {
     const name = `.kv-agent-${changeId}.backup`;
     writeFileSync(at(name), 'old');
@@ -429,7 +429,7 @@ describe('a change', () => {
     expect(store.list()).toMatchObject([{ backupPath: '', terminalId: '', status: 'applied' }]);
     const undo = prepare('local_file_rollback', { changeId: changeOf(result) });
     await expect(undo).rejects.toThrow('LOCAL_AGENT_REQUEST_CONFLICT');
-    // Asked once more, it tells what it has done.
+    // Executed once more, the call tells what it has done.
     expect(await prepared.execute(signal)).toMatchObject({ ok: true, data: { status: 'applied' } });
   });
 });

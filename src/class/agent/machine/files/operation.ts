@@ -41,7 +41,7 @@ export const NATIVE_FILE_TOOL_NAMES = Object.keys(TOOLS) as NativeFileToolName[]
 
 const executions = new FilePlaces(4);
 
-/** Changes nothing, so that it can be repeated and dropped. */
+/** Preparing a call changes nothing, so it can be repeated or abandoned. */
 export const prepareNativeFileOperation = fewAtOnce(async (context, toolName, request, { store }) => {
   if (!Object.hasOwn(TOOLS, toolName)) throw invalidInput();
   const tool: FileTool = TOOLS[toolName];
@@ -138,9 +138,9 @@ function rethrow(error: unknown): never {
   throw asContextError(error);
 }
 
-/** Paths that came from Windows. */
+/** Paths written for Windows. */
 const POSIX_REFUSED = /\\|^[a-z]:/i;
-/** They depend on where a drive was left, or on which drive is meant. */
+/** Paths that depend on the current drive, or on the current folder of a drive. */
 const WINDOWS_REFUSED = /^[a-z]:(?![\\/])|^[\\/](?![\\/])/i;
 
 /** The folder that the call begins in is no fence: a path may lead out of it. */

@@ -19,7 +19,7 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { AgentFileChangeStore } from '../../records/file_changes';
 import { takeBackHere } from './person_rollback';
 
-// The moment at which a change is handed over, and the one at which it comes back.
+// Tests intervene right before a change is handed to the native helper, or right after it.
 vi.mock('../../../local_file/text_replacement', async (original) => {
   const module = await original<typeof import('../../../local_file/text_replacement')>();
   return { replaceLocalTextFile: vi.fn(module.replaceLocalTextFile) };
@@ -85,7 +85,7 @@ test.each([
   expect(text(request.path)).toBe(content);
   const [row] = store.list();
   expect(row?.status).toBe('unknown');
-  // What it holds tells that it can be taken back.
+  // The content of the file shows that the change was made, so it can be taken back.
   expect(row && (await takeBackHere(row, new AbortController().signal))).toMatchObject({ ok: true });
   expect(names()).toContain('notes');
   expect(text('notes')).toBe('old');
@@ -181,7 +181,10 @@ test('one file is changed by one call at a time', async () => {
 /** For tests that make many changes, on a machine that is busy. */
 const LONG = { timeout: 120_000 };
 
-/** Longer than a change takes, so that it meets every step of one. */
+/**
+ * A random time, on average longer than a change takes, so that the other program's save meets every step of
+ * one.
+ */
 const someTime = () => rest(Math.random() * 40);
 const statusOf = ({ data }: AgentToolResult) => (data as { status: string }).status;
 
@@ -219,7 +222,7 @@ test(
       const editing = someTime().then(() => commitText(save, at('notes'), task));
       const [result, edited] = await Promise.all([prepared.execute(signal), Promise.allSettled([editing])]);
       const done = [...(result.ok ? [ours] : []), ...(edited[0].status === 'fulfilled' ? [theirs] : [])];
-      // Two that meet can put each other off.
+      // Two changes that meet can make each other fail.
       expect(done.length > 0 ? done : [old, ours, theirs]).toContain(text('notes'));
       expect(done.length).toBeLessThan(2);
       expect(names()).toEqual(['notes']);

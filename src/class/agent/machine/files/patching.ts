@@ -5,7 +5,9 @@ import { applyTextPatch, normalizePatchOperations } from '../../resources/text_p
 import type { Fields } from '../calls/request';
 import { changed } from './bound_node';
 
-/** A change of a few places, as one of the whole text: that is what is shown, approved and written. */
+/**
+ * Turns a change of a few places into one of the whole text, which is what is shown, approved and written.
+ */
 export async function patchWhole(bytes: Buffer, { operations: asked, ...given }: Fields): Promise<Fields> {
   const operations = normalizePatchOperations(asked);
   const expectedSha256 = sha256(bytes);
@@ -13,7 +15,8 @@ export async function patchWhole(bytes: Buffer, { operations: asked, ...given }:
   const words = operations.map(({ find }) => find);
   const old = await decodeWhole(bytes, words);
   if (!old) throw new LocalError('LOCAL_TEXT_ENCODING_UNSUPPORTED');
-  // What stands in files of this machine is written into no record, and a refusal is.
+  // A refusal is stored, but text from files of this machine never is. So the message names an argument, not
+  // its text.
   const { content } = applyTextPatch(old.text, operations, (_, at) => `operations[${at}].find`);
   return { ...given, content, expectedSha256 };
 }

@@ -6,8 +6,8 @@ import { UnfinishedNativeRun } from '../commands/native_run';
 const END_LIMIT_MS = 15_000;
 
 /**
- * How much is done to files at once. A place is free again when nothing is at work in it any more, be that long after
- * the call: a process that hangs on a dead drive outlives its own kill.
+ * Limits how many calls work on files at once. A call's place is free again when none of its processes runs
+ * any more. That can be long after the call: a process that hangs on a dead drive outlives its own kill.
  */
 export class FilePlaces {
   private taken = 0;
@@ -15,7 +15,10 @@ export class FilePlaces {
 
   constructor(private readonly most: number) {}
 
-  /** With `changes`, nobody else changes what goes by this key meanwhile. */
+  /**
+   * `changes` is the key of the file that the work changes. Meanwhile other changes with that key are
+   * refused.
+   */
   async work<T>(signal: AbortSignal, work: () => Promise<T>, changes?: string): Promise<T> {
     const isBusy = changes !== undefined && this.changing.has(changes);
     if (isBusy || this.taken === this.most) throw new LocalAgentContextError('LOCAL_AGENT_LIMIT_EXCEEDED');

@@ -23,7 +23,7 @@ export function fewAtOnce(prepare: PrepareFileCall): PrepareFileCall {
     try {
       return await places.work(context.signal, () => prepare(context, ...call));
     } catch (error) {
-      // It tells the model what it got wrong.
+      // A refusal tells the model what it got wrong.
       throw error instanceof Refusal ? error : asContextError(error);
     }
   };

@@ -46,7 +46,10 @@ export async function readPart(node: BoundNode, part: FilePart, signal: AbortSig
   });
 }
 
-/** Of exactly the file that was looked at: it is held while it is read, and compared once more at the end. */
+/**
+ * Reads exactly the file that was looked at: it is held open while it is read, and compared once more at the
+ * end.
+ */
 export async function readUnchanged(
   folder: LocalSearchDirectoryAccess,
   name: string,
@@ -80,7 +83,7 @@ async function readOpen<T>(
   }
 }
 
-/** Fails when the file has fewer. */
+/** Fails when the file has fewer bytes. */
 async function readBytes(file: LocalSearchFileHandle, offset: number, length: number): Promise<Buffer> {
   const bytes = Buffer.alloc(length);
   for (let done = 0; done < length; ) {
@@ -92,7 +95,10 @@ async function readBytes(file: LocalSearchFileHandle, offset: number, length: nu
   return bytes;
 }
 
-/** For the person who is asked about something else: undefined for what is gone, closed, no text or too long. */
+/**
+ * Reads a file that a command would run, for the person who is asked about the command. Undefined when the
+ * file is gone, can't be read, isn't text or is too long.
+ */
 export async function readTextToShow(path: string, signal: AbortSignal): Promise<ReadText | undefined> {
   try {
     const { bytes, sha256 } = await readWhole(await BoundNode.look(path, signal), signal);
@@ -104,7 +110,7 @@ export async function readTextToShow(path: string, signal: AbortSignal): Promise
   }
 }
 
-/** Without those that are no text. */
+/** The texts of these files, without those that aren't text. */
 export async function textsOf<Side extends string>(
   files: Record<Side, WholeFile>,
 ): Promise<{ [side in Side]?: string }> {

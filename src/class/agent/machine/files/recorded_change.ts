@@ -12,7 +12,7 @@ import { type ChangeFacts, changeIdOf, factsOf, intentOf, readFacts } from './ch
 import { nativeFileErrorCode } from './error_codes';
 import { type FailureStatus, failure } from './file_work';
 
-/** By whomever: a run, or the person. */
+/** What is known of a change that a run or the person makes. */
 export interface RecordedCall {
   context: NativeFileChangeCall;
   /** Where changes are written down. */
@@ -28,7 +28,7 @@ interface NewChange {
   operation: ChangeFacts['operation'];
   /** The arguments, as they were approved. */
   approved: Readonly<Record<string, unknown>>;
-  /** Null for a new file. */
+  /** The old content; null for a new file. */
   old: Buffer | null;
   oldDigest: string;
   newDigest: string;
@@ -44,14 +44,14 @@ export interface DoneChange {
   told: Record<string, unknown>;
 }
 export interface FailedChange {
-  /** All but `unknown` have left the file as it was. */
+  /** After any status but `unknown`, the file is as it was. */
   status: FailureStatus;
   error: unknown;
   facts?: NewFacts;
 }
 export type ChangeEnd = DoneChange | FailedChange;
 
-/** Undefined unless the call was carried out before: it changes nothing again. */
+/** The result of a call that was carried out before, which isn't repeated. Undefined for a new call. */
 export function replayChange(
   { context, store, path }: ChangingCall,
   approved: NewChange['approved'],
@@ -86,13 +86,13 @@ export async function recordChange(
   });
 }
 
-/** Of a change that is taken back. */
+/** Takes a change back, and writes down how that ended. */
 export async function recordRollback(
   { context, store, path }: RecordedCall,
   row: AgentFileChangeRow,
   carryOut: () => Promise<ChangeEnd>,
 ): Promise<AgentToolResult> {
-  // Should the program end now, nobody can tell any more.
+  // Written first: if the program ends during the change, nobody knows its outcome.
   store.markNativeRollbackOutcome(row, context, 'rollback_unknown');
   const end = await carryOut();
   return settle(end, { path, changeId: row.id, fileChangeId: row.id }, (status, code) => {
@@ -102,7 +102,7 @@ export async function recordRollback(
   });
 }
 
-/** A change that was made is told as unknown when its record couldn't be. */
+/** A change that was made but couldn't be recorded is reported as unknown. */
 function settle(
   end: ChangeEnd,
   told: Record<string, unknown>,
@@ -113,14 +113,14 @@ function settle(
   const { status, error } = end.status === 'done' ? UNRECORDED : end;
   const code = nativeFileErrorCode(error);
   const isMarked = unlessLost(() => mark(status === 'unknown' ? status : 'failed', code));
-  // Whoever holds a place for it waits until nothing of it is at work.
+  // This error tells `FilePlaces` when the last process of the call has ended, which frees its place.
   if (error instanceof UnfinishedNativeRun) throw error;
   return isMarked ? failure(status, code, told) : failure('unknown', 'LOCAL_AGENT_RESULT_UNKNOWN', told);
 }
 
 const UNRECORDED = { status: 'unknown', error: 'LOCAL_AGENT_RESULT_UNKNOWN' } as const;
 
-/** Undefined when it can't be saved. */
+/** Undefined when saving fails. */
 export function unlessLost<T>(save: () => T): T | undefined {
   try {
     return save();

@@ -1,4 +1,6 @@
-/** What may be asked of the file tools, and what they take for granted: the same wherever the files are. */
+/**
+ * The arguments of the file tools and their limits, which are the same on this machine and in a distribution.
+ */
 
 import { isWholeName } from '../../../../common/byte_names';
 import { isSha256 } from '../../../../common/digest';
@@ -9,7 +11,9 @@ import { holdsRedactionMark } from '../../policy/redaction';
 import { validateEncoding } from '../../resources/file_input';
 import { type Fields, invalidInput, requireInteger } from '../calls/request';
 
-/** What an earlier preparation has resolved. It is compared, and never taken for what is there now. */
+/**
+ * Fields that an earlier preparation has resolved. They are compared with what is there now, never trusted.
+ */
 export const BOUND_FIELDS = [
   'targetRef',
   'cwd',
@@ -20,13 +24,13 @@ export const BOUND_FIELDS = [
   'backupVersion',
 ];
 
-/** Files that are changed are read whole before and after it. */
+/** Longer files can't be changed, because a change reads the whole file before and afterwards. */
 export const MAX_WHOLE_BYTES = 64 * 1024;
 const MAX_LISTING_OFFSET = 10_000;
 const MAX_FILE_OFFSET = 2 ** 40;
 const MAX_PATH_LENGTH = 32_767;
 
-/** Refuses what is no path at all, and `refused` ones. */
+/** Refuses a value that is no path, and one that `refused` matches. */
 export function requirePath(value: unknown, refused: RegExp): string {
   const isText = typeof value === 'string' && value !== '' && isWholeName(value);
   if (!isText || value.length > MAX_PATH_LENGTH || CONTROL.test(value) || refused.test(value))
@@ -36,7 +40,7 @@ export function requirePath(value: unknown, refused: RegExp): string {
 
 export const listRequest = {
   fields: ['offset', 'limit'],
-  /** Some tell the names of secrets, but none what they hold. */
+  /** A listing tells the names of files with secrets, never their content. */
   takesSensitive: true,
   read: ({ offset, limit }: Fields) => ({
     offset: requireInteger(offset ?? 0, 0, MAX_LISTING_OFFSET),
@@ -77,13 +81,13 @@ export const searchRequest = {
   },
 };
 
-/** Changes of one file go one after the other. */
+/** Marks a tool that changes its file: other changes of the same file are refused meanwhile. */
 const change = { isChange: true };
 
 export const createRequest = {
   ...change,
   fields: ['content'],
-  /** An empty file has none. */
+  /** Without `content`, the new file is empty. */
   read: ({ content }: Fields): { content?: string } => (content ? { content: requireContent(content) } : {}),
 };
 
@@ -118,12 +122,13 @@ export const rollbackRequest = {
 function requireContent(content: unknown): string {
   const isText = typeof content === 'string' && content.isWellFormed() && !content.includes('\0');
   if (!isText || Buffer.byteLength(content) > MAX_WHOLE_BYTES) throw invalidInput();
-  // What the model saw without its secrets would lose them for good.
+  // The model saw this text with marks in place of its secrets. Writing the marks would lose the secrets for
+  // good.
   if (holdsRedactionMark(content)) throw invalidInput();
   return content;
 }
 
-/** A call that names the content alone means the file that has it now. */
+/** Without `expectedVersion`, the call means whichever file has the expected content now. */
 function readExpected({ expectedSha256, expectedVersion }: Fields) {
   if (expectedSha256 === undefined)
     throw new Refusal(say('AGENT_ARGUMENTS_MISSING', { names: 'expectedSha256' }));

@@ -17,7 +17,7 @@ import { type RecordedCall, recordRollback } from './recorded_change';
 import { rollbackRequest } from './requests';
 import { readChangeable } from './writing';
 
-/** Those with which a replacement ends that has left the file as it was. */
+/** Error codes of a replacement that left the file as it was. */
 const UNCHANGED: readonly LocalErrorCode[] = [
   'LOCAL_FILE_CHANGED',
   'LOCAL_FILE_READ_ONLY',
@@ -26,7 +26,10 @@ const UNCHANGED: readonly LocalErrorCode[] = [
 
 type CallWithoutNode = Omit<FileCall, 'node'>;
 
-/** What the files hold decides, and not which files they are: an earlier change of the same one can be taken back, too. */
+/**
+ * Only the content has to be as the change left it, not the file itself. So an earlier change of the same
+ * file can be taken back, too.
+ */
 export const rollbackTool: FileTool = {
   ...rollbackRequest,
   takes: 'file',
@@ -75,18 +78,23 @@ function requireChange({ store, context }: CallWithoutNode, given: Fields): Agen
   const facts = findOwnFacts(row, context);
   if (!facts) throw invalidInput();
   assertCanBeTakenBack(row);
-  // Of a new file there is no old text.
+  // A new file has no old text to go back to.
   if (facts.operation !== 'write') throw conflict();
   return row;
 }
 
-/** Earlier versions have left the old text beside its file. */
+/**
+ * The copy of the old text that earlier versions of the program left beside the file. Changes made since have
+ * none.
+ */
 export const findBackup = async (
   { backupPath }: AgentFileChangeRow,
   signal: AbortSignal,
 ): Promise<BoundNode | undefined> => (backupPath ? BoundNode.look(backupPath, signal) : undefined);
 
-/** What the file holds, and will hold again, when both are still as they were after the change. */
+/**
+ * What the file holds now, and what it will hold again. Fails unless both are as they were after the change.
+ */
 export async function readBoth(
   node: BoundNode,
   backup: BoundNode | undefined,

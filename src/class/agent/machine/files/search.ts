@@ -25,7 +25,7 @@ const MAX_SCANNED = 10_000;
 const MAX_FAILURES = 20;
 const MAX_FILE_BYTES = MAX_SEARCHED_MIB * 1024 * 1024;
 const MAX_READ_BYTES = 256 * 1024 * 1024;
-/** They hold copies of everything that is found elsewhere, and much that nobody wrote here. */
+/** Folders with copies of what is found elsewhere, and with much that nobody here wrote. */
 const SKIPPED_NAMES = ['.git', 'node_modules'];
 
 interface Match {
@@ -77,16 +77,19 @@ type HoldFolder = (
 export class FolderSearch {
   readonly matches: Match[] = [];
   readonly failures: { path: string; code: LocalErrorCode }[] = [];
-  /** Folders that lie too deep, files that are too long, packed logs, and where it hasn't come to. */
+  /**
+   * Folders that lie too deep, files that are too long, packed logs, and folders that the search didn't get
+   * to.
+   */
   readonly notSearched: string[] = [];
   scanned = 0;
-  /** Links, secrets, and what is no text. */
+  /** Number of entries that were passed over: links, secrets and files that aren't text. */
   skipped = 0;
-  /** Once it is, nothing more is looked for. */
+  /** True once a limit has ended the search. */
   truncated = false;
   private readonly folders: Folder[] = [];
   private bytesRead = 0;
-  /** This program's, which no search looks into. */
+  /** This program's own folders, which no search looks into. */
   private readonly own = ownFolders();
   private readonly isOwnFolder = knowOwnFolders();
 
@@ -94,13 +97,13 @@ export class FolderSearch {
     private readonly request: SearchRequest,
     private readonly signal: AbortSignal,
     private readonly hold: HoldFolder,
-    /** Else what can't be searched is told of, and keeps nothing else from being found. */
+    /** When false, a folder that can't be searched is listed in `failures` and the search goes on. */
     private readonly endsWithFailure = false,
   ) {}
 
   async run(path: string, info: LocalDirectoryIdentity): Promise<void> {
     this.folders.push({ path, info, depth: 0 });
-    // The nearest first, since what people have made themselves lies high up.
+    // Folders near the top come first, since what people have made themselves lies there.
     for (let next = this.folders.shift(); next && !this.truncated; next = this.folders.shift()) {
       const folder = next;
       await this.unlessFailed(folder.path, () =>
@@ -132,7 +135,7 @@ export class FolderSearch {
     await names.close();
   }
 
-  /** `folder` names the entry, and how deep the folder around it lies. */
+  /** `path` is that of the entry, `depth` that of the folder around it. */
   private async searchEntry(
     access: LocalSearchDirectoryAccess,
     { path, depth }: Folder,
@@ -148,7 +151,7 @@ export class FolderSearch {
       return;
     }
     const { mode, query, maxDepth } = this.request;
-    // As people read it: one from an older system has other bytes.
+    // Names are compared as people read them: those from older systems are stored in another encoding.
     const isNamedSo = mode === 'name' && shownName(name, languageInForce()).includes(query);
     if (isNamedSo && !isSecret) this.add({ path, line: null, preview: null });
     if (info.isDirectory()) {

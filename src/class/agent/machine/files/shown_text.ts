@@ -8,25 +8,25 @@ import { redactAgentText, redactPage } from '../../policy/redaction';
 import { decodeTextPage } from '../../resources/file_text';
 
 interface TextPart {
-  /** What stands right before it, so that no secret is cut from its name. */
+  /** The text right before the part, so that no secret is cut from its name. */
   ahead?: Buffer;
   bytes: Buffer;
   offset: number;
   limit: number;
-  /** Of the whole file. */
+  /** Size of the whole file. */
   sizeBytes: number;
-  /** Its own encoding, where none is given. */
+  /** The encoding to read the text in; by default the file's own. */
   readIn?: TextEncoding | undefined;
 }
 
-/** So many fit beside any path. */
+/** This many bytes fit into a result beside any path. */
 const LEAST_BYTES = 1024;
 
 type ReadPart = TextPart & { path: string; version: string };
 
 /**
- * As much of the part as fits into a result, up to the end of a line where there is one: of a longer one the middle would be
- * missing.
+ * Shows as much of the part as fits into a result, ending at the end of a line where possible. A longer
+ * result would lose its middle.
  */
 export function showPage(part: ReadPart): ReturnType<typeof describePage> {
   const page = describePage(part);
@@ -53,7 +53,7 @@ export function pageOf({ ahead, bytes, offset, limit, sizeBytes, readIn }: TextP
   };
 }
 
-/** Without the character that the end of the part has cut. */
+/** Decodes the bytes, without a character that the end of the part cuts in two. */
 export function decodeText(bytes: Buffer, readIn?: TextEncoding) {
   if (bytes.includes(0)) throw noText();
   try {
@@ -67,7 +67,10 @@ const noText = () => new LocalAgentContextError('LOCAL_AGENT_CAPABILITY_UNAVAILA
 
 const PREVIEW = { length: 300, before: 80, searched: 4096 };
 
-/** A secret that the cut would part from its name must be found ahead of it. */
+/**
+ * Secrets are replaced before the line is cut, since the cut could part a secret from the name that gives it
+ * away.
+ */
 export function previewOf(line: string, found: number, query: string): string {
   const from = Math.max(0, found - PREVIEW.searched);
   const text = redactAgentText(line.slice(from, found + PREVIEW.searched));

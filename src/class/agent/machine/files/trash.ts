@@ -9,7 +9,7 @@ import { type FileTool, failure, type RunningCall } from './file_work';
 import { deleteRequest } from './requests';
 import { readChangeable, requireExpected } from './writing';
 
-/** With which a move that has begun can end while the file lies elsewhere already. */
+/** Error codes after which a move that has begun may already have put the file elsewhere. */
 const UNCERTAIN: readonly LocalErrorCode[] = [
   'LOCAL_OPERATION_OUTCOME_UNKNOWN',
   'LOCAL_FILE_UNSUPPORTED',
@@ -34,7 +34,7 @@ export const deleteTool: FileTool = {
   },
 };
 
-/** `digest` is of the content that was approved. */
+/** `digest` is that of the approved content. */
 export async function executeLocalNativeTrash(
   node: BoundNode,
   digest: string,
@@ -55,7 +55,7 @@ export async function executeLocalNativeTrash(
 /** Nobody knows whether the file has got into the trash. */
 export class LostOnItsWay extends LocalError {
   constructor(
-    /** Where it may lie. */
+    /** Where the file may lie. */
     readonly recoveryPath: string,
   ) {
     super('LOCAL_OPERATION_OUTCOME_UNKNOWN');

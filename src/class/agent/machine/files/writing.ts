@@ -14,7 +14,7 @@ import { readWhole, type WholeFile } from './reading';
 import { recordChange, replayChange } from './recorded_change';
 import { createRequest, writeRequest } from './requests';
 
-/** Those with which a replacement ends that has left the file as it was. */
+/** Error codes of a replacement that left the file as it was. */
 const UNCHANGED: readonly LocalErrorCode[] = [
   'LOCAL_FILE_CHANGED',
   'LOCAL_FILE_EXISTS',
@@ -52,7 +52,7 @@ export const writeTool: FileTool = {
     const { content, ...asked } = writeRequest.read(whole);
     const expected = requireExpected(call.node, asked);
     const readOld = (signal: AbortSignal) => readExpected(call, expected.expectedSha256, content, signal);
-    // What its encoding lacks the model is told by name.
+    // Encoding the text now tells the model which characters the file's encoding lacks.
     const old = await readOld(call.context.signal);
     await encodeText(content, old.encoding);
     return {
@@ -70,7 +70,7 @@ export const writeTool: FileTool = {
   },
 };
 
-/** A call that names the content alone means the file that has it now. */
+/** Without `expectedVersion`, the call means whichever file has the expected content now. */
 export function requireExpected(
   node: BoundNode,
   { expectedVersion = node.version, expectedSha256 }: { expectedVersion?: string; expectedSha256: string },
@@ -92,7 +92,7 @@ const encode = (content: string, { encoding }: DecodedText): Promise<Buffer> =>
     throw error instanceof MissingCharacter ? new LocalError('LOCAL_TEXT_CHARACTER_MISSING') : error;
   });
 
-/** Refuses what can't be replaced without a loss. */
+/** Refuses a file that can't be replaced without a loss. */
 export async function readChangeable(
   node: BoundNode,
   digest: string,

@@ -1,4 +1,4 @@
-/** What every call in the folder has in common. */
+/** What every call in the authorised folder has in common. */
 import { LocalAgentError } from './errors';
 
 export interface LocalAgentCall {
@@ -10,7 +10,10 @@ export function requireCall({ runId, toolCallId }: LocalAgentCall): void {
   if (!runId || !toolCallId) throw new LocalAgentError('LOCAL_REQUEST_INVALID');
 }
 
-/** How much is done at once. Nobody waits for a place, nor for somebody else who works on the same thing. */
+/**
+ * Limits how many calls run at once. A call that finds no place, or another call at work on the same thing,
+ * is refused at once.
+ */
 export class CallPlaces {
   private readonly taken = new Set<unknown>();
 

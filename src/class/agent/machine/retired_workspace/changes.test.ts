@@ -7,7 +7,7 @@ import { AgentFileChangeStore } from '../../records/file_changes';
 import type { LocalAgentCall } from './calls';
 import { LocalAgentChanges } from './changes';
 
-// The moment at which a change is handed over, and the one at which it comes back.
+// Tests intervene right before a change is handed to the native helper, or right after it.
 vi.mock('../../../local_file/text_replacement', async (original) => {
   const module = await original<typeof import('../../../local_file/text_replacement')>();
   return { replaceLocalTextFile: vi.fn(module.replaceLocalTextFile) };

@@ -17,10 +17,10 @@ import { LocalAgentFiles } from './files';
 import type { LocalAgentWorkspaces } from './workspaces';
 
 const LIMIT_MS = 30_000;
-/** Of the whole program, whoever changes them. */
+/** One limit for the whole program, whoever makes the changes. */
 const changing = new CallPlaces(4);
 
-/** Those with which a replacement ends that has left the file as it was. */
+/** Error codes of a replacement that left the file as it was. */
 const UNWRITTEN: readonly LocalErrorCode[] = [
   'LOCAL_FILE_CHANGED',
   'LOCAL_FILE_READ_ONLY',
@@ -31,13 +31,13 @@ const UNRESTORED: readonly LocalErrorCode[] = ['LOCAL_FILE_CHANGED', 'LOCAL_FILE
 
 export interface WorkspaceWrite {
   path: string;
-  /** Of what the file holds now. */
+  /** Digest of what the file holds now. */
   expectedSha256: string;
   content: string;
 }
 
 interface ChangeFailure {
-  /** `failed` has left the file as it was. */
+  /** `failed` means that the file is as it was. */
   status: 'failed' | 'unknown';
   code: LocalAgentErrorCode;
 }
@@ -55,9 +55,9 @@ const UNKNOWN: ChangeFailure = { status: 'unknown', code: 'LOCAL_OPERATION_OUTCO
 /** What the record of a change holds besides its own columns. */
 interface Facts {
   schemaVersion: 1;
-  /** Of what was asked for. */
+  /** Digest of what was asked for. */
   intent: string;
-  /** Of the file and of the copy of its old content, after the change. */
+  /** Versions of the file and of the copy of its old content, after the change. */
   version?: string;
   backupVersion?: string;
 }
@@ -128,7 +128,7 @@ export class LocalAgentChanges {
     this.workspaces.requireRoot(id);
     const { path } = this.requireChange(changeId, id);
     return this.change(id, path, signal, async (until) => {
-      // As it is now that nobody else changes the file.
+      // Read again, now that no other call can change the file.
       const row = this.requireChange(changeId, id);
       const { runId, toolCallId } = call;
       const isOwn = row.rollbackRunId === runId && row.rollbackToolCallId === toolCallId;
@@ -149,7 +149,7 @@ export class LocalAgentChanges {
 
       const mark = (status: AgentFileChangeStatus, code?: string) =>
         this.store.markRollbackOutcome(row, { runId, toolCallId }, status, code);
-      // Should the program end now, nobody can tell any more.
+      // Written first: if the program ends during the change, nobody knows its outcome.
       mark('rollback_unknown');
       const installation = { node: file.node, oldDigest: file.sha256, content: copy.bytes, backup: null };
       const end = await this.install(id, installation, UNRESTORED, until);
@@ -195,7 +195,7 @@ export class LocalAgentChanges {
         status: end.status === 'unknown' ? 'unknown' : 'failed',
         code: localAgentErrorCode(end.error),
       };
-    // Whoever has taken the permission away isn't told of a success.
+    // No success is reported after a cancel, or once the permission was taken away.
     return signal.aborted ? { status: 'unknown', code: 'LOCAL_OPERATION_CANCELED' } : end;
   }
 
@@ -206,14 +206,14 @@ export class LocalAgentChanges {
   }
 }
 
-/** Of a call that was carried out before: the file isn't touched again. */
+/** The result of a call that was carried out before. The file isn't touched again. */
 function replay(row: AgentFileChangeRow, intent: string): WriteResult {
   if (readFacts(row).intent !== intent) throw new LocalAgentError('LOCAL_REQUEST_CONFLICT');
   const { id: changeId, path } = row;
   return { changeId, path, ...(row.status === 'applied' ? { status: row.status } : UNKNOWN) };
 }
 
-/** What the record can't tell is unknown, whatever has happened to the file. */
+/** When the outcome can't be recorded, it is reported as unknown, whatever has happened to the file. */
 function settle<Done>(
   end: Installed | ChangeFailure,
   markDone: (installed: Installed) => Done,

@@ -5,9 +5,9 @@ import { LocalAgentError, orRefuse } from './errors';
 
 export interface WorkspaceCommand {
   command: string;
-  /** Where it begins. It may reach whatever the person may. */
+  /** The folder that the command begins in. The command can reach anything that the person can. */
   cwd: string;
-  /** What no other tool could do, in the model's words. */
+  /** Why no other tool would do, in the model's words. */
   missingCapability: string;
   timeoutMs?: number | undefined;
   maxOutputChars?: number | undefined;
@@ -22,17 +22,20 @@ const REFUSED_PROGRAMS = [
   ...['chmod', 'chown', 'icacls', 'takeown', 'reg', 'bcdedit', 'vssadmin', 'cipher', 'sdelete'],
 ];
 
-/** Looked for in small letters and without quotes. Coarse: a program's name is refused wherever it stands as a word. */
+/**
+ * Patterns of refused commands, compared in small letters and without quotes. They are coarse: a program's
+ * name is refused wherever it stands as a word.
+ */
 const REFUSED = [
   new RegExp(
     `(?:^|[\\s;&|()])(?:[^\\s;&|()]*[\\\\/])?(?:${REFUSED_PROGRAMS.join('|')})(?:\\.(?:exe|com|cmd|bat))?(?=\\s|$)`,
   ),
-  // Another shell would hide what it is to do.
+  // Another shell would hide what the command is to do.
   /invoke-expression|encodedcommand|executionpolicy\s+bypass|start-process.*-verb\s+runas/s,
   /\b(?:bash|sh|zsh|cmd|powershell|pwsh)\s+(?!\s).*(?:-c|\/c|-command)\b/,
-  // What is downloaded would run at once.
+  // The download would be run at once.
   /(?:curl|wget|invoke-webrequest).*\|/s,
-  // It starts itself twice, without an end.
+  // A function that starts itself twice, without an end.
   /:\s*\(\s*\)\s*\{/,
 ];
 

@@ -51,7 +51,7 @@ test('what is printed counts as the text counts it, and too much ends the comman
 
 test('nothing outlives a command, whether it ends, is late or loses its folder', async () => {
   writeFileSync(at('leave'), LEAVES_OUTSIDERS);
-  /** Before the system gives their numbers to others. */
+  /** Looks at these process numbers before the system gives them to other processes. */
   const expectGone = ({ stdout = '' }) => {
     const left = stdout.trim().split(/\s+/).map(Number);
     expect(alive(left)).toEqual([]);
@@ -120,7 +120,7 @@ test('two run at once, and one that nobody could follow to its end has given its
       for (const command of three) command.catch(refused);
     });
     const ends = await Promise.allSettled(three);
-    // Which one comes last is open.
+    // Which of the three is refused isn't certain.
     expect(ends.flatMap((end) => (end.status === 'fulfilled' ? end.value : []))).toEqual([lost, lost]);
     expect(await refusal).toMatchObject({ message: 'LOCAL_RESOURCE_LIMIT' });
   }

@@ -26,14 +26,17 @@ export interface CommandResult {
   status: 'completed' | keyof typeof CODES;
   code?: LocalAgentErrorCode;
   cwd: string;
-  /** These are absent when it never began. */
+  /** This and the next three are absent when the command never began. */
   exitCode?: number | null;
   stdout?: string;
   stderr?: string;
   truncated?: boolean;
 }
 
-/** Runs single commands that begin in the authorised folder, with the person's rights and none of their variables. */
+/**
+ * Runs single commands that begin in the authorised folder, with the person's rights but none of their
+ * environment variables.
+ */
 export class LocalAgentCommands {
   private readonly places = new CallPlaces(MAX_ACTIVE);
 
@@ -93,14 +96,17 @@ export class LocalAgentCommands {
   }
 }
 
-/** What ran the commands of earlier versions ended so when it had lost hold of one. */
+/** Exit code with which the command runner of earlier versions said that it had lost hold of a command. */
 const LOST = 125;
 
 function statusOf(run: NativeProcessResult | null, platform: LocalPlatform): CommandResult['status'] {
   return !run || (platform !== 'win32' && run.exitCode === LOST) ? 'unknown' : run.status;
 }
 
-/** The outer shell tells by which signal the inner one has died, as 128 and its number, and keeps quiet about it. */
+/**
+ * When a signal kills the inner shell, the outer one exits with 128 plus the signal's number, and prints
+ * nothing about it.
+ */
 const TELLING_SIGNALS = 'exec 3>&2 2>/dev/null; (exec /bin/sh -c "$0" 2>&3 3>&-); exit $?';
 
 function shellOf(platform: LocalPlatform, command: string, cwd: string) {
@@ -114,7 +120,7 @@ function shellOf(platform: LocalPlatform, command: string, cwd: string) {
   return { executable: '/bin/sh', args: ['-c', TELLING_SIGNALS, command], environment };
 }
 
-/** Never run. */
+/** Untested: this has never run on Windows. */
 function powerShellOf(command: string, cwd: string) {
   const location = resolveWindowsPowerShellLocation(process.env.SystemRoot ?? process.env.WINDIR);
   if (!location) throw new LocalAgentError('LOCAL_FILE_UNSUPPORTED');
@@ -136,7 +142,10 @@ exit $LASTEXITCODE`;
   return { executable, args: powerShellArguments(script), environment };
 }
 
-/** Of both outputs together, with room for so many characters as the text itself counts them. */
+/**
+ * Collects both outputs of a command. `room` is the number of characters that the two may still take
+ * together.
+ */
 class PrintedText {
   stdout = '';
   stderr = '';

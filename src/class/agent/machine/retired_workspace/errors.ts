@@ -24,7 +24,7 @@ export class LocalAgentError extends CodedError<LocalAgentErrorCode> {
 export const localAgentErrorCode = (error: unknown): LocalAgentErrorCode =>
   error instanceof LocalAgentError ? error.code : localFileErrorCode(error);
 
-/** For checks that are shared with the tools of today, which have codes of their own. */
+/** Gives one of this folder's codes to any error of a check that is shared with the agent's current tools. */
 export function orRefuse<T>(code: LocalAgentErrorCode, check: () => T): T {
   try {
     return check();

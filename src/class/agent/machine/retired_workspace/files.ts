@@ -24,7 +24,7 @@ import type { LocalAgentWorkspaceRoot, LocalAgentWorkspaces } from './workspaces
 
 const LIMIT_MS = 20_000;
 const MAX_ACTIVE = 4;
-/** One more than a listing shows, by which its reader sees that there are others. */
+/** One more than a listing shows, so that its reader sees that there are more. */
 const MAX_ENTRIES = 501;
 const MAX_FILE_BYTES = 2 ** 40;
 const MAX_PAGE_BYTES = 16_000;
@@ -50,7 +50,7 @@ export interface WorkspaceSearch {
 
 interface Scope {
   root: LocalAgentWorkspaceRoot;
-  /** Of the root. */
+  /** The root's file information when the call began. */
   info: BigIntStats;
   signal: AbortSignal;
 }
@@ -148,7 +148,10 @@ export class LocalAgentFiles {
     });
   }
 
-  /** The whole of a file that is to be changed, by which it is known again. It never reaches a model. */
+  /**
+   * Reads the whole of a file that is to be changed, so that the file can be recognised later. The content
+   * never reaches a model.
+   */
   snapshot(id: string, path: string, signal: AbortSignal): Promise<WholeFile & { node: BoundNode }> {
     return this.run(id, signal, async (scope) => {
       await this.resolve(scope, path);
@@ -160,7 +163,9 @@ export class LocalAgentFiles {
     });
   }
 
-  /** Nothing is told of a folder that was replaced meanwhile. */
+  /**
+   * Looks at the root before and after the work. When another folder has taken its place, no result is given.
+   */
   private async run<T>(id: string, caller: AbortSignal, work: (scope: Scope) => Promise<T>): Promise<T> {
     const { workspaces } = this;
     const root = workspaces.requireRoot(id);
@@ -220,7 +225,7 @@ function describe(path: string, info: LocalSearchNodeInfo) {
 const isSensitive = (path: string) => isSensitiveNativeFilePath(path, process.platform);
 const unsupported = () => new LocalAgentError('LOCAL_FILE_UNSUPPORTED');
 
-/** Others get their turn after so many. */
+/** After this many lines, other work of the program gets its turn. */
 const LINES_AT_ONCE = 256;
 
 /** Lines count from 1. */

@@ -67,7 +67,7 @@ test('what the system says of a failure stays here', async () => {
   await expect(adapter.read(peer.id, at('none'), 0, 1, signal)).rejects.toThrow(/^LOCAL_FILE_NOT_FOUND$/);
 });
 
-/** As a router would lead a tool's call to the folder. */
+/** Leads a tool's call to the folder, as a router would. */
 function callOf(tool: WorkspaceTool, args: Record<string, unknown>, ref = terminal(peer.id)) {
   const { localWrite, localRollback, localDelete, localCommand, searchWorkspace } = adapter;
   const call = peer.call();
@@ -127,7 +127,7 @@ test.each<[error: string, tool: WorkspaceTool, args: object, id?: string]>([
   expect(await callOf(tool, { ...args }, target)).toEqual({ ok: false, error });
 });
 
-// The last one: nothing is changed any more in this process.
+// This has to be the last test: after it, this process refuses every change.
 test('at the end of the program, commands have ended before it goes on', async () => {
   const request = command('touch begun; sleep 900');
   const running = adapter.localCommand(peer.id, peer.call(), request, signal);

@@ -59,7 +59,7 @@ export class LocalAgentResourceProvider implements AgentResourceProvider {
   }
 }
 
-/** Refuses whatever says that it is such a folder, and isn't described as one. */
+/** Refuses a resource that claims to be an authorised folder but isn't described as one. */
 export function assertLocalAgentSnapshot({
   ref,
   providerId,
@@ -88,7 +88,7 @@ const createExecutors = (workspaces: LocalAgentWorkspaces) => ({
 });
 type Executors = ReturnType<typeof createExecutors>;
 
-/** Whoever works in a folder shares its limits with all others. */
+/** All callers in one folder share these, and with them the limits on calls at once. */
 const executors = new WeakMap<LocalAgentWorkspaces, Executors>();
 
 function executorsOf(workspaces: LocalAgentWorkspaces): Executors {
@@ -97,7 +97,7 @@ function executorsOf(workspaces: LocalAgentWorkspaces): Executors {
   return found;
 }
 
-/** In the folder of this device as it is at each call, unless another one is given. */
+/** The adapter works in the folder that is authorised at the time of each call, unless one is given. */
 export function createLocalAgentExecutionAdapter(given?: LocalAgentWorkspaces) {
   const current = () => given ?? currentLocalAgentWorkspaces();
   const reading =
@@ -138,7 +138,7 @@ export function createLocalAgentExecutionAdapter(given?: LocalAgentWorkspaces) {
   };
 }
 
-/** Whatever may change something and hasn't ended. */
+/** Operations that may change something and haven't ended. */
 const running = new Set<Promise<unknown>>();
 const closing = new AbortController();
 
@@ -157,7 +157,9 @@ async function trackLocalOperation<T>(
   }
 }
 
-/** Settles when nothing is at work any more. Nothing that changes anything begins again. */
+/**
+ * Ends the operations that may change something and refuses new ones. Settles when none is at work any more.
+ */
 export async function shutdownLocalAgentExecutions(): Promise<void> {
   closing.abort();
   await Promise.allSettled(running);

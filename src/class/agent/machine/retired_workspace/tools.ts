@@ -1,6 +1,6 @@
 /**
- * How a model would be offered the authorised folder. They aren't among its tools: four have the names of those that
- * work in the environments of this machine, and the router of today leads to no folder.
+ * Tools with which a model would work in the authorised folder. No model is offered them: four have the same
+ * names as the tools for this machine's environments, and the current router leads to no folder.
  */
 import type { AgentCapability } from '../../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../../rules/agent_permissions';
@@ -75,7 +75,7 @@ const SUCCESS: readonly string[] = ['applied', 'rolled_back', 'trashed', 'comple
 
 type OperationResult = WriteResult | RollbackResult | TrashResult | CommandResult;
 
-/** A tool that changes something. It is read whole before anybody is asked to carry it out. */
+/** Makes a tool that changes something. All its arguments are checked before the call is handed on. */
 function operationTool<Input>(
   description: Description,
   read: (given: Fields) => Input,

@@ -11,13 +11,13 @@ const LIMIT_MS = 30_000;
 
 export interface WorkspaceDeletion {
   path: string;
-  /** Of what was approved. */
+  /** Digest of the approved content. */
   expectedSha256: string;
   mode: 'trash';
 }
 
 export interface TrashResult {
-  /** After all but `trashed` and `unknown`, the file is in its place. */
+  /** After any status but `trashed` and `unknown`, the file is in its place. */
   status: 'trashed' | 'failed' | 'cancelled' | 'unknown';
   path: string;
   code?: LocalAgentErrorCode;

@@ -1,6 +1,6 @@
 /**
- * The agent's work in one folder that the person has authorised, as earlier versions did it. It stands as a library:
- * runs of today work in the environments of this machine, and reach none of it.
+ * The agent's work in one folder that the person has authorised, as earlier versions of the program did it.
+ * Nothing in the program calls this code any more: today's runs work in the environments of this machine.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -23,15 +23,15 @@ import { LocalFileSearchPlatform } from '../../../local_file/pinned_directory';
 import { LocalAgentError, type LocalAgentErrorCode, orRefuse } from './errors';
 
 const KEY = 'localAgentV1';
-/** For a folder that lies on a drive that may be dead. */
+/** Time limit for looking at a folder, whose drive may no longer answer. */
 const LOOK_MS = 20_000;
 
 export interface LocalAgentWorkspaceRoot {
   /** The real path. */
   path: string;
-  /** New with every authorisation. The id of the connection is what a call names the folder by. */
+  /** New with every authorisation. Calls name the folder by its `connectionId`. */
   resourceRef: AgentRemoteResourceRef;
-  /** Decimal texts, which keep 64 bits exact. */
+  /** Device and inode number of the folder, as decimal texts: these keep 64 bits exact. */
   device: string;
   inode: string;
 }
@@ -50,7 +50,7 @@ export interface LocalAgentWorkspaceState {
 export class LocalAgentWorkspaces {
   private readonly record: DeviceRecord<State>;
   private revision = 0;
-  /** Ends with each change, and with it whatever was begun before. */
+  /** Aborted at each change of the state, which ends all work that was begun before. */
   private generation = new AbortController();
 
   constructor(
@@ -66,7 +66,7 @@ export class LocalAgentWorkspaces {
     return { enabled, workspace: root && { path: root.path, resourceRef: root.resourceRef } };
   }
 
-  /** The folder goes with every switch. */
+  /** Switching on or off also removes the authorised folder. */
   setEnabled(input: unknown): LocalAgentWorkspaceState {
     if (!hasExactKeys(input, ['enabled']) || typeof input.enabled !== 'boolean')
       throw new LocalAgentError('LOCAL_REQUEST_INVALID');
@@ -75,7 +75,10 @@ export class LocalAgentWorkspaces {
     return this.getState();
   }
 
-  /** To be taken before the person is asked for a folder: a choice that was overtaken counts for nothing. */
+  /**
+   * Read this before the person is asked for a folder: `authorize` refuses a choice when something has
+   * changed meanwhile.
+   */
   selectionRevision(): number {
     if (!this.load().enabled) throw new LocalAgentError('LOCAL_AGENT_DISABLED');
     return this.revision;
@@ -92,7 +95,7 @@ export class LocalAgentWorkspaces {
       const path = await realPathOf(normalizeLocalFilePath(selected, this.platform));
       return { path, info: await this.look(path, until) };
     });
-    // No volume has the number 0: it couldn't be told from another one.
+    // On Windows, a folder whose volume has the number 0 couldn't be told from one on another volume.
     const isKnown = this.platform !== 'win32' || info.dev !== 0n;
     if (!info.isDirectory() || !isKnown) throw new LocalAgentError('LOCAL_FILE_UNSUPPORTED');
     assertCurrent();
@@ -151,7 +154,7 @@ export class LocalAgentWorkspaces {
     }
   }
 
-  /** Fails when another folder has taken its place. */
+  /** Fails when another folder has taken the root's place. */
   async lookAtRoot(root: LocalAgentWorkspaceRoot, signal: AbortSignal): Promise<BigIntStats> {
     const info = await this.look(root.path, signal);
     this.assertIdentity(root, info);
@@ -171,7 +174,7 @@ export class LocalAgentWorkspaces {
     }
   }
 
-  /** Refuses whatever isn't the one spelling of a path in the folder, or leads there through a link. */
+  /** Refuses a path that isn't in its normal form, lies outside the folder, or leads through a link. */
   async requireWithin(root: LocalAgentWorkspaceRoot, path: string, signal: AbortSignal): Promise<void> {
     const keyOf = (value: string) => localFilePathKey(value, this.platform);
     const isOwn =
@@ -186,7 +189,7 @@ export class LocalAgentWorkspaces {
     return orRefuse(INVALID, () => this.record.read());
   }
 
-  /** On the disk first: what was taken away must not be back after the next start. */
+  /** Saved before it takes effect: a permission that was taken away must not be back after the next start. */
   private commit(state: State): void {
     orRefuse(INVALID, () => this.record.write(state));
     this.revision += 1;
@@ -233,7 +236,7 @@ const changed = () => new LocalAgentError('LOCAL_FILE_CHANGED');
 
 let current: { store: DeviceDocument; workspaces: LocalAgentWorkspaces } | undefined;
 
-/** Of this device, whatever document is open for it now. */
+/** The authorised folder of this device, from the device document that is open now. */
 export function currentLocalAgentWorkspaces(): LocalAgentWorkspaces {
   const { deviceStore: store } = common;
   if (!store) throw new LocalAgentError(INVALID);

@@ -57,7 +57,7 @@ const work = (): LocalDirectoryIntent => ({ source: 'explicit', path: join(folde
 const prepare = (requestId: string, directory = work(), at = target) =>
   contexts.prepareContext(owner, { requestId, target: at, directory });
 
-/** A run that is stored as soon as it may be. */
+/** Starts a run that is stored as soon as it may begin. */
 async function start(runId: string, contextId: string, requestId = id(9), requestFingerprint = 'task') {
   const create = vi.fn(async (machine: LocalStart) => machine.open(runId));
   const localContexts = [{ target, contextId }];
@@ -66,7 +66,7 @@ async function start(runId: string, contextId: string, requestId = id(9), reques
 }
 const begin = async (runId = 'run') => start(runId, (await prepare(crypto.randomUUID())).contextId);
 
-/** A call that goes on until it is told how it ended. */
+/** Registers a call that goes on until the test settles it. */
 function callIn(runId: string, operationId = 'call') {
   const cancel = vi.fn();
   const { promise, resolve, reject } = promised<LocalAgentOutcome>();
@@ -142,7 +142,7 @@ test('a run doesn’t begin in a folder that has taken the place of the prepared
   await expect(start('run', contextId)).rejects.toThrow('LOCAL_AGENT_DIRECTORY_INVALID');
   rmSync(join(folder, 'work'), { recursive: true });
   renameSync(join(folder, 'before'), join(folder, 'work'));
-  // Nothing has come of it, so that the same request may be made again.
+  // No run has come of the first request, so it may be made again.
   expect(await start('run', contextId)).toEqual(['run', 1]);
 });
 
@@ -208,7 +208,7 @@ test('a page out of control is held back', async () => {
   await expect(first[0]).rejects.toThrow('LOCAL_AGENT_CANCELLED');
   await first[1];
   for (let more = 0; more < 14; more += 1) await prepare(crypto.randomUUID());
-  // The place of the one that was cancelled.
+  // This one takes the place of the cancelled preparation.
   await prepare(id(4));
   await expect(prepare(id(5))).rejects.toThrow('LOCAL_AGENT_LIMIT_EXCEEDED');
 });

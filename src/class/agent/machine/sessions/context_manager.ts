@@ -21,14 +21,17 @@ interface ContextManagerDependencies extends PreparationDependencies, RunSession
     Pick<LocalAgentEnvironmentRegistry, 'revalidateEnvironment'>;
 }
 
-/** What a run that is about to be stored gets of this machine. */
+/** What this machine gives to a run that is about to be stored. */
 export interface LocalStart {
-  /** One for each target, in the order of the targets. */
+  /** One snapshot for each target, in the order of the targets. */
   snapshots: LocalExecutionSnapshot[];
   environments: LocalAgentEnvironmentDto[];
   /** Throws once the run may no longer begin. */
   assertCurrent(): void;
-  /** In the same step in which the run is stored, so that there is never one without the other. */
+  /**
+   * Opens the run's sessions. To be called in the same step that stores the run, so that there is never one
+   * without the other.
+   */
   open(runId: string): void;
 }
 
@@ -45,7 +48,7 @@ interface Requests {
   starts: Map<string, Start>;
 }
 
-/** Of one document. Only a page out of control gets here. */
+/** Limits for one page document. Only a page out of control reaches them. */
 const MAX_PREPARATIONS = 16;
 const MAX_STARTS = 128;
 const MAX_IN_FLIGHT = 2;
@@ -77,14 +80,14 @@ export class LocalAgentContextManager extends LocalRunSessions {
     return preparation.result;
   }
 
-  /** Does nothing for one that is unknown, or that a run has begun with. */
+  /** Does nothing for a preparation that is unknown, or that a run has begun with. */
   cancelPreparation(owner: LocalAgentOwner, requestId: unknown): void {
     this.requestsOf(owner).preparations.get(requireRequestId(requestId))?.cancel();
   }
 
   /**
-   * Has `create` store a run with prepared contexts, once all of them were tried again. Gives the id of the run: of the
-   * first one, however often the same request comes.
+   * Checks the prepared contexts once more, has `create` store a run with them, and gives the run's id. A
+   * repeated request gives the id of the first run.
    */
   async consumeContexts(
     owner: LocalAgentOwner,
@@ -107,12 +110,15 @@ export class LocalAgentContextManager extends LocalRunSessions {
     const result = this.begin(owner, request, create, opened);
     const start: Start = { requestFingerprint, runId: undefined, result };
     starts.set(requestId, start);
-    // Nothing has come of it, so that it may be tried again.
+    // No run has come of the request, so it may be made again.
     result.catch(() => starts.delete(requestId));
     return result;
   }
 
-  /** Ends all that a document has under way here, and forgets it. Fails when something may still be at work. */
+  /**
+   * Ends everything that a page document has under way here, and forgets the document. Fails when something
+   * may still be at work.
+   */
   async invalidateOwner(ownerKey: string): Promise<void> {
     this.endPreparations('LOCAL_AGENT_CALLER_INVALID', ownerKey);
     this.requests.delete(ownerKey);
@@ -120,15 +126,16 @@ export class LocalAgentContextManager extends LocalRunSessions {
   }
 
   /**
-   * Ends at once whatever rests on the permission that was taken back. Gives the runs that had work under way, and when
-   * that has ended; it fails when something may still be at work.
+   * Called when the person takes the permission back: ends all preparations and runs at once. `runIds` are
+   * the runs that had work under way. `stopped` settles when that has ended, and fails when something may
+   * still be at work.
    */
   revokeExecutions(): { runIds: string[]; stopped: Promise<void> } {
     this.endPreparations('LOCAL_AGENT_AUTHORIZATION_REVOKED');
     return this.stopRuns(() => true, 'LOCAL_AGENT_AUTHORIZATION_REVOKED');
   }
 
-  /** The program ends: nothing that runs have begun here is left. */
+  /** Called when the program ends: ends everything that runs have begun here. */
   async shutdown(): Promise<void> {
     this.endPreparations('LOCAL_AGENT_CALLER_INVALID');
     await this.stopRuns(() => true, 'LOCAL_AGENT_CALLER_INVALID').stopped;
@@ -170,7 +177,7 @@ export class LocalAgentContextManager extends LocalRunSessions {
       return created;
     } catch (error) {
       if (created === undefined) for (const preparation of taken) preparation.giveBack();
-      // Its failure is in the log, and nothing had begun there.
+      // A failure to stop is in the log, and the run had begun nothing on this machine.
       else await this.stopRun(created, 'failed', null).catch(() => {});
       throw isLate(error) ? contextError('LOCAL_AGENT_TIMED_OUT') : error;
     }
@@ -214,7 +221,10 @@ export class LocalAgentContextManager extends LocalRunSessions {
   }
 }
 
-/** Forgets what is over only when its place is needed: until then, who asks again gets the same answer. */
+/**
+ * Forgets entries that are over, but only when their place is needed. Until then, a repeated request gets the
+ * same answer.
+ */
 function makeRoom<T>(entries: Map<string, T>, most: number, isOver: (entry: T) => boolean): void {
   if (entries.size < most) return;
   for (const [id, entry] of entries) if (isOver(entry)) entries.delete(id);

@@ -30,29 +30,29 @@ export interface PreparationDependencies {
     | 'verifyWslExecutionIdentity'
   >;
   terminals(): Pick<LocalTerminalSessions, 'captureAgentContext'>;
-  /** As the person has it set now. */
+  /** The permission mode that is set now. */
   permissionMode(): AgentPermissionMode;
 }
 
 export interface ReadyContext {
   context: PreparedLocalContext;
-  /** How a run will work there, but for the session that it gets. */
+  /** The snapshot that a run gets, except for the id of its session. */
   snapshot: Omit<LocalExecutionSnapshot, 'sessionId'>;
   folder: NativeDirectory;
-  /** Throws once anything that it was prepared with no longer holds. Never looks at the disk. */
+  /** Throws once anything that the context was prepared with no longer holds. Never looks at the disk. */
   assertCurrent(): void;
 }
 
 const PREPARATION_MS = 15_000;
-/** The person has pressed "send" by then, or has thought better of it. */
+/** How long a prepared context can be used. By then, the person has pressed "send" or changed their mind. */
 const LIFETIME_MS = 60_000;
 
-/** One environment that is tried for a task, and kept ready for it for a while. */
+/** Tries one environment for a task, and keeps it ready for a while. */
 export class LocalContextPreparation {
   readonly result: Promise<PreparedLocalContext>;
   private readonly ending = new AbortController();
   private ready: ReadyContext | undefined;
-  /** A start has it in hand, or has used it. */
+  /** True while a start is using the context, and once a run has begun with it. */
   private isTaken = false;
 
   constructor(
@@ -61,11 +61,11 @@ export class LocalContextPreparation {
     private readonly dependencies: PreparationDependencies,
   ) {
     this.result = this.prepare();
-    // Whoever asked hears of a failure.
+    // The caller learns of the failure from `result`.
     this.result.catch(() => this.end('LOCAL_AGENT_CANCELLED'));
   }
 
-  /** Aborted when it was cancelled, has failed, or the permission was taken back. */
+  /** Aborted when the preparation was cancelled or has failed, or when the permission was taken back. */
   get signal(): AbortSignal {
     return this.ending.signal;
   }
@@ -74,7 +74,7 @@ export class LocalContextPreparation {
     return !this.ready && !this.signal.aborted;
   }
 
-  /** It can be of no more use. */
+  /** True when no start can use the context any more. */
   get isOver(): boolean {
     const isExpired = this.ready !== undefined && Date.now() >= this.ready.context.expiresAt;
     return this.signal.aborted || this.isTaken || isExpired;
@@ -92,19 +92,19 @@ export class LocalContextPreparation {
     return JSON.stringify(request) === JSON.stringify(this.request);
   }
 
-  /** For one start alone. */
+  /** Takes the context for one start. No other start can take it meanwhile. */
   take(): ReadyContext {
     if (!this.ready || this.isOver) throw contextError('LOCAL_AGENT_CONTEXT_EXPIRED');
     this.isTaken = true;
     return this.ready;
   }
 
-  /** The start came to nothing. */
+  /** Called when the start has failed, so that another one can take the context. */
   giveBack(): void {
     this.isTaken = false;
   }
 
-  /** Does nothing to one that a start has in hand. */
+  /** Does nothing once a start has taken the context. */
   cancel(): void {
     if (!this.isTaken) this.end('LOCAL_AGENT_CANCELLED');
   }

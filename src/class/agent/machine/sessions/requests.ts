@@ -1,4 +1,4 @@
-/** What the page may ask of the sessions on this machine: exactly right, or refused. */
+/** Checks what the page asks of the sessions on this machine. A request is exactly right, or refused. */
 
 import { asUuid } from '../../../../local/checks';
 import { hasExactKeys } from '../../../../rules/records';
@@ -20,7 +20,7 @@ export interface LocalStartRequest {
   requestId: string;
   targets: AgentLocalResourceRef[];
   localContexts: LocalContextChoice[];
-  /** Equal for equal tasks. */
+  /** The same text for the same task, so that a repeated request is recognised. */
   requestFingerprint: string;
 }
 
@@ -45,7 +45,7 @@ function parseDirectory(value: unknown): LocalDirectoryIntent {
   return { source: 'terminal', terminalSessionId: requireRequestId(value.terminalSessionId) };
 }
 
-/** One prepared context for each target, in the order of the targets. */
+/** The result has one prepared context for each target, in the order of the targets. */
 export function parseStartRequest(
   value: { [Member in keyof LocalStartRequest]: unknown },
 ): LocalStartRequest {

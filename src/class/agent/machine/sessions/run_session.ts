@@ -6,7 +6,7 @@ import { UnfinishedNativeRun } from '../commands/native_run';
 
 export type SessionOperation = Pick<LocalAgentOperation, 'operationId' | 'cancel' | 'settled'>;
 
-/** Over the whole life of a session: only a run out of control gets here. */
+/** Operations that a session may have in its whole life. Only a run out of control reaches this. */
 const MAX_OPERATIONS = 1024;
 
 /** The work of one run in one environment. It is closed only when nothing of that work is left. */
@@ -14,13 +14,16 @@ export class LocalRunSession {
   private state: LocalSessionState['state'] = 'ready';
   private readonly ending = new AbortController();
   private readonly known = new Set<string>();
-  /** Those of which something may still be at work, each until its outcome is noted. */
+  /** Operations that may still have something at work. `noted` settles when the outcome is noted. */
   private readonly open = new Map<string, { cancel(): void; noted: Promise<void> }>();
   private closing: Promise<void> | undefined;
-  /** It was to end while something of it may still have been at work. */
+  /**
+   * True when the session was to end while something may still have been at work. It closes once that is
+   * gone.
+   */
   private isOverdue = false;
   private isTold = true;
-  /** An operation has ended, or may have, in a way that nobody knows. */
+  /** True once the outcome of an operation is unknown. */
   isUnknown = false;
 
   constructor(
@@ -49,7 +52,10 @@ export class LocalRunSession {
     this.open.set(operationId, { cancel, noted: this.note(operation) });
   }
 
-  /** Fails when something of it may still be at work; then it closes by itself once that has gone. */
+  /**
+   * Ends the session and its operations. Fails when something may still be at work. The session then closes
+   * by itself once that is gone.
+   */
   stop(outcome: LocalAgentOutcome, reason: LocalAgentContextCode | null): Promise<void> {
     this.closing ??= this.end(outcome, reason);
     return this.closing;
@@ -95,7 +101,7 @@ export class LocalRunSession {
     this.publishOrNote(reason, this.isUnknown ? 'unknown' : outcome);
   }
 
-  /** Whoever ends the session must get to the end of it, also with a full disk. */
+  /** Ending a session has to go on even when its state can't be saved, for example on a full disk. */
   private publishOrNote(...state: Parameters<LocalRunSession['publish']>): void {
     try {
       this.publish(...state);

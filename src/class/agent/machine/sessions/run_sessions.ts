@@ -13,7 +13,7 @@ export interface RunSessionsDependencies {
   registry: Pick<LocalAgentEnvironmentRegistry, 'getEnvironment' | 'getAuthorizationEpoch'>;
   /** Writes down where a session stands, and tells the page. */
   publish(runId: string, state: LocalSessionState): void;
-  /** Has what carries out commands stand ready, until the way back is called. */
+  /** Keeps the native helper running until the returned function is called. */
   keepReady(): () => void;
 }
 
@@ -22,7 +22,7 @@ interface RunOnThisMachine {
   sessions: LocalRunSession[];
 }
 
-/** Open at the same time. Only a page out of control gets here. */
+/** Runs at the same time. Only a page out of control reaches this. */
 const MAX_RUNS = 512;
 
 /** The runs that work on this machine, each with one session in each of its environments. */
@@ -31,7 +31,7 @@ export class LocalRunSessions {
 
   constructor(protected readonly dependencies: RunSessionsDependencies) {}
 
-  /** Fails when there are too many. */
+  /** Forgets the runs that have ended. Fails when there are still too many. */
   assertRoom(): void {
     for (const runId of [...this.runs.keys()]) if (!this.isAtWork(runId)) this.runs.delete(runId);
     if (this.runs.size >= MAX_RUNS) throw contextError('LOCAL_AGENT_LIMIT_EXCEEDED');
@@ -46,7 +46,7 @@ export class LocalRunSessions {
     this.runs.set(runId, { ownerKey, sessions });
   }
 
-  /** Whether something of it is still open here. */
+  /** Whether a session of the run is still open. */
   isAtWork(runId: string): boolean {
     return this.runs.get(runId)?.sessions.some(({ isClosed }) => !isClosed) ?? false;
   }
@@ -76,7 +76,7 @@ export class LocalRunSessions {
     return (this.runs.get(runId)?.sessions ?? []).map(({ snapshot }) => structuredClone(snapshot));
   }
 
-  /** What a stop of the session has to end, and to wait for. */
+  /** Adds an operation, which stopping the session has to end and to wait for. */
   registerOperation(
     owner: LocalAgentOwner,
     runId: string,
@@ -91,8 +91,8 @@ export class LocalRunSessions {
   }
 
   /**
-   * Ends its work on this machine, all at once. Fails when something of it may still be at work, or when its end could
-   * not be written down. Does nothing for a run that has none.
+   * Ends all work of a run on this machine at once. Fails when something may still be at work, or when the
+   * end couldn't be written down. Does nothing for a run without sessions here.
    */
   async stopRun(
     runId: string,
@@ -102,7 +102,10 @@ export class LocalRunSessions {
     await allOf((this.runs.get(runId)?.sessions ?? []).map((session) => session.stop(outcome, reason)));
   }
 
-  /** Gives the runs whose work has not ended yet, and when it has. */
+  /**
+   * Stops the runs that `isMeant` picks. `runIds` are those that had work under way. `stopped` settles when
+   * it has ended.
+   */
   protected stopRuns(
     isMeant: (run: RunOnThisMachine) => boolean,
     reason: LocalAgentContextCode,
@@ -131,7 +134,7 @@ export class LocalRunSessions {
   }
 }
 
-/** Fails unless it is ready, and still what it was when the work there was prepared. */
+/** Fails unless the environment is available and unchanged since the work there was prepared. */
 export function assertSameEnvironment(
   { unavailableCode, revision, shellId, environmentKind }: LocalAgentEnvironmentDto,
   before: Pick<LocalExecutionSnapshot, 'environmentRevision' | 'shellId' | 'environmentKind'>,
@@ -142,7 +145,7 @@ export function assertSameEnvironment(
     throw contextError('LOCAL_AGENT_ENVIRONMENT_CHANGED');
 }
 
-/** Waits for each of them before it fails with the first failure. */
+/** Waits until all have settled, then fails with the first failure. */
 async function allOf(ends: readonly Promise<unknown>[]): Promise<void> {
   await Promise.allSettled(ends);
   await Promise.all(ends);

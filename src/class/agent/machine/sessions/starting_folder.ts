@@ -9,13 +9,13 @@ import { invalidFolder, type NativeDirectory, prepareNativeDirectory } from '../
 import type { LocalExecutionIdentity } from '../environments/environments';
 import { findWslDirectory } from '../wsl/directory';
 
-/** Of a running terminal that belongs to the same document; throws for any other. */
+/** Reads a running terminal of the same page document. Throws for any other terminal. */
 type TerminalReader = (terminalSessionId: string) => LocalTerminalAgentContext;
 
 export interface StartingPlace {
   environment: LocalAgentEnvironmentDto;
   identity: LocalExecutionIdentity;
-  /** For a distribution alone. */
+  /** Only set for a WSL distribution. */
   wsl: WslCallTarget | undefined;
   readTerminal: TerminalReader;
   signal: AbortSignal;
@@ -44,7 +44,7 @@ async function findFolder(path: string | null, place: StartingPlace): Promise<Na
   return prepareNativeDirectory({ snapshot, environment, signal, assertCurrent }, {});
 }
 
-/** Null for the home folder. */
+/** The path that the person's choice means; null for the home folder. */
 async function pathOf(intent: LocalDirectoryIntent, place: StartingPlace): Promise<string | null> {
   if (intent.source === 'explicit') return intent.path;
   if (intent.source === 'default') return null;

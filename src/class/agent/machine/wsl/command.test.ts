@@ -51,7 +51,7 @@ describe.skipIf(!canBeGuest)('in a distribution', () => {
   test.each<[string, object, string, object]>([
     ['echo a; exit 17', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: 17, stdout: 'a\n' }],
     ['kill -9 $$', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
-    // All of its group, to which what runs it belongs, too.
+    // These kill the command's whole process group, to which the program that runs it belongs, too.
     ['kill 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
     ['kill -9 0', {}, 'INTERNAL_ERROR', { status: 'failed', exitCode: null }],
     ['echo a; sleep 900', { timeoutMs: STARTED_MS }, 'TIMED_OUT', { status: 'timed_out', stdout: 'a\n' }],
@@ -109,7 +109,7 @@ describe.skipIf(!canBeGuest)('in a distribution', () => {
     for (const command of commands)
       expect(await command.execute(signal)).toEqual(failed('LOCAL_AGENT_ENVIRONMENT_CHANGED'));
     await expect(prepare('true', {}, { ...call, wsl })).rejects.toThrow('ENVIRONMENT_CHANGED');
-    // Their places are free again.
+    // The calls before have given their places back.
     expect(await run('ls')).toMatchObject({ ok: true, data: { stdout: expect.not.stringContaining('ran') } });
   });
 });

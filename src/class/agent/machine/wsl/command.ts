@@ -11,17 +11,23 @@ import { prepareWslDirectory, WSL_DIRECTORY_PYTHON } from './directory';
 import commandProgram from './guest/command.py?raw';
 import { runWslPython } from './run_python';
 
-/** In all distributions together. */
+/** Commands at the same time, in all distributions together. */
 const MAX_ACTIVE_COMMANDS = 2;
 const places = new ProcessPlaces(MAX_ACTIVE_COMMANDS);
 
-/** Beyond the limit that the program keeps itself, so that it can tell what the command has printed. */
+/**
+ * The program in the distribution keeps the command's time limit itself. It gets this much longer, so that it
+ * can still report what the command has printed.
+ */
 const GRACE_MS = 1000;
-/** A character can be written as two escapes. Of each of the two outputs one and a half times the limit may come. */
+/**
+ * In JSON, a character can take two escapes of 6 bytes. Each of the two outputs may come with one and a half
+ * times the limit.
+ */
 const BYTES_OF_CHARACTER = 12 * 3;
 const OTHER_BYTES = 4096;
 
-/** Of one command for the shell of the call's distribution. */
+/** Prepares a command for the shell of the call's distribution. */
 export function prepareWslCommand(
   context: LocalNativeCallContext,
   request: unknown,

@@ -9,18 +9,18 @@ import directoryQuery from './guest/directory_query.py?raw';
 import type { WslGuest, WslPythonOptions } from './python_request';
 import { runWslPython } from './run_python';
 
-/** For programs that work in a folder: they begin with `pin_directory`. */
+/** Comes first in programs that work in a folder: they begin with its `pin_directory`. */
 export const WSL_DIRECTORY_PYTHON = directoryFunctions;
 
 const MAX_OUTPUT_BYTES = 256 * 1024;
 const MAX_PATH_LENGTH = 32_768;
-/** Paths of Windows. */
+/** Paths written for Windows. */
 const REFUSED = /\\|^[a-z]:/i;
 
 interface WslDirectory {
-  /** The real path. */
+  /** The real path, with all links resolved. */
   cwd: string;
-  /** Another one when another folder takes its place. */
+  /** Changes when another folder takes the place of this one. */
   cwdIdentity: string;
 }
 
@@ -29,7 +29,7 @@ interface WslDirectoryOptions
     Pick<WslPythonOptions, 'signal' | 'assertCurrent' | 'timeoutMs'> {
   /** Null for the home folder. */
   path: string | null;
-  /** What a relative path begins at. */
+  /** The folder that a relative path begins at. */
   basePath?: string | undefined;
   expectedDirectoryIdentity?: string | undefined;
 }
@@ -48,7 +48,7 @@ export async function queryWslDirectory(options: WslDirectoryOptions): Promise<W
   return { cwd, cwdIdentity };
 }
 
-/** A folder in the distribution of a call. */
+/** Finds a folder in the distribution of a call. */
 export async function prepareWslDirectory(
   context: LocalNativeCallContext,
   { cwd, cwdIdentity }: NativeDirectoryRequest,
@@ -74,7 +74,10 @@ interface WslFolderRequest extends Pick<WslDirectoryOptions, 'path' | 'basePath'
   cwdIdentity?: unknown;
 }
 
-/** Its `reach` also proves that the distribution is still the same. */
+/**
+ * Finds a folder in a distribution. `reach` of the result also checks that the distribution is still the
+ * same.
+ */
 export async function findWslDirectory(
   { executable, wsl, signal, assertCurrent }: WslFolderPlace,
   { path, basePath, cwdIdentity: known }: WslFolderRequest,

@@ -3,16 +3,22 @@ interface Wait {
   end: () => void;
 }
 
-/** Tells who has left something behind in a distribution when that is gone: with the distribution itself. */
+/**
+ * When a run may have left processes behind in a distribution, only the end of the distribution proves that
+ * they are gone. This tells those who wait for it.
+ */
 class DistributionEnds {
   private readonly waiting = new Set<Wait>();
 
-  /** Resolves once it has been seen not to run. */
+  /** Resolves once the distribution was seen not to run. */
   next(distribution: string): Promise<void> {
     return new Promise((end) => void this.waiting.add({ distribution, end }));
   }
 
-  /** To be called ahead of a look at the running ones, of which it takes the list: what comes later isn't in that. */
+  /**
+   * Call this before asking which distributions run, and the returned function with the answer. It leaves out
+   * waits that began after the question, since the answer may be older than they are.
+   */
   beginLook(): (running: readonly string[]) => void {
     const seen = [...this.waiting];
     return (running) => {

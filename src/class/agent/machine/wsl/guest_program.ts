@@ -1,6 +1,9 @@
-/** The text of a program whose parts import each other as files would. No file of ours is ever in the guest. */
+/**
+ * Joins modules into the text of one program, in which they import each other as files would. No file of ours
+ * is ever in the guest.
+ */
 export function joinGuestProgram(modules: Record<string, string>, program: string): string {
-  // Such a record is the same in both languages.
+  // The record is written as JSON, which Python reads, too.
   return `import sys, types
 for name, text in ${JSON.stringify(modules)}.items():
     sys.modules[name] = types.ModuleType(name)

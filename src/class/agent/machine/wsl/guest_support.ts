@@ -4,11 +4,13 @@ import { LocalAgentContextError } from '../../policy/local_errors';
 import { runWslPython } from './run_python';
 
 interface WslSupport {
-  /** Another one after a restart of the guest, for another account, and with other system programs. */
+  /** Changes after a restart of the guest, for another account, and with other system programs. */
   guestIdentity: string;
 }
 
-/** Null where our programs can't run. The distribution must be running, else this would start it. */
+/**
+ * Null when our programs can't run in the distribution. It must be running already, else this would start it.
+ */
 export async function probeWslSupport(
   executable: string,
   distribution: string,

@@ -9,10 +9,10 @@ import supervisor from './guest/supervisor.py?raw';
 
 /** The distribution that something is run in. */
 export interface WslGuest {
-  /** The launcher that Windows has for it. */
+  /** Path of the program with which Windows starts the distribution. */
   executable: string;
   distribution: string;
-  /** Nothing is run in any other guest, even one of the same name. */
+  /** When given, nothing runs in a guest with another identity, even if it has the same name. */
   expectedIdentity?: string | undefined;
 }
 
@@ -21,24 +21,24 @@ export interface WslPythonOptions extends WslGuest {
   script: string;
   input: unknown;
   timeoutMs?: number | undefined;
-  /** For the result. */
+  /** Limit for the result. */
   maxOutputBytes?: number | undefined;
   signal: AbortSignal;
-  /** Throws once the work is no longer wanted. Called all the while. */
+  /** Called again and again. Throws once the work is no longer wanted. */
   assertCurrent: () => void;
 }
 
 const MAX_SCRIPT_LENGTH = 200_000;
 const TIMEOUT_MS = { usual: 15_000, most: 130_000 };
 const OUTPUT_BYTES = { least: 256, usual: 4 * 1024 * 1024, most: 16 * 1024 * 1024 };
-/** The guest takes no more. */
+/** The guest refuses longer requests. */
 const MAX_REQUEST_BYTES = 24 * 1024 * 1024;
 const MAX_NAME_LENGTH = 256;
 
 export interface PythonRequest {
   timeoutMs: number;
   maxOutputBytes: number;
-  /** The supervisor, and what it is to run. */
+  /** What the guest is sent: the supervisor, and the request that it carries out. */
   text: string;
 }
 
@@ -59,7 +59,7 @@ export function writePythonRequest(options: WslPythonOptions): PythonRequest {
   return { timeoutMs, maxOutputBytes, text: `${JSON.stringify(supervisor)}\n${request}` };
 }
 
-/** Else it could be read as an option, or as a path. */
+/** Any other name could be read as an option or as a path. */
 function isDistributionName(name: string): boolean {
   const isText = name !== '' && name.length <= MAX_NAME_LENGTH && name === name.trim();
   return isText && !name.startsWith('-') && !/[\\/]/.test(name) && !CONTROL.test(name);

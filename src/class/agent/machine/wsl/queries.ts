@@ -19,14 +19,14 @@ import { runWslPython } from './run_python';
 
 const SYSTEM_PYTHON = `${WSL_DIRECTORY_PYTHON}\n${systemProgram}`;
 const PROBE = { timeoutMs: 5000, maxOutputBytes: 4096 };
-/** With room for what surrounds the output of a program. */
+/** The output limit leaves room for what surrounds the output of a program. */
 const QUERY = { timeoutMs: 10_000, maxOutputBytes: MAX_OUTPUT_BYTES + 64 * 1024 };
 const MAX_TEXT_LENGTH = 256;
 
-/** Apart from the queries of this machine. */
+/** Queries in distributions have a budget of their own, apart from those on this machine. */
 const budget = new NativeSystemQueryBudget();
 
-/** Starts nothing that would change the distribution, so that it can be repeated and dropped. */
+/** Preparing a query changes nothing in the distribution, so it can be repeated or abandoned. */
 export async function prepareWslSystemOperation(
   context: LocalNativeCallContext,
   toolName: NativeSystemToolName,
@@ -49,7 +49,7 @@ export async function prepareWslSystemOperation(
   });
 }
 
-/** What can be asked of a running distribution. */
+/** Finds out which queries a running distribution can answer. */
 export async function probeWslSystemCapabilities(
   executable: string,
   distribution: string,
@@ -81,7 +81,7 @@ type AskGuest = (operation: NativeSystemToolName, fields?: object) => Promise<Re
 const askSystem = (guest: Guest, input: object, limits: typeof QUERY) =>
   runWslPython({ ...guest, ...limits, script: SYSTEM_PYTHON, input });
 
-/** A distribution, by what a program of ours finds out there. */
+/** Answers queries about a distribution with a program of ours that runs in it. */
 class GuestSystem implements SystemSource {
   constructor(private readonly ask: AskGuest) {}
 
@@ -129,7 +129,10 @@ class GuestSystem implements SystemSource {
   }
 }
 
-/** The distribution of a call on a Windows host, where everything names the same one. */
+/**
+ * The distribution of a call. Fails unless the host is Windows and all parts of the call name the same
+ * distribution.
+ */
 function requireGuest(context: LocalNativeCallContext, host = hostPlatform()): WslCallTarget {
   const { wsl, environment, snapshot } = context;
   const isGuest = [environment, snapshot].every(
@@ -143,7 +146,7 @@ function requireGuest(context: LocalNativeCallContext, host = hostPlatform()): W
   return wsl;
 }
 
-/** What the program may tell of a failure. */
+/** Error codes that the program in the distribution may report. */
 const CODES: readonly unknown[] = [
   'LOCAL_AGENT_INVALID_INPUT',
   'LOCAL_AGENT_PERMISSION_DENIED',

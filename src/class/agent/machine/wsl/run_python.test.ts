@@ -178,7 +178,7 @@ test.each([
 ])('a launcher that %s means that nothing can be run there', async (_, script) => {
   const launcher = newLauncher();
   launcher.answer(script);
-  // Each has given its place back.
+  // Each failed run has given its place back.
   for (let count = 0; count < 9; count += 1)
     await expect(runWslPython(optionsOf(launcher, {}))).rejects.toThrow('UNAVAILABLE');
   expect(await probeWslSupport(launcher.executable, 'Ubuntu')).toBeNull();
@@ -193,7 +193,7 @@ test.runIf(canBeGuest)('a launcher that waits for the end of its input holds up 
 
 test('what may still be at work keeps its place until its distribution has ended', async () => {
   const launcher = newLauncher();
-  // Reads the two lines and the go-ahead, and then is gone.
+  // The launcher reads the two lines and the go-ahead, and then is gone.
   launcher.answer(`read -r _; read -r _; echo '{"phase":"starting"}'; exec /usr/bin/head -c 1 >/dev/null`);
   const run = (distribution: string) => runWslPython(optionsOf(launcher, { distribution }));
   const lost: UnfinishedNativeRun[] = [];

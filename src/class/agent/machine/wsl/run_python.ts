@@ -1,4 +1,4 @@
-/** Runs programs of ours within a distribution, each until nothing that came from it is left. */
+/** Runs programs of ours in WSL distributions. A run ends only when no process that came from it is left. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import type { LocalAgentContextCode } from '../../../../rules/local_agent_codes';
 import { isPlainRecord } from '../../../../rules/records';
@@ -16,18 +16,18 @@ import {
   writePythonRequest,
 } from './python_request';
 
-/** In all distributions together. */
+/** Runs at the same time, in all distributions together. */
 const MAX_ACTIVE_RUNS = 8;
-/** Beyond the limit that the guest keeps itself. */
+/** The guest keeps the time limit itself, and gets this much longer to report it. */
 const GRACE_MS = 1500;
 const CHECK_MS = 100;
 /** The guest takes six seconds at most to end everything. */
 const END_MS = 7000;
-/** Of what tells about a result. */
+/** Room for what is sent beside the result itself. */
 const FRAME_BYTES = 1024;
 const MAX_ERROR_BYTES = 256 * 1024;
 
-/** What the guest may tell of a failure. */
+/** Error codes that the guest may report. */
 const GUEST_CODES: ReadonlySet<unknown> = new Set<LocalAgentContextCode>([
   'LOCAL_AGENT_CANCELLED',
   'LOCAL_AGENT_TIMED_OUT',
@@ -44,8 +44,9 @@ const GUEST_CODES: ReadonlySet<unknown> = new Set<LocalAgentContextCode>([
 const places = new ProcessPlaces(MAX_ACTIVE_RUNS);
 
 /**
- * What the program emits, once all that it has started is gone. Fails with `UnfinishedNativeRun` when nobody can say
- * that; its place is free again when the distribution has ended. This would start a distribution that isn't running.
+ * Gives what the program emits, once all processes that it has started are gone. Fails with
+ * `UnfinishedNativeRun` when nobody can confirm that; the run then keeps its place until the distribution has
+ * ended. A distribution that isn't running would be started by this.
  */
 export async function runWslPython(options: WslPythonOptions): Promise<unknown> {
   options.assertCurrent();
@@ -63,11 +64,11 @@ export async function runWslPython(options: WslPythonOptions): Promise<unknown> 
   }
 }
 
-/** Nothing of it is left. */
+/** The program has failed, and none of its processes is left. */
 export class FailedPythonRun extends LocalAgentContextError {
   constructor(
     code: LocalAgentContextCode,
-    /** What the program has emitted all the same, when it was stopped. */
+    /** What the program has still emitted when it was stopped. */
     readonly lastWords: unknown,
   ) {
     super(code);
@@ -82,9 +83,9 @@ class PythonRun {
   private errorBytes = 0;
   private isOutputLost = false;
   private hasFirstLine = false;
-  /** The program has been let go. */
+  /** True once the guest was told to run the program. */
   private isReleased = false;
-  /** The first one counts. */
+  /** Why the run was cancelled. Only the first reason counts. */
   private cancelCode: LocalAgentContextCode | undefined;
   private resolve: (data: unknown) => void = () => undefined;
   private reject: (error: unknown) => void = () => undefined;
@@ -117,13 +118,13 @@ class PythonRun {
       this.isOutputLost = true;
       this.cancel('LOCAL_AGENT_INTERNAL_ERROR');
     });
-    // Messages of the launcher, in any language: never read.
+    // The launcher's messages can be in any language, so they are counted but never read.
     launcher.stderr.on('data', (bytes: Buffer) => {
       this.errorBytes += bytes.length;
       if (this.errorBytes > MAX_ERROR_BYTES) this.cancel('LOCAL_AGENT_LIMIT_EXCEEDED');
     });
     launcher.stderr.on('error', () => this.cancel('LOCAL_AGENT_INTERNAL_ERROR'));
-    // It has ended before it has read everything, and its end tells more.
+    // The launcher ended before it had read everything. The `close` event below tells more.
     launcher.stdin.on('error', () => undefined);
     launcher.on('error', () => {
       const hasStarted = launcher.pid !== undefined;
@@ -142,12 +143,15 @@ class PythonRun {
     }
     this.output.push(bytes);
     if (!bytes.includes('\n')) return;
-    // That was all. The launcher may wait for the end of its input before it ends itself.
+    // The second line is the last one. The launcher may wait for the end of its input before it ends itself.
     if (this.hasFirstLine) this.launcher.stdin.end();
     else this.start();
   }
 
-  /** By its first line, the supervisor has found everything as it should be. */
+  /**
+   * With its first line, the supervisor says that it found everything as it should be. Only then may the
+   * program run.
+   */
   private start(): void {
     this.hasFirstLine = true;
     const [line = ''] = this.text.split('\n', 1);
@@ -162,7 +166,7 @@ class PythonRun {
     return Buffer.concat(this.output).toString();
   }
 
-  /** Ends the work when it isn't. */
+  /** Whether the work is still wanted. Cancels it when it isn't. */
   private isWanted(): boolean {
     try {
       this.options.assertCurrent();
@@ -174,7 +178,7 @@ class PythonRun {
     }
   }
 
-  /** The guest ends all of its work when nobody can write to it any more, and reports that. */
+  /** Closes the guest's input, which makes it end all of its work and report that. */
   private cancel(code: LocalAgentContextCode): void {
     if (this.cancelCode) return;
     this.cancelCode = code;
@@ -206,7 +210,7 @@ class PythonRun {
     return result.data;
   }
 
-  /** Something of it may still be at work. */
+  /** The error for a run that may still have something at work. */
   private unfinished(): UnfinishedNativeRun {
     return new UnfinishedNativeRun(distributionEnds.next(this.options.distribution));
   }

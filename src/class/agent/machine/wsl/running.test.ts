@@ -55,7 +55,7 @@ test('the list also tells what has ended with its distribution', async () => {
   for (const name of ['Ubuntu Work', 'Debian']) void distributionEnds.next(name).then(() => ended.push(name));
   expect(await query()).toEqual(['Ubuntu Work', '中文环境']);
   expect(ended).toEqual(['Debian']);
-  // Some launchers end so when none runs.
+  // Some launchers end this way when no distribution runs.
   launcher.answer('echo "There are no running distributions."; exit 255');
   expect(await query()).toEqual([]);
   expect(ended).toEqual(['Debian', 'Ubuntu Work']);

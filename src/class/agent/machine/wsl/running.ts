@@ -1,4 +1,7 @@
-/** Which distributions run. The launcher tells it in the language of the system, so no word of it is understood. */
+/**
+ * Finds out which distributions run. The launcher answers in the language of the system, so no word of it is
+ * understood.
+ */
 
 import { spawn } from 'node:child_process';
 import { CONTROL } from '../../../../local/checks';
@@ -16,7 +19,7 @@ const MAX_OUTPUT_BYTES = 64 * 1024;
 const MAX_DISTRIBUTIONS = 256;
 const MAX_NAME_LENGTH = 256;
 
-/** Those under WSL 2. None is started by the question. */
+/** The running distributions under WSL 2. Asking starts none. */
 export async function queryRunningWsl2(executable: string, signal: AbortSignal): Promise<string[]> {
   if (signal.aborted) throw new LocalAgentContextError('LOCAL_AGENT_CANCELLED');
   const noteRunning = distributionEnds.beginLook();
@@ -54,18 +57,18 @@ async function listRunning(executable: string, signal: AbortSignal): Promise<Pro
   }
 }
 
-/** What is in every message about a failure, in whatever language. */
+/** An error code, which every message about a failure holds in any language. */
 const ERROR_CODE = /\bwsl\/|\b[A-Z]+_[A-Z_]+\b|0x[0-9a-f]{8}/i;
 
 function readRunning({ code, stdout }: ProcessOutput): string[] {
   const running = parseRunningWsl2(stdout);
-  // Where none runs, some launchers say so in a sentence, and end as after a failure.
+  // When no distribution runs, some launchers say so in a sentence, and end as after a failure.
   const isSentence = running.length === 0 && code !== null && stdout.length > 0;
   if (code !== 0 && !(isSentence && !ERROR_CODE.test(decode(stdout)))) throw unavailable();
   return running;
 }
 
-/** Of the launcher's table. Whatever is no row of it is passed over. */
+/** The names in the launcher's table. Lines that aren't rows of it are passed over. */
 export function parseRunningWsl2(bytes: Uint8Array): string[] {
   const names = decode(bytes)
     .split(/\r?\n/)
@@ -79,8 +82,8 @@ export function parseRunningWsl2(bytes: Uint8Array): string[] {
 const decode = (bytes: Uint8Array) => new TextDecoder(encodingOf(bytes)).decode(bytes);
 
 /**
- * A state of several words is told from a name with blanks by the wide gap between them. A long one leaves none behind
- * itself.
+ * Names and states can both have several words. The wide gap between them shows where the name ends, except
+ * after a long name, which leaves no gap: the second pattern is for that.
  */
 const ROWS = [/^(\S.*?)(?:\s{2,}|\t)(?:\S+\s)*\S+\s+2$/u, /^(\S.*?)\s+\S+\s+2$/u];
 

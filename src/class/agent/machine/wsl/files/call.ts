@@ -9,18 +9,18 @@ export interface GuestFileCall {
   store: AgentFileChangeStore;
   worker: FileWorker;
   path: string;
-  /** Of the file or folder that was looked at, or `missing`. */
+  /** Version of the file or folder that was looked at, or `missing`. */
   version: string;
-  /** With them alone, the call can be prepared again. */
+  /** The approved arguments, from which alone the call can be prepared again. */
   approved: Readonly<Record<string, unknown>>;
-  /** What the call takes back. */
+  /** The change that the call takes back, if it takes one back. */
   restorable: RestorableChange | undefined;
 }
 
 export interface RestorableChange {
   row: AgentFileChangeRow;
-  /** Of the copy of the old text that earlier versions have left. */
+  /** Version of the copy of the old text that earlier versions of the program left beside the file. */
   backupVersion: string | undefined;
-  /** What the worker has to know of it. */
+  /** What the worker has to know about the change. */
   request: Record<string, string>;
 }

@@ -7,7 +7,10 @@ import program from './guest/capabilities.py?raw';
 const LOOKING: readonly AgentCapability[] = ['file.list', 'file.stat', 'file.read', 'file.search'];
 const CHANGING: readonly AgentCapability[] = ['file.write.atomic', 'file.delete'];
 
-/** By what the system offers. Whether a disk can do it, too, shows with each change. */
+/**
+ * Finds out which file operations the distribution's system offers. Whether a disk supports them shows with
+ * each change.
+ */
 export async function probeWslFileCapabilities(
   executable: string,
   distribution: string,

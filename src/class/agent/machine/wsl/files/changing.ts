@@ -13,7 +13,7 @@ import { type ChangeEnd, recordChange, recordRollback, replayChange } from '../.
 import type { GuestFileCall, RestorableChange } from './call';
 import { failureStatusOf, malformed, unknownOutcome } from './file_worker';
 
-/** Of a new file, or of one that gets new content. */
+/** Creates a file, or gives one new content. */
 export async function change(
   call: GuestFileCall,
   signal: AbortSignal,
@@ -22,7 +22,7 @@ export async function change(
   const { context, worker, approved } = call;
   const told = replayChange(call, approved);
   if (told) return told;
-  // The person may have taken their time to approve it.
+  // Looked at anew, because the approval may have taken a while.
   const { oldBase64 } = await worker.inspect({ ...approved, givesOld: true }, signal);
   const isNew = operation === 'create';
   const content = encodeAtOnce(String(approved.content ?? ''), parseEncoding(approved.encoding));
@@ -64,7 +64,10 @@ export function requireRestorable(
   return { row, backupVersion: versions.backupVersion, request };
 }
 
-/** Where the worker has it from: earlier versions have left it beside the file. */
+/**
+ * Tells the worker where the old text is: in the record or, for changes by earlier versions of the program,
+ * beside the file.
+ */
 export const oldTextOf = (store: AgentFileChangeStore, row: AgentFileChangeRow): Record<string, string> =>
   row.backupPath
     ? { backupPath: row.backupPath }
@@ -83,10 +86,13 @@ export async function rollBack(call: GuestFileCall, signal: AbortSignal): Promis
   );
 }
 
-/** Done only when the worker tells exactly what was meant. */
+/** The change counts as done only when the worker reports exactly what was meant. */
 async function carryOut(
   { worker, path }: GuestFileCall,
-  /** With the record's own id, a new file that never came to its place tells to which change it belongs. */
+  /**
+   * `nonce` is the id of the change's record. It is part of the temporary file's name, so that one left
+   * behind shows which change it belongs to.
+   */
   request: { nonce: string },
   signal: AbortSignal,
   meant: { status: string; sha256: string },

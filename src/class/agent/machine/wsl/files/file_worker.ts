@@ -11,24 +11,29 @@ import { WSL_FILE_WORKER } from './worker_program';
 
 const TIMEOUT_MS = 30_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
-/** Secrets are found by what stands around a match, so that much of that comes along. */
+/**
+ * Each match comes with much text around it, by which secrets are recognised. So a search may answer more.
+ */
 const MAX_SEARCH_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 export type FileOperation =
   'list' | 'stat' | 'read' | 'search' | 'create' | 'write_atomic' | 'delete' | 'rollback';
 
-/** What the worker has refused, or what has become of its work. Nothing of it is left, unlike an unfinished run. */
+/**
+ * The worker has refused its work or failed at it. Unlike after an `UnfinishedNativeRun`, none of its
+ * processes is left.
+ */
 export class WslFileWorkerError extends LocalAgentContextError {
   constructor(
     code: LocalAgentContextCode,
-    /** The file may have been changed: nobody may try it again by themselves. */
+    /** The file may have been changed, so the work must not be repeated automatically. */
     readonly outcomeUnknown: boolean,
   ) {
     super(code);
   }
 }
 
-/** As a result tells it. */
+/** The status that the result of a call gives for an error. */
 export function failureStatusOf(error: unknown): FailureStatus {
   const isUnknown =
     error instanceof WslFileWorkerError ? error.outcomeUnknown : error instanceof UnfinishedNativeRun;
@@ -37,7 +42,7 @@ export function failureStatusOf(error: unknown): FailureStatus {
 
 export const unknownOutcome = () => new WslFileWorkerError('LOCAL_AGENT_RESULT_UNKNOWN', true);
 
-/** The worker in the distribution of one call. */
+/** The program that works on files in a distribution, for one call. */
 export class FileWorker {
   constructor(
     private readonly context: Pick<LocalNativeCallContext, 'executable'>,
@@ -46,7 +51,7 @@ export class FileWorker {
     private readonly assertCurrent: (signal: AbortSignal) => void,
   ) {}
 
-  /** What is there, when it is as the request says. Changes nothing. */
+  /** Describes the file or folder. Fails when it isn't as the request says. Changes nothing. */
   async inspect(request: object, signal: AbortSignal): Promise<Record<string, unknown>> {
     await this.prove(signal);
     return this.run({ ...request, phase: 'prepare' }, signal);
@@ -57,7 +62,7 @@ export class FileWorker {
     return this.run({ ...request, phase: 'execute' }, signal);
   }
 
-  /** Once it has begun, only the worker itself can say that nothing was changed. */
+  /** Once the change has begun, only the worker itself can say that nothing was changed. */
   async change(request: object, signal: AbortSignal): Promise<Record<string, unknown>> {
     await this.prove(signal);
     try {
@@ -88,7 +93,7 @@ export class FileWorker {
   }
 }
 
-/** It was stopped, and has said so itself. */
+/** Whether the worker was stopped and has reported that it changed nothing. */
 const hasChangedNothing = (error: unknown) =>
   error instanceof FailedPythonRun &&
   isPlainRecord(error.lastWords) &&

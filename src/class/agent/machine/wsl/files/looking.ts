@@ -16,7 +16,7 @@ type Facts = Record<string, unknown>;
 const MAX_FILE_BYTES = 2 ** 40;
 const MAX_PAGE_BYTES = 65_536;
 
-/** What the worker finds, when that is still what was approved. */
+/** What the worker finds. Fails when that is no longer what was approved. */
 export async function look(call: GuestFileCall, signal: AbortSignal, more = {}): Promise<Facts> {
   const found = await call.worker.look({ ...call.approved, ...more }, signal);
   if (found.path !== call.path || found.version !== call.version)

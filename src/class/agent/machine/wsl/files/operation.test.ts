@@ -1,4 +1,4 @@
-/** The whole way: from the call of a model to the file, by the programs that run in a distribution. */
+/** Tests the whole way from a model's call to the file, through the programs that run in a distribution. */
 import { randomUUID } from 'node:crypto';
 import {
   chownSync,
@@ -31,7 +31,7 @@ import { probeWslFileCapabilities } from './capabilities';
 import { prepareWslFileOperation } from './operation';
 import { takeBackInGuest } from './person_rollback';
 
-// What becomes of a run that has done its work.
+// Tests decide how a run ends that has done its work.
 vi.mock('../run_python', async (original) => {
   const module = await original<typeof import('../run_python')>();
   return { ...module, runWslPython: vi.fn(module.runWslPython) };
@@ -51,7 +51,7 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
   const at = (name: string) => join(folder, name);
   const text = (name: string) => readFileSync(at(name), 'utf8');
   const names = () => readdirSync(folder).sort();
-  /** Belongs to whoever has the distribution. */
+  /** Creates a file, or a folder without content, that belongs to the distribution's user. */
   function makeOwn(path: string, content?: string): void {
     if (content === undefined) mkdirSync(path, { mode: 0o700, recursive: true });
     else writeFileSync(path, content);
@@ -84,7 +84,7 @@ describe.skipIf(!canBeGuest)('files of a distribution', () => {
     prepareWslFileOperation(context, tool, request, { store });
   const carryOut = async (tool: NativeFileToolName, request: object, context = newCall()) =>
     (await prepare(tool, request, context)).execute(signal);
-  /** Of the run that is to change something: nobody hears whether it has. */
+  /** Makes the run that changes something fail without an answer, so that nobody knows whether it did. */
   const loseAnswer = (error: Error, hasRun = true) =>
     vi.mocked(runWslPython).mockImplementation(async (options) => {
       if (!JSON.stringify(options.input).includes('"phase":"execute"')) return run(options);

@@ -66,15 +66,18 @@ const TOOLS: Record<NativeFileToolName, GuestFileTool> = {
   local_file_rollback: { operation: 'rollback', request: rollbackRequest, run: rollBack },
 };
 
-/** Those that give a file another text. */
+/** Operations that give a file another text. */
 const REPLACING: readonly FileOperation[] = ['write_atomic', 'rollback'];
 
-/** Paths of Windows, and those that some systems take for another machine's. */
+/** Paths written for Windows, and paths that some systems take for another machine's. */
 const REFUSED = /\\|^[a-z]:|^\/\//i;
 
 const executions = new FilePlaces(4);
 
-/** For a file in the distribution of the call. Changes nothing, so that it can be repeated and dropped. */
+/**
+ * Prepares a call for a file in the call's distribution. This changes nothing, so it can be repeated or
+ * abandoned.
+ */
 export const prepareWslFileOperation = fewAtOnce(async (context, toolName, request, { store }) => {
   context.assertCurrent();
   const wsl = requireDistribution(context);
@@ -112,7 +115,7 @@ export const prepareWslFileOperation = fewAtOnce(async (context, toolName, reque
     arguments: approved,
     assertCurrent: () => assertCurrent(context.signal),
     ...(isScript && { changesProgram: true }),
-    // Each look at the file proves anew where it is.
+    // There is nothing to do here: each look at the file checks the distribution and the folder anew.
     reach: async () => undefined,
     ...(REPLACING.includes(tool.operation) && {
       async look(signal) {
@@ -134,15 +137,15 @@ async function resolveInGuest(context: LocalNativeCallContext, cwd: string, path
 }
 
 /**
- * A change of a few places needs the text that they are in, and every one the encoding of the old text. Once it is resolved,
- * a call holds both.
+ * Adds to a new write what it needs from the old file: its encoding and, when only a few places change, its
+ * text. A call that was prepared before has both already.
  */
 async function withOldText(
   context: LocalNativeCallContext,
   wsl: WslCallTarget,
   request: Fields,
 ): Promise<Fields> {
-  // Nothing runs for what is refused anyway.
+  // Invalid arguments are refused before anything runs in the distribution.
   if (request.operations === undefined) writeRequest.read(request);
   const { cwd: asked, cwdIdentity: known } = request;
   if (asked !== undefined && typeof asked !== 'string') throw invalidInput();
@@ -159,7 +162,7 @@ async function withOldText(
   return old && old.encoding !== 'utf-8' ? { ...whole, encoding: old.encoding } : whole;
 }
 
-/** What can be refused before anything runs. */
+/** Reads the arguments and refuses what can be refused before anything runs in the distribution. */
 function readCall(
   { context, store }: Pick<GuestFileCall, 'context' | 'store'>,
   { request: { fields, read } }: GuestFileTool,
@@ -171,7 +174,7 @@ function readCall(
   if (cwd !== undefined && typeof cwd !== 'string') throw invalidInput();
   const asked = read(given);
   const restorable = 'changeId' in asked ? requireRestorable({ store, context }, asked.changeId) : undefined;
-  // A change is taken back where it was made, and from the copy that was made then.
+  // A change can only be taken back at its own path, and from the copy that was made with it.
   const isOtherPath = restorable && path !== undefined && path !== restorable.row.path;
   const isOtherBackup = backupVersion !== undefined && backupVersion !== restorable?.backupVersion;
   if (isOtherPath || isOtherBackup) throw new LocalAgentContextError('LOCAL_AGENT_FILE_CONFLICT');

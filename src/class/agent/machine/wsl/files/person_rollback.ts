@@ -18,7 +18,7 @@ interface Guest {
   wsl: WslCallTarget;
 }
 
-/** Looks at the distribution anew, since no run has it in hand. */
+/** Looks at the distribution anew, since no run keeps track of it. */
 export async function reachGuestOf(row: AgentFileChangeRow, signal: AbortSignal): Promise<Guest> {
   const target = asLocalTarget(parseJson(row.targetRef ?? ''));
   if (!target) throw changed();

@@ -68,7 +68,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     const input = { path: at('notes'), ...cwd, ...request, phase, nonce: NONCE };
     return runGuestProgram(WSL_FILE_WORKER, { input, home: folder, userId, meanwhile }) as Answer;
   }
-  /** As it is bound when somebody has approved it. */
+  /** The request with the versions that an approval binds it to. */
   function bind(request: Record<string, unknown>) {
     const { ok, code, data } = run('prepare', request);
     if (!ok) throw new Error(code);
@@ -210,7 +210,7 @@ describe.skipIf(process.platform !== 'linux').each(USERS)('as user %i', (userId)
     expect([text(at('notes')), names()]).toEqual(['old', ['notes']]);
     expect(facts()).toEqual(before);
 
-    // Earlier versions have left the old text beside the file.
+    // Earlier versions of the program left the old text beside the file.
     carryOut(write('new'));
     makeOwn(at('.backup'), 'old', 0o600);
     const beside = { operation: 'rollback', backupPath: at('.backup'), ...digests };

@@ -15,7 +15,7 @@ MAX_SEARCHED_MIB = ${MAX_SEARCHED_MIB}`;
 const secretPaths = `SECRET_PATH = ${JSON.stringify(SECRET_PATH)}
 PRIVATE_PATH = ${JSON.stringify(PRIVATE_PATH)}`;
 
-/** What does everything with files of a distribution. Each module comes after those that it needs. */
+/** The program that works on files in a distribution. Each module comes after those that it needs. */
 export const WSL_FILE_WORKER = joinGuestProgram(
   {
     ...{ pinned_folder: pinnedFolder, secret_paths: secretPaths, searched_files: searchedFiles },

@@ -8,7 +8,7 @@ PAUSE_SECONDS = 0.025
 
 
 class Stream:
-    """The two ends of what the command prints there, as far as there is room for them."""
+    """Keeps the beginning and the end of one output of the command, as far as there is room."""
 
     def __init__(self, pipe, characters_of_end):
         self.pipe = pipe
@@ -29,7 +29,7 @@ class Stream:
         room = self.characters_of_end - len(self.start)
         self.start += text[:room]
         self.end += text[room:]
-        # Not at each piece, or a long output would be copied over and over.
+        # Cutting after each piece would copy a long output over and over.
         if len(self.end) > 2 * self.characters_of_end:
             missing = self.end[: -self.characters_of_end]
             self.missing_lines = (self.missing_lines or 0) + missing.count("\n")
@@ -40,9 +40,10 @@ class Stream:
 
 
 def start_shell():
-    """The shell reads its command from a pipe: as an argument, whoever lists the processes would read it, too."""
+    """The shell reads its command from a pipe. An argument could be seen by all who list processes."""
     folder, _, _ = pin_directory(input["cwd"], input["cwdIdentity"])
-    # The lowest free ones, as the shell's syntax wants them; and a command is shorter than what a pipe holds.
+    # The shell's syntax takes numbers of one digit, and these are the lowest free ones. A pipe holds more
+    # than the longest command.
     reading, writing = os.pipe()
     try:
         os.write(writing, input["command"].encode())
@@ -62,9 +63,9 @@ def start_shell():
 
 
 def follow(shell, streams, deadline):
-    """False when it takes too long. What it leaves behind may hold its output open, which is no reason to wait."""
+    """False on a timeout. Waits only for the shell: what it leaves behind may hold its outputs open."""
     while time.monotonic() < deadline:
-        # Asked first, so that its last words are read.
+        # Asked before reading, so that the shell's last output isn't missed.
         has_ended = shell.poll() is not None
         ready, _, _ = select.select([stream for stream in streams if stream.is_open], [], [], PAUSE_SECONDS)
         for stream in ready:

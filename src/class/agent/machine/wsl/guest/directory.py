@@ -37,7 +37,7 @@ def identify_directory(descriptor, cwd):
 
 
 def pin_directory(cwd, expected_identity=None):
-    """The folder, open for the caller to close, its path and its identity, which must be the expected one."""
+    """Opens a folder, which the caller has to close. Fails when it hasn't the expected identity."""
     descriptor = None
     try:
         require_directory(cwd.startswith("/") and not cwd.startswith("//") and os.path.normpath(cwd) == cwd)
@@ -52,14 +52,14 @@ def pin_directory(cwd, expected_identity=None):
 
 
 def is_guest_path(path):
-    """Not one of Windows."""
+    """Whether this is a path of the guest, not one written for Windows."""
     has_control = any(ord(character) < 32 or 127 <= ord(character) < 160 for character in path)
     is_on_drive = path[:1].isalpha() and path[1:2] == ":"
     return 0 < len(path) <= MAX_PATH_LENGTH and "\\" not in path and not has_control and not is_on_drive
 
 
 def get_directory(candidate, base_path=None):
-    """The home folder without a candidate. Others can be relative to the base, and have links on their way."""
+    """Finds a folder, by default the home folder. Its path can be relative and lead through links."""
     path = safe_environment["HOME"] if candidate is None else candidate
     require_directory(isinstance(path, str) and is_guest_path(path))
     if not path.startswith("/"):

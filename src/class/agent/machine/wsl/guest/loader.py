@@ -1,4 +1,5 @@
-# Comes on a command line of Windows, which changes double quotes and backslashes: it has none.
+# This text is passed on a command line of Windows, which changes double quotes and backslashes. So it has
+# none.
 import json, os, sys
 # Up to Python 3.6, names beyond ASCII can't be used in the plain locale that the launcher leaves.
 if sys.getfilesystemencoding() != 'utf-8' and os.environ.get('LC_ALL') != 'C.UTF-8':
@@ -7,7 +8,7 @@ if sys.getfilesystemencoding() != 'utf-8' and os.environ.get('LC_ALL') != 'C.UTF
     os.execve(command[0], command, dict(os.environ, LC_ALL='C.UTF-8'))
 line = bytearray()
 while True:
-    # One at a time, so that what follows the line is left for the program that it holds.
+    # One byte at a time, so that what follows the line is left for the program that the line holds.
     byte = os.read(0, 1)
     if byte in (b'', bytes([10])):
         break

@@ -18,7 +18,7 @@ import types
 MAX_REQUEST_BYTES = 25165824
 PIECE_BYTES = 65536
 CLEANUP_SECONDS = 5
-# Asks a program to end. One that is changing files heeds it where none of them is left half.
+# Asks a program to end. One that is changing files obeys only where none of them is left half changed.
 STOP = signal.SIGRTMIN
 STOP_SECONDS = 1
 
@@ -82,7 +82,7 @@ class CapabilitySets(ctypes.Structure):
 
 
 def give_up_tracing():
-    """For good, also for what is started from here: by tracing, it could write in the supervisor's name."""
+    """Gives up tracing for good, here and in all children: a tracer could write as the supervisor."""
     header = CapabilityHeader(CAPABILITY_VERSION, 0)
     sets = (CapabilitySets * 2)()
     require(libc.capget(ctypes.byref(header), sets) == 0)
@@ -109,7 +109,7 @@ def read_text(path):
 
 
 def identify_guest(home):
-    """Another one after a restart, for another account, and with another shell or interpreter."""
+    """The identity changes after a restart, and with another account, shell or interpreter."""
     identity = [
         os.getuid(),
         os.getgid(),
@@ -137,7 +137,7 @@ def build_environment(home):
 
 
 class Result:
-    """What the program hands over: once."""
+    """Takes the program's result, which may be given only once."""
 
     def __init__(self, descriptor, max_bytes):
         self.descriptor = descriptor
@@ -153,7 +153,7 @@ class Result:
 
 
 def work(request, names, descriptor):
-    """In a process of its own, which has no way to the host."""
+    """Runs the program, in a process of its own that has no connection to the host."""
     result = Result(descriptor, request["maxOutputBytes"])
     try:
         nothing = os.open(os.devnull, os.O_RDWR)
@@ -172,13 +172,13 @@ def work(request, names, descriptor):
 
 
 def start_work(request, names):
-    """Its process, and where its result comes from. Programs that it starts don't get that."""
+    """Gives the new process, and the pipe with its result, which programs that it starts don't get."""
     reading, writing = os.pipe()
     worker = os.fork()
     if worker == 0:
         try:
             os.close(reading)
-            # A program may well end all of its group.
+            # The program may end its whole process group, to which the supervisor must not belong.
             os.setsid()
             work(request, names, writing)
         finally:
@@ -220,14 +220,14 @@ def read_children():
 def is_child(process):
     try:
         with open("/proc/{}/stat".format(process), "rb") as file:
-            # Its name comes first, and can be anything.
+            # The name of the process comes first, and can hold any character.
             return int(file.read().rpartition(b")")[2].split()[1]) == os.getpid()
     except OSError:
         return False
 
 
 def has_children():
-    """Buries the dead ones. The system's word that there are none left is proof, as a list is not."""
+    """Collects dead children. Only the system's answer that none is left is proof; a list isn't."""
     try:
         while os.waitpid(-1, os.WNOHANG)[0]:
             pass
@@ -243,12 +243,12 @@ def stop(worker):
             os.kill(worker, STOP)
             time.sleep(0.01)
     except ChildProcessError:
-        # It has ended before.
+        # The worker had ended before.
         pass
 
 
 def read_last_words(reading):
-    """What a program that was stopped has still said of its work."""
+    """What a stopped program has still reported about its work."""
     os.set_blocking(reading, False)
     try:
         return json.loads(os.read(reading, PIECE_BYTES).decode())["data"]
@@ -271,9 +271,11 @@ def end_children():
 def run():
     request = read_request()
     control_process(PR_SET_CHILD_SUBREAPER, 1)
-    # Others of the same account can't get at its memory and its way to the host any more.
+    # From now on, other processes of the same account can't reach this one's memory or its connection to the
+    # host.
     control_process(PR_SET_DUMPABLE, 0)
-    # A command may well end everything of one name, such as this process has. Those that it starts do end.
+    # A command may signal all processes with the name that this one has, too. Handlers aren't passed on to
+    # programs that are started from here, so the signals still end those.
     for name in ("SIGHUP", "SIGINT", "SIGQUIT", "SIGTERM", "SIGUSR1", "SIGUSR2"):
         signal.signal(getattr(signal, name), lambda *_: None)
     home = os.path.realpath(pwd.getpwuid(os.getuid()).pw_dir)
@@ -284,7 +286,8 @@ def run():
     os.environ.clear()
     os.environ.update(environment)
     write_frame({"phase": "starting"})
-    # Whoever doesn't see that it has started never has anything at work behind their back.
+    # Nothing runs until the host has read this line and given the go-ahead, so nothing ever runs without its
+    # knowledge.
     require(os.read(0, 1) == b"G", "LOCAL_AGENT_CANCELLED")
     names = {"guest_identity": identity, "safe_environment": environment}
     worker, reading = start_work(request, names)

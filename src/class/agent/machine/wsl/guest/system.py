@@ -13,7 +13,7 @@ ARCHITECTURES = {"x86_64": "x64", "aarch64": "arm64"}
 
 
 class QueryError(Exception):
-    """Its text is a code."""
+    """A failure whose text is an error code."""
 
 
 def require_answer(is_met, code="LOCAL_AGENT_CAPABILITY_UNAVAILABLE"):
@@ -22,7 +22,7 @@ def require_answer(is_met, code="LOCAL_AGENT_CAPABILITY_UNAVAILABLE"):
 
 
 def find_program(names, path, folder):
-    """Where it really lies; never in the folder that the agent works in, which may be anybody's."""
+    """The program's real path, never in the folder that the agent works in, which may be anybody's."""
     for name in names:
         for entry in path.split(":"):
             place = os.path.realpath(entry)
@@ -34,7 +34,7 @@ def find_program(names, path, folder):
 
 
 def run_query(program, arguments, max_bytes, seconds):
-    """What it prints, in the one language that can be read. The supervisor ends it when this fails."""
+    """Gives what a program prints in English. The supervisor ends the program when this fails."""
     deadline = time.monotonic() + seconds
     process = subprocess.Popen(
         [program] + arguments,

@@ -14,10 +14,10 @@ MAX_SCANNED = 10000
 MAX_FAILURES = 20
 MAX_SEARCHED_FILE_BYTES = MAX_SEARCHED_MIB * 1024 * 1024
 MAX_SEARCHED_BYTES = 256 * 1024 * 1024
-# They hold copies of what is found elsewhere, and much that nobody wrote here.
+# Folders with copies of what is found elsewhere, and with much that nobody here wrote.
 SKIPPED_NAMES = (".git", "node_modules")
-# On both sides of what was found: the host knows secrets by what stands around them, and cuts it short itself. The
-# longest answer has room for that much.
+# Characters given on each side of a match. The host recognises secrets by what stands around them, and
+# shortens the text itself. The longest answer has room for this much.
 CONTEXT_LENGTH = 3000
 
 
@@ -97,7 +97,7 @@ def is_named(name, patterns):
 
 
 def forms_of(query, encodings):
-    """How the words stand in texts and names; what an encoding lacks stands in none of it."""
+    """The query as bytes in each encoding, except those that lack one of its characters."""
     forms = []
     for encoding in encodings:
         try:
@@ -118,19 +118,20 @@ class Search:
         self.matches = []
         self.failures = []
         self.folders = []
-        # Folders that lie too deep, files that are too long, packed logs, and where it hasn't come to.
+        # Folders that lie too deep, files that are too long, packed logs, and folders that the search didn't
+        # get to.
         self.not_searched = []
         self.scanned = 0
-        # Links, secrets, and what is no text.
+        # Number of entries that were passed over: links, secrets and files that aren't text.
         self.skipped = 0
         self.bytes_read = 0
-        # Once it is, nothing more is looked for.
+        # True once a limit has ended the search.
         self.truncated = False
 
     def search_tree(self, root, found):
         self.folders.append((root, 0))
         while self.folders and not self.truncated:
-            # The nearest first, since what people have made themselves lies high up.
+            # Folders near the top come first, since what people have made themselves lies there.
             path, depth = self.folders.pop(0)
             try:
                 with Pin(path) if depth else pin_found(path, found) as folder:
@@ -169,7 +170,7 @@ class Search:
             else:
                 self.not_searched.append(path)
         if self.is_for_names:
-            # A name from an older system has other bytes.
+            # Names from older systems are stored in other encodings.
             if any(form in os.fsencode(name) for form in self.forms) and not sensitive(path):
                 self.add(path, None, None)
         elif kind == "file":
@@ -186,11 +187,11 @@ class Search:
             if not is_named(name, LOG_NAMES):
                 self.skipped += 1
                 return
-            # One that was emptied under a program at work begins with many of them.
+            # A log that was emptied while a program went on writing to it begins with many zero bytes.
             data = data.lstrip(b"\0")
         if not any(form in data for form in self.forms):
             return
-        # In whatever encoding the words are there.
+        # The text is read in the encoding in which the query was found.
         texts = (data.decode(encoding, "replace") for encoding in self.encodings)
         text = next((text for text in texts if self.query in text), "")
         for number, line in enumerate(text.splitlines(), 1):

@@ -1,4 +1,4 @@
-"""Changes files, each by one step that is done or not. What may be the person's own always stays."""
+"""Changes a file in one step, wholly or not at all. What may be the person's own is never removed."""
 
 import base64
 import contextlib
@@ -19,18 +19,18 @@ RENAME_EXCHANGE = 2
 
 
 class Progress:
-    """Of a change that is done or not, also when the host no longer wants it."""
+    """How far a change has come. The host can stop it only before it begins."""
 
-    # The person's files hold it by now.
+    # True once the person's files hold the change.
     changed = False
     is_wanted = True
 
     def heed_stop(self):
-        """What asks for it ends the process a little later."""
+        """Notes a request to stop. The supervisor kills this process a little later."""
         signal.signal(signal.SIGRTMIN, lambda *_: setattr(self, "is_wanted", False))
 
     def begin(self):
-        """From here on, it is carried through."""
+        """From here on, the change is carried through."""
         require(self.is_wanted, "LOCAL_AGENT_CANCELLED")
 
 
@@ -45,7 +45,7 @@ def rename_at(source, name, target, new_name, flags):
 
 
 def stage(folder, name, data, like=None):
-    """A whole new file, with the owner and the rights of another one."""
+    """Writes a whole new file, with the owner and the rights of another one."""
     handle = os.open(name, os.O_RDWR | os.O_CREAT | os.O_EXCL | os.O_NOFOLLOW, 0o600, dir_fd=folder.handle)
     created = os.fstat(handle)
     try:
@@ -53,7 +53,7 @@ def stage(folder, name, data, like=None):
         if like:
             if (created.st_uid, created.st_gid) != (like.st_uid, like.st_gid):
                 os.fchown(handle, like.st_uid, like.st_gid)
-            # A change of the owner takes some of them away.
+            # Set after the owner, because changing the owner takes some rights away.
             os.fchmod(handle, stat.S_IMODE(like.st_mode))
         os.fsync(handle)
         return os.fstat(handle)
@@ -86,7 +86,7 @@ def require_same(named, status):
 
 
 class Staged:
-    """A new file that goes again, unless there is a change by then to which it belongs."""
+    """A new file that is removed at the end, unless it has become part of a change."""
 
     def __init__(self, progress, folder, name, data, like=None):
         self.progress = progress
@@ -103,7 +103,7 @@ class Staged:
             remove_owned(self.folder, self.name, self.status)
 
     def confirm(self, name):
-        """Its status, when it has the name and is whole."""
+        """Gives the file's status. Fails unless the file has this name and its whole content."""
         status, data = read_at(self.folder, name, whole=True)
         require_same(status, self.status)
         require(data == self.data, "LOCAL_AGENT_RESULT_UNKNOWN")
@@ -111,14 +111,14 @@ class Staged:
 
 
 def copy_attributes(folder, source, target, source_status, target_status):
-    """Access lists and security labels are among them."""
+    """Copies all extended attributes, which include access lists and security labels."""
     with open_as(folder, source, source_status) as old, open_as(folder, target, target_status) as new:
         wanted = {name: os.getxattr(old, name) for name in os.listxattr(old)}
         present = {name: os.getxattr(new, name) for name in os.listxattr(new)}
         for name in present.keys() - wanted.keys():
             os.removexattr(new, name)
         for name, value in wanted.items():
-            # Some can't be set, not even to what they are.
+            # Some attributes can't be set, not even to the value that they have.
             if present.get(name) != value:
                 os.setxattr(new, name, value)
         os.fsync(new)
@@ -162,7 +162,7 @@ def create(folder, name, path, request, progress):
     folder.check()
     progress.begin()
     data = base64.b64decode(request.get("contentBase64", ""))
-    # Never over another file.
+    # A new file never replaces another one.
     with Staged(progress, folder, temporary_name(request) if data else name, data) as new:
         if data:
             rename_at(folder, new.name, folder, name, RENAME_NOREPLACE)
@@ -172,7 +172,7 @@ def create(folder, name, path, request, progress):
 
 
 def remove_new(folder, name, path, status, progress):
-    """A new file has no old text."""
+    """Takes back the creation of a file, which has no old text."""
     progress.begin()
     remove_owned(folder, name, status)
     progress.changed = True
@@ -187,7 +187,7 @@ def write(folder, name, path, old, request, progress):
 
 
 def replace(folder, name, path, old, data, request, progress):
-    """By exchanging the names of both files, so that there is one at every moment."""
+    """Exchanges the names of the old and the new file, so that the name always has a file."""
     status, old_data = old
     with Staged(progress, folder, temporary_name(request), data, status) as new:
         copy_attributes(folder, name, new.name, status, new.status)
@@ -202,14 +202,14 @@ def replace(folder, name, path, old, data, request, progress):
         keep_others(folder, name, old, new)
         installed = new.confirm(name)
         folder.sync()
-        # That can take its time, in which somebody may have gone on writing.
+        # Syncing can take a while, in which somebody may have gone on writing.
         keep_others(folder, name, old, new)
         remove_owned(folder, new.name, status)
         return installed, data
 
 
 def keep_others(folder, name, old, new):
-    """What somebody has saved there, or has written into the old file, meanwhile gets its name back."""
+    """Gives the name back to a file that somebody has saved or changed meanwhile."""
     if is_moved(folder, new.name, old):
         return
     new.confirm(name)
@@ -219,7 +219,7 @@ def keep_others(folder, name, old, new):
 
 
 def is_moved(folder, name, old):
-    """Whether the old file has the name now. It could be read: what can't be is another one."""
+    """Whether the old file has this name now. It was readable, so an unreadable file is another one."""
     try:
         status, data = read_at(folder, name, whole=True)
     except (OSError, FileFailure) as error:
@@ -229,7 +229,7 @@ def is_moved(folder, name, old):
 
 
 def moved_state_of(status):
-    """Without the time at which its status has changed, since the move was such a change."""
+    """Leaves out the time of the last status change, which the move itself sets."""
     return node_of(status) + (status.st_mtime_ns, status.st_uid, status.st_gid)
 
 
@@ -261,7 +261,7 @@ def trash(folder, name, path, old, request, progress, home):
 
 
 def hold_trash(held, home):
-    """Only one that is there, and that nobody else can look into."""
+    """Uses only a trash that exists already and that nobody else can look into."""
     require(isinstance(home, str) and home.startswith("/"), "LOCAL_AGENT_CAPABILITY_UNAVAILABLE")
     path = posixpath.join(home, ".local/share/Trash")
     pins = [held.enter_context(Pin(folder)) for folder in (path, path + "/files", path + "/info")]

@@ -1,4 +1,4 @@
-"""What an operation is about to work on: told before anybody approves it, and compared afterwards."""
+"""Describes what an operation will work on: for the approval, and for a comparison afterwards."""
 
 import base64
 import stat
@@ -9,7 +9,7 @@ from reading import digest_of, file_version, holds_only_secrets, read_at, read_p
 FOR_FOLDERS = ("list",)
 REPLACING = ("write_atomic", "delete", "rollback")
 FOR_FILES = ("read",) + REPLACING
-# They tell the names of secrets, but nothing that these hold.
+# These operations tell the names of files with secrets, but never their content.
 FOR_SECRETS = ("stat", "list")
 
 
@@ -68,7 +68,7 @@ def path_version(path, status):
 
 
 def inspect_replaced(folder, name, path, operation, request):
-    """Gives its bytes, and as texts what it holds and will hold again."""
+    """Gives the file's bytes, and its text before and after the operation."""
     status, data = read_expected(folder, name, path, request)
     require(request.get("expectedVersion", request["pathVersion"]) == request["pathVersion"])
     require(status.st_mode & 0o222, "LOCAL_AGENT_PERMISSION_DENIED")
@@ -81,7 +81,7 @@ def inspect_replaced(folder, name, path, operation, request):
 
 
 def read_expected(folder, name, path, request):
-    """The file, when it is the one that was approved."""
+    """Reads the file. Fails unless it is the one that was approved."""
     status, data = read_at(folder, name, whole=True)
     require(file_version(path, status) == request["pathVersion"])
     require(digest_of(data) == request["expectedSha256"])
@@ -89,12 +89,12 @@ def read_expected(folder, name, path, request):
 
 
 def has_old(request):
-    """A new file has no old text."""
+    """Whether there is an old text to restore. A new file has none."""
     return "oldBase64" in request or "backupPath" in request
 
 
 def read_old(request):
-    """Earlier versions have left it beside the file."""
+    """Reads the old text, which earlier versions of the program left in a file beside the changed one."""
     if "oldBase64" in request:
         data = base64.b64decode(request["oldBase64"])
         require(digest_of(data) == request["originalSha256"])
@@ -102,14 +102,14 @@ def read_old(request):
     path = request["backupPath"]
     status, data = read_path(path)
     version = file_version(path, status)
-    # For the person, what it holds is enough.
+    # When the person takes a change back, no version is given: the right content is enough.
     require(request.get("backupVersion", version) == version)
     require(digest_of(data) == request["originalSha256"])
     return data
 
 
 def text_of(data, encoding="utf-8"):
-    """None for what is no text."""
+    """None when the data isn't text."""
     try:
         return None if b"\0" in data else data.decode(encoding)
     except UnicodeDecodeError:

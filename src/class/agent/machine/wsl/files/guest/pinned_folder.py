@@ -31,7 +31,7 @@ def require(is_met, *code):
 
 
 def error_code(error):
-    """Nothing else of an error leaves the guest: its text can name anything."""
+    """Only this code of an error leaves the guest: the error's text can name anything."""
     if isinstance(error, FileFailure):
         return error.code
     number = error.errno if isinstance(error, OSError) else None
@@ -40,7 +40,7 @@ def error_code(error):
 
 
 def valid_path(path):
-    """The only way to write it, so that two paths are the same file or not."""
+    """Accepts only the normal form of a path, so that two texts never mean the same file."""
     is_valid = (
         isinstance(path, str)
         and path.startswith("/")
@@ -67,7 +67,7 @@ def folder_version(path, status):
 
 
 class Pin:
-    """The folder at a path, which leads through no link, and all that are around it."""
+    """Holds the folder at a path open, and all folders above it. The path must lead through no link."""
 
     def __init__(self, path):
         self.path = valid_path(path)
@@ -95,11 +95,11 @@ class Pin:
         self.links.append((parent, name, self.handle, node_of(os.fstat(self.handle))))
 
     def look(self, name):
-        """At what has the name, be it a link."""
+        """The status of an entry. Links aren't followed."""
         return os.stat(name, dir_fd=self.handle, follow_symlinks=False)
 
     def names(self):
-        """As the system gives them. It takes a handle itself only since Python 3.7."""
+        """The names in the folder, unsorted. Listing a folder by its handle needs Python 3.7."""
         with os.scandir("/proc/self/fd/{}".format(self.handle)) as entries:
             for entry in entries:
                 yield entry.name

@@ -1,4 +1,4 @@
-"""What files hold, and only of the very file that was looked at."""
+"""Reads files, and only the very file that was looked at."""
 
 import hashlib
 import os
@@ -10,11 +10,11 @@ from pinned_folder import Pin, fingerprint, node_of, require, valid_path
 from secret_paths import PRIVATE_PATH, SECRET_PATH
 
 PIECE_BYTES = 65536
-# Of files that are changed: these are read whole before and after it.
+# Longer files can't be changed, because a change reads the whole file before and afterwards.
 MAX_WHOLE_BYTES = 65536
 MAX_FILE_BYTES = 2**40
 
-# The host goes by the same rules, and hands them in.
+# The host uses the same patterns, and passes them in.
 SECRET = re.compile(SECRET_PATH)
 PRIVATE = re.compile(PRIVATE_PATH)
 
@@ -24,7 +24,7 @@ def sensitive(path):
 
 
 def holds_only_secrets(path):
-    """Of a folder: a search has nothing to look for in it."""
+    """Whether a folder holds nothing but secrets, so that a search skips it."""
     return bool(SECRET.search(key_of(path)))
 
 
@@ -45,7 +45,7 @@ def file_version(path, status):
 
 
 def read_at(folder, name, offset=0, limit=MAX_WHOLE_BYTES, whole=False):
-    """The file's status and a part of it, when nobody has changed or replaced it meanwhile."""
+    """Gives a file's status and a part of it. Fails when somebody changes or replaces it meanwhile."""
     folder.check()
     before = folder.look(name)
     require(stat.S_ISREG(before.st_mode))
@@ -75,7 +75,7 @@ def read_bytes(handle, offset, length):
 
 
 def read_path(path):
-    """A whole file that isn't what the work is about."""
+    """Reads a whole file other than the one that the request is about."""
     require(not sensitive(valid_path(path)), "LOCAL_AGENT_DIRECTORY_INVALID")
     with Pin(posixpath.dirname(path)) as folder:
         return read_at(folder, posixpath.basename(path), whole=True)
