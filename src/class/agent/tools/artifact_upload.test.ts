@@ -11,7 +11,7 @@ import { addFtpConnection } from '../../ftp/connections';
 import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { fileUploadArtifactTool, ftpUploadArtifactTool } from './artifact_upload';
 
-// One character lies across two pages.
+// The emoji begins on one page and ends on the next.
 const TEXT = `${'a'.repeat(15_999)}😀\r\n`;
 const sha256 = createHash('sha256').update(TEXT).digest('hex');
 
@@ -55,7 +55,7 @@ test.skipIf(!canRunFtpServer)('the same on an FTP site', async () => {
     data: { sha256, artifactSha256: sha256 },
   });
   expect(readFileSync(path, 'utf8')).toBe(TEXT);
-  // The person is told what nobody can bring back.
+  // Files of more than 1 MiB are replaced without a copy, and the card says so.
   for (const [bytes, lostForGood] of [
     [1024 * 1024, undefined],
     [1024 * 1024 + 1, path],

@@ -64,7 +64,7 @@ function uploadTool(
     },
     async execute(context, args) {
       const { artifactId, bytes, text, path, overwrite } = await readUpload(context.runId, args);
-      // What it would replace is asked about in any case.
+      // No `before` is given: an upload that would replace a file is always asked about.
       await holdBackHarm(context, { path, text, from: '/' });
       const target = requireResourceTarget(context.targetRef, kind, context.boundTargets);
       const found = findingsOf(args);
@@ -88,7 +88,8 @@ async function readUpload(runId: string, { artifactId, ...args }: Record<string,
   const path = validateResourcePath(args.path);
   if (path === '/') throw new Refusal(say('AGENT_UPLOAD_ROOT'));
   const overwrite = validateOverwrite(args.overwrite);
-  // Results are kept without the secrets in them, which the file would lose for good.
+  // Stored tool results have their secrets masked. Written over a file, the masks would replace the real
+  // ones.
   if (overwrite && type === 'tool_result') refuseRedacted(text);
   return { artifactId, bytes, text, path, overwrite };
 }

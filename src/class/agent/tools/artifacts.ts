@@ -1,4 +1,6 @@
-/** Long results and texts of the conversation, which the model has seen only the ends of. */
+/**
+ * The model sees only both ends of a long result or text. With these tools it reads and searches the rest.
+ */
 
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
@@ -8,7 +10,10 @@ import { DatabaseAgentArtifactStore } from '../records/artifacts';
 import { schemaOf } from './schema';
 import type { AgentTool } from './tool';
 
-/** With its escapes it still fits into a result, and doesn't become an artifact itself. */
+/**
+ * A page of this length fits into a result even when its characters are escaped. A longer one would be stored
+ * as an artifact itself.
+ */
 const MAX_PAGE_CHARS = 12_000;
 
 const untargeted = {

@@ -8,11 +8,11 @@ import { createBuiltinAgentTools } from './catalogue';
 
 test('every tool keeps the rules on which the run relies', () => {
   for (const tool of createBuiltinAgentTools().descriptions()) {
-    // What runs beside other calls changes nothing.
+    // Tools that run beside others only read.
     if (tool.parallelSafe) expect([tool.name, tool.risk]).toEqual([tool.name, 'read']);
-    // Without one, any resource would do.
+    // Without a required capability, a tool would be offered for every resource of its kind.
     if (tool.targetKinds) expect([tool.name, tool.requiredCapabilities]).not.toEqual([tool.name, []]);
-    // Otherwise nobody could approve it.
+    // A destructive call may only ever be approved once.
     if (tool.risk === 'destructive')
       expect([tool.name, tool.allowedGrantScopes]).toEqual([tool.name, ['once']]);
     expect(tool.parameters).toMatchObject({ type: 'object', additionalProperties: false });
@@ -38,7 +38,7 @@ test('of the tools that act on a resource, a task on this machine has those for 
 });
 
 test('the tools of the agent, and what they ask with, have names that people know', () => {
-  /** Shown as the machine, the path, the command or the change itself. */
+  /** The card shows the values of these parameters without a name. */
   const shown = ['targetRef', 'path', 'destinationPath', 'cwd', 'command', 'content', 'operations'];
   const known = [...shown, 'missingCapability', ...Object.keys({ ...agentParameters, ...PARAMETER_NAMES })];
   const tools = createBuiltinAgentTools().descriptions();

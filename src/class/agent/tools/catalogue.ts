@@ -54,7 +54,7 @@ import { systemSnapshotTool } from './server/system_snapshot';
 import { terminalContextTool, terminalExecTool } from './server/terminal';
 import { webFetchTool, webSearchTool, webSourceReadTool } from './web';
 
-/** All that the agent can do, in the order in which its model is told of it. */
+/** All tools of the agent, in the order in which its model reads them. */
 const TOOLS = [
   nativeResourceContextTool,
   nativeCommandExecTool,
@@ -132,5 +132,5 @@ export function createBuiltinAgentTools(): AgentToolRegistry {
   return registry;
 }
 
-/** For the page: whatever a run could be offered. */
+/** Every tool that a run could be offered, for the page. */
 export const listTools = () => versioned({ items: createBuiltinAgentTools().descriptions() });

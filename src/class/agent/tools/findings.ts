@@ -1,4 +1,7 @@
-/** What tools find for the person who is asked, and compare with once they have said yes. */
+/**
+ * Findings are what a tool has seen before the person is asked. They stand on the card, and the approved call
+ * compares with them.
+ */
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
 import { isPlainRecord } from '../../../rules/records';
@@ -14,7 +17,7 @@ import { readArtifactText } from './whole_artifact';
 export const findingsOf = ({ found }: Record<string, unknown>): AgentFindings | undefined =>
   isPlainRecord(found) ? found : undefined;
 
-/** Keeps the texts where only the person reads them. */
+/** Stores the texts where only the person can read them, and gives their ids in place of the texts. */
 export async function showFile(context: AgentToolContext, { path, ...texts }: ShownFile): Promise<ShownFile> {
   const shown: ShownFile = { path };
   for (const side of ['before', 'after'] as const) {

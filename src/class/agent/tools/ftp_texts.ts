@@ -1,4 +1,4 @@
-/** Texts of FTP servers: found, read and changed as those of hosts are. */
+/** Tools that read, search and change text files on FTP servers. */
 
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
@@ -140,7 +140,7 @@ async function readReplaced(context: AgentToolContext, args: Record<string, unkn
   const { content } = validateResourceContent(args.content);
   refuseRedacted(content);
   if (args.expectedSha256 === undefined) {
-    // What can't be seen is missing, or the server will say why not.
+    // A file that can't be looked at is missing, or the upload will fail with the server's reason.
     if (await lookAtFile(context, path).catch(() => undefined)) throw nameTaken();
     return { path, content };
   }

@@ -5,19 +5,23 @@ import type { AgentToolContext } from './tool';
 
 interface Arrival {
   path: string;
-  /** Absent for what isn't known to be a text. */
+  /** Absent unless the file is known to be text. */
   text?: string | undefined;
-  /** The text in its place. */
+  /** The old text of a file that gets a new one. */
   before?: string | undefined;
-  /** Its place on the same server until now, or the root for what comes from elsewhere. Absent for what the model writes. */
+  /**
+   * The old path of a file that is moved or copied on the same server, or `/` for what comes from elsewhere.
+   * Absent for a text that the model writes.
+   */
   from?: string | undefined;
-  /** Nobody can have run it yet. */
+  /** Whether the task has made this file itself, and nobody can have used it yet. */
   isDraft?: boolean;
 }
 
 /**
- * Belongs right before a file or folder comes to a server. Where nobody was asked, it refuses what does harm there, as only
- * the text or the server itself can tell; the model can have the person asked then.
+ * Call this right before a file or folder is put on a server. If nobody was asked about the call, it refuses
+ * what could do harm there, which only the text or the server can show. The model can have the person asked
+ * then.
  */
 export async function holdBackHarm(
   context: AgentToolContext,

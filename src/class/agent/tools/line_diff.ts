@@ -1,15 +1,15 @@
 import { setImmediate } from 'node:timers/promises';
 import { say } from '../../../common/say';
 
-/** Lines of each side compared at once from a difference on: more would hold up the program. */
+/** From a difference on, so many lines of each side are compared at once. More would hold up the program. */
 const MAX_DIFF_LINES = 400;
 const MAX_DIFF_CHARS = 24_000;
-/** Lines around a difference that tell where it is. */
+/** So many equal lines before and after a difference show where it is. */
 const CONTEXT_LINES = 3;
 
 /**
- * Tells where two texts differ, and how many lines are alike between that. Of a changed line, the new one comes first. Where
- * the comparison ends early, it says from which lines on.
+ * Lists the lines that differ between two texts and counts the equal ones between them. Of a changed line,
+ * the new one comes first. If the comparison ends early, the last line says where.
  */
 export async function buildBoundedArtifactDiff(
   left: string,
@@ -35,14 +35,17 @@ export async function buildBoundedArtifactDiff(
       if (!line.startsWith('+')) i += 1;
       if (!line.startsWith('-')) j += 1;
     }
-    // Each comparison takes a millisecond, in which nobody else gets their turn.
+    // Each comparison blocks the program for about a millisecond, so others get their turn after it.
     if (!isAlike) await setImmediate();
   }
   for (const line of old.slice(oldEnd)) told.add(`  ${line}`);
   return { diff: told.text, truncated: told.isFull };
 }
 
-/** An end of line at the very end begins no other line, unless only one of the texts has it. */
+/**
+ * If both texts end with a line feed, it is left out, so that no empty last line is compared. If only one
+ * does, that counts as a difference.
+ */
 function linesOf(...texts: [left: string, right: string]) {
   const areEnded = texts.every((text) => text.endsWith('\n'));
   const [old = [], current = []] = texts.map((text) => (areEnded ? text.slice(0, -1) : text).split('\n'));
@@ -58,7 +61,10 @@ function withoutCommonEnd(old: readonly string[], current: readonly string[]): [
   return [oldEnd, newEnd];
 }
 
-/** Up to where both are alike again; empty when they aren't within these lines. */
+/**
+ * The lines of a change, up to where both sides are alike again. Empty if that comes only after the given
+ * lines.
+ */
 function nextChange(oldLines: string[], newLines: string[], isRest: boolean): string[] {
   const lines: string[] = [];
   let alike = 0;
@@ -67,7 +73,7 @@ function nextChange(oldLines: string[], newLines: string[], isRest: boolean): st
     alike = line.startsWith('  ') ? alike + 1 : 0;
     if (alike === CONTEXT_LINES) return lines;
   }
-  // What comes behind the last common line may have its like further on.
+  // The lines behind the last common one may have their equals further on, so they aren't told yet.
   const isTold = isRest || oldLines.length === 0 || newLines.length === 0;
   return isTold ? lines : lines.slice(0, lines.findLastIndex((line) => line.startsWith('  ')) + 1);
 }
@@ -103,11 +109,14 @@ function commonLengths(oldLines: string[], newLines: string[]): (i: number, j: n
   return at;
 }
 
-/** Of lines that are alike, only those beside a difference. */
+/**
+ * Collects the lines of the result. Of equal lines it keeps only those beside a difference, and counts the
+ * others.
+ */
 class ToldLines {
   private readonly lines: string[] = [];
   private chars = 0;
-  /** Since the last difference, without those that are too far from any. */
+  /** The equal lines since the last difference, without those that are too far from any. */
   private alike: string[] = [];
   private count = 0;
 

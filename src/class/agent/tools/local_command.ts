@@ -1,4 +1,4 @@
-/** Where a run works on this machine, and a command there that no other tool covers. */
+/** Tools that tell where a run works on this machine, and run commands there that no other tool covers. */
 import { localTool } from './local_tool';
 
 export const nativeResourceContextTool = localTool({
@@ -44,13 +44,13 @@ export const nativeCommandExecTool = localTool({
     },
   },
   required: ['command', 'cwd', 'missingCapability'],
-  // What it does there nobody can tell by its folder.
+  // The folder doesn't tell which files the command will touch.
   paths: {},
   version: '3.0.0',
   executionClass: 'arbitrary_command',
   approvalScopes: ['once'],
   capability: 'command.exec',
-  // The command's own limit comes first, with what its end may take.
+  // The longest time that a command may ask for, and 12 seconds for ending it.
   timeoutMs: 132_000,
   refusal: { ok: false, error: DENIED, data: { status: 'failed', code: DENIED } },
 });

@@ -15,17 +15,20 @@ export interface ReadText {
 
 export interface LocalCall extends FrozenCall {
   toolName: string;
-  /** Ends with the session that the call belongs to. */
+  /** Fires when the session ends that the call belongs to. */
   signal: AbortSignal;
-  /** Its file is a script. */
+  /** Whether the file that the call changes is a script. */
   changesProgram?: boolean;
-  /** For the person: what the file holds, and will hold. */
+  /** Gives the text of the file before and after the call, for the person who is asked. */
   look?(signal: AbortSignal): Promise<AgentFindings>;
-  /** Of a command: a text of this machine for the person, or undefined for what can't be shown. */
+  /**
+   * Only commands have this. Reads a text file of this machine for the person; undefined if it can't be
+   * shown.
+   */
   readText?(path: string, signal: AbortSignal): Promise<ReadText | undefined>;
-  /** Checks everything once more, then carries the call out: once. */
+  /** Checks everything once more, then carries out the call. This works only once. */
   execute(signal: AbortSignal): Promise<AgentToolResult>;
-  /** What goes on after that, if anything does. */
+  /** What still runs when `execute` has given its result, if anything does. */
   left?(): LeftOperation | undefined;
 }
 
@@ -49,14 +52,14 @@ export interface LocalAgentOperation {
   operationId: string;
   target: AgentLocalResourceRef;
   cancel(): void;
-  /** Once nothing of it is left. It fails when nobody can say whether something is. */
+  /** Resolves once nothing of the call runs any more. Fails if nobody can say whether something does. */
   settled: Promise<LocalAgentOutcome>;
 }
 
 export interface AgentLocalExecutionPort {
   /** Throws unless the run still belongs to its caller and its sessions are as they were. */
   assertCurrent(runId: string, snapshots: readonly LocalExecutionSnapshot[]): void;
-  /** Changes nothing on the machine, so that it can be repeated and dropped. */
+  /** Preparing a call changes nothing on the machine, so it can be repeated or dropped. */
   prepareCall(request: LocalAgentCallRequest): Promise<LocalCall>;
   registerOperation(operation: LocalAgentOperation): void;
 }

@@ -1,4 +1,4 @@
-/** Files of this machine. */
+/** Tools for the files of this machine. */
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import { READ_IN } from '../resources/file_input';

@@ -1,4 +1,4 @@
-/** What can be asked about this machine. */
+/** Tools that tell the model about this machine: its system, programs, processes and ports. */
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import { localTool } from './local_tool';
 

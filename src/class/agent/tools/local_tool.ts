@@ -1,4 +1,4 @@
-/** What all tools have in common that work on this machine. */
+/** What all tools that work on this machine have in common. */
 import type { AgentCapability } from '../../../rules/agent_capabilities';
 import type { LocalExecutionClass } from '../../../rules/agent_permissions';
 import type { AgentToolResult } from '../../../types/agent_tool_result';
@@ -14,11 +14,11 @@ interface LocalTool
   required?: readonly string[];
   executionClass: LocalExecutionClass;
   capability: AgentCapability;
-  /** Of a call that wasn't prepared for the tool. */
+  /** The answer to a call that wasn't prepared for this tool. */
   refusal: AgentToolResult;
 }
 
-/** What a tool can do at worst. */
+/** The risk of each class of tools: what they can do at worst. */
 export const LOCAL_TOOL_RISKS = {
   read: 'read',
   bounded_mutation: 'write',
@@ -27,7 +27,7 @@ export const LOCAL_TOOL_RISKS = {
   forbidden: 'destructive',
 } as const satisfies Record<LocalExecutionClass, AgentTool['risk']>;
 
-/** It only carries out what was prepared, and never reads what the model has written. */
+/** A local tool only carries out the call that was prepared. It never reads the model's arguments itself. */
 export function localTool({
   name,
   description,

@@ -24,7 +24,7 @@ test('whoever reads the program in English is refused in English, by every tool,
     const names = Object.keys(parameters.properties ?? {});
     for (const value of [undefined, 'none', '/none/none', '/etc', '', -1, 1]) {
       const args = Object.fromEntries(names.map((parameter) => [parameter, value]));
-      // A command does what it says.
+      // Commands and signals would really be carried out.
       if (!tool || (value !== undefined && ('command' in args || 'pid' in args))) continue;
       const answer = callTool(tool, args, [files.host]).then(
         ({ error, data }) => `${error} ${JSON.stringify(data)}`,

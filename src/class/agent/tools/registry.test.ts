@@ -111,13 +111,14 @@ test('the model must name the target of a call among several, and is told of non
   };
   expect(parametersOf('artifact', [machine()])).toBe(registry.get('artifact')?.definition.parameters);
   expect(parametersOf('read', [server('a')])).toBe(registry.get('read')?.definition.parameters);
-  // Nothing else that the run works with can be meant.
+  // The only server needn't be named: the tool can't act on this machine.
   expect(parametersOf('read', [server('a'), machine()])).toBe(registry.get('read')?.definition.parameters);
   expect(parametersOf('read', [server('a'), server('b')])).toMatchObject({
     required: ['path', 'targetRef'],
     properties: { targetRef: { properties: { kind: { enum: ['terminal'] } } } },
   });
-  // Of two files one could be meant to lie on this machine, where the tool can't reach it.
+  // With a second resource, both sides of a copy must be named: the model could mean this machine, which the
+  // tool can't reach.
   const full = server('a', { capabilities: ['file.read', 'file.write'] });
   expect(parametersOf('copy', [full])).toMatchObject({ required: ['path'] });
   expect(parametersOf('copy', [full, machine()])).toMatchObject({ required: ['path', 'from', 'to'] });

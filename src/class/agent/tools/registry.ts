@@ -31,7 +31,10 @@ export interface AgentToolDescription extends AgentToolDefinition {
   localExecutionClass?: LocalExecutionClass;
 }
 
-/** What a run works with. Without targets all tools are listed; with an empty list only those that need none. */
+/**
+ * The resources and permissions of a run. Without targets all tools are listed; with an empty list only those
+ * that need none.
+ */
 type RunFacts = [
   boundTargets?: readonly AgentResourceRef[],
   boundResources?: readonly BoundAgentResourceSnapshot[],
@@ -57,7 +60,7 @@ export class AgentToolRegistry {
     return this.tools.get(name);
   }
 
-  /** As the model gets them in a run. */
+  /** The tools that a run can use, as its model gets them. */
   definitions(...run: RunFacts): AgentToolDefinition[] {
     return this.usable(run).map((tool) => withTarget(tool, run));
   }
@@ -91,7 +94,7 @@ export class AgentToolRegistry {
   }
 }
 
-/** Whether the resource is served by a way that the tool knows. */
+/** Whether one of the resource's executors is among those that the tool works with. */
 export function hasExecutorFor(
   { executionAdapterIds }: AgentTool,
   { executorIds }: BoundAgentResourceSnapshot,
@@ -145,8 +148,8 @@ export const targetsOf = ({ targetKinds = [] }: AgentTool, boundTargets: readonl
   boundTargets.filter(({ kind }) => targetKinds.includes(kind));
 
 /**
- * The definition with the parameter by which the model names what the call acts on. It would take up much of each request,
- * so a tool with one target is told of none; whoever names that one is understood all the same.
+ * Adds the parameter by which the model names the target of a call. That takes up much of each request, so it
+ * is left out for a tool with only one target; a model that names it all the same is understood.
  */
 function withTarget(tool: AgentTool, [boundTargets]: RunFacts): AgentToolDefinition {
   const { definition, targetKinds = [], refs } = tool;
@@ -188,7 +191,7 @@ interface ObjectSchema {
   required?: string[];
 }
 
-/** Short, since each tool repeats it: what to write stands in the list of targets. */
+/** This schema is short, since each tool repeats it. The list of targets tells the model what to write. */
 const remoteTargetSchema = (kinds: AgentResourceKind[]) => ({
   type: 'object',
   properties: { kind: { type: 'string', enum: kinds }, connectionId: { type: 'string' } },

@@ -68,7 +68,8 @@ describe('on a host', () => {
 
     await expect(call(fileListTool, { path: newPath })).rejects.toThrow('这是一个文件，不是目录');
 
-    // What is judged and approved is the text of a path.
+    // Paths that lead through a link are refused: the text of the path was judged and approved, not where it
+    // leads.
     const link = join(server.home, 'link');
     symlinkSync(folder, link);
     const args = { oldPath: join(link, '1'), newPath: join(link, 'new') };
@@ -94,7 +95,7 @@ test('nobody is kept out of their home unasked, wherever it lies', async () => {
   const renaming = { oldPath: home, newPath: `${home}-old` };
   await expect(files.call(fileRenameTool, renaming)).rejects.toThrow('主目录');
   expect(statSync(home).mode).toBe(before);
-  // The person may have a reason.
+  // A person may have a reason to allow what is refused when nobody is asked.
   const { call } = await files.lookFirst(fileChmodTool, { path: home, mode: '700' });
   expect(call.found).toEqual({});
   const asked = await files.lookFirst(fileChmodTool, { path: home, mode: '775' });
@@ -162,7 +163,7 @@ describe.skipIf(!canRunFtpServer)('on an FTP server', () => {
     const args = { path, content: 'new', expectedSha256: sha256('old') };
     await expect(call(ftpWriteGuardedTool, { ...args, content: 'password=[redacted]' })).rejects.toThrow();
     expect(await read()).toMatchObject({ content: 'old' });
-    // What a colleague has written since stays.
+    // What a colleague has written since the question isn't overwritten.
     const asked = await lookFirst(ftpWriteGuardedTool, args, [site]);
     expect(asked.found).toMatchObject({ files: [{ path, before: expect.any(String) }] });
     server.write('text', 'odd');

@@ -1,4 +1,7 @@
-/** Files of hosts and FTP servers, where no command is needed: each call is one request of the server's protocol. */
+/**
+ * Tools for files on hosts and FTP servers that need no command: each call is one request of the server's
+ * protocol.
+ */
 
 import { posix } from 'node:path';
 import { Refusal } from '../../../common/errors';
@@ -37,12 +40,12 @@ interface FileTool extends Pick<AgentTool, 'paths' | 'risk' | 'parallelSafe' | '
   name: string;
   description: string;
   properties: Record<string, object>;
-  /** Of the properties; whatever isn't named may be left out. */
+  /** The names of the properties that the model must give. */
   required?: string[];
   capability: AgentCapability;
   version?: string;
   timeoutMs?: number;
-  /** Gives what the model is told. `ref` is looked at after the arguments. */
+  /** Gives the data for the model. It calls `ref` only after it has checked the arguments. */
   call: Call;
 }
 
@@ -97,7 +100,7 @@ const list: Call = async (context, ref, args) => {
   const path = validateResourcePath(args.path ?? (await homeOf(context, ref())));
   const entries = await context.executionRouter.list(context, ref(), 'file.list', path);
   const total = entries.length;
-  // Servers list as they like.
+  // Servers list their files in any order.
   const told = entries.toSorted(byName).slice(0, MAX_ENTRIES).map(asLine);
   return { path, entries: told, total, truncated: total > MAX_ENTRIES };
 };
@@ -105,12 +108,17 @@ const list: Call = async (context, ref, args) => {
 const byName = (one: unknown, other: unknown) => (nameOf(one) < nameOf(other) ? -1 : 1);
 const nameOf = (entry: unknown) => (isPlainRecord(entry) ? String(entry.name) : '');
 
-/** Of an FTP site, where nobody knows the way to the pages. */
+/**
+ * The folder after the login, for a list without a path: on an FTP site nobody knows the way to the pages.
+ */
 async function homeOf(context: AgentToolContext, ref: AgentResourceRef): Promise<unknown> {
   return (await context.executionRouter.context(context, ref, 'file.list')).homeDirectory;
 }
 
-/** As `ls -l` has it: all fields one by one are four times as long, too long for many a folder. */
+/**
+ * Writes an entry as `ls -l` does. With a name for each field it would be four times as long, too long for
+ * many folders.
+ */
 function asLine(entry: unknown): unknown {
   if (!isPlainRecord(entry)) return entry;
   const { name, longname, link } = entry;
@@ -122,7 +130,7 @@ function asLine(entry: unknown): unknown {
 const TYPE_LETTERS: Record<string, string> = { file: '-', directory: 'd', symbolic_link: 'l' };
 const RIGHTS = ['---', '--x', '-w-', '-wx', 'r--', 'r-x', 'rw-', 'rwx'];
 
-/** Servers tell rights, times and where a link leads, or leave them out. */
+/** An FTP server may leave out rights, times and where a link leads. */
 function siteLine({ type, permissions, sizeBytes, modifiedAt, rawModifiedAt, name, link }: Args): string {
   const rights = isPlainRecord(permissions)
     ? ['user', 'group', 'world'].map((who) => RIGHTS[Number(permissions[who])]).join('')
@@ -167,7 +175,10 @@ const rename: Call = async (context, ref, args) => {
   );
 };
 
-/** What was no settings under its old name was written without a look at what it would set. */
+/**
+ * The text of a file that its new name turns into settings. Under the old name nobody looked at what it would
+ * set.
+ */
 async function readNewSettings(
   context: AgentToolContext,
   oldPath: string,
@@ -175,12 +186,15 @@ async function readNewSettings(
 ): Promise<string | undefined> {
   if (!context.isUnasked || mayBeSettings(oldPath) || !mayBeSettings(newPath)) return undefined;
   const ref = parseFileRef(context.targetRef, 'targetRef');
-  // Neither a folder nor what is no text sets anything.
+  // A folder, or a file that isn't text, sets nothing.
   const moved = await readResource(context, ref, oldPath).catch(() => undefined);
   return moved?.content;
 }
 
-/** With the texts that nobody was asked about: under its new name such a file may be run, or read by everybody. */
+/**
+ * Adds the files that were changed while nobody was asked: under its new name such a file may be run, or read
+ * by everybody.
+ */
 async function lookAtMoved(context: AgentLookContext, args: Args): Promise<AgentFindings> {
   const found = await lookAtRename(context, args);
   return { ...found, ...(await findUnaskedChanges(context.unaskedChanges, '', onServers(context))) };
@@ -234,7 +248,7 @@ export const fileRenameTool = hostTool({
   async look(context, args) {
     const { oldPath, newPath } = readRename(args);
     const homeOf = await findHomes(context, oldPath);
-    // The server's own complaint would name the file that is there.
+    // A missing target folder is found here: the server's own complaint would name the file that is moved.
     await lookAtFile(context, posix.dirname(newPath));
     return { ...(await lookAtMoved(context, args)), ...(homeOf && { homeOf }) };
   },

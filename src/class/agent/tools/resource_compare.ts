@@ -38,7 +38,10 @@ export const resourceCompareTool: AgentTool = {
   },
 };
 
-/** What only root may read is compared by whoever has read it: this tool knows no way to root. */
+/**
+ * This tool can't read as root. For files that only root may read, the error advises the model to read them
+ * with other tools and compare them itself.
+ */
 function adviseToRead(error: unknown): never {
   const hint = say('AGENT_ROOT_HINT');
   if (!(error instanceof Refusal) || !error.message.includes(hint)) throw error;

@@ -32,7 +32,7 @@ import { readShownText } from './server/whole_text';
 import type { AgentTool, AgentToolContext } from './tool';
 import { withWayBack } from './way_back';
 
-/** What is longer the person reads as it will be, part by part. */
+/** Longer texts aren't compared with the old one: the card shows only the new text, part by part. */
 const MAX_COMPARED_BYTES = 512 * 1024;
 
 export const resourceCopyTool: AgentTool = {
@@ -64,7 +64,8 @@ export const resourceCopyTool: AgentTool = {
     const { content: text, encoding } = await readResource(...sourceOf(context, copy));
     const bytes = Buffer.from(text);
     requireRoom(copy, bytes);
-    // After a secret was read, a name could tell it to another machine.
+    // Once the model has read a secret, the path could carry it to the other machine, so nothing is asked
+    // there before the yes.
     const { replaced, readText } = context.mayTell(copy.to) ? await lookAtDestination(context, copy) : {};
     const before = bytes.length <= MAX_COMPARED_BYTES ? await readText?.() : undefined;
     return {
@@ -78,7 +79,7 @@ export const resourceCopyTool: AgentTool = {
   async execute(context, args) {
     const copy = readCopy(context, args);
     const found = findingsOf(args);
-    // What the person has read, whatever stands there by now.
+    // The text that the person has read is copied, even if the source has changed since.
     const known = found && {
       content: await readApprovedText(context, found),
       encoding: parseEncoding(found.encoding) ?? 'utf-8',
@@ -86,14 +87,14 @@ export const resourceCopyTool: AgentTool = {
     const [side, ref, path] = sourceOf(context, copy);
     const { text, ...source } = await keepText(side, { ref, path, type: 'resource_copy_source', known });
     if (context.isUnasked && tellsSecret(copy, text)) throw heldBack('AGENT_TELLS_SECRET');
-    // What it would replace is asked about in any case.
+    // No `before` is given: a copy that would replace a file is always asked about.
     const from = isSame(copy.from, copy.to) ? copy.source : '/';
     await holdBackHarm(onServer(context, copy.to), { path: copy.destination, text, from });
     const { encoding } = source;
-    // What was read in it comes out byte for byte.
+    // A text that is written in the encoding in which it was read has the same bytes as before.
     const bytes = await encodeText(text, encoding);
     requireRoom(copy, bytes);
-    // Of the file: what is kept of it for the run is in another encoding.
+    // The size and digest are those of the file. The stored text has others, as it is in another encoding.
     const file = { ...source, bytes: bytes.length, sha256: await sha256Of(bytes) };
     const told = (destination: object) => ({ source: file, destination: { ref: copy.to, ...destination } });
     const { replaced } = await lookAtDestination(context, copy);
@@ -125,16 +126,16 @@ interface Copy {
   overwrite: boolean;
 }
 
-/** Larger texts are no settings, and to look through them takes time. */
+/** Longer texts are no settings, and searching them for passwords takes time. */
 const MAX_SETTINGS_CHARS = 64 * 1024;
 
-/** Whether more people would read a password afterwards, whatever the name of its file. */
+/** Whether the copy would let more people read a password in the text, whatever the file is called. */
 function tellsSecret({ from, to, destination }: Copy, text: string): boolean {
   if ((isSame(from, to) && !isServed(destination)) || text.length > MAX_SETTINGS_CHARS) return false;
   return redactAgentText(text) !== text;
 }
 
-/** All that can be refused before anything is read. */
+/** Checks all that can be checked before anything is read. */
 function readCopy(context: AgentToolContext, args: Record<string, unknown>): Copy {
   const from = parseFileRef(args.sourceRef, 'sourceRef');
   const to = parseFileRef(args.destinationRef, 'destinationRef');
@@ -154,15 +155,21 @@ const onServer = (context: AgentToolContext, ref: FileRef): AgentToolContext => 
   requiredCapabilities: ['file.write'],
 });
 
-/** A yes to be root is to one server: the one that is written to. */
+/**
+ * A yes to act as root holds only for the server that is written to, so the source is read as root only
+ * there.
+ */
 function sourceOf(context: AgentToolContext, { from, to, source }: Copy) {
   return [{ ...context, asRoot: context.asRoot === true && isSame(from, to) }, from, source] as const;
 }
 
 interface Replaced {
-  /** The digest of what is there, or what else it is known by; empty where there is nothing. */
+  /**
+   * The digest of the file that would be replaced, or another mark by which it is known. Empty if there is
+   * none.
+   */
   replaced?: string;
-  /** Gives nothing for what is no text. */
+  /** Gives undefined if the old file isn't text. */
   readText?(): Promise<string | undefined>;
 }
 
@@ -175,7 +182,7 @@ async function lookAtDestination(
     const limits = { maxBytes: MAX_COMPARED_BYTES };
     const now = await readResource(context, to, destination, limits).catch(() => undefined);
     if (now) return { replaced: now.sha256, readText: async () => now.content };
-    // Of what is long or no text, the size and the time must do.
+    // A file that is long or isn't text is known by its size and time.
     const found = await lookAtFile({ ...context, targetRef: to }, destination).catch(() => undefined);
     return { replaced: found?.state ?? '' };
   }
@@ -185,7 +192,7 @@ async function lookAtDestination(
   return { replaced, ...(replaced && { readText }) };
 }
 
-/** Of the source, as octal digits without special bits; empty where nobody tells them. */
+/** The rights of the source as octal digits without special bits. Empty if the server doesn't tell them. */
 async function readRights(context: AgentToolContext, copy: Copy): Promise<string> {
   const [login, from, source] = sourceOf(context, copy);
   const side = { ...login, targetRef: from, requiredCapabilities: ['file.read'] as const };

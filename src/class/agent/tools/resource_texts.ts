@@ -1,4 +1,7 @@
-/** Texts of several resources of a run, which pass through its own store on their way. */
+/**
+ * What the tools that compare and copy texts between resources have in common. Each text is stored with the
+ * run first.
+ */
 
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
@@ -52,11 +55,11 @@ interface ResourceText {
   ref: FileRef;
   path: unknown;
   type: string;
-  /** Where it is known already. */
+  /** The text, if it is known already. */
   known?: Pick<RemoteText, 'content' | 'encoding'> | undefined;
 }
 
-/** Reads a text and keeps it for the run. What is given is what was kept. */
+/** Reads a text, stores it with the run and gives it as it was stored. */
 export async function keepText(context: AgentToolContext, { ref, path: file, type, known }: ResourceText) {
   const path = validateResourcePath(file);
   const { content, encoding } = known ?? (await readResource(context, ref, path));
@@ -70,7 +73,7 @@ export async function keepText(context: AgentToolContext, { ref, path: file, typ
   return { ref, path, bytes, sha256, artifactId, encoding, text };
 }
 
-/** In its own encoding. */
+/** Reads a text file of a resource in the file's own encoding. */
 export async function readResource(
   context: AgentToolContext,
   ref: FileRef,

@@ -1,4 +1,4 @@
-/** How the model is told what to write: these members and no others. */
+/** The JSON schema of an object with these members and no others. */
 export const schemaOf = (properties: Record<string, object>, required: readonly string[] = []) => ({
   type: 'object',
   properties,

@@ -1,4 +1,4 @@
-/** What lies where a call would take a file away, or put another one. */
+/** Looks at files that a call would take away or replace. */
 
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
@@ -7,13 +7,13 @@ import { requireTarget } from './server/server_tool';
 import type { AgentToolContext } from './tool';
 
 interface SeenFile {
-  /** By which it is known to be the same. */
+  /** Type, size and time as one text. While it stays the same, so does the file. */
   state: string;
   sizeBytes: unknown;
   modifiedAt: unknown;
 }
 
-/** Servers tell a time as they like, but always alike. */
+/** Servers write times in different ways, but each always in its own, so they can be compared as text. */
 export async function lookAtFile(context: AgentToolContext, path: string): Promise<SeenFile> {
   const [capability] = context.requiredCapabilities;
   if (!capability) throw new Error('A tool without a capability sees no files');
@@ -24,8 +24,8 @@ export async function lookAtFile(context: AgentToolContext, path: string): Promi
 }
 
 /**
- * Of what would be replaced; empty where nothing is. A call that could only fail is refused at once. Of a file above
- * `keptBytes` no copy stays.
+ * Looks at the file that a call would replace; empty if there is none. If the call may not overwrite it, it
+ * is refused at once. No copy is kept of a file above `keptBytes`, which the findings say.
  */
 export async function lookAtReplaced(
   context: AgentToolContext,
@@ -33,7 +33,7 @@ export async function lookAtReplaced(
   overwrite: boolean,
   keptBytes = 0,
 ): Promise<AgentFindings> {
-  // What can't be seen is missing, or the call itself will say why not.
+  // A file that can't be looked at is missing, or the call itself will fail with the reason.
   const replaced = await lookAtFile(context, path).catch(() => undefined);
   if (!replaced) return {};
   if (!overwrite) throw new Refusal(say('AGENT_TARGET_TAKEN'));

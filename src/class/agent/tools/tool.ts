@@ -20,48 +20,55 @@ import type { LocalCall } from './local_execution';
 export type AgentToolDefinition = Required<AgentModelTool>;
 
 /**
- * `look`: their names and figures are told. `read`: their text goes elsewhere. `search`: that of all files below. `write`:
- * they are made, or get another text, and the old one is kept. `folder`: an empty one is made. `replace`: another file may take their place, which
- * nobody has a copy of. `entry`: they get other rights, or are gone. `move`: they get another name.
+ * What a call does with the files and folders that an argument names. `look`: it tells their names and
+ * figures. `read`: it passes their text on. `search`: it passes on the text of all files below. `write`: it
+ * makes them or changes their text, and the old text is kept. `folder`: it makes an empty folder. `replace`:
+ * it may put another file in their place, of which no copy is kept. `entry`: it changes their rights or
+ * deletes them. `move`: it gives them another name.
  */
 export type PathUse =
   'look' | 'read' | 'search' | 'write' | 'folder' | 'replace' | 'entry' | 'move' | 'no file';
 
 export interface AgentTool {
   definition: AgentToolDefinition;
-  /** What it does with the files and folders that its arguments name. One that names none says so, too. */
+  /**
+   * The use of each argument that names a file or folder. Tools without such arguments have an empty record.
+   */
   paths: Readonly<Record<string, PathUse>>;
-  /** Of a file that the arguments only stand for; undefined where there is none. */
+  /** Finds the path of a file that the arguments only refer to; undefined if there is none. */
   pathBehind?(args: Record<string, unknown>): string | undefined;
-  /** What stands in its arguments goes to whoever they name, or to a service. */
+  /** Whether the arguments themselves go to a service, or to an address that they name. */
   sendsOut?: boolean;
   /** Approvals hold for this version alone. */
   version: string;
   risk: AgentToolRisk;
-  /** Where it is another for some arguments. */
+  /** The risk of a single call, where it depends on the arguments. */
   riskOf?(args: Record<string, unknown>): AgentToolRisk;
-  /** Of one call, from its last checks on. */
+  /** The time limit of one call, which begins after its last checks. */
   timeoutMs: number;
   /** Only calls that change nothing (risk "read") ever run side by side. */
   parallelSafe?: boolean;
   /** Absent for a tool that acts on no resource, such as a web search. */
   targetKinds?: readonly AgentResourceKind[];
-  /** Arguments that name resources in place of `targetRef`. What is changed lies on the last one. */
+  /**
+   * The arguments that name resources in place of `targetRef`. The last one names the resource that is
+   * changed.
+   */
   refs?: readonly string[];
   requiredCapabilities?: readonly AgentCapability[];
   requiredPlatformCapabilities?: readonly AgentPlatformCapability[];
-  /** Whether one resource must have all that is required, or several may have it together. */
+  /** Whether one resource must have all required capabilities, or several may have them together. */
   capabilityMatch?: 'target' | 'across_bound_resources';
   /** How far an approval may reach. */
   approvalScopes?: readonly AgentGrantScope[];
-  /** Only resources that one of these serves; absent for any. */
+  /** The tool works only on resources with one of these executors; absent if any will do. */
   executionAdapterIds?: readonly string[];
-  /** Of tools that act on this machine, and only of them. */
+  /** Only tools that act on this machine have this. */
   localExecutionClass?: LocalExecutionClass;
   /**
-   * Looks at what a call would act on, right before the person is asked about it, and changes nothing. What it finds is
-   * the argument `found` from then on, with which `execute` compares. Whatever it refuses is told to the model, and
-   * nobody is asked. Absent where the arguments say all that there is to know.
+   * Looks at what a call would act on, right before the person is asked about it, and changes nothing. Its
+   * findings are the argument `found` from then on, with which `execute` compares. If it refuses the call,
+   * the model is told why, and nobody is asked. Absent if the arguments say all that there is to know.
    */
   look?(context: AgentLookContext, args: Record<string, unknown>): Promise<AgentFindings | undefined>;
   execute(context: AgentToolContext, args: Record<string, unknown>): Promise<AgentToolResult>;
@@ -71,18 +78,18 @@ export interface AgentToolContext {
   runId: string;
   /** The model's id of this call. */
   toolCallId: string;
-  /** Of a call on a saved host. */
+  /** The id of the saved host, for a call that acts on one. */
   terminalId?: string;
   /** Absent for a tool that acts on no resource. */
   targetRef?: AgentResourceRef;
   boundTargets: readonly AgentResourceRef[];
   boundResources: readonly BoundAgentResourceSnapshot[];
-  /** As the tool has declared them: it can reach nothing else. */
+  /** The capabilities that the tool has declared. The call can use no others. */
   requiredCapabilities: readonly AgentCapability[];
   platformCapabilities: readonly AgentPlatformCapability[];
   /** See `ResourceScope`. */
   asRoot?: boolean;
-  /** Nobody has said yes to this call, and the mode doesn't let everything through either. */
+  /** Nobody has said yes to this call, and the permission mode doesn't allow everything either. */
   isUnasked?: boolean;
   /** The model knows a secret by now, which could stand in whatever it writes. */
   isExposed?: boolean;
@@ -95,7 +102,10 @@ export interface AgentToolContext {
    * opened for it is closed then.
    */
   signal: AbortSignal;
-  /** The time limit of the call stands still between true and false. */
+  /**
+   * Called with true when a person is asked, and with false after the answer. Meanwhile the time limit of the
+   * call stands still.
+   */
   waiting?: ResourceScope['waiting'];
   changing?: ResourceScope['changing'];
   /** The only way to this machine. */
@@ -103,9 +113,12 @@ export interface AgentToolContext {
 }
 
 export interface AgentLookContext extends AgentToolContext {
-  /** The files that its conversation has changed, or may have, without anybody being asked. */
+  /** The files that the conversation has changed, or may have changed, without asking anybody. */
   unaskedChanges: readonly UnaskedChange[];
-  /** Once a secret was read, a path or a name could carry it to another machine: that one hears of it only after the yes. */
+  /**
+   * Whether this resource may already be looked at. Once the model has read a secret, a path or a name could
+   * carry it to another machine, which then hears of it only after the yes.
+   */
   mayTell(ref: AgentResourceRef): boolean;
 }
 
@@ -113,8 +126,8 @@ export interface UnaskedChange {
   ref: AgentResourceRef;
   path: string;
   runId: string;
-  /** Of an earlier task: the digests and paths that the person was shown since. */
+  /** For a change of an earlier task: the digests and paths that the person was shown since. */
   seen?: readonly string[];
-  /** What was changed so may be closed to the login itself. */
+  /** A file that was changed as root may be closed to the login itself. */
   asRoot?: boolean;
 }

@@ -19,7 +19,7 @@ test('a command is shown with what its run has changed unasked, and runs only wh
     (await files.call(fileWriteAtomicTool, { path, expectedSha256: sha256(old), content })).data.changeId;
   await write(script, 'echo one\n', 'echo two\n');
   await write(script, 'echo two\n', 'echo three\n');
-  // What was taken back, and what has failed, is no change.
+  // Changes that were taken back or have failed don't count.
   await files.call(fileRollbackTool, { changeId: await write(page, 'old', 'new') });
   const untouched = files.make('untouched', 'old');
   await write(untouched, 'another', 'new');

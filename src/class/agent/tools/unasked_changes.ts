@@ -1,6 +1,7 @@
 /**
- * A command may run, read or pass on whatever lies on its machine. So its card tells which files its conversation has
- * changed there while nobody was asked, without guessing what the command uses. So does that of a move, of what it moves.
+ * A command may run, read or pass on any file of its machine. So its card shows all files that the
+ * conversation has changed there without asking, instead of guessing which of them the command uses. The card
+ * of a move does so for the files that it moves.
  */
 import pLimit from 'p-limit';
 import { Refusal } from '../../../common/errors';
@@ -16,19 +17,19 @@ import type { LocalCall, ReadText } from './local_execution';
 import { parseFileRef, readResource } from './resource_texts';
 import type { AgentToolContext, UnaskedChange } from './tool';
 
-/** Nobody looks through more of them ahead of a command. */
+/** With more changed files, the command is refused: nobody would look through them all. */
 const MAX_FILES = 200;
-/** A server far away takes its time for each. */
+/** A server far away takes its time for each file. */
 const READ_AT_ONCE = 4;
-/** Of a file that holds more, or no text, only the path is told. */
+/** If a file is longer or isn't text, only its path is shown. */
 const MAX_BYTES = 192 * 1024;
 
 type ChangedFile = Pick<UnaskedChange, 'ref' | 'path' | 'asRoot'>;
 
 interface TextPlace {
-  /** Undefined for what is gone, no text or too long. The digest is that of the file's bytes. */
+  /** Undefined if the file is gone, too long or not text. The digest is that of its bytes. */
   read(file: ChangedFile): Promise<ReadText | undefined>;
-  /** Has the person see it. */
+  /** Prepares the texts of a file for the person's card. */
   show(file: ShownFile): Promise<ShownFile>;
 }
 
@@ -46,13 +47,13 @@ export const onServers = (context: AgentToolContext): TextPlace => ({
   show: (file) => showFile(context, file),
 });
 
-/** Nothing of it is ever stored. */
+/** The texts of this machine go straight to the card and are never stored. */
 export const onThisMachine = ({ readText: read }: LocalCall, signal: AbortSignal): TextPlace => ({
   read: async ({ path }) => read?.(path, signal),
   show: async (file) => file,
 });
 
-/** First those that the command names, then the newest. */
+/** Finds the files that were changed without asking: first those that the command names, then the newest. */
 export async function findUnaskedChanges(
   changes: readonly UnaskedChange[],
   command: unknown,
@@ -80,7 +81,7 @@ export async function findUnaskedChanges(
   return { changed: shown.map(({ changed }) => changed), files: shown.map(({ file }) => file) };
 }
 
-/** Undefined for a file that is as it was, and for one that the person has seen as it is. */
+/** Undefined for a file that is as it was, and for one that the person has already seen as it is. */
 async function findChange(
   { ref, path, asRoot = false, seen = [] }: UnaskedChange,
   recorded: readonly AgentFileChangeRow[],
@@ -88,7 +89,7 @@ async function findChange(
 ): Promise<{ file: ShownFile; changed: object } | undefined> {
   const changed = { ref, path, asRoot };
   const records = recorded.filter((one) => isOf(one, changed));
-  // Beside the first one that stands lies what the file held before all of them.
+  // The first change that still stands has kept the text from before all of them.
   const standing = records.find(({ status }) => !TAKEN_BACK.includes(status));
   if (records.length > 0 && !standing) return undefined;
   const after = await read(changed);
@@ -97,14 +98,14 @@ async function findChange(
   const { content, sha256 } = after;
   if (standing && sha256 === oldDigestOf(standing)) return undefined;
   const before = standing && (await readOld(standing, (path) => read({ ...changed, path })));
-  // It was refused, as nothing but its record says.
+  // No old text was kept, and none of the changes has written what the file holds: they were refused.
   if (standing && before === undefined && records.every(({ appliedSha256 }) => appliedSha256 !== sha256))
     return undefined;
   const file = await show({ path, after: content, ...(before && { before: before.content }) });
   return { file, changed: { ...changed, sha256 } };
 }
 
-/** Fails when one of them is no longer what the person has seen. */
+/** Fails if one of the changed files is no longer as the person has seen it. */
 export async function assertAsShown({ changed }: AgentFindings, { read }: TextPlace): Promise<void> {
   if (!Array.isArray(changed)) return;
   await pLimit(READ_AT_ONCE).map(changed.filter(isPlainRecord), async ({ ref, path, sha256, asRoot }) => {
@@ -114,7 +115,7 @@ export async function assertAsShown({ changed }: AgentFindings, { read }: TextPl
   });
 }
 
-/** Empty for a new file; undefined where the copy is gone, and for what is no text. */
+/** The text from before a change: empty for a new file, undefined if the backup is gone or isn't text. */
 async function readOld(
   change: AgentFileChangeRow,
   read: (path: string) => Promise<ReadText | undefined>,

@@ -1,6 +1,6 @@
 /**
- * What a tool tells of a change, with a word on whether it can be taken back. What was replaced or deleted is kept nowhere,
- * unless the change has an id.
+ * Adds to the result of a change whether it can be undone. A file that was replaced or deleted can be brought
+ * back only if the change has an id.
  */
 export const withWayBack = <Change extends object>(
   change: Change & { overwritten?: unknown; changeId?: unknown },

@@ -1,4 +1,4 @@
-/** The public web. What comes from there is somebody else's, and marked so for the model. */
+/** Tools for the public web. Whatever comes from there is marked as untrusted for the model. */
 
 import { Refusal } from '../../../common/errors';
 import { say } from '../../../common/say';
@@ -15,7 +15,7 @@ const DOMAIN = /^[a-z0-9](?:[a-z0-9.-]{0,251}[a-z0-9])?$/;
 const MAX_RECENCY_DAYS = 3650;
 const MAX_RESULTS = 10;
 const MAX_SOURCE_BYTES = 1024 * 1024;
-/** Less than a result may have, or the page would become an artifact itself. */
+/** Less than a result may hold, or the page would be stored as an artifact itself. */
 const MAX_PAGE_CHARS = 6000;
 const SOURCE_TYPE = 'web_source';
 
@@ -109,7 +109,7 @@ export const webSourceReadTool: AgentTool = {
   },
 };
 
-/** Its first page says where the text is from, whoever reads it. */
+/** The text begins with its origin, so that everybody who reads the first page sees it. */
 const sourceText = ({ title, url, fetchedAt, text }: AgentWebPage): string =>
   [
     `Title: ${title}`,

@@ -1,11 +1,11 @@
-/** What tools for servers check of their arguments before they send anything. */
+/** Checks that tools for servers make of their arguments before they send anything. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 
 const MAX_PATH_CHARS = 1024;
 
-/** Only one spelling, so that what was approved is what is touched. */
+/** Accepts only one spelling of a path, so that the approved path is the one that is touched. */
 export function validateFilePath(
   value: unknown,
   label = say('AGENT_FILE_PATH'),
@@ -30,10 +30,10 @@ export function boundedInteger(value: unknown, fallback: number, min: number, ma
   return number;
 }
 
-/** The same where digits in a text will do. */
+/** The same, but a number that is written as text will do, too. */
 export const convertedInteger: typeof boundedInteger = (value, ...limits) =>
   boundedInteger(value === undefined ? undefined : Number(value), ...limits);
 
-/** The same with one message for whatever isn't such a number. */
+/** The same, but whatever is no number gets the message about the allowed range. */
 export const integerWithin: typeof boundedInteger = (value, ...limits) =>
   boundedInteger(value === undefined || typeof value === 'number' ? value : Number.NaN, ...limits);

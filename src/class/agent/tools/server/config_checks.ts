@@ -1,18 +1,21 @@
 /**
- * Programs that can say whether they would start with their settings. Nobody gets into a server any more whose `sshd` has
- * refused to, so whoever changes a file of theirs or restarts them asks them first.
+ * Some programs can check whether they would start with their settings. Tools that change such settings or
+ * restart the program have it check them first: if `sshd` no longer started, nobody could log in any more.
  */
 import { shellWord } from '../../../server/shell_word';
 import { filtered } from './server_script';
 
 interface CheckedProgram {
-  /** Where its settings lie, as patterns of the shell. */
+  /** The files and folders of its settings, as shell patterns. */
   places: string;
   services: RegExp;
   check: string;
 }
 
-/** Under its mere name `sshd` refuses to run, and without its folder, which a server that is at rest lacks. */
+/**
+ * `sshd` only runs if it is called by its full path and its folder in /run exists, which is missing while the
+ * server is stopped.
+ */
 const CHECK_SSHD = `[ -d /run/sshd ] || mkdir -m 755 /run/sshd
 "$(command -v sshd || echo sshd)" -t`;
 
@@ -40,27 +43,30 @@ const PROGRAMS = {
   fstab: { places: '/etc/fstab', services: /^$/, check: 'findmnt --verify' },
 } satisfies Record<string, CheckedProgram>;
 
-/** Of web servers. */
+/** The folders with the settings of web servers. */
 export const SITE_SETTINGS = `${PROGRAMS.nginx.places} ${PROGRAMS.apache.places} /etc/caddy /etc/lighttpd`;
 
-/** Those that a model can name for a file that no program is known to read. */
+/** The programs that a model can name to check a file that none of them is known to read. */
 export const VALIDATORS = ['none', 'nginx', 'apache', 'sshd'] as const;
 
 const MAX_OUTPUT_BYTES = 12_000;
 
-/** Accounts of people often lack the folders of programs for administrators. */
+/** The PATH of an ordinary account often lacks the folders of programs for administrators. */
 export const WITH_ADMIN_COMMANDS = 'PATH=$PATH:/usr/local/sbin:/usr/sbin:/sbin';
 
-/** What says no is heard to its end: only then is its exit code its verdict. */
+/**
+ * The output is read to its end, even what isn't kept. Otherwise the check would be cut short, and its exit
+ * code would say nothing.
+ */
 const checkOf = (name: string, { check }: CheckedProgram) =>
   `${name}) ${filtered(`exec 2>&1\n${check}`, `head -c ${MAX_OUTPUT_BYTES}; cat >/dev/null`)} ;;`;
 
-/** What an included file is called in the settings: with any of the words for it, and perhaps in quotes. */
+/** Finds the path after any of the words that include a file, perhaps in quotes. */
 const INCLUDED = String.raw`s/^[[:space:]]*[@#]\{0,1\}[Ii]nclude[A-Za-z]*[[:space:]]\{1,\}["']\{0,1\}\(\/[^"';]*\).*/\1/p`;
 
 /**
- * Two functions. `check` asks the program $1. `reader_of` prints which of them reads the file $1, also where its settings
- * include that from elsewhere or have a link to it.
+ * Two shell functions. `check` has the program $1 check its settings. `reader_of` prints which program reads
+ * the file $1, also if its settings include the file from elsewhere or hold a link to it.
  */
 export const CONFIG_CHECKS = `check() (
 case $1 in
@@ -89,7 +95,7 @@ done; exit 0; } || { echo "$name"; break; }
 done
 )`;
 
-/** The program that a service runs, if it is one of these. */
+/** The program that a service runs, if it is one of those above. */
 export function programOf(service: string): string | undefined {
   const name = service.replace(/\.(service|socket)$/, '');
   return Object.entries(PROGRAMS).find(([, { services }]) => services.test(name))?.[0];

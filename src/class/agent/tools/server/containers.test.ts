@@ -23,7 +23,7 @@ shareServer(ServerFiles.start, (started) => {
   server = started;
 });
 
-/** Answers as the client does with an engine that has the container "web". */
+/** Replaces `docker` with a script that answers as if the engine had the container "web". */
 const replaceDocker = () =>
   server.replaceCommand(
     'docker',

@@ -1,4 +1,4 @@
-/** One Docker container of a server: what it is, what it says, and whether it runs. */
+/** Tools for one Docker container of a server: its state, its logs, and starting and stopping it. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -22,11 +22,11 @@ function containerName(value: unknown): string {
   return name;
 }
 
-/** An image or a network may have the same name. */
+/** The type is given because an image or a network may have the same name. */
 const inspect = (container: string, format: string) =>
   `docker inspect --format ${shellWord(format)} --type container -- ${shellWord(container)}`;
 
-/** Never its whole configuration: the environment holds secrets. */
+/** The whole configuration is never read: its environment variables hold secrets. */
 const INSPECTED = {
   id: '.ID',
   name: '.Name',
@@ -38,7 +38,7 @@ const INSPECTED = {
   oomKilled: '.State.OOMKilled',
   exitCode: '.State.ExitCode',
   restartCount: '.RestartCount',
-  /** With what its latest checks have said; null without any. */
+  /** Includes the output of the latest checks; null if the container has none. */
   health: '.State.Health',
   startedAt: '.State.StartedAt',
   finishedAt: '.State.FinishedAt',
@@ -113,7 +113,8 @@ export function buildDockerLogsCommand(
   const sinceMinutes = integerWithin(minutes, 60, 1, MAX_SINCE_MINUTES, 'sinceMinutes');
   const timestamps = withTimes !== false;
   const options = `--tail ${lines + 1} --since ${sinceMinutes}m ${timestamps ? '--timestamps ' : ''}`;
-  // Both outputs of the container belong together, but a complaint of Docker itself isn't a part of them.
+  // Both outputs of the container belong together. `inspect` runs first, so that Docker's own complaints
+  // don't get between them.
   const command = `${inspect(container, '{{.ID}}')} >/dev/null || exit
 docker logs ${options}-- ${shellWord(container)} 2>&1`;
   return { container, lines, sinceMinutes, timestamps, command };
@@ -145,7 +146,7 @@ export function buildDockerStatsCommand(name?: unknown) {
   return { container, command: `${command} -- ${shellWord(container)}` };
 }
 
-/** Another one may have got the name. */
+/** Ends the script if another container has got the name since. */
 const requireSame = (
   container: string,
   { id }: AgentFindings,

@@ -1,4 +1,4 @@
-/** A copied file on the server that it goes to. */
+/** Writes a copied file to the server that it goes to. */
 import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import { Refusal } from '../../../../common/errors';
@@ -11,7 +11,7 @@ import { aboutPath, DIGEST, IN_FOLDER } from './server_file';
 import { giveUp, requireCommands } from './server_script';
 import { executeAgentCommand, failureOf } from './server_tool';
 
-/** Of the file that a copy would replace; empty where there is none. */
+/** The SHA-256 of the file that a copy would replace; empty if there is none. */
 export async function findReplaced(
   context: AgentToolContext,
   path: string,
@@ -33,7 +33,7 @@ digest <"$path"`;
 interface NewCopy {
   path: string;
   bytes: Buffer;
-  /** Three octal digits, or anything else where those of the source aren't known. */
+  /** The rights of the source as three octal digits, or any other text if they aren't known. */
   rights: string;
 }
 
@@ -48,18 +48,21 @@ export async function writeCopy(context: AgentToolContext, copy: NewCopy) {
   return { path, bytesWritten: bytes.length, sha256, overwritten: false };
 }
 
-/** Somebody else may have taken it meanwhile. Some versions of `mv` call that a success. */
+/** Somebody else may have taken the name meanwhile. Some versions of `mv` call that a success. */
 const TAKE_FREE_NAME = `mv -n "$temp" "$path" || [ -e "$path" ] || exit
 [ ! -e "$temp" ] || ${giveUp(73, 'AGENT_COPY_TAKEN')}`;
 
 /**
- * As its source, a new file is read by whoever reads that: a web server, say. Only root can give it to the owner of its
- * folder, to whom it would belong otherwise.
+ * The copy gets the rights of its source, so that a web server, say, can read it as well. It also gets the
+ * owner of its folder, which only root can give it.
  */
 const takeRights = (rights: string) => `chown "$(stat -c %u:%g "\${path%/*}/")" "$temp" 2>/dev/null
 chmod ${/^[0-7]{3}$/.test(rights) ? rights : '"$(printf %o $((0666 & ~mask)))"'} "$temp" || exit`;
 
-/** Settings that their program refuses would keep it from its next start, perhaps months later. */
+/**
+ * Settings that their program refuses are removed again: they would keep it from its next start, perhaps
+ * months later.
+ */
 const checkSettings = (sha256: string) => `checker=$(reader_of "$path")
 [ -z "$checker" ] || check "$checker" >/dev/null || checker=
 ${TAKE_FREE_NAME}
@@ -71,7 +74,7 @@ exit 78
 }
 fi`;
 
-/** Programs that read all files of a folder pass over such names. */
+/** The temporary file beside the copy. Programs that read all files of a folder skip such names. */
 const besides = (path: string) => `${posix.dirname(path)}/.agent-copy-${randomUUID()}~`;
 
 const writeScript = ({ path, bytes, rights }: NewCopy, sha256: string) => `${aboutPath(path)}

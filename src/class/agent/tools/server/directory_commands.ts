@@ -1,4 +1,4 @@
-/** Folders where only commands reach them. No tool needs that so far: those for folders go by SFTP. */
+/** Commands that make and list folders. No tool uses them so far: those for folders work by SFTP. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -10,7 +10,10 @@ import { filtered, giveUp } from './server_script';
 
 const SSH_DIRECTORY_LIST_MAX_ENTRIES = 200;
 
-/** Makes one folder in one that stands, which is held while it is done: nobody can lead it elsewhere. */
+/**
+ * Makes one folder in an existing one. The script changes into that first, so that nobody can lead it
+ * elsewhere by a link.
+ */
 export function buildDirectoryCreateCommand(path: unknown) {
   const [root, ...names] = typeof path === 'string' ? path.split('/') : [];
   if (root === '' && names.includes('')) throw new Refusal(say('AGENT_FOLDER_NOT_PLAIN'));

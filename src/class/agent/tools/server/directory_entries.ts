@@ -1,4 +1,4 @@
-/** What is in the folders of a server, by name only. */
+/** Scripts that list the entries of a server's folders without opening any file. */
 import { Refusal } from '../../../../common/errors';
 import { aboutPath, REQUIRE_READABLE } from './server_file';
 import { giveUp } from './server_script';
@@ -10,8 +10,8 @@ ${REQUIRE_READABLE}
 find / -maxdepth 0 -printf '' 2>/dev/null || ${giveUp(69, 'AGENT_FIND_TOO_OLD')}`;
 
 /**
- * A filter that keeps the first fields of a long list. Each ends with a NUL, since names may hold line feeds: `head` takes
- * that for the end of a line here.
+ * A filter that keeps the first fields of a long list. Each field ends with a NUL, since names may hold line
+ * feeds, so both are swapped around `head`.
  */
 export const firstFields = (count: number) =>
   `tr '\\0\\n' '\\n\\0' | head -n ${count} | tr '\\n\\0' '\\0\\n'`;

@@ -1,4 +1,4 @@
-/** The Docker engine of a server. */
+/** Tools for the Docker engine of a server: its state, its containers and its images. */
 import { say } from '../../../../common/say';
 import type { AgentToolResult } from '../../../../types/agent_tool_result';
 import type { AgentCommand, AgentCommandResult } from '../../resources/operations';
@@ -8,7 +8,7 @@ import { integerWithin } from './arguments';
 import { filtered, giveUp } from './server_script';
 import { commandResult, executeAgentCommand, type LineLimit, serverTool } from './server_tool';
 
-/** No code of the client itself. */
+/** The script ends with this code if there is no Docker client. The client itself never does. */
 const NO_CLIENT = 69;
 
 const DOCKER_REQUIRED = `export LC_ALL=C
@@ -30,11 +30,11 @@ export async function executeDocker(
 
 const NO_ENGINE = /docker daemon|error during connect|permission denied/i;
 
-/** An engine that doesn't know a container is there all the same. */
+/** An engine that doesn't know a container is available all the same. */
 const isAvailable = ({ exitCode, stderr }: AgentCommandResult): boolean =>
   exitCode === 0 || (exitCode !== null && exitCode !== NO_CLIENT && !NO_ENGINE.test(stderr));
 
-/** The client's version is known without the engine, too; so that one is printed also when the other is missing. */
+/** The versions stand on two lines, so that the client's is printed even if the engine doesn't answer. */
 const DOCKER_CONTEXT_COMMAND = `docker version --format 'client_version={{.Client.Version}}
 server_version={{.Server.Version}}' || exit
 printf 'server_os=%s\\n' "$(docker info --format '{{.OperatingSystem}}' 2>/dev/null)"

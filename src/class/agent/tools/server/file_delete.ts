@@ -44,7 +44,7 @@ ${stateOf('"$path"')}`;
   },
 });
 
-/** By which a file is known to be the one that was seen. */
+/** Prints size, time and inode of a file. While they stay the same, so does the file. */
 const stateOf = (path: string) => `stat -c '%s %Y %i' ${path}`;
 
 const requireState = ({ state }: AgentFindings, path: string) =>
@@ -57,7 +57,8 @@ export function buildFileDeleteCommand(path: unknown, found?: AgentFindings) {
   if (names.some((name) => ['', '.', '..'].includes(name))) throw new Refusal(say('AGENT_DELETE_PATH_PLAIN'));
   const end = path.lastIndexOf('/');
   const parent = path.slice(0, end) || '/';
-  // From within its folder, which is held meanwhile: a link on the way would lead to what nobody has approved.
+  // The script changes into the folder and deletes from there, so that no link in the path can lead to a file
+  // that nobody has approved.
   const command = `${aboutPath(path)}
 parent=${shellWord(parent)}
 name=./${shellWord(path.slice(end + 1))}

@@ -1,4 +1,4 @@
-/** The lines of a server's file that matter: those with a word in them, the first, the last. */
+/** Tools that read parts of a server's text files: the lines that hold a text, and the last ones. */
 
 import { textOfBytes, textOfPath } from '../../../../common/byte_names';
 import { Refusal } from '../../../../common/errors';
@@ -27,7 +27,7 @@ const SSH_FILE_LINES_MAX = 500;
 const DEFAULT_LINES = 100;
 export const SSH_FILE_SEARCH_MAX_MATCHES = 100;
 export const MAX_QUERY_CHARS = 512;
-/** A disk may give hundreds of megabytes in it. */
+/** In this time a disk can give hundreds of megabytes. */
 const SEARCH_MS = 60_000;
 
 export const fileSearchTool = serverTool({
@@ -90,7 +90,7 @@ export function buildFileSearchCommand(path: unknown, query: unknown, maxMatches
   if (typeof query !== 'string' || !query || query.length > MAX_QUERY_CHARS || /[\0\r\n]/.test(query))
     throw new Refusal(say('AGENT_TEXT_QUERY_INVALID'));
   const count = convertedInteger(maxMatches, 50, 1, SSH_FILE_SEARCH_MAX_MATCHES, 'maxMatches');
-  // It ends with 1 when it has found nothing.
+  // `grep` ends with 1 if it has found nothing, which is no failure.
   const search = `grep -a -n -F -m ${count + 1} ${wanted(query)}
 code=$?
 [ $code = 1 ] || exit $code`;
@@ -108,7 +108,7 @@ ${printed('matches_base64', search, keepFirst)}`;
   return { path: file, query, maxMatches: count, command };
 }
 
-/** In older files the same words stand in other bytes. */
+/** The patterns for `grep`: the text as it is, and as files in older encodings hold it. */
 function wanted(query: string): string {
   const older = olderForms(query).map(({ bytes }) => textOfBytes(bytes));
   return [query, ...older].map((text) => `-e ${shellWord(text)}`).join(' ');
@@ -120,7 +120,7 @@ const named = (names: readonly string[]) =>
   `\\( ${names.map((name) => `-iname ${shellWord(name)}`).join(' -o ')} \\)`;
 const IS_SEARCHED = `-type f -size -${MAX_SEARCHED_MIB * 1024}k`;
 
-/** Ends with 1 where something couldn't be read. */
+/** Searches all files below `$path`. Ends with 1 if something couldn't be read. */
 function searchBelow(query: string): string {
   const search = (tests: string, options: string) =>
     `find "$path" -xdev ${IS_SEARCHED} ! ${named(PACKED_LOG_NAMES)} ${tests} -exec grep ${options} -H -n -F ${wanted(query)} {} +`;
@@ -132,10 +132,10 @@ ${search(`! ${named(LOG_NAMES)}`, '$text')}; } >&3
 [ "$closed" = 0 ]`;
 }
 
-/** Such disks hold nobody's files, or show those that lie elsewhere once more. */
+/** File systems that hold no files of people, or show files that lie elsewhere. */
 const NO_FILES = 'proc | sysfs | devpts | cgroup* | *debugfs | tracefs | securityfs | squashfs | overlay*';
 
-/** Disks of their own below the folder, long files and packed logs. */
+/** Lists what a search below `$path` leaves out: other disks, long files and packed logs. */
 const NOT_SEARCHED = `{ own=$(stat -c %d "$path")
 find "$path" -xdev -type d -exec stat -c '%d %n' {} + | grep '^[0-9]* /' | grep -v "^$own " | cut -d ' ' -f 2- |
 while IFS= read -r folder; do
@@ -145,7 +145,10 @@ find "$path" -xdev -type f \\( ! \\( ${IS_SEARCHED} \\) -o ${named(PACKED_LOG_NA
 } 2>/dev/null
 :`;
 
-/** Of files that hold secrets, or are this program's own, each is asked about by its own path. */
+/**
+ * Leaves out the lines of files that may hold secrets or belong to this program. The model must ask for each
+ * of them by its path.
+ */
 function withoutClosed(matches: string) {
   const lines = matches.split('\n');
   const open = lines.filter(
@@ -158,7 +161,7 @@ function withoutClosed(matches: string) {
   };
 }
 
-/** A name may hold what looks like the number of a line. */
+/** All paths that a found line may begin with: a file name can hold what looks like a line number. */
 const pathsIn = (line: string): string[] =>
   [...line.matchAll(/:\d+:/g)].map(({ index }) => line.slice(0, index));
 
@@ -195,7 +198,7 @@ ${printed('content_base64', `tail -n ${lines}`, keepLast)}`;
   },
 });
 
-/** No tool asks for it so far. */
+/** No tool uses this command so far. */
 export function buildFileHeadCommand(path: unknown, lines?: unknown) {
   const file = validateFilePath(path);
   const count = convertedInteger(lines, DEFAULT_LINES, 1, SSH_FILE_LINES_MAX, 'lines');
@@ -204,9 +207,9 @@ ${printed('content_base64', `head -n ${count}`, keepFirst)}`;
   return { path: file, lines: count, command };
 }
 
-/** A log that was emptied under a program at work begins with many NULs, of which one tells enough. */
+/** A log that was emptied while a program writes to it begins with many NULs. Only the first is kept. */
 const ONE_NUL = "tr -s '\\000'";
-/** The byte too many tells that something is missing. */
+/** One byte more than the limit tells that the text goes on. */
 const keepFirst = `${ONE_NUL} | head -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 const keepLast = `${ONE_NUL} | tail -c ${SSH_FILE_READ_MAX_BYTES + 1}`;
 

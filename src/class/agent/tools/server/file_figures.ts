@@ -1,4 +1,4 @@
-/** A file of a server in figures: nothing of what stands in it is read. */
+/** Tools that give the size or the digest of a server's file, but nothing of its text. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';

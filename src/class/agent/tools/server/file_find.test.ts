@@ -63,7 +63,7 @@ test('a find says which folders it has not entered, and finds names from older s
   expect(whole).toMatchObject({ entries: [{ relativePath: 'a/b/c/d' }] });
   expect(whole).not.toHaveProperty('notSearched');
 
-  // "配置.ini" and what stands in it, both in GBK.
+  // A file "配置.ini" and its text, both in GBK.
   const old = Buffer.concat([Buffer.from(`${path}/`), Buffer.from('c5e4d6c32e696e69', 'hex')]);
   writeFileSync(old, Buffer.from('b6cbbfda3d3830', 'hex'));
   const { entries } = (await find({ query: '配置' })) as { entries: { relativePath: string }[] };
@@ -71,7 +71,7 @@ test('a find says which folders it has not entered, and finds names from older s
   const found = await files.call(fileSearchTool, { path, query: '端口' });
   const [line = ''] = String(found.data.content).split('\n');
   expect(line).toBe(`${path}/${entries[0]?.relativePath}:1:端口=80`);
-  // As a model gives it back.
+  // The model gives the path back in JSON.
   const args = JSON.parse(JSON.stringify({ path: line.split(':')[0] }));
   expect(await files.call(fileReadTool, args)).toMatchObject({ ok: true, data: { content: '端口=80' } });
 });

@@ -14,7 +14,7 @@ import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 const SSH_DIRECTORY_SEARCH_MAX_DEPTH = 10;
 const SSH_DIRECTORY_SEARCH_MAX_ENTRIES = 200;
 const MAX_QUERY_CHARS = 256;
-/** More than so many entries with the longest paths that there are, as Base64. */
+/** Room for the largest number of entries with the longest paths, as Base64. */
 const MAX_OUTPUT_CHARS = 1.5 * 1024 * 1024;
 
 export const fileFindTool = serverTool({
@@ -65,11 +65,11 @@ export function buildDirectorySearchCommand(
     throw new Refusal(say('AGENT_FIND_TEXT_INVALID'));
   const depth = convertedInteger(maxDepth, 3, 1, SSH_DIRECTORY_SEARCH_MAX_DEPTH, 'maxDepth');
   const count = convertedInteger(limit, 100, 1, SSH_DIRECTORY_SEARCH_MAX_ENTRIES, 'limit');
-  // Names of older files have the same letters in other bytes.
+  // In older encodings, the same letters of a file name have other bytes.
   const forms = [fragment, ...olderForms(fragment).map(({ bytes }) => textOfBytes(bytes))];
   const names =
     fragment && `\\( ${forms.map((form) => `-iname ${shellWord(`*${literal(form)}*`)}`).join(' -o ')} \\)`;
-  // This program's own files, on a host that leads back to this machine.
+  // The folders of this program are left out, as the host may be this very machine.
   const own = ownFolders().map((hidden) => `-ipath ${shellWord(literal(hidden))} -prune -o`);
   const [found, first] = entriesBelow(`-maxdepth ${depth} ${own.join(' ')} ${names}`, '%P', count);
   const deeper = `find -H "$path" -mindepth ${depth} -maxdepth ${depth} -type d ! -empty -print0 2>/dev/null; :`;
@@ -79,7 +79,7 @@ ${printed('entries_base64', found, first)}`;
   return { path: folder, query: fragment, maxDepth: depth, limit: count, command };
 }
 
-/** To find, these would stand for others, or for a sign before one. */
+/** `find` would take these characters for a pattern. */
 const literal = (name: string) => name.replace(/[\\*?[\]]/g, '\\$&');
 
 export function parseDirectorySearchOutput(stdout: string, limit: number) {

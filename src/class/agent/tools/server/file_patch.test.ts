@@ -19,7 +19,7 @@ shareServer(ServerFiles.start, (started) => {
 });
 
 test('a text is changed where it was asked for, with a way back', async () => {
-  // With a byte order mark, and what the model sees where a secret was.
+  // The file has a byte order mark, and also holds the very mask that the model sees in place of secrets.
   const old = `\ufeff${'# 注释\r\n'.repeat(6000)}listen 80;\r\nkey [redacted]\r\npassword=hunter2\r\n`;
   const path = files.make("a site's.conf", old);
   const operations = [
@@ -55,7 +55,7 @@ test('a text in an older encoding is found, read and changed in it', async () =>
 });
 
 test('what is written tells the encoding where nothing else does, and a page that names its own keeps it', async () => {
-  // "Grüße" and "Öffnung" as Windows has them: as GBK they are Chinese, too.
+  // "Grüße" and "Öffnung" in the encoding of Western Windows. In GBK the same bytes are Chinese text.
   const old = Buffer.from('Gr\xfc\xdfe\n\xd6ffnung: 9\n', 'latin1');
   const path = files.make('kontakt.txt', old);
   const latin = () => readFileSync(path, 'latin1');

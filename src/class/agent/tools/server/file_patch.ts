@@ -67,14 +67,17 @@ async function patch(context: AgentToolContext, args: Record<string, unknown>) {
   return { ...patched, validator: args.validator };
 }
 
-/** Changes nothing yet. `read` gets the words that the text should hold. */
+/**
+ * Applies the replacements to the text of a file, but writes nothing. `read` gets the words that the text
+ * should hold.
+ */
 export async function patchText(
   asked: unknown,
   path: string,
   read: (path: string, words: readonly string[]) => Promise<RemoteText>,
 ) {
   const operations = normalizePatchOperations(asked);
-  // The rest of the file is its own, whatever stands there.
+  // Only the new texts are checked for masked secrets: the rest of the file stays as it is.
   for (const { replace } of operations) refuseRedacted(replace);
   const words = operations.map(({ find }) => find);
   const { content: before, sha256, encoding } = await read(path, words);

@@ -101,7 +101,7 @@ test.each<[string, string, object]>([
     printed(36, 15, 100, base64('password=hunter2hunter2\nport=80\n')),
     { content: expect.not.stringContaining('hunter2'), bytesRead: 17, eof: false },
   ],
-  // Also one of /proc, which says that it is empty.
+  // Files of /proc are read like this, too: they say that they are empty.
   ['a file that has grown', printed(2, 0, 3, base64('abc')), { nextOffset: 3, eof: false }],
   ['one that was cut short', printed(9, 0, 9, base64('abc')), { nextOffset: 3, eof: false }],
 ])('a page holds %s', (_, output, page) => {

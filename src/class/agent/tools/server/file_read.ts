@@ -11,10 +11,13 @@ import { fromBase64, openRegularFile, printed } from './server_file';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
 const SSH_FILE_READ_MAX_OFFSET_BYTES = 2 ** 40;
-/** Leaves room for the rest of a result that the model is shown whole. */
+/** A result with so much text is still shown to the model whole. */
 export const SSH_FILE_READ_MAX_BYTES = 16_000;
 
-/** The tools that show what stands in a file. One approval serves all of them only while they agree in this. */
+/**
+ * What the tools that show the text of a file have in common. One approval serves all of them only while
+ * these values agree.
+ */
 export const CONTENT_READER = {
   paths: { path: 'read' },
   version: '1.2.0',

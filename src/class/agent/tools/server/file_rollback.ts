@@ -43,14 +43,17 @@ export const fileRollbackTool = serverTool({
         : await readShownText(context, backupPath).catch(() =>
             readShownText(context, copyPathOf(path, backupPath)),
           );
-    // Of what is no text only the path can be shown.
+    // If one of the texts can't be shown, the card has only the path.
     const texts = now && old && { before: now.content, after: old.content };
     return { files: [await showFile(context, { path, ...texts })] };
   },
   execute: rollBackOnServer,
 });
 
-/** What the file holds decides: what somebody else has changed since stays. */
+/**
+ * Takes a change back only while the file still holds what the change has written. What somebody else has
+ * written since stays.
+ */
 export async function rollBackOnServer(
   context: ServerCall,
   args: Record<string, unknown>,

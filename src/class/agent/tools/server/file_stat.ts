@@ -6,7 +6,7 @@ import { aboutPath, DIGEST } from './server_file';
 import { fieldsOf, giveUp } from './server_script';
 import { answerOf, executeAgentCommand, serverTool } from './server_tool';
 
-/** Larger files have `file_checksum`, which may take its time. */
+/** For larger files there is `file_checksum`, which may take its time. */
 const SSH_FILE_STAT_MAX_HASH_BYTES = 8 * 1024 * 1024;
 
 export const fileStatTool = serverTool({
@@ -29,7 +29,7 @@ export const fileStatTool = serverTool({
   },
 });
 
-/** All figures are of one moment. */
+/** One `stat` gives all figures, so that they are of the same moment. */
 export const buildFileStatCommand = (path: string) => `${aboutPath(path)}
 [ -e "$path" ] || [ -L "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
 stats=$(stat -c 'type=%F
@@ -75,7 +75,7 @@ export function parseStatOutput(stdout: string) {
     isRegularFile: permissions.startsWith('-'),
     isSymbolicLink: type === 'symbolic link',
     ...(fields.link && { link: fields.link.trimEnd() }),
-    // A server leaves out zeros at the beginning.
+    // `stat` leaves out zeros at the beginning.
     permissions: { octal: mode.padStart(3, '0'), symbolic: permissions },
     owner,
     group,

@@ -58,7 +58,7 @@ describe.each([
     tests += 1;
     folder = files.makeFolder(`${who} ${tests}`);
     path = files.make(`${who} ${tests}/it's $(id).conf`, OLD, 0o640);
-    // Small servers know none.
+    // The small server has no access lists.
     if (files !== smallServer) addToAccessList(path);
   });
 
@@ -73,7 +73,7 @@ describe.each([
 
   test('a text is replaced, and taken back', async () => {
     const old = { ...rights(), inode: statSync(path).ino };
-    // As a container has it that was given the one file.
+    // A second name for the same file, as a container has it into which only this file is mounted.
     const other = `${path} too`;
     linkSync(path, other);
     const { ok, data } = await write();
@@ -90,10 +90,10 @@ describe.each([
     expect(readdirSync(folder)).toHaveLength(2);
     await expect(rollBack(data.changeId)).rejects.toThrow('这次更改已恢复');
 
-    // The last old text takes its folder along. Root's may hold others.
+    // With the last backup its folder is deleted. Root's folder may hold others.
     if (who !== 'root') expect(existsSync(dirname(backup))).toBe(false);
 
-    // Once nobody takes them back any more, old texts go.
+    // Backups that are too old to be needed are deleted.
     await write();
     const forgotten = `${dirname(backup)}/${tests}`;
     writeFileSync(forgotten, OLD);
@@ -120,7 +120,7 @@ describe.each([
 
   test('a text that its program refuses leaves no trace', async () => {
     const old = { ...rights(), inode: statSync(path).ino };
-    // What was cut would have been killed, and its verdict lost.
+    // The check prints more than is kept. If it were cut short, its exit code would be lost.
     const mend = files.replaceCommand('nginx', 'echo 行; yes | head -n 50000; exit 1');
     const { ok, error, data } = await write({ validator: 'nginx' });
     mend();
@@ -305,7 +305,7 @@ test('what is given is checked before anything is written down', async () => {
     [{ content: undefined }, '写入内容必须是 UTF-8 文本'],
     [{ content: 'half a \ud83d' }, '写入内容必须是 UTF-8 文本'],
     [{ content: 'a\0' }, '写入内容不能包含二进制 NUL 字节'],
-    // What the model saw of a file with a secret in it.
+    // The model has read a file with a secret in it and writes the mask back.
     [{ content: 'password=[redacted]' }, '写入内容含有遮盖标记'],
     [{ content: '界'.repeat(349_526) }, '写入内容不能超过 1048576 字节'],
     [{ validator: 'shell' }, '文件验证器不受支持'],

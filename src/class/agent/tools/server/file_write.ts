@@ -71,7 +71,7 @@ export const fileWriteAtomicTool = serverTool({
       return undefined;
     }
     const now = await readShownText(context, change.path, { words: tellingWords(String(content)) });
-    // Then all that will be there is shown.
+    // If the old file can't be shown as text, the card has the whole new one.
     if (!now) return undefined;
     if (now.sha256 !== change.expectedSha256) throw new Refusal(say('AGENT_DIGEST_DIFFERS'));
     encodeAtOnce(String(content), now.encoding);
@@ -91,14 +91,15 @@ export const fileWriteAtomicTool = serverTool({
   },
 });
 
-/** What the model saw without its secrets would lose them for good. */
+/** Refuses a text with masked secrets: written to a file, the masks would replace the real ones. */
 export function refuseRedacted(text: unknown): void {
   if (typeof text === 'string' && holdsRedactionMark(text)) throw secretRefusal();
 }
 
 /**
- * The change is written down first. However it ends, the record says it, or that nobody knows. `old` is the text in its place,
- * as far as that is known: the new one gets its encoding.
+ * Puts a text into a file and records the change. The record is made first, and says afterwards how the
+ * change has ended, or that nobody knows. The last parameter is the old text, as far as it is known; the new
+ * one gets its encoding.
  */
 export async function replaceFile(
   context: AgentToolContext,
@@ -109,7 +110,7 @@ export async function replaceFile(
   const { change, commandFor } = written;
   const { isUnasked = false, runId, targetRef } = context;
   const isDraft = isUnasked && new AgentToolCallStore().isDraft(runId, targetRef, change.path);
-  // A secret that the model knows has come from elsewhere.
+  // Once the model knows a secret, its texts count as files from elsewhere.
   const from = context.isExposed ? '/' : undefined;
   await holdBackHarm(context, { path: change.path, text: String(content), before, from, isDraft });
   const changeId = newId();
@@ -154,7 +155,7 @@ export async function replaceFile(
   }
 }
 
-/** `check` is the beginning of its script: where that gives up, no folder is made. */
+/** `check` becomes the beginning of the script: if it gives up, no folder is made. */
 async function makeBackupFolder(context: AgentToolContext, check: string): Promise<string> {
   const execution = await executeAgentCommand(context, check + MAKE_BACKUP_FOLDER);
   if (execution.exitCode === IS_PROGRAM) throw heldBack('AGENT_IS_SCRIPT');
@@ -163,7 +164,7 @@ async function makeBackupFolder(context: AgentToolContext, check: string): Promi
   return execution.stdout.trimEnd();
 }
 
-/** With these codes it ends before it touches the file. */
+/** Whether the script has ended with one of the codes that it uses only before it touches the file. */
 const hasGivenUp = ({ exitCode }: AgentCommandResult): boolean =>
   exitCode !== null && exitCode >= 65 && exitCode <= 77;
 
@@ -172,7 +173,7 @@ function readResult({ stdout }: AgentCommandResult) {
   try {
     return parseAtomicWriteOutput(stdout);
   } catch {
-    // What else the server has said tells more than the lines that are missing.
+    // The caller then reports the server's own error, which tells more than that lines are missing.
     return undefined;
   }
 }

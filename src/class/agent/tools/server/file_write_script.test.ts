@@ -47,7 +47,10 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** Stands for a command, and ends all that belongs to the script before or after it when its turn has come. */
+/**
+ * Replaces a command of the script. When the chosen step has come, it ends the whole script, before or after
+ * the command is run.
+ */
 const CUT = `#!/bin/sh
 PATH=$OWN_PATH
 echo >>"$STEPS"
@@ -99,7 +102,7 @@ test.each([
       await run(commandFor(backup), { after, by });
       isCut = stepsDone() >= after;
       const found = look();
-      // Whoever only asks for an end is given one that is whole.
+      // After a plain request to end, the file holds one of the two texts whole.
       if (by === 'SIGTERM') expect([after, found.text]).toEqual([after, expect.toBeOneOf([OLD, text])]);
       if (by === 'SIGTERM' && found.text === OLD) expect([after, found.left]).toEqual([after, 0]);
 

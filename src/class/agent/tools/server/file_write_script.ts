@@ -1,6 +1,6 @@
 /**
- * The scripts that put a new text into a file, and take it back again. Where a write was cut off in its midst, the way
- * back is the same.
+ * The scripts that put a new text into a file, and take it back again. The second one also repairs a write
+ * that was cut off.
  */
 
 import { posix } from 'node:path';
@@ -19,16 +19,16 @@ import { aboutPath, DIGEST, fromBase64, IN_FOLDER, REAL_PATH, TAKE_PLACE } from 
 import { fieldsOf, giveUp, requireCommands, tellReasons } from './server_script';
 
 export const SSH_FILE_WRITE_MAX_BYTES = 1024 * 1024;
-/** With the longest path there is still room for the names beside it. */
+/** With the longest path there is still room for the longer names of the temporary files beside it. */
 const MAX_PATH_CHARS = 900;
 const MAX_BACKUP_PATH_CHARS = 1024;
 
-/** Nobody takes a change back that is so old, and an old text may hold secrets. */
+/** Older backups are deleted: nobody takes such a change back any more, and the text may hold secrets. */
 const BACKUP_DAYS = 180;
 
 /**
- * Prints the folder for the old texts, which lies where nobody else reads it. Beside their files web servers would send them
- * to everybody, and other programs take them for settings.
+ * Makes the folder for backups, which nobody but the login can read, and prints its path. Beside their files,
+ * web servers would send backups to everybody, and other programs would read them as settings.
  */
 export const MAKE_BACKUP_FOLDER = `export LC_ALL=C
 umask 077
@@ -36,10 +36,13 @@ mkdir -p "$HOME/${OLD_TEXTS}" && cd "$HOME/${OLD_TEXTS}" && chmod 700 . || exit
 find . -type f -mtime +${BACKUP_DAYS} -exec rm -f {} + 2>/dev/null
 pwd -P`;
 
-/** Ends so before anything is changed when the file is one that is run. */
+/** The script ends with this code, before anything is changed, if the file is a program. */
 export const IS_PROGRAM = 64;
 
-/** Without `#!` it is one that may be run. In web sites that is often so of all files, and a program has the name of a command. */
+/**
+ * A file without `#!` counts as a program if it may be run. In web sites that is often so for all files, so
+ * there only names without an extension count, as commands have them.
+ */
 export const refusePrograms = (path: string) => `path=${shellWord(path)}
 case $(head -c 2 "$path" 2>/dev/null | tr -d '\\0') in '#!') exit ${IS_PROGRAM} ;; esac
 ${isServed(path) && posix.basename(path).includes('.') ? '' : `[ ! -x "$path" ] || exit ${IS_PROGRAM}`}
@@ -50,7 +53,10 @@ export const secretRefusal = () => new Refusal(say('AGENT_MASK_IN_TEXT'));
 export const validateCanonicalPath = (value: unknown, label?: string) =>
   validateFilePath(value, label, MAX_PATH_CHARS);
 
-/** Without `expectedSha256` it makes a new file, and only where there is none. An old one keeps its `encoding`. */
+/**
+ * Without `expectedSha256` the script makes a new file, and only if there is none. `encoding` is that of the
+ * old text, which the new one keeps.
+ */
 export function buildAtomicFileWriteCommand(
   path: unknown,
   expectedSha256: unknown,
@@ -100,25 +106,30 @@ export function requireChangeId(id: unknown): string {
   return id;
 }
 
-/** In place of the digest of what a file was before. */
+/** Stands in place of the old text's digest if there was no file. */
 export const NO_FILE = '';
 
-/** Earlier versions have left the old text beside its file. */
+/** Earlier versions kept the backup beside its file, under a name with this in it. */
 const OLD_BACKUP = '.kvagent-backup-';
 
-/** Programs that read all files of a folder pass over such names. */
+/**
+ * The path of a temporary file beside the one that is changed. Programs that read all files of a folder skip
+ * such names.
+ */
 function besides(path: string, backupPath: string, name: string): string {
   if (backupPath.startsWith(path + OLD_BACKUP))
     return path + backupPath.slice(path.length).replace('backup', name);
   return `${posix.dirname(path)}/.kvagent-${name}-${posix.basename(backupPath)}~`;
 }
 
-/** Where an attempt that was cut off has left a text on its way into the file. */
+/**
+ * The path of the text that is being copied into the file. A write that was cut off may have left it there.
+ */
 export const copyPathOf = (path: string, backupPath: string) => besides(path, backupPath, 'copy');
 
 /**
- * What the scripts know of a change. `$backup` is what the file was. Beside it lies for a moment what it will be: `$copy` is
- * what is being copied into it.
+ * The variables and functions that both scripts need. `$backup` holds the old text. `$temp` is the new text,
+ * and `$copy` the one that is being copied into the file; both lie beside it only for a moment.
  */
 function aboutChange(path: string, backupPath: string, original: string, applied: string): string {
   return `${aboutPath(path)}
@@ -143,16 +154,22 @@ restore() { cp -- "$backup" "$copy" && take_place "$copy" "$copy" && forget_old;
 const NEW_PLACE = `${IN_FOLDER}
 [ ! -e "$path" ] || ${giveUp(73, 'AGENT_FILE_TAKEN')}`;
 
-/** Whether a new file can be made there. */
+/** Fails if no new file can be made at this path. */
 export const newFileScript = (path: string) => `${aboutPath(path)}\n${NEW_PLACE}`;
 
-/** A new file begins as an empty one, which then gets its text as any other. Rules of sudo must be for reading only. */
+/**
+ * A new file is made empty and then gets its text as any other does. Files with rules for sudo must be
+ * read-only.
+ */
 const MAKE_EMPTY = `${NEW_PLACE}
 (umask "$mask"; set -C; : >"$path") || exit
 trap 'remove_new; leave_folder' EXIT
 case $path in /etc/sudoers.d/*) chmod 440 "$path" ;; esac`;
 
-/** `leave` clears away what was made when the script ends too early, and takes back a text that nobody has checked. */
+/**
+ * When the script ends too early, `leave` deletes what it has made, and takes back a text that nobody has
+ * checked.
+ */
 const WRITE_BESIDE = `${REAL_PATH}
 isFile "$path" || ${giveUp(65, 'AGENT_TARGET_NO_PLAIN_FILE')}
 for name in "$backup" "$temp" "$copy"; do
@@ -203,7 +220,10 @@ code=$?
 written=whole
 trap 'exit 130' INT TERM`;
 
-/** Settings that were refused before, too, may need more than one change until they are right. */
+/**
+ * If the program refused its settings even before the write, the new text stays: it may take several changes
+ * to mend them.
+ */
 const CHECKED = `output=AGENT_WRITTEN_DIFFERS
 code=74
 if [ "$(digest <"$path")" = "$applied" ]; then
@@ -236,12 +256,15 @@ export function parseAtomicWriteOutput(stdout: string) {
   return { status, originalSha256, appliedSha256, validator, validationCode, validationOutput };
 }
 
-/** Who changes the file later than that after the beginning of a copy is somebody else. */
+/**
+ * The longest time that it takes to copy a text into the file. If the file has changed later than that after
+ * the copy began, it was somebody else.
+ */
 const LONGEST_COPY_SECONDS = Math.ceil(longestCopyMs(SSH_FILE_WRITE_MAX_BYTES) / 1000);
 
 /**
- * Takes a change back while the file is what the change has made of it, if only in part. One that holds the old text
- * already is only tidied up: a write or an earlier attempt may have been cut off.
+ * Takes a change back if the file holds the new text, or a part of it after a write that was cut off. If the
+ * file holds the old text already, only what was left over is deleted.
  */
 export function buildAtomicFileRollbackCommand(
   path: unknown,

@@ -1,4 +1,7 @@
-/** Homes lie anywhere, and nobody logs in any more whose home has another name, or rights that `sshd` distrusts. */
+/**
+ * Finds the home folders at or below a path. If a home is renamed, or gets rights that `sshd` distrusts, its
+ * owner can't log in any more.
+ */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -6,7 +9,7 @@ import type { AgentToolContext } from '../tool';
 import { aboutPath, REAL_PATH } from './server_file';
 import { failureOf, lookOnServer } from './server_tool';
 
-/** Prints whose homes a folder is or holds, of those who can log in. */
+/** Prints the accounts that can log in and have their home at or below `$path`. */
 const homesScript = `[ -d "$path" ] || exit 0
 { getent passwd 2>/dev/null || cat /etc/passwd; echo "$(id -un):::::$HOME:"; } |
 while IFS=: read -r name password uid group about home shell; do
@@ -14,7 +17,10 @@ case $shell in */nologin | */false | */sync | */halt | */shutdown) continue ;; e
 case $home/ in "$path"/*) printf '%s\\n' "$name" ;; esac
 done | sort -u | head -n 5 | paste -s -d ' ' -`;
 
-/** Where links are followed, a path with one in it is refused: of what it leads to nobody has heard. */
+/**
+ * `followsLinks` says that the call itself follows links. A path that leads through one is then refused, as
+ * nobody was asked about the folder behind it.
+ */
 export async function findHomes(
   context: AgentToolContext,
   path: string,
@@ -27,11 +33,14 @@ export async function findHomes(
   return execution.stdout.trim() || undefined;
 }
 
-/** For what nobody was asked about. */
+/** Refuses a path with homes, for calls that nobody was asked about. */
 export async function requireNoHome(context: AgentToolContext, path: string): Promise<void> {
   const owners = await findHomes(context, path);
   if (owners) throw new Refusal(say('AGENT_HOME_OF', { owners }));
 }
 
-/** Its owner must get in, and nobody else may write there, or `sshd` takes no key from it. */
+/**
+ * Whether a home with these rights keeps its owner out. If others may write to it, `sshd` accepts no key from
+ * it.
+ */
 export const keepsPeopleOut = (mode: number): boolean => (mode & 0o500) !== 0o500 || (mode & 0o022) !== 0;

@@ -23,7 +23,7 @@ shareServer(ServerFiles.start, async (started) => {
 afterAll(() => web.close());
 
 test('open ports and the connections of a server are listed', async () => {
-  // Only ours: among all ports of a busy machine it may be one that the answer has no room for.
+  // Only the port of this test is listed: on a busy machine it may be one that the answer has no room for.
   for (const command of ['ss', 'netstat'])
     server.replaceCommand(command, `PATH=\${PATH#*:}; ${command} "$@" | grep ':${port} '`);
   const listening = expect.stringContaining(`127.0.0.1:${port}`);
@@ -77,7 +77,7 @@ test('what can not be reached is a failure with its reason', async () => {
     [{ mode: 'tcp', host, port: closed }, false, 'Connection refused'],
     [{ mode: 'http', host, port: closed }, false, /curl: \(7\)/],
     [{ mode: 'dns', host: 'localhost', port: -1, path: 'x' }, true, undefined],
-    // Whose name server is busy gives up.
+    // If the name server is busy, the lookup gives up.
     [{ mode: 'dns', host: 'no-such-host.invalid' }, false, /域名解析不到地址|没有响应/],
   ] as const) {
     const result = await server.call(networkProbeTool, probe);

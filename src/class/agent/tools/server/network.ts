@@ -1,4 +1,4 @@
-/** How a server is connected, and what it can reach. */
+/** Tools that show how a server is connected, and what it can reach. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -10,7 +10,7 @@ import { integerWithin } from './arguments';
 import { giveUp, listening } from './server_script';
 import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
 
-/** What the second one complains about is kept: it says what the server lacks. */
+/** The errors of `netstat` are kept: they say what the server lacks. */
 const SSH_PORT_LIST_COMMAND = `export LC_ALL=C
 ${listening('ss -lntup 2>/dev/null || netstat -lntup')}`;
 
@@ -78,7 +78,7 @@ export const networkProbeTool = serverTool({
   },
 });
 
-/** Elsewhere programs mostly speak without encryption, as those behind a web server do. */
+/** On other ports programs mostly speak without encryption, as those behind a web server do. */
 const ENCRYPTED_PORTS = [443, 8443, 9443];
 
 export function buildNetworkProbeCommand(input: Record<string, unknown>) {
@@ -87,7 +87,7 @@ export function buildNetworkProbeCommand(input: Record<string, unknown>) {
   const host = requireHost(input.host);
   const timeoutSeconds = integerWithin(input.timeoutSeconds, 5, 1, MAX_TIMEOUT_SECONDS, 'timeoutSeconds');
   const start = `export LC_ALL=C; host=${shellWord(host)}; timeout ${timeoutSeconds}`;
-  // Both are silent about why they have ended.
+  // If the time is up, nothing has said so, and the script gives the reason.
   const silent = `[ $code != 124 ] || ${giveUp(124, 'AGENT_PROBE_SILENT')}
 exit $code`;
   if (mode === 'dns') {
@@ -111,7 +111,8 @@ ${silent}`;
   const scheme = asked === 'http' ? 'http' : 'https';
   const path = requireHttpPath(input.path);
   const url = `${scheme}://${hostAndPort(host, port)}${path}`;
-  // One request, whatever the settings of the account say, and brackets in a path never stand for many addresses.
+  // Exactly one request is sent: the settings of the account are ignored, and brackets in a path don't stand
+  // for many addresses.
   const options = `--disable --globoff --silent --show-error --output /dev/null --max-time ${timeoutSeconds} --max-redirs 0`;
   const answer = String.raw`'http_code=%{http_code}\nremote_ip=%{remote_ip}\ntime_total=%{time_total}\n'`;
   const command = `export LC_ALL=C; curl ${options} --write-out ${answer} -- ${shellWord(url)}`;

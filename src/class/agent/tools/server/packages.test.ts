@@ -59,7 +59,7 @@ test('only names of packages are asked for', () => {
     expect(() => validatePackageName(name)).toThrow('软件包名称不合法');
 });
 
-/** apt says what it would do, and changes nothing. */
+/** Has `apt-get` only say what it would do. */
 const SIMULATED_APT = '/usr/bin/apt-get --simulate "$@" && echo "$*"';
 
 test('apt upgrades only what is there, and never takes away or guesses', async () => {

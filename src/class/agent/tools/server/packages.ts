@@ -1,4 +1,4 @@
-/** The packages of a server, whichever manager it has. */
+/** Tools that look up and install packages, whichever package manager the server has. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -114,10 +114,13 @@ export const packageActionTool = serverTool({
   },
 });
 
-/** For a server that is updating itself. */
+/** How long apt waits for its lock, for instance while the server is updating itself. */
 const LOCK_WAIT_SECONDS = 600;
 
-/** A new server or container knows no package yet, and its manager would say that there is none. */
+/**
+ * A new server or container has no package lists yet, and its manager would say that the package doesn't
+ * exist.
+ */
 const REFRESH_EMPTY_LISTS = `case $manager in
 apt-get)
 lists=/var/lib/apt/lists/
@@ -127,9 +130,9 @@ pacman) ls /var/lib/pacman/sync/*.db >/dev/null 2>&1 || pacman -Sy >&2 ;;
 esac`;
 
 /**
- * Nobody is there to be asked: settings that were changed stay as they are, and so do other packages, which apt would
- * take away where they conflict with the new one. The last option keeps it from taking a name that it doesn't know for
- * a pattern, and installing whatever fits it. Without a terminal of its own it draws no progress.
+ * Nobody is there to answer apt's questions: changed settings files stay as they are, and so do packages that
+ * conflict with the new one, which apt would remove. The last option keeps apt from taking an unknown name
+ * for a pattern and installing whatever fits it. Without a terminal of its own it draws no progress.
  */
 const APT_OPTIONS = [
   '-y --no-install-recommends -o Dpkg::Options::=--force-confdef -o Dpkg::Options::=--force-confold',
@@ -138,7 +141,7 @@ const APT_OPTIONS = [
 
 const APT_PLAN = String.raw`sed -n 's/^Inst \([^ ]*\).*(\([^ ]*\).*/\1 \2/p'`;
 
-/** All that would come or change, with versions; one a line. */
+/** A function that prints each package that would be installed or changed, with its version, one a line. */
 const PLAN = `plan() {
 case "$manager:$action" in
 apt-get:install) ${filtered(`apt-get --simulate install ${APT_OPTIONS} -- "$name"`, APT_PLAN)} ;;
@@ -157,11 +160,12 @@ planned=$(plan) || exit
 
 export function buildPackageActionCommand(asked: unknown, change: unknown, found?: AgentFindings) {
   const name = validatePackageName(asked);
-  // apt would take the package away.
+  // If a name ends with a minus, apt removes the package.
   if (name.endsWith('-')) throw new Refusal(say('AGENT_PACKAGE_NAME_INVALID'));
   const action = SSH_PACKAGE_ACTIONS.find((one) => one === change);
   if (!action) throw new Refusal(say('AGENT_PACKAGE_ACTION'));
-  // Some managers call it done when what is to be upgraded isn't there, others install it.
+  // Upgrading a package that isn't installed is refused first: some managers would report success, and others
+  // would install it.
   const begin = `export LC_ALL=C
 export DEBIAN_FRONTEND=noninteractive
 name=${shellWord(name)}

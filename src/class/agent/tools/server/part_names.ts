@@ -1,6 +1,7 @@
 /**
- * Programs look for their parts by name, and beside themselves first: a new `json.py` is run by the next script there that
- * reads JSON, and a new `config.js` in place of `config.json`. Nobody has changed that script.
+ * Scripts look for their modules by name, and beside themselves first: a new `json.py` is run by the next
+ * script there that reads JSON, and a new `config.js` is read in place of `config.json`. So a new file can
+ * change what a script does without changing the script.
  */
 import { posix } from 'node:path';
 import { shellWord } from '../../../server/shell_word';
@@ -12,7 +13,10 @@ import { lookOnServer } from './server_tool';
 
 const TAKEN = 64;
 
-/** Python has tests of its own, which nobody else looks for. */
+/**
+ * Ends with `TAKEN` if there is a module of this name already. `test.py` is allowed: the module `test` of
+ * Python itself is used by nobody else.
+ */
 const lookScript = (path: string) => `path=${shellWord(path)}
 folder=\${path%/*}
 name=\${path##*/}
@@ -31,8 +35,9 @@ esac
 for one; do [ ! -e "$one" ] || [ "$one" = "$path" ] || exit ${TAKEN}; done`;
 
 /**
- * For a new file that nobody was asked about, or a folder that comes from `source`. What can't be looked at is none that a
- * script there would find.
+ * Refuses a new file, or a folder that comes from `source`, that would take the place of a module. Only for
+ * calls that nobody was asked about. Modules that this login can't see don't count, as scripts there wouldn't
+ * find them either.
  */
 export async function refuseNameOfPart(
   context: AgentToolContext,
@@ -42,7 +47,7 @@ export async function refuseNameOfPart(
   const isFile = /\.(py|[cm]?js)$/.test(path);
   const mayBeFolder = source !== undefined && posix.extname(path) === '';
   if (!(isFile || mayBeFolder) || isServed(path)) return;
-  // Of a package it is the folder that scripts beside it would find.
+  // `__init__.py` stands for its folder, which is what scripts find by name.
   const part = path.replace(/\/__init__\.py$/, '');
   if (new AgentToolCallStore().isDraft(context.runId, context.targetRef, part)) return;
   const script = isFile

@@ -52,7 +52,7 @@ printf 'process=%s\\nuser=%s\\n' "$process" "$(stat -c %U /proc/${pid})"`;
 
 const MAX_PROGRAM_BYTES = 4096;
 
-/** Finds when the process began and how it was called: its number may be another one's soon. */
+/** Reads when the process began and its command line: its number may soon belong to another process. */
 const identify = (
   pid: number,
 ) => `about=$(cat /proc/${pid}/stat 2>/dev/null) || ${giveUp(1, 'AGENT_PROCESS_MISSING')}
@@ -67,7 +67,7 @@ export function buildProcessSignalCommand(process: unknown, name: unknown, found
     throw new Refusal(say('AGENT_PID_INVALID'));
   const signal = AGENT_PROCESS_SIGNALS.find((one) => one === name);
   if (!signal) throw new Refusal(say('AGENT_SIGNAL_UNKNOWN'));
-  // BusyBox would take "--" for a process.
+  // There is no `--` before the number, as BusyBox would take that for a process.
   const command = `export LC_ALL=C
 ${found ? requireProcess(pid, found) : ''}
 ${refuseWayIn(pid, signal)}
@@ -79,8 +79,9 @@ exit "$action_code"`;
 }
 
 /**
- * Without them nobody could log in any more. A reload belongs to the tool for services, which has the settings checked
- * first. The first process ends or restarts the machine.
+ * Refuses signals to programs without which nobody could log in any more. They are reloaded by the tool for
+ * services, which has the settings checked first. Process 1 is refused, too, as a signal to it can end or
+ * restart the machine.
  */
 const refuseWayIn = (pid: number, signal: string) => `name=$(cat /proc/${pid}/comm 2>/dev/null)
 case ${signal}:${pid}:$name in

@@ -23,7 +23,7 @@ test('the busiest processes come first, as many as were asked for', async () => 
   expect(shares).toHaveLength(3);
 
   const busy = spawn('sh', ['-c', 'while :; do :; done']);
-  // Others may be busy, too.
+  // Other processes may be busier, so the list is a long one.
   const now = String((await server.call(processListTool, { limit: 50 })).data.stdout).split('\n');
   busy.kill('SIGKILL');
   const share = now.find((row) => row.startsWith(`${busy.pid} `))?.split(' ')[4];

@@ -1,4 +1,4 @@
-/** The processes of a server. */
+/** Tools that list the processes of a server or show one of them. */
 import { boundedCount } from '../../records/bounded_count';
 import { schemaOf } from '../schema';
 import { integerWithin } from './arguments';
@@ -53,8 +53,9 @@ done`;
 }
 
 /**
- * `ps` gives the share of a process in all of its life, which says little of the moment. So its time is taken twice. What
- * looks belongs to a session of its own and is left out.
+ * `ps` gives the share of CPU time over the whole life of a process, which says little about this moment. So
+ * the CPU times are read twice, one second apart. The processes of this script have a session of their own
+ * and are left out.
  */
 const LOOK_TWICE = String.raw`export LC_ALL=C
 cpu_times() { cat /proc/[0-9]*/stat 2>/dev/null | awk '{ pid = $1; sub(/^.*\) /, ""); print pid, $12 + $13, $4 }'; }
@@ -94,7 +95,7 @@ export const processInspectTool = serverTool({
 
 export function buildProcessInspectCommand(asked: unknown) {
   const pid = integerWithin(asked, Number.NaN, 1, MAX_PID, 'pid');
-  // It may end at any moment.
+  // The process may end at any moment, so the script looks again after a failure.
   const command = `export LC_ALL=C
 pid=${pid}
 exists() { [ -d "/proc/$pid" ] || ${giveUp(66, 'AGENT_PROCESS_MISSING')}; }

@@ -2,10 +2,10 @@ import type { AgentToolContext } from '../tool';
 import { fieldsOf } from './server_script';
 import { executeAgentCommand } from './server_tool';
 
-/** How `sudo` is told of where it has refused the login. */
+/** What the facts say about `sudo` if it has refused this login. */
 export const SUDO_REFUSES = 'asks for a password, so asRoot fails';
 
-/** Asked of members of these groups alone: of anybody else, `sudo` would tell the administrator. */
+/** `sudo` is only tried for members of these groups: it would report anybody else to the administrator. */
 const SERVER_FACTS_COMMAND = String.raw`export LC_ALL=C
 system=$( (. /etc/os-release && printf '%s' "$PRETTY_NAME") 2>/dev/null)
 [ -n "$system" ] || system=$(uname -sr)
@@ -20,7 +20,7 @@ printf 'sudo=%s\n' "$sudo"
 [ -d /run/systemd/system ] && echo systemd=yes || echo systemd=no
 command -v docker >/dev/null && echo docker=yes || echo docker=no`;
 
-/** What decides how things are done on a server, so that the model needn't ask for it. */
+/** Reads the facts that decide how things are done on a server, so that the model needn't ask for them. */
 export async function readServerFacts(context: AgentToolContext) {
   const asked = { ...context, asRoot: false, requiredCapabilities: ['system.snapshot' as const] };
   const { stdout } = await executeAgentCommand(asked, SERVER_FACTS_COMMAND, { timeoutMs: 5000 });

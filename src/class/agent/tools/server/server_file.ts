@@ -1,27 +1,29 @@
-/** How scripts open a file of a server, and what they print of it. */
+/** Parts of scripts that open, read or replace a file on a server. */
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
 import { shellWord } from '../../../server/shell_word';
 import { COPY } from '../../../sftp/take_place';
 import { filtered, giveUp, requireCommands } from './server_script';
 
-/** What this login may not reach must not seem to be missing. */
+/** Sets `$path`. A file that this login may not reach is reported as such, and not as missing. */
 export const aboutPath = (path: string) => `export LC_ALL=C
 path=${shellWord(path)}
 case $(stat "$path" 2>&1 >/dev/null) in
 *'Permission denied') ${giveUp(77, 'AGENT_NO_ACCESS')} ;;
 esac`;
 
-/** Else an empty answer would look like a folder in which nothing was found. */
+/** Without this check, a folder that can't be read would look like one in which nothing was found. */
 export const REQUIRE_READABLE = `[ -r "$path" ] && [ -x "$path" ] || ${giveUp(77, 'AGENT_NO_ACCESS')}`;
 
 /**
- * Goes on only with a path that leads through no link, and else names the one that it leads to: what was judged and
- * approved is its text.
+ * Ends the script if the path leads through a link, and names the real path: only the text of the path was
+ * judged and approved.
  */
 const REQUIRE_REAL = `[ "$real" = "$path" ] || { printf 'AGENT_LINK_IN_PATH: %s\\n' "$real" >&2; exit 65; }`;
 
-/** For a file or a folder. What isn't there yet lies in a folder that is. */
+/**
+ * Refuses a path that leads through a link. For a file that doesn't exist yet, the path of its folder counts.
+ */
 export const REAL_PATH = `if [ -e "$path" ] || [ -L "$path" ]; then real=$(realpath "$path") || exit
 else real=$(realpath "\${path%/*}/") || exit; real=\${real%/}/\${path##*/}; fi
 ${REQUIRE_REAL}`;
@@ -31,11 +33,14 @@ export const enterFolder = (path: string) => `path=${shellWord(path)}
 cd -- "$path" && real=$(pwd -P) || exit
 ${REQUIRE_REAL}`;
 
-/** The same for what has to lie in a folder that is there: a copy, say. */
+/** The same for a new file, such as a copy, whose folder must exist already. */
 export const IN_FOLDER = `[ -d "\${path%/*}/" ] || ${giveUp(66, 'AGENT_UPPER_FOLDER_MISSING')}
 ${REAL_PATH}`;
 
-/** Opens a regular file as what the rest of the script reads. It is the one of exactly this path. */
+/**
+ * Opens a regular file as the input of the rest of the script, and makes sure that it is the one at exactly
+ * this path.
+ */
 export const openRegularFile = (path: string) => `${aboutPath(path)}
 [ -e "$path" ] || ${giveUp(66, 'AGENT_FILE_MISSING')}
 [ -f "$path" ] || ${giveUp(65, 'AGENT_ONLY_PLAIN_FILES')}
@@ -46,15 +51,15 @@ current=$(stat -c %d:%i "$path") || exit
 [ "$opened" = "$current" ] || ${giveUp(65, 'AGENT_PATH_CHANGED')}`;
 
 /**
- * A function that gives the SHA-256 of what it reads. Of a file with a backslash in its name, the command would print
- * something else.
+ * A function that prints the SHA-256 of its input. The command gets no file names: if one holds a backslash,
+ * it would print something else.
  */
 export const DIGEST = `digest() {
 sum=$(if command -v sha256sum >/dev/null; then sha256sum; else shasum -a 256; fi) || return
 printf %s "\${sum%% *}"
 }`;
 
-/** The new file `$temp` belongs to whom `$path` does, who may do with it what they could. `cp` brings access lists along. */
+/** Gives the new file `$temp` the owner and the rights of `$path`. `cp` brings access lists along. */
 const TAKE_RIGHTS = `cp --attributes-only --preserve=mode "$path" "$temp" 2>/dev/null
 chown "$(stat -c %u:%g "$path")" "$temp" && chmod "$(stat -c %a "$path")" "$temp" || exit 1
 rights() { ls -ldn "$1" | { read -r mode links owner group rest; echo "$mode $owner $group"; }; }
@@ -62,9 +67,10 @@ rights() { ls -ldn "$1" | { read -r mode links owner group rest; echo "$mode $ow
 if selinuxenabled 2>/dev/null; then chcon --reference="$path" "$temp" || exit 1; fi`;
 
 /**
- * A function that has the file `$path` hold what the file $1 does, which is called $2 meanwhile and then gone. It stays the
- * same one, with all its names and rights; only one that nobody may write into gives its name away. Gives 1 when the old
- * text stands, and 2 when only a part of the new one does: asked once more, it brings that to its end.
+ * A function that puts the text of the file $1 into `$path`. Meanwhile the text is called $2, and afterwards
+ * it is gone. `$path` stays the same file, with all its names and rights; only one that can't be written to
+ * is replaced by a new file. The function gives 1 if the old text still stands, and 2 if only a part of the
+ * new one does: called again, it finishes the copy.
  */
 export const TAKE_PLACE = `take_place() (
 if [ -r "$path" ] && [ -w "$path" ]; then
@@ -79,13 +85,13 @@ mv -f -- "$temp" "$path" || exit 1
 fi
 )`;
 
-/** Prints what a command says as one line of Base64, so that nothing of it is lost on its way. */
+/** Prints the output of a command as one line of Base64, so that nothing of it is lost on its way. */
 export const printed = (name: string, command: string, filter?: string) => `${requireCommands('base64', 'tr')}
 printf ${name}=
 ${filtered(command, `${filter ? `${filter} | ` : ''}base64 | tr -d '\\n'`)}
 echo`;
 
-/** What `printed` gives. */
+/** Reads the bytes from a line that `printed` has made. */
 export function payloadOf(stdout: string, label: string): Buffer {
   const [, name, text = ''] = /^(\w+)=([A-Za-z0-9+/=]*)\n?$/.exec(stdout) ?? [];
   const bytes = name === label ? fromBase64(text) : undefined;
@@ -93,7 +99,7 @@ export function payloadOf(stdout: string, label: string): Buffer {
   return bytes;
 }
 
-/** The bytes; undefined for anything but Base64 as it should be. */
+/** Undefined if the text isn't proper Base64. */
 export function fromBase64(text: string): Buffer | undefined {
   const bytes = Buffer.from(text, 'base64');
   return bytes.toString('base64') === text ? bytes : undefined;

@@ -11,7 +11,7 @@ test.each([['dash'], ['bash'], ['busybox', 'sh']])(
     };
     for (const [command, filter, ...expected] of [
       ['echo a; echo b', 'head -n 5', 0, 'a b on'],
-      // Ended by the filter, which has enough.
+      // The filter has enough and ends the command.
       ['yes', 'head -n 2', 0, 'y y on'],
       ['echo a; exit 3', 'head -n 5', 3, 'a'],
       ['no-such-command', 'head -n 5', 127, ''],

@@ -1,22 +1,24 @@
-/** What the scripts that tools send to a server are made of. */
+/** What the scripts that tools send to a server are built from. */
 import { say } from '../../../../common/say';
 import { TEXTS, type TextCode } from '../../../../rules/texts';
 import { shellWord } from '../../../server/shell_word';
 
-/** Ends the script with a word on why, which `tellReasons` puts in the language of the person. */
+/**
+ * Ends the script with the code of a reason, which `tellReasons` turns into a text in the person's language.
+ */
 export const giveUp = (exitCode: number, why: TextCode, what?: string) =>
   `{ printf '%s\\n' ${shellWord(what === undefined ? why : `${why}: ${what}`)} >&2; exit ${exitCode}; }`;
 
 const REASON = /^(AGENT_[A-Z\d_]+)(?:: (.*))?$/gm;
 
-/** Of what a script has said, the reasons that it gives by their codes. */
+/** Replaces the codes of reasons in the output of a script by their texts. */
 export const tellReasons = (said: string): string =>
   said.replace(REASON, (line, code: string, what = '') =>
-    // The others take no value.
+    // Texts without the value `what` ignore it.
     Object.hasOwn(TEXTS, code) ? say(code as 'AGENT_LINK_IN_PATH', { what }) : line,
   );
 
-/** Ends the script where the server lacks one of them: within a pipe nobody would hear of it. */
+/** Ends the script if the server lacks one of these commands. Within a pipe nobody would notice. */
 export function requireCommands(...names: string[]): string {
   return `for name in ${names.join(' ')}; do
 command -v "$name" >/dev/null || { printf 'AGENT_COMMAND_MISSING: %s\\n' "$name" >&2; exit 69; }
@@ -24,9 +26,9 @@ done`;
 }
 
 /**
- * Prints what a filter such as `head -n 100` keeps of a command's output. Behind a plain pipe only the filter's end would
- * count, and that one is content with nothing, too. Here the script ends with the code of the command when it failed,
- * and goes on when it didn't; also when it was cut short (141), since it has said enough.
+ * Prints what a filter such as `head -n 100` keeps of a command's output. In a plain pipe only the exit code
+ * of the filter would count, and that one succeeds even without input. Here the script ends with the
+ * command's code if the command has failed. It goes on if the command was only cut short by the filter (141).
  */
 export function filtered(command: string, filter: string): string {
   return `{ ends=$({ { (${command}
@@ -35,10 +37,13 @@ export function filtered(command: string, filter: string): string {
 case $ends in 0 | 141) ;; *) exit "\${ends##*[!0-9]}" ;; esac`;
 }
 
-/** Each line is as wide as the longest list of processes, and the model would pay for the blanks. */
+/**
+ * Removes the blanks at the end of each line: lines are as wide as the longest list of processes, and the
+ * model would pay for them.
+ */
 export const listening = (command: string): string => filtered(command, "sed 's/ *$//'");
 
-/** Lines such as `size=12` in the output of a script. */
+/** Reads lines such as `size=12` from the output of a script. */
 export function fieldsOf(stdout: string): Record<string, string | undefined> {
   return Object.fromEntries(
     [...stdout.matchAll(/^([^=\n]+)=(.*)$/gm)].map(([, name, value]) => [name, value]),

@@ -1,4 +1,4 @@
-/** What tools have in common that work on a Linux server by commands. */
+/** What all tools that work on a Linux server by commands have in common. */
 
 import { messageOf, Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -39,7 +39,7 @@ export function serverTool({ capability, ...tool }: ServerTool): AgentTool {
   };
 }
 
-/** What is needed to run something on a server, for a tool or for the person. */
+/** What it takes to run something on a server, whether a tool does it or the person. */
 export type ServerCall = Omit<AgentToolContext, 'knowledgeRouter' | 'platformCapabilities' | 'boundTargets'>;
 
 export function requireTarget({ targetRef }: Pick<AgentToolContext, 'targetRef'>): AgentResourceRef {
@@ -48,8 +48,8 @@ export function requireTarget({ targetRef }: Pick<AgentToolContext, 'targetRef'>
 }
 
 /**
- * Runs a script on the server of the call. `sh` reads it; what comes from the model becomes a part of it by
- * `shellWord`, or as a number or word that was checked. Fixed scripts begin with `export LC_ALL=C`.
+ * Runs a script on the server of the call. `sh` reads it, so whatever comes from the model must go through
+ * `shellWord`, or be a checked number or word. Fixed scripts begin with `export LC_ALL=C`.
  */
 export async function executeAgentCommand(
   context: ServerCall,
@@ -70,7 +70,7 @@ export async function executeAgentCommand(
   return { ...execution, stderr: isDenied ? `${said.trimEnd()}\n${say('AGENT_ROOT_HINT')}\n` : said };
 }
 
-/** The same for a script that only looks at files, ahead of a call that does something else there. */
+/** The same for a script that only looks at files, ahead of a call that needs another capability. */
 export const lookOnServer = (
   context: AgentToolContext,
   script: string,
@@ -83,7 +83,7 @@ export const lookOnServer = (
 
 export const waitCall = (running?: number): string => `terminal_exec {"waitFor": ${running}}`;
 
-/** The answer while a command goes on that may take long. */
+/** The result for a command that still runs when its time is up. */
 export const runningResult = ({ running, ...execution }: AgentCommandResult, fields: object) => ({
   ok: true,
   data: {
@@ -96,8 +96,8 @@ export const runningResult = ({ running, ...execution }: AgentCommandResult, fie
 });
 
 /**
- * Why a script has failed; undefined when it hasn't. `find` and `du` end with 1 when there were places that they
- * couldn't enter: where a part will do, what they have printed counts.
+ * Why a script has failed; undefined if it hasn't. `find` and `du` end with 1 if there were places that they
+ * couldn't enter: with `partWillDo`, what they have printed counts.
  */
 export function failureOf(
   execution: AgentCommandResult,
@@ -114,8 +114,8 @@ export const complaintOf = (
 ): string => stderr || `${ended}：${exitCode ?? signal}`;
 
 /**
- * What a tool gives of which the model reads the output itself: also when the command has failed. Of a long one the two
- * ends will do.
+ * The result of a tool that gives the model the output of a command as it is, even if the command has failed.
+ * Of a long output the two ends will do.
  */
 export function commandResult(
   answer: AgentCommandResult,
@@ -129,31 +129,34 @@ export function commandResult(
 
 export interface LineLimit {
   most: number;
-  /** Of a log, which is printed from its oldest line on, the newest ones count. */
+  /** The lines of a log begin with the oldest, so the last ones are kept. */
   isLog?: boolean;
 }
 
-/** Of lines of which one more was asked for than may be told: so it is known whether there are more. */
+/**
+ * Cuts a text to the allowed number of lines. The command was asked for one more, which tells whether there
+ * are others.
+ */
 export function linesWithin(text: string, { most, isLog }: LineLimit) {
   const lines = text.split(/(?<=\n)/);
   const told = isLog ? lines.slice(-most) : lines.slice(0, most);
   return { text: told.join(''), hasMore: told.length < lines.length };
 }
 
-/** The same of all that a command has printed. */
+/** The same for the whole output of a command. */
 function outputWithin(execution: AgentCommandResult, limit: LineLimit) {
   const { text: stdout, hasMore } = linesWithin(execution.stdout, limit);
   return { execution: { ...execution, stdout }, hasMore: hasMore || execution.truncated };
 }
 
-/** What the login can't enter may be the very thing that is looked for. */
+/** Tells the model if there were places that this login can't enter: they may hold what it looks for. */
 const toldPart = ({ exitCode }: AgentCommandResult, { partWillDo }: Parameters<typeof failureOf>[1] = {}) =>
   partWillDo && exitCode === 1 && { incomplete: say('AGENT_PLACES_MISSING') };
 
-/** All of it stands in the result already. Of what has failed the last lines tell most. */
+/** The whole output stands in the result already. The error repeats only its last lines, which tell most. */
 const MAX_ERROR_CHARS = 1000;
 
-/** The same where the beginning of a long output will do. */
+/** Gives `data`, with an error if the command has failed. */
 export function outputResult(
   execution: AgentCommandResult,
   data: object = execution,
@@ -163,7 +166,10 @@ export function outputResult(
   return { ok: !error, data, ...(error && { error }) };
 }
 
-/** What a tool gives that only reads: a failure with all that the server has said, or what `read` finds in the output. */
+/**
+ * The result of a tool that only reads: what `read` finds in the output, or an error with all that the server
+ * has said.
+ */
 export function answerOf(
   execution: AgentCommandResult,
   read: (stdout: string) => object,
@@ -177,7 +183,7 @@ export function answerOf(
   return { ok: true, data: { ...found, execution: { durationMs } } };
 }
 
-/** A tool that asks each server the same, and gives all that it prints. */
+/** A tool that runs the same command on each server and gives all that it prints. */
 export const fixedQuestion = (
   name: string,
   description: string,

@@ -7,7 +7,7 @@ import { buildServiceActionCommand, parseServiceActionOutput, serviceActionTool 
 let server: ServerFiles;
 shareServer(ServerFiles.start, (started) => {
   server = started;
-  // What is watched for a while is as it is at once.
+  // A started service is watched for some seconds, which the test needn't wait for.
   server.replaceCommand('sleep', ':');
 });
 
@@ -115,7 +115,7 @@ esac`,
 });
 
 test('a service whose file was changed starts by the new one, which the person has read', async () => {
-  /** As systemd 252 answers, which shows nothing of a new drop-in before it has read that. */
+  /** Answers like systemd 252, which shows nothing of a new drop-in before it has read that. */
   const unit = (program: string, inFile = program) =>
     server.replaceCommand(
       'systemctl',

@@ -10,26 +10,29 @@ import { complaintOf, executeAgentCommand, failureOf, serverTool } from './serve
 import { requireSystemd, serviceName } from './services';
 
 const SERVICE_ACTIONS = ['reload', 'restart', 'start', 'stop', 'enable', 'disable'];
-/** Those after which the program runs with the settings as they are now. */
+/** The actions after which the program runs with its current settings. */
 const STARTING = ['reload', 'restart', 'start'];
-/** What it does to a service at the next start of the machine. */
+/** The actions that decide whether the service starts with the machine. */
 const LASTING = ['enable', 'disable'];
 
-/** What `systemctl` says of it then. To enable a service that nothing can start at boot succeeds, too. */
+/**
+ * What `systemctl is-enabled` says after such an action. It has to be asked, as enabling also succeeds for a
+ * service that can't start with the machine.
+ */
 const AT_BOOT = /^enabled/;
 const NOT_AT_BOOT = /^(static|disabled|masked|transient)/;
 
-/** Without them nobody could log in any more, to start them again. */
+/** Services without which nobody could log in any more to start them again. */
 const WAY_IN = /^(sshd?|dropbear|networking|network|NetworkManager|systemd-networkd)(\.\w+)?$/;
 
 /**
- * Units that stand for the machine's whole state, or for all that somebody runs. Whoever restarts one of them powers the
- * server off, suspends it or ends what was never asked about.
+ * Units that stand for the machine's whole state, or for all programs of somebody. Restarting one would power
+ * the server off, suspend it, or end what nobody was asked about.
  */
 const WHOLE_STATE =
   /\.(?:target|slice|scope)$|^systemd-(?:poweroff|reboot|soft-reboot|halt|kexec|suspend|hibernate|hybrid-sleep|suspend-then-hibernate)(?:\.service)?$/;
 
-/** What keeps others out, and what would tell that somebody has come in. */
+/** Services that keep intruders out, or would tell that somebody has come in. */
 const PROTECTION =
   /^(ufw|firewalld|nftables|ip6?tables|netfilter-persistent|fail2ban|crowdsec.*|sshguard|auditd|apparmor|wazuh.*|falco.*|r?syslog(-ng)?|systemd-journald)(\.\w+)?$/;
 
@@ -72,7 +75,7 @@ printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 
   async execute(context, args) {
     const found = findingsOf(args);
     const { command, ...asked } = buildServiceActionCommand(args.service, args.action, found);
-    // systemd goes on with what it has been told, whoever still listens.
+    // systemd carries an action out even if nobody waits for it any more.
     const limits = { timeoutMs: 30_000, maxOutputChars: 65_536, runsToEnd: true };
     const execution = await executeAgentCommand(context, command, limits);
     if (execution.truncated) return { ok: false, error: say('AGENT_SERVICE_TRUNCATED') };
@@ -83,14 +86,15 @@ printf 'program=%s\\nstatus=%s\\n' "$program" "$(systemctl is-active -- "$unit" 
     const data = { ...asked, ...result, execution };
     const isDone = execution.exitCode === 0 && result.actionCode === 0;
     if (isDone && isAsMeant(asked.action, result)) return { ok: true, data };
-    // After an action that was carried out there are only warnings, which don't tell why the service is down.
+    // After an action that was carried out, the error output holds only warnings, which don't tell why the
+    // service is down.
     return { ok: false, data, error: (!isDone && execution.stderr) || tellState(asked.action, result) };
   },
 });
 
 type ServiceState = ReturnType<typeof parseServiceActionOutput>;
 
-/** A service that does one thing and ends. */
+/** Whether the service is one that does a single job and ends, and has done it. */
 const hasDoneItsWork = ({ type, statusAfter, result }: ServiceState) =>
   type === 'oneshot' && result === 'success' && ['active', 'inactive'].includes(statusAfter);
 
@@ -111,10 +115,10 @@ function tellState(action: string, { statusAfter, atBoot, restarts, result }: Se
   return facts.join(say('AGENT_COMMA'));
 }
 
-/** Many a service that can't go on with its settings only finds out after a moment. */
+/** Many services only fail a moment after the start, for instance over their settings. */
 const WATCH_SECONDS = 5;
 
-/** Gives what systemd knows of the unit after a while, and how often it has begun anew meanwhile. */
+/** Watches a started unit, and prints its state and how often it was restarted meanwhile. */
 const WATCH = `known() { systemctl show --property="$1" -- "$unit" 2>/dev/null | sed -n "s/^$1=//p"; }
 first=$(known NRestarts)
 type=$(known Type)
@@ -128,12 +132,12 @@ last=$(known NRestarts)
 printf '\nresult=%s\ntype=%s\nrestarts=%s\n' "$(known Result)" "$type" "$((\${last:-0} - \${first:-0}))"
 `;
 
-/** Somebody has changed its file, and systemd still goes by the old one. */
+/** Whether the file of the unit was changed and systemd still works with the old one. */
 const IS_STALE = `systemctl show --property=NeedDaemonReload -- "$unit" | grep -q yes`;
 
 /**
- * What the unit runs from its next start on: its file may name another program by the time that the person has said yes. An
- * empty value in a file takes back those before it.
+ * Finds what the unit will run from its next start on, as its file may name another program by the time that
+ * the person has said yes. An empty value in a file takes back those before it.
  */
 const FIND_PROGRAM = String.raw`loaded_program() { systemctl show --property=ExecStart -- "$unit" | sed -n 's/.*argv\[\]=\(.*\) ; ignore_errors=.*/\1/p' | tr '\n' ' '; }
 program_in_file() {
@@ -147,7 +151,10 @@ END { print all }'
 }
 if ${IS_STALE}; then program=$(program_in_file); else program=$(loaded_program); fi`;
 
-/** Who has stopped it meanwhile had a reason, and a restart would start it. */
+/**
+ * Ends the script if the unit isn't as the person saw it. If somebody has stopped it since, they had a
+ * reason, and a restart would start it again.
+ */
 function requireAsFound({ program, status }: AgentFindings, service: string, action: string): string {
   const changed = giveUp(CHANGED, 'AGENT_FOUND_CHANGED', service);
   const wasUp = action === 'restart' && status !== 'inactive';
@@ -159,7 +166,7 @@ ${wasUp ? `[ "$(systemctl is-active -- "$unit" 2>&1)" != inactive ] || ${changed
 const CHANGED = 75;
 const REFUSED = 'AGENT_SERVICE_CHECK_REFUSED';
 
-/** A program that won't start with its settings goes on with the old ones. */
+/** Has the program check its settings first: if it refuses them, it goes on running with the old ones. */
 function checkFirst(service: string): string {
   const program = programOf(service);
   if (!program) return '';
@@ -169,7 +176,10 @@ said=$(check ${program}) || { printf '%s\\n%s\\n' '${REFUSED}' "$said" >&2; exit
 `;
 }
 
-/** It starts by its changed file then. What that names can only be told for sure once systemd has read it. */
+/**
+ * Has systemd read the file of the unit if it was changed. Only then is it certain which program the file
+ * names.
+ */
 const takeChanges = (service: string, found: AgentFindings | undefined) => `if ${IS_STALE}; then
 systemctl daemon-reload || exit
 ${found ? `[ "$(loaded_program)" = "$program" ] || ${giveUp(CHANGED, 'AGENT_FOUND_CHANGED', service)}` : ''}

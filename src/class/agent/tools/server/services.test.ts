@@ -15,7 +15,7 @@ shareServer(ServerFiles.start, (started) => {
   server = started;
 });
 
-/** As systemd 255 answers; `asked` holds what the last command was. */
+/** Answers like systemd 255. */
 const SYSTEMCTL = `case "$*" in
 'show --property=Version') echo Version=255.4 ;;
 'status --no-pager --full -- web.service') echo '* web.service - Web'; exit 0 ;;

@@ -1,4 +1,4 @@
-/** What systemd knows of a server's services. */
+/** Tools that ask systemd about the services of a server. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -19,7 +19,7 @@ export function serviceName(value: unknown): string {
 
 export const NO_SYSTEMD = 69;
 
-/** Without it the status of a service couldn't be told from that of a server without systemd. */
+/** Without this check, a server without systemd would look like one whose service has stopped. */
 export const requireSystemd = `export LC_ALL=C
 ${requireCommands('systemctl')}
 systemctl show --property=Version >/dev/null || exit ${NO_SYSTEMD}`;
@@ -47,7 +47,7 @@ export const serviceStatusTool = serverTool({
     const { exitCode } = execution;
     if (exitCode === null || exitCode === NO_SYSTEMD)
       return { ok: false, data: execution, error: complaintOf(execution) };
-    // That a service has stopped is an answer, too.
+    // A stopped service is an answer, not a failure.
     return { ok: true, data: execution, metadata: { active: exitCode === 0 } };
   },
 });
@@ -97,7 +97,7 @@ export function buildServiceListCommand(asked?: unknown, maxServices?: unknown) 
   const state = SERVICE_STATES.find((one) => one === asked) ?? 'all';
   const limit = integerWithin(maxServices, 100, 1, MAX_SERVICES, 'limit');
   const list = 'systemctl list-units --type=service --all --no-pager --no-legend --plain';
-  // One that fails again and again, and is started each time, is never called failed.
+  // A service that fails again and again, and is restarted each time, never has the state "failed".
   const states = state === 'failed' ? 'failed,auto-restart' : state;
   const command = `${requireSystemd}
 ${filtered(state === 'all' ? list : `${list} --state=${states}`, `head -n ${limit + 1}`)}`;
@@ -146,7 +146,7 @@ export const journalQueryTool = serverTool({
     const { command, ...asked } = buildJournalQueryCommand(service, sinceMinutes, priority, limit);
     const limits = { timeoutMs: 20_000, maxOutputChars: 65_536 };
     const execution = await executeAgentCommand(context, command, limits);
-    // It is content with what this login may see, if that is nothing at all.
+    // `journalctl` succeeds even if this login may see no entries at all.
     if (/not seeing messages|No journal files were (opened|found)/i.test(execution.stderr))
       return {
         ok: false,
@@ -167,9 +167,9 @@ export function buildJournalQueryCommand(
   const sinceMinutes = integerWithin(minutes, 60, 1, MAX_SINCE_MINUTES, 'sinceMinutes');
   const priority = JOURNAL_PRIORITIES.find((one) => one === level) ?? 'info';
   const limit = integerWithin(maxLines, 200, 1, MAX_JOURNAL_LINES, 'limit');
-  // Its own limit would count from the oldest line on.
+  // The limit of `journalctl` itself would count from the oldest line on.
   const journal = `journalctl --no-pager --output=short-iso --unit "$unit" --since '${sinceMinutes} minutes ago' --priority ${priority}`;
-  // Without systemd, journalctl is content with no entries.
+  // Without systemd, `journalctl` would succeed and give no entries.
   const command = `${requireSystemd}
 unit=${shellWord(service)}
 ${filtered(journal, `tail -n ${limit + 1}`)}`;

@@ -1,6 +1,6 @@
 /**
- * What a web server gives to everybody can have any name: only its settings tell. Where nobody was asked, no file comes to
- * such a folder from elsewhere, and no new settings show a folder that holds secrets.
+ * Any folder can be one that a web server shows to everybody: only its settings tell. If nobody was asked, no
+ * file from elsewhere may be put in such a folder, and no new settings may show a folder that holds secrets.
  */
 import { posix } from 'node:path';
 import { shellWord } from '../../../server/shell_word';
@@ -15,7 +15,10 @@ import { lookOnServer } from './server_tool';
 
 const LIST_SHOWN = `grep -rhsiE '^[^#]*(root|alias|set|define)[[:space:]]' ${SITE_SETTINGS}`;
 
-/** For what comes from elsewhere, also out of the model's head. */
+/**
+ * Refuses to put a file into a folder that everybody can see, unless it comes from there. `from` is `/` for a
+ * text that may repeat what the model has read elsewhere.
+ */
 export async function refusePublicPlace(context: AgentToolContext, from: string, to: string): Promise<void> {
   if (posix.dirname(from) === posix.dirname(to)) return;
   const shown = foldersShownBy(await look(context, LIST_SHOWN));
@@ -23,14 +26,14 @@ export async function refusePublicPlace(context: AgentToolContext, from: string,
     throw heldBack('AGENT_SHOWN_TO_ALL');
 }
 
-/** What a project keeps to itself lies near its top, perhaps among a million pictures. */
+/** The private files of a project lie near its top. Further down there may be a million pictures. */
 const MOST_LEVELS = 3;
 const FOR_VISITORS = String.raw`\.(jpe?g|png|gif|svg|webp|ico|mp[34]|pdf|html?|css|js|map|woff2?|php)$`;
-/** To look at each takes some microseconds. */
+/** Checking one name takes some microseconds. */
 const MOST_FILES = 2000;
 const CLOSED = /\.(sql|dump|sqlite3?|db|mdb|bak)(\.\w+)?$|\/\.(git|svn)$/i;
 
-/** For new settings: a folder that they show may hold what its project keeps to itself. */
+/** Refuses new settings that would show a folder with private files in it. */
 export async function refuseShownSecrets(
   context: AgentToolContext,
   path: string,

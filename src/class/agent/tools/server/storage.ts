@@ -1,11 +1,11 @@
-/** What fills the disks of a server. */
+/** Tools that show how full the disks of a server are, and what fills them. */
 import { schemaOf } from '../schema';
 import { integerWithin, validateFilePath } from './arguments';
 import { aboutPath } from './server_file';
 import { filtered, giveUp } from './server_script';
 import { commandResult, executeAgentCommand, fixedQuestion, serverTool } from './server_tool';
 
-/** One mounted place that this login may not look at is no reason to keep quiet about the others. */
+/** `df` fails if this login may not look at one of the disks. The others are shown all the same. */
 const SSH_DISK_USAGE_COMMAND = `export LC_ALL=C
 bytes=$(df -PT -B1) || [ "$bytes" ] || exit
 inodes=$(df -Pi) || [ "$inodes" ] || exit
@@ -57,7 +57,7 @@ export function buildDirectoryUsageCommand(folder: unknown, depth?: unknown, max
   const path = validateFilePath(folder);
   const maxDepth = integerWithin(depth, 1, 1, MAX_DEPTH, 'maxDepth');
   const limit = integerWithin(maxFolders, 30, 1, MAX_FOLDERS, 'limit');
-  // There may be thousands of complaints about places that this login can't enter.
+  // There may be thousands of errors about folders that this login can't enter, so they are dropped.
   const measure = `du -x -B1 --max-depth=${maxDepth} -- "$path" 2>/dev/null`;
   const command = `${aboutPath(path)}
 [ -e "$path" ] || ${giveUp(66, 'AGENT_FOLDER_MISSING')}

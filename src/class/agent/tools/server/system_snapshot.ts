@@ -3,7 +3,8 @@ import { filtered, listening } from './server_script';
 import { executeAgentCommand, outputResult, serverTool } from './server_tool';
 
 /**
- * The figures come first, so that they are there even when the rest is cut. Where awk is mawk, its %d ends at 2 GB.
+ * The figures come first, so that they are there even if the rest is cut. Memory is printed by %.0f, as the
+ * %d of some versions of awk ends at 2 GB.
  */
 const SYSTEM_SNAPSHOT_COMMAND = `${String.raw`export LC_ALL=C
 printf '## metrics\n'
@@ -40,7 +41,7 @@ export const systemSnapshotTool = serverTool({
   },
 });
 
-/** The figures at the beginning of a snapshot. What reads as a number is one. */
+/** Reads the figures at the beginning of a snapshot. Values that read as numbers become numbers. */
 export function parseSystemSnapshotMetrics(stdout: string): Record<string, string | number> {
   const [figures = ''] = stdout.split('## uname', 1);
   return Object.fromEntries(

@@ -91,7 +91,7 @@ describe.each([
     const waitFor = () => callTool(terminalExecTool, { waitFor: running }, [host]);
     const last = await waitFor();
     expect(last).toMatchObject({ ok: false, error: '命令退出码：3', data: { execution: { exitCode: 3 } } });
-    // Each word is told once, however slowly the first one came.
+    // Each word is given only once, however slowly the first one came.
     const said = [first, last].map(
       ({ data }) => (data as { execution: { stdout: string } }).execution.stdout,
     );

@@ -1,4 +1,4 @@
-/** What is known of a saved host, and a command on it that no other tool covers. */
+/** Tools that tell the model about a saved host, and run commands on it that no other tool covers. */
 
 import { Refusal } from '../../../../common/errors';
 import { say } from '../../../../common/say';
@@ -95,7 +95,7 @@ export const terminalExecTool = serverTool({
     return typeof command === 'string' && CONFIG_CHECK.test(command.trim()) ? 'controlled' : 'destructive';
   },
   approvalScopes: ['once'],
-  // Its end kills the command, so there is time enough to log in.
+  // When this time is up the command is killed, so it includes a minute for the login.
   timeoutMs: TERMINAL_EXEC_MAX_TIMEOUT_MS + 60_000,
   capability: 'command.exec',
   async look(context, args) {
@@ -111,12 +111,15 @@ export const terminalExecTool = serverTool({
     await assertAsShown(findingsOf(args) ?? {}, onServers(context));
     const { command, cwd, timeoutMs } = input;
     const limits = { timeoutMs, maxOutputChars, mayTakeLong: true };
-    // What the model has written itself it would only read, and pay for, once more.
+    // The command isn't repeated in the result: the model knows it, and would pay for reading it again.
     return told(await executeAgentCommand(context, inOwnShell(command, cwd), limits), cwd ? { cwd } : {});
   },
 });
 
-/** Whoever changes settings asks their program after each step. It does so by itself after a write, too. */
+/**
+ * Commands that only have a program check its settings, as models do after each change. The tools that write
+ * files run the same checks by themselves.
+ */
 const CONFIG_CHECK =
   /^(?:\/usr\/(?:local\/)?sbin\/)?(?:(?:nginx|openresty|sshd|httpd|apache2ctl|apachectl) -t|(?:apache2ctl|apachectl) configtest|visudo -c)(?: 2>&1)?$/;
 
@@ -189,9 +192,9 @@ function requireFolder(cwd: unknown): string {
 }
 
 /**
- * Has the login's own shell read the command, as a person's would. Where that one isn't of the family for which
- * models write, another does: fish even reports a command that it can't read as done. It comes through a pipe: many a shell
- * writes the text of a here-document to the disk, which may be full.
+ * Has the login's own shell read the command, as it does for a person. If that isn't a shell for which models
+ * write, another one reads it: fish even reports success for a command that it can't read. The command comes
+ * through a pipe, as many shells write a here-document to the disk, which may be full.
  */
 const inOwnShell = (command: string, cwd: string | undefined) => `shell=$SHELL
 case \${shell##*/} in

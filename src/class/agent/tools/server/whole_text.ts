@@ -11,20 +11,23 @@ import { fromBase64, openRegularFile, printed } from './server_file';
 import { executeAgentCommand, failureOf } from './server_tool';
 
 export interface RemoteText {
-  /** With its byte order mark, if it has one. */
+  /** Includes the byte order mark, if the file has one. */
   content: string;
-  /** Of the file's bytes. */
+  /** The digest of the file's bytes. */
   sha256: string;
   encoding: TextEncoding;
 }
 
 interface Reading {
   timeoutMs?: number;
-  /** By which its encoding is known. */
+  /** Words that the text should hold, which help to find its encoding. */
   words?: readonly string[];
 }
 
-/** Reads a text of the call's server at once: in pages, a large one would take longer than a tool may. */
+/**
+ * Reads a whole text file of the call's server at once. In pages, a large one would take longer than a tool
+ * may.
+ */
 export async function readInItsEncoding(
   context: AgentToolContext,
   path: unknown,
@@ -44,10 +47,13 @@ ${printed('content_base64', `head -c ${maxBytes + 1}`)}`;
   return decodeInTurns(text, maxBytes, words);
 }
 
-/** Of a file whose text the person sees before it changes. A longer one is changed without being compared. */
+/**
+ * The longest file whose old text the person sees before it changes. Longer ones are changed without a
+ * comparison.
+ */
 const MAX_SHOWN_BYTES = 512 * 1024;
 
-/** Undefined for a file that can't be shown as a text. */
+/** Undefined if the file can't be shown as text. */
 export async function readShownText(
   context: AgentToolContext,
   path: string,
@@ -61,7 +67,7 @@ export async function readShownText(
   }
 }
 
-/** Takes a few milliseconds; in between, others get their turn. */
+/** Decoding so many characters takes a few milliseconds. After each piece, others get their turn. */
 const PIECE_CHARS = 256 * 1024;
 
 async function decodeInTurns(
