@@ -4,7 +4,7 @@ import type { AgentResourceKind, BoundAgentResourceSnapshot } from '../../../typ
 import { agentResourceRefKey } from '../policy/resource_refs';
 
 export interface AgentExecutionAdapter {
-  /** Unique. Stored with each run, so it keeps its name. */
+  /** Unique, and stored with each run, so it never changes. */
   id: string;
   resourceKinds: readonly AgentResourceKind[];
   capabilities: readonly AgentCapability[];
@@ -86,7 +86,7 @@ export class AgentExecutionAdapterRegistry<Adapter extends AgentExecutionAdapter
     return this.adapters.get(id);
   }
 
-  /** Fails unless there is such an adapter, and it serves resources of this kind. */
+  /** Fails if there is no such adapter, or it doesn't serve resources of this kind. */
   require(id: string, kind: AgentResourceKind): Adapter {
     const adapter = this.adapters.get(id);
     if (!adapter) throw new Error(`Agent execution adapter is not registered: ${id}`);

@@ -32,7 +32,7 @@ beforeEach(() => {
     addHost({ ...accessTo(server), name, osType }, id, true);
   save('linux', 'Web', 0);
   save('windows', 'Desk', 1);
-  // As an earlier version kept the folders of this machine.
+  // An earlier version saved folders of this machine as hosts with such an id.
   save('local:old', 'Folder', 0);
   addFtpConnection({ ...accessToFtp({ port: 21 }), name: 'Site' }, 'site');
 });

@@ -1,4 +1,7 @@
-/** What the person can choose from, and what a run is given: fixed at its start, and read back from its checkpoint. */
+/**
+ * The resources that the person can choose from, and those that a run is given: they are fixed at its start,
+ * and read back from its checkpoint.
+ */
 import { Refusal } from '../../../common/errors';
 import { AGENT_CAPABILITIES, type AgentCapability } from '../../../rules/agent_capabilities';
 import { isPlainRecord } from '../../../rules/records';
@@ -13,7 +16,7 @@ import { agentResourceRefKey, parseAgentResourceRef } from '../policy/resource_r
 import type { LocalAgentCatalogueReader } from './local_environments';
 import { createCurrentAgentResourceProviderRegistry } from './providers';
 
-/** Hosts, then FTP connections, then environments of this machine where their catalogue is given. */
+/** Lists hosts, then FTP connections, then the environments of this machine if their catalogue is given. */
 export async function listAvailableAgentResources(
   readLocalCatalogue?: LocalAgentCatalogueReader,
 ): Promise<AvailableAgentResource[]> {
@@ -40,7 +43,7 @@ export function resolveBoundAgentResourceSnapshots(
   );
 }
 
-/** Reads what a checkpoint holds of them. Nothing that is missing or damaged is ever guessed. */
+/** Reads the resources of a run from its checkpoint. Nothing that is missing or damaged is ever guessed. */
 export function normalizeBoundAgentResourceSnapshots(
   stored: unknown,
   refs: readonly AgentResourceRef[],
@@ -69,7 +72,7 @@ function readSnapshot(stored: unknown, ref: AgentResourceRef): BoundAgentResourc
     throw new Refusal('checkpoint boundResources contains invalid provider metadata');
   const snapshot = {
     ...{ ref, capabilities: [...capabilities], providerId, executorIds: [...executorIds] },
-    // Runs of earlier versions have neither.
+    // Runs of earlier versions have neither a label nor a machine.
     ...(isName(label) && { label }),
     ...(isName(machine) && { machine }),
   };
@@ -88,7 +91,7 @@ const isCapability = (value: unknown): value is AgentCapability =>
   AGENT_CAPABILITIES.some((capability) => capability === value);
 const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
-/** Fails unless it is an environment of this machine as a run can be given one. */
+/** Fails unless the snapshot is of an environment of this machine that a run can be given. */
 export function assertLocalSnapshot(
   snapshot: {
     [Member in keyof BoundAgentResourceSnapshot]?: unknown;
@@ -100,7 +103,7 @@ export function assertLocalSnapshot(
     throw new LocalAgentContextError('LOCAL_AGENT_CONTEXT_MISMATCH');
 }
 
-/** Where, by what, on which system, with which shell and which paths. */
+/** Each row names location, transport, platform, shell and style of paths. */
 const PROFILES = [
   ['remote', 'ssh', 'linux', 'posix', 'posix'],
   ['local', 'local_process', 'linux', 'posix', 'posix'],

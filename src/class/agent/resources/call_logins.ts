@@ -21,11 +21,11 @@ interface CalledHost {
 }
 
 /**
- * What one tool call does where its run is logged in. All of it ends with the call, or with its signal; the hosts stay open
- * for the next one, unless the call belongs to no run.
+ * The logins that one tool call works with. All that it does there ends with the call, or with its signal.
+ * The hosts stay logged in for the next call, unless the call belongs to no run.
  */
 export class CallLogins {
-  /** Nothing may go on after it. */
+  /** Fires when the call is stopped or has ended. Nothing may go on after that. */
   readonly signal: AbortSignal;
   private readonly closing = new AbortController();
   private readonly own = new RunLogins();
@@ -38,7 +38,7 @@ export class CallLogins {
   constructor({ signal, waiting, runId, asRoot = false }: CallOfRun) {
     this.asRoot = asRoot;
     this.signal = anySignal(signal, this.closing.signal);
-    // One for each request that is under way.
+    // Each request that is under way has a listener of its own, so there may be any number of them.
     setMaxListeners(0, this.signal);
     this.waiting = waiting;
     this.shared = runId ? loginsOfRun(runId) : this.own;
@@ -68,7 +68,7 @@ export class CallLogins {
     if (this.signal.aborted) throw new AgentCancelled(say('AGENT_RESOURCES_CANCELLED'));
   }
 
-  /** What still runs is killed first. */
+  /** Ends whatever still runs before it logs out. */
   async close(): Promise<void> {
     this.closing.abort();
     await Promise.allSettled(this.running);

@@ -1,4 +1,4 @@
-/** Pages of files that the model is given, and what it writes: the same for every kind of server. */
+/** The pages in which the model gets files, the same for every kind of server. */
 
 import { webcrypto } from 'node:crypto';
 import { say } from '../../../common/say';
@@ -8,7 +8,10 @@ import { redactPage } from '../policy/redaction';
 import { decodeTextPage, NoTextFile, partPage } from './file_text';
 import type { AgentFilePage } from './operations';
 
-/** FTP sends a file up to its end, so that it is fetched whole where an editor would open it, and cut into pages here. */
+/**
+ * FTP always sends a file up to its end. So a file of up to this size is fetched whole and cut into pages
+ * here.
+ */
 export const MAX_FETCHED_BYTES = 4 * 1024 * 1024;
 
 export function readFromSite(
@@ -36,7 +39,7 @@ export function filePage(
   return { ...asked, ...shown, bytesRead, nextOffset, sizeBytes, eof: nextOffset >= sizeBytes };
 }
 
-/** In hexadecimal digits, worked out beside this thread. */
+/** The digest in hexadecimal digits. It is computed beside this thread, which can go on meanwhile. */
 export async function sha256Of(bytes: Buffer): Promise<string> {
   return Buffer.from(await webcrypto.subtle.digest('SHA-256', bytes)).toString('hex');
 }

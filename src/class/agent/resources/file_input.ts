@@ -1,4 +1,4 @@
-/** What tools for files check of their arguments before they ask a server for anything. */
+/** Checks that tools for files make of their arguments before they ask a server for anything. */
 
 import { Refusal } from '../../../common/errors';
 import { OLDER_TEXT_ENCODINGS } from '../../../common/older_text';
@@ -8,13 +8,13 @@ import type { TextEncoding } from '../../../types/text_encoding';
 import { agentResourceRefKey } from '../policy/resource_refs';
 
 const RESOURCE_PATH_MAX_CHARS = 4096;
-/** Leaves room for the rest of a result that the model is shown whole. */
+/** A result with so much text is still shown to the model whole. */
 export const RESOURCE_READ_MAX_BYTES = 16_000;
 export const RESOURCE_WRITE_MAX_BYTES = 64 * 1024;
 export const RESOURCE_TRANSFER_MAX_BYTES = 8 * 1024 * 1024;
 const MAX_OFFSET = 2 ** 40;
 
-/** Only one spelling, so that what was approved is what is touched. */
+/** Accepts only one spelling of a path, so that the approved path is the one that is touched. */
 export function validateResourcePath(value: unknown, field = 'path'): string {
   const isAbsolute = typeof value === 'string' && value.startsWith('/');
   if (!isAbsolute || value.length > RESOURCE_PATH_MAX_CHARS || /[\0\r\n]/.test(value))
@@ -32,7 +32,7 @@ export function boundedResourceRead(value: unknown, fallback = RESOURCE_READ_MAX
   return value;
 }
 
-/** Of the tools that read a text. */
+/** The parameter by which the model names the encoding of a text that it reads. */
 export const READ_IN = {
   type: 'string',
   enum: OLDER_TEXT_ENCODINGS,
@@ -68,7 +68,7 @@ export function validateOverwrite(value: unknown = false): boolean {
   return value;
 }
 
-/** Digits count as they are written: the number 644 is "0644". */
+/** A number counts as it is written: 644 is "0644". */
 export function validatePosixMode(value: unknown): { text: string; mode: number } {
   const digits = typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';
   if (!/^[0-7]{3,4}$/.test(digits)) throw new Refusal(say('AGENT_MODE_NOT_OCTAL'));
@@ -98,7 +98,10 @@ export function requireResourceTarget(
   return ref;
 }
 
-/** Of a path with a link in it: the model can name the real one, and that is what gets judged and approved. */
+/**
+ * The error for a path with a link in it. The model can then name the real path, which gets judged and
+ * approved.
+ */
 export const leadsElsewhere = (real: string) => new Refusal(say('AGENT_LINK_IN_PATH', { what: real }));
 
 export const nameTaken = () => new Refusal(say('AGENT_NAME_TAKEN'));

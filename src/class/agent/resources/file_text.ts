@@ -1,4 +1,4 @@
-/** Texts of files, in whatever encoding each of them is: page by page, line by line, or whole. */
+/** Decodes texts of files, whatever their encoding is: page by page, line by line, or whole. */
 import { textOfPath } from '../../../common/byte_names';
 import { Refusal } from '../../../common/errors';
 import { isUtf8Mostly, olderEncodings, textToSearch } from '../../../common/older_text';
@@ -23,15 +23,18 @@ export function decodeUtf8Page(bytes: Uint8Array): Utf8Page {
   const content = decode(bytes);
   const hasMark = BYTE_ORDER_MARK.every((byte, index) => bytes[index] === byte);
   const bytesConsumed = Buffer.byteLength(content) + (hasMark ? BYTE_ORDER_MARK.length : 0);
-  // Whoever goes on from here would never get further.
+  // The next page would begin at the same place again, and never get any further.
   if (bytesConsumed === 0 && bytes.length > 0) throw notText();
   return { content, bytesConsumed };
 }
 
-/** Where to read a page from that begins at the offset, so that no secret in it is cut from its name. */
+/**
+ * Where to begin reading for a page at this offset. It is a little earlier, so that a secret on the page
+ * isn't cut from its name.
+ */
 export const startOfPage = (offset: number): number => Math.max(0, offset - LENGTH_AHEAD);
 
-/** The bytes to read for a page, as far as the file has them. */
+/** The range of bytes to read for a page, as far as the file has them. */
 export function rangeOfPage(
   { offset, limit }: { offset: number; limit: number },
   sizeBytes = Number.POSITIVE_INFINITY,
@@ -40,7 +43,7 @@ export function rangeOfPage(
   return { offset: from, length: Math.max(0, Math.min(offset + limit, sizeBytes) - from) };
 }
 
-/** Parts what was read from `startOfPage` on into what stands ahead of the page, and the page. */
+/** Splits what was read from `startOfPage` on into the text ahead of the page, and the page. */
 export function partPage(bytes: Buffer, offset: number): { ahead: Buffer; page: Buffer } {
   const start = offset - startOfPage(offset);
   return { ahead: bytes.subarray(0, start), page: bytes.subarray(start) };
@@ -50,7 +53,10 @@ interface TextPage extends Utf8Page {
   encoding: 'utf8' | TextEncoding;
 }
 
-/** The same in any encoding, or in the one that is known. A log with a few broken characters is UTF-8 all the same. */
+/**
+ * The same for any encoding, or for the one that is known. A log with a few broken characters counts as UTF-8
+ * all the same.
+ */
 export function decodeTextPage(bytes: Buffer, encoding?: TextEncoding): TextPage {
   try {
     if (!encoding || encoding === 'utf-8') return { ...decodeUtf8Page(bytes), encoding: 'utf8' };
@@ -65,7 +71,7 @@ export function decodeTextPage(bytes: Buffer, encoding?: TextEncoding): TextPage
   return { content: older.text, bytesConsumed: older.length, encoding: older.encoding };
 }
 
-/** Of UTF-8, without the character that the end has cut. */
+/** Leaves out the character that the end of a UTF-8 text has cut. */
 function withoutCutEnd(bytes: Buffer): Buffer {
   const end = bytes.subarray(-3);
   const first = end.findLastIndex((byte) => byte >= 0xc0);
@@ -75,7 +81,7 @@ function withoutCutEnd(bytes: Buffer): Buffer {
   return isCut ? bytes.subarray(0, first - end.length) : bytes;
 }
 
-/** So short a page ends within the first character. */
+/** Whether the page is so short that it ends within its first character. */
 function isCutCharacter(bytes: Buffer): boolean {
   try {
     return decode(bytes) === '';
@@ -85,8 +91,8 @@ function isCutCharacter(bytes: Buffer): boolean {
 }
 
 /**
- * A file in the encoding in which it holds most of these words: whoever looks for them, or writes them back, has read them
- * somewhere. Undefined for what is no text.
+ * Decodes a file in the encoding in which it holds most of these words: whoever searches for them, or writes
+ * them back, has read them somewhere. Undefined if the file isn't text.
  */
 export async function decodeWith(
   bytes: Buffer,
@@ -107,7 +113,7 @@ export async function decodeWith(
   return best;
 }
 
-/** A whole file, where saving its text again would leave every byte as it is; undefined for any other. */
+/** Decodes a whole file. Undefined unless saving its text again would leave every byte as it is. */
 export async function decodeWhole(
   bytes: Buffer,
   words?: readonly string[],
@@ -116,20 +122,23 @@ export async function decodeWhole(
   return read?.readOnly ? undefined : read;
 }
 
-/** So many tell. */
+/** So many words are enough to tell the encoding. */
 const MAX_WORDS = 50;
 
-/** Of a new text for a file, those by which the encoding of the old one is known. */
+/** The words of a file's new text that tell the encoding of the old one. */
 export const tellingWords = (text: string): string[] =>
   [...new Set(text.match(/\P{ASCII}+/gu))].slice(0, MAX_WORDS);
 
-/** Of a match in a folder: by its path the file is found again, whatever the encoding of its text is. */
+/**
+ * The path ahead of a line that was found in a folder. Its bytes are kept apart from the text, which may have
+ * another encoding, so that the file is found again by its path.
+ */
 function pathAhead(line: Buffer): Buffer {
   const [ahead = ''] = /^\/.*?:\d+:/.exec(line.toString('latin1')) ?? [];
   return line.subarray(0, ahead.length);
 }
 
-/** Lines of one file or of several, each in the encoding of its own, in which it holds the word. */
+/** Decodes lines of one file or of several, each in the encoding in which it holds the word. */
 export function decodeLines(bytes: Buffer, word = '', hasPaths = false): string {
   try {
     return decodeUtf8Page(bytes).content;
@@ -148,14 +157,14 @@ export function decodeLines(bytes: Buffer, word = '', hasPaths = false): string 
 
 function decode(bytes: Uint8Array): string {
   try {
-    // As a stream it waits for the rest of a character.
+    // With `stream`, a character that is cut at the end waits for its rest instead of being an error.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
   } catch {
     throw notText();
   }
 }
 
-/** There is such a file, but none that could be shown or changed as a text. */
+/** The file exists, but can't be shown or changed as text. */
 export class NoTextFile extends Refusal {}
 
 export const notText = () => new NoTextFile(say('AGENT_NO_KNOWN_TEXT'));

@@ -32,7 +32,7 @@ const leftBy = (command: Promise<unknown>): Promise<LeftCommand> =>
     (error) => error.left,
   );
 
-/** Notes what is told of it. */
+/** Follows a command and collects what is reported: false while it runs, true when it is over. */
 function follow(runId: string, left: LeftCommand): boolean[] {
   const told: boolean[] = [];
   void followCommand(runId, hostId, left, (isOver) => told.push(isOver));
@@ -46,7 +46,7 @@ test('a command behind a line that was cut is followed until somebody ends it', 
   const host = saveHost(cut);
   const call = await startAgentCall([host]);
   const sleep = longSleep();
-  // By then the server has told of its shell.
+  // Within two seconds the server has told of the command's shell.
   const asked = { command: `sleep 2; ${sleep}`, mayTakeLong: true, timeoutMs: 60_000 };
   const left = leftBy(router.command(call, host, 'command.exec', asked));
   await until(() => expect(commandsWith(sleep)).toHaveLength(1));
@@ -74,7 +74,7 @@ test('what was left at work when the program ended is followed again', async () 
   store.append(runId, 'command_left', 'created', { ...over, shell: '1/2' });
   followLeftCommands(store);
   expect(leftCommandsOf(runId)).toHaveLength(1);
-  // Its id belongs to another process by now.
+  // The process id of the recorded shell belongs to another process by now.
   await until(() => expect(leftCommandsOf(runId)).toEqual([]));
   expect(store.listOpenCommands()).toEqual([]);
 });

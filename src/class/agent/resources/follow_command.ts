@@ -10,14 +10,17 @@ import { HostLogin } from './host_login';
 import { savedNameOf } from './saved_connections';
 import { requireLinuxHost } from './saved_host';
 
-/** The server tells at once when it is over, and in any case after so long: a line can have died meanwhile. */
+/**
+ * The server answers as soon as the command is over, and in any case after this time, since the line may have
+ * died meanwhile.
+ */
 const WAIT_S = 60;
 const ANSWER_LIMIT_MS = 10_000;
-/** After each failure twice as long, for a server that can't be reached. */
+/** If the server can't be reached, the pause before the next attempt is doubled each time. */
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 10 * 60_000;
 
-/** By run: asks the servers to end what may be ended. */
+/** For each run, the functions that have servers end those of its commands that may be ended. */
 const endings = new Map<string, Set<() => Promise<void>>>();
 
 const requireHost = (connectionId: string) =>
@@ -25,7 +28,10 @@ const requireHost = (connectionId: string) =>
 
 const WHOEVER_WAITS = { signal: new AbortController().signal };
 
-/** With its run, and the way to end it. Gives the way to take it out again. */
+/**
+ * Shows a command that goes on together with its run, and lets the person end it if it may be ended. The
+ * function that it gives takes the command out again.
+ */
 export function showLeftCommand(
   runId: string,
   connectionId: string,
@@ -55,8 +61,8 @@ export function showLeftCommand(
 }
 
 /**
- * Has the server tell when a command is over that nobody waits for any more. `tell` hears that it goes on, and that it
- * doesn't. Unless it is known to be at work, nothing is said before the server has been asked.
+ * Follows a command that nobody waits for any more until it is over. `tell` gets false when it is known to
+ * run, and true when it is over. Without `isKnown`, the server is asked before anything is said.
  */
 export async function followCommand(
   runId: string,
@@ -95,26 +101,35 @@ export async function followCommand(
   tell(true);
 }
 
-/** Of a run: each may clean up after itself first. */
+/** Ends the commands that a run has left on servers. Each may clean up after itself first. */
 export async function endLeftCommands(runId: string): Promise<void> {
   await Promise.all([...(endings.get(runId) ?? [])].map((end) => end()));
 }
 
-/** In the run's record, from its beginning on: should the program be killed, the next one asks the server for it. */
+/**
+ * Writes a command into the record of its run, from its beginning on. If this program is killed, it asks the
+ * server about the command after its next start.
+ */
 export const storeCommand = (
   runId: string,
   type: 'command_begun' | 'command_left' | 'command_over',
   command: LeftCommand & { connectionId: string },
 ): void => agentStore().note(runId, type, command);
 
-/** Both the call that has lost a command and the end of its run ask for it. */
+/**
+ * The commands that are being followed. Both the call that has lost a command and the end of its run ask for
+ * that.
+ */
 const followed = new Set<string>();
 const keyOf = (runId: string, connectionId: string, { shell }: LeftCommand) =>
   `${runId} ${connectionId} ${shell}`;
 
 export const isFollowed = (...command: Parameters<typeof keyOf>): boolean => followed.has(keyOf(...command));
 
-/** The same with a record, by which the program goes on with it when it starts again. `known` is what that says already. */
+/**
+ * The same, but with a record, by which the program goes on following the command when it starts again.
+ * `known` is the last entry of that record.
+ */
 export function followLeftCommand(
   runId: string,
   connectionId: string,
@@ -132,7 +147,7 @@ export function followLeftCommand(
   );
 }
 
-/** Of what an earlier process has begun. */
+/** Follows the commands that an earlier process of this program has begun. */
 export function followLeftCommands(store: AgentEventStore): void {
   for (const { runId, type, payload } of store.listOpenCommands()) {
     const { connectionId, shell, asRoot, mayEnd } = payload;

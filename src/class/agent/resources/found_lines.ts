@@ -1,4 +1,4 @@
-/** Looks for words in files that are read here: of an FTP server and of this machine. */
+/** Searches the content of files in this program: of files from FTP servers, and of those on this machine. */
 import { setImmediate } from 'node:timers/promises';
 import { countLines } from '../../../common/count_lines';
 import { olderForms, textToSearch } from '../../../common/older_text';
@@ -6,12 +6,12 @@ import { languageInForce } from '../../../common/say';
 import { LocalError } from '../../../local/local_error';
 import { isLog } from './searched_files';
 
-/** Others get their turn after so much, which takes a millisecond or two. */
+/** Searching so much takes a millisecond or two. Then others get their turn. */
 const PIECE_BYTES = 1024 * 1024;
 const LINE_END = 10;
 const NULS = Buffer.alloc(64 * 1024);
 
-/** What of a file is a text to search; undefined for one that is none. */
+/** The part of a file that can be searched as text; undefined if there is none. */
 export function searchableText(name: string, bytes: Buffer): Buffer | undefined {
   if (!bytes.includes(0)) return bytes;
   return isLog(name) ? withoutFirstNuls(bytes) : undefined;
@@ -24,7 +24,10 @@ function withoutFirstNuls(bytes: Buffer): Buffer {
   return bytes.subarray(start);
 }
 
-/** Each line that holds the words, read in the encoding in which it does. `found` is where; lines count from 1. */
+/**
+ * Gives each line that holds the words, in the encoding in which it holds them. `found` is their place in the
+ * line; lines count from 1.
+ */
 export async function* linesHolding(query: string, bytes: Buffer, signal?: AbortSignal) {
   const forms = [Buffer.from(query), ...olderForms(query).map((form) => form.bytes)];
   let line = 1;
@@ -47,7 +50,7 @@ export async function* linesHolding(query: string, bytes: Buffer, signal?: Abort
   }
 }
 
-/** The lines in which one of the forms stands. */
+/** The bounds of each line that holds one of the forms. */
 function* placesIn(piece: Buffer, forms: readonly Buffer[]) {
   let places = forms.map((form) => piece.indexOf(form));
   for (let place = firstOf(places); place < piece.length; place = firstOf(places)) {

@@ -69,7 +69,7 @@ export const ftpFiles: RoutedAdapter = {
           return filePage(asked, size, rest, { refusal, encoding: readIn });
         }
         const whole = await readFromSite(commands, path);
-        // Its beginning tells what all of it is in.
+        // The whole file tells its encoding better than a single page.
         const encoding = readIn ?? (await decodeWhole(whole))?.encoding;
         const rest = whole.subarray(startOfPage(offset));
         const page = filePage(asked, whole.length, rest, { refusal, encoding });
@@ -102,7 +102,7 @@ export const ftpFiles: RoutedAdapter = {
 
     rename: (target, oldPath, newPath, overwrite) =>
       onSite(target, async (commands) => {
-        // Of a link it is the link itself that gets another name.
+        // If the path is a link, the link itself is renamed.
         for (const path of [oldPath, newPath]) await requireRealPath(commands, path, false);
         if (!(await commands.exists(oldPath))) throw new Refusal(say('AGENT_OLD_PATH_MISSING'));
         const overwritten = await commands.exists(newPath);
@@ -138,21 +138,21 @@ export async function onSite<T>(
     const client = await logins.site(connectionId, requireSite(connectionId));
     return await client.inTurn(work);
   } catch (error) {
-    // A stop ends the connection, and whatever was asked over it fails.
+    // A stop ends the connection, so that any request over it fails. The stop is the reason to report then.
     logins.assertOpen();
     throw error;
   }
 }
 
-/** What was judged and approved is the text of a path, so it may lead nowhere else. */
+/** Fails if the path leads through a link: only the text of the path was judged and approved. */
 export async function requireRealPath(commands: FtpCommands, path: string, isFollowed = true): Promise<void> {
   if (path === '/') return;
-  // Folders that are missing are made on the way.
+  // Missing folders are made later, so the nearest one that exists is checked.
   let folder = posix.dirname(path);
   let real = await commands.realDirectory(folder);
   for (; real === undefined && folder !== '/'; real = await commands.realDirectory(folder))
     folder = posix.dirname(folder);
-  // To some servers capitals make no difference.
+  // Some servers make no difference between capitals and small letters.
   if (real !== undefined && real.toLowerCase() !== folder.toLowerCase())
     throw leadsElsewhere(posix.join(real, posix.relative(folder, path)));
   const link = isFollowed && folder === posix.dirname(path) ? await linkAt(commands, path) : undefined;
@@ -167,21 +167,24 @@ async function linkAt(commands: FtpCommands, path: string): Promise<string | und
 function describe({ name, type, size, modifiedAt, rawModifiedAt, permissions, link }: FileInfo) {
   return {
     ...{ name, type: TYPES[type], sizeBytes: size, rawModifiedAt },
-    // Some servers send times that are none.
+    // Some servers send invalid times.
     ...(modifiedAt?.getTime() && { modifiedAt: modifiedAt.toISOString() }),
     ...(permissions && { permissions }),
     ...(link && { link }),
   };
 }
 
-/** What is replaced keeps its rights where the server can give them, and its old content in the records. */
+/**
+ * A file that is replaced keeps its rights if the server can set them. Its old content is kept in the
+ * records.
+ */
 function put(target: OperationTarget, path: string, bytes: Buffer, overwriting: Overwriting) {
   const { overwrite, expectedSha256 } = overwriting;
   return onSite(target, async (commands) => {
     await requireRealPath(commands, path);
     const overwritten = await commands.exists(path);
     if (overwritten && !overwrite) throw nameTaken();
-    // Of what no listing shows, nothing more is known.
+    // If no listing shows the file, nothing but its name is known.
     const existing = overwritten
       ? ((await commands.find(path)) ?? new FileInfo(posix.basename(path)))
       : undefined;

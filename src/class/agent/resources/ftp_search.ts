@@ -1,4 +1,4 @@
-/** FTP has no search, so that the texts of a site are fetched one by one, and looked through here. */
+/** FTP has no search, so the text files of a site are fetched one by one and searched here. */
 
 import { posix } from 'node:path';
 import { type FileInfo, FTPError } from 'basic-ftp';
@@ -13,22 +13,24 @@ import { linesHolding, searchableText } from './found_lines';
 import { isPackedLog, tellNotSearched } from './searched_files';
 
 const MAX_TOTAL_BYTES = 64 * 1024 * 1024;
-/** Of that, there is some left to answer in. */
+/** The time limit of the whole call. The search itself ends earlier, which leaves time to answer. */
 export const SEARCH_TIMEOUT_MS = 120_000;
 const MAX_SEARCH_MS = SEARCH_TIMEOUT_MS - 20_000;
-/** They hold copies of what is found elsewhere, and much that nobody wrote here. */
+/** These folders hold copies of what is found elsewhere, and much that nobody wrote here. */
 const SKIPPED_NAMES = ['.git', 'node_modules'];
-/** Programs for browsers often stand in one line. */
+/**
+ * So many characters before and after a match are shown. Scripts for browsers often stand in one long line.
+ */
 const SHOWN = { before: 100, after: 400 };
 
 export interface SiteMatches {
-  /** As `grep -n` has them. */
+  /** The found lines, written as `grep -n` does. */
   content: string;
   searchedFiles: number;
   truncated: boolean;
   /** Whether more lines hold the words. */
   hasMore: boolean;
-  /** Folders that the search hasn't come to when its time was up, and whatever else was passed over. */
+  /** Folders that the search hadn't reached when its time was up, and whatever else was passed over. */
   notSearched?: string[];
 }
 
@@ -68,7 +70,7 @@ class SiteSearch {
     return { content, searchedFiles, truncated, hasMore, ...tellNotSearched([...folders, ...passedOver]) };
   }
 
-  /** One line too many tells that there are more. */
+  /** One line more than allowed is collected, which tells that there are more. */
   private get isFull(): boolean {
     return this.lines.length > this.maxMatches;
   }
@@ -113,14 +115,17 @@ class SiteSearch {
   }
 }
 
-/** Of files that hold secrets, or are this program's own, each is asked about by its own path. */
+/**
+ * Whether to search a file. Files that may hold secrets or belong to this program aren't searched: the model
+ * must ask for each of them by its path.
+ */
 function mayHoldText(path: string, { name, isFile }: FileInfo): boolean {
   const isOpen = !isSensitiveFilePath(path) && !isOwnPath(path);
   const isText = inspectLocalPreviewFormat(Buffer.alloc(0), name).kind === 'text';
   return isFile && (isText || isPackedLog(name)) && isOpen;
 }
 
-/** What this login may not see keeps nothing else from being searched. */
+/** Undefined if this login may not see something, so that the search goes on with the rest. */
 async function unlessRefused<T>(answer: Promise<T>): Promise<T | undefined> {
   try {
     return await answer;

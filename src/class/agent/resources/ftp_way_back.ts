@@ -1,4 +1,7 @@
-/** What the agent replaces on an FTP server is kept in its own records: beside the file, a web server would deliver it. */
+/**
+ * When the agent replaces a file on an FTP server, it keeps the old content in its own records. A web server
+ * would deliver a copy that lies beside the file.
+ */
 import { type FileInfo, FTPError } from 'basic-ftp';
 import { newId } from '../../../common/common';
 import { messageOf, Refusal } from '../../../common/errors';
@@ -10,18 +13,21 @@ import { AgentRefusal } from '../refusal';
 import { sha256Of } from './file_content';
 import type { OperationTarget } from './router';
 
-/** As long as a text that the agent writes on a server. Of a longer file nothing is kept. */
+/**
+ * No copy is kept of a longer file. The texts that the agent itself writes on servers are no longer than
+ * this.
+ */
 export const KEPT_BYTES = 1024 * 1024;
 
 interface Replacement {
   path: string;
   bytes: Buffer;
   existing: FileInfo;
-  /** Of the text that was read. */
+  /** The digest of the text that was read. */
   expectedSha256?: string | undefined;
 }
 
-/** Gives the id of the change where it can be taken back. */
+/** Replaces a file. Gives the id of the change if it can be taken back. */
 export async function replaceKeeping(
   commands: FtpCommands,
   { path, bytes, existing, expectedSha256 }: Replacement,
@@ -67,7 +73,7 @@ export async function putBack(commands: FtpCommands, change: AgentFileChangeRow)
   store.markRollbackOutcome(change, { runId: '' }, 'rolled_back');
 }
 
-/** Somebody may change it while the new content is on its way. */
+/** Replaces a file if it still holds `seen`. Somebody may change it while the new content is on its way. */
 const putUnchanged = (
   commands: FtpCommands,
   path: string,
@@ -81,7 +87,7 @@ const putUnchanged = (
     },
   });
 
-/** Undefined for one that is too long, or that this login may not read. */
+/** The content of a file; undefined if it is too long, or this login may not read it. */
 async function readKept(commands: FtpCommands, path: string): Promise<Buffer | undefined> {
   try {
     return (await commands.size(path)) > KEPT_BYTES ? undefined : await commands.read(path, KEPT_BYTES, '');

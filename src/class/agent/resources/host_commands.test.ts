@@ -110,7 +110,7 @@ test('a command that takes long outlives a server that is slow to answer, and a 
   const ref = saveHost(server, { port: line.port });
   const call = await startAgentCall([ref]);
   const sleep = longSleep();
-  // By then the server has told of its shell.
+  // Within a second the server has told of the command's shell.
   const asked = { command: `sleep 1; ${sleep}`, mayTakeLong: true, timeoutMs: 2000 };
   const { running = 0 } = await router.command(call, ref, 'command.exec', asked);
   const wait = () => router.waitFor(call, ref, 'command.exec', running, 1);
@@ -120,7 +120,7 @@ test('a command that takes long outlives a server that is slow to answer, and a 
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => later);
   line.rest(true);
   const next = run(call, 'true', ref);
-  // The server is asked whether it still answers, for five seconds.
+  // For five seconds the program waits for an answer from the silent server.
   await new Promise((resolve) => setTimeout(resolve, 6000));
   clock.mockRestore();
   line.rest(false);

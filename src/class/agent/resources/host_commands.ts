@@ -6,7 +6,7 @@ import type { CallLogins } from './call_logins';
 import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
-/** The characters are those of each of the two outputs. */
+/** The limit of characters holds for each of the two outputs. */
 const DEFAULTS = { timeoutMs: 30_000, maxOutputChars: 65_536, keepsEnds: true };
 
 /** Commands on saved hosts, and what is known of a host without asking it. */
@@ -32,7 +32,7 @@ export const remoteLinuxSsh: RoutedAdapter = {
 
     async context({ connectionId, logins }) {
       logins.assertOpen();
-      // One of another system is none that the agent knows.
+      // A host with another system than Linux counts as missing, as the agent doesn't know it.
       return describeHost(requireLinuxHost(connectionId, say('AGENT_HOST_GONE'), say('AGENT_HOST_GONE')));
     },
   },
@@ -46,7 +46,7 @@ async function onHost<T>(
   try {
     return await work(logins.host(connectionId, host));
   } catch (error) {
-    // Whatever the login was doing, the command was not begun.
+    // The call was stopped during the login, so the command was not begun.
     const isStoppedBefore = logins.signal.aborted && !(error instanceof CommandError);
     throw isStoppedBefore ? new CommandError('COMMAND_STOPPED') : error;
   }

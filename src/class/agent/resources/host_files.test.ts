@@ -25,7 +25,7 @@ import { remoteLinuxSftp } from './host_files';
 import type { ResourceScope } from './operations';
 import { AgentExecutionRouter } from './router';
 
-/** Here SFTP does all that it can; tools leave some of it to commands. */
+/** In these tests SFTP carries out all that it can, though the tools use commands for some of it. */
 const router = new AgentExecutionRouter([
   { ...remoteLinuxSftp, id: 'remote-linux-ssh', capabilities: AGENT_CAPABILITIES },
 ]);
@@ -76,7 +76,7 @@ describe.each(canHaveOwnUser ? [ownUser.name, 'root'] : [''])('over a login as %
     const upload = (path: string, content: Buffer, overwrite: boolean) =>
       router.upload(call, host, 'file.write', path, content, { overwrite });
     expect(await upload(text, Buffer.from('新'), true)).toMatchObject({ path: text, overwritten: true });
-    // More than the server would copy over.
+    // More than the server would copy into the old file.
     const content = Buffer.alloc(5_000_000, 'x');
     await expect(upload(bytes, content, false)).rejects.toThrow('目标文件已存在；请明确提供 overwrite=true');
     await upload(bytes, content, true);
@@ -194,7 +194,7 @@ test('where a login does one thing at a time, commands beside the files get a lo
   own(path, 0o640);
   const { ino } = statSync(path);
   await write(call, host, path);
-  // Only a command writes into the file itself.
+  // The file is still the same one: only a command writes into it.
   expect([readFileSync(path, 'utf8'), statSync(path).ino]).toEqual(['new', ino]);
   expect(narrow.log().split('Connection from')).toHaveLength(3);
   await router.endCall(call);

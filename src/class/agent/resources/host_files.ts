@@ -19,10 +19,10 @@ import type { OperationTarget, RoutedAdapter } from './router';
 import { describeHost, requireLinuxHost } from './saved_host';
 
 const SPECIAL_BITS = 0o7000;
-/** The protocol's number. */
+/** The number of this error in the SFTP protocol. */
 const PERMISSION_DENIED = 3;
 
-/** Files of saved hosts by SFTP. */
+/** Works with the files of saved hosts by SFTP. */
 export const remoteLinuxSftp: RoutedAdapter = {
   ...REMOTE_LINUX_SFTP_ADAPTER,
   operations: {
@@ -37,7 +37,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
       onHost(target, async (files) => {
         const place = await realPathOf(files, path);
         if (isOwnPath(place)) throw new Refusal(say('AGENT_OWN_PATH', { path: place }));
-        // The server would say that there is no such folder.
+        // For a file, the server would say that there is no such folder.
         if ((await files.find(path))?.isFile()) throw new Refusal(say('AGENT_IS_A_FILE'));
         const entries: Promise<object>[] = [];
         for await (const found of readEntries(files, path))
@@ -72,15 +72,15 @@ export const remoteLinuxSftp: RoutedAdapter = {
 
     rename: (target, oldPath, newPath, overwrite) =>
       onHost(target, async (files, server) => {
-        // Of a link it is the link itself that gets another name.
+        // If the path is a link, the link itself is renamed.
         for (const path of [oldPath, newPath]) await requireRealPath(files, path, false);
         const moved = await files.findItself(oldPath);
         if (!moved) throw new Refusal(say('AGENT_OLD_PATH_MISSING'));
         const replaced = await files.findItself(newPath);
         if (replaced && !overwrite) throw new Refusal(say('AGENT_NEW_PATH_TAKEN'));
-        // Of a folder that is missing, the server's complaint would name the file that is there.
+        // A missing target folder is found here: the server's complaint would name the file that is moved.
         if (!replaced) await files.stat(posix.dirname(newPath));
-        // Refused where somebody else has taken the name meanwhile.
+        // The server refuses this if somebody else has taken the name meanwhile.
         if (!replaced) await files.rename(oldPath, newPath);
         else if (!(await files.renameOver(oldPath, newPath))) {
           const hasFolder = moved.isDirectory() || replaced.isDirectory();
@@ -104,7 +104,8 @@ export const remoteLinuxSftp: RoutedAdapter = {
       onHost(target, async (files) => {
         await requireRealPath(files, path);
         const found = await files.stat(path);
-        // A shared folder stays one: nobody has asked for anything else, and no tool could bring it back.
+        // A folder keeps its special bits, which make it a shared one: nobody has asked to change them, and
+        // no tool could set them again.
         const kept = found.isDirectory() ? found.mode & SPECIAL_BITS : 0;
         await files.setRights(path, kept | mode);
         return { path, mode: octal(mode), previousMode: octal(found.mode & 0o7777) };
@@ -115,7 +116,7 @@ export const remoteLinuxSftp: RoutedAdapter = {
 const requireHost = (id: string) =>
   requireLinuxHost(id, say('AGENT_FILES_HOST_GONE'), say('AGENT_FILES_LINUX_ONLY'));
 
-/** What the library says when `sudo` ends at once in place of giving way to the files. */
+/** The library's error if `sudo` ends at once instead of giving access to the files. */
 const SUDO_ENDED = /exit code 1 while establishing SFTP session$/;
 
 async function onHost<T>(
@@ -126,7 +127,7 @@ async function onHost<T>(
   try {
     return await logins.host(connectionId, requireHost(connectionId)).onServer(work);
   } catch (error) {
-    // A stop ends the connection, and whatever was asked over it fails.
+    // A stop ends the connection, so that any request over it fails. The stop is the reason to report then.
     logins.assertOpen();
     if (logins.asRoot && SUDO_ENDED.test(messageOf(error))) throw new NoRoot();
     if (logins.asRoot || !isRefused(error, PERMISSION_DENIED)) throw error;
@@ -144,14 +145,14 @@ function describe(stats: RemoteStats) {
   return { sizeBytes, mode, uid, gid, atime, mtime, ...kind };
 }
 
-/** Of a link that has just gone, nothing. */
+/** Where a link leads; empty if the link has just gone. */
 const targetOf = (files: RemoteFiles, path: string): Promise<{ link?: string }> =>
   files.readLink(path).then(
     (link) => ({ link: shortLine(link) }),
     () => ({}),
   );
 
-/** What was judged and approved is the text of a path, so it may lead nowhere else. */
+/** Fails if the path leads through a link: only the text of the path was judged and approved. */
 async function requireRealPath(files: RemoteFiles, path: string, isFollowed = true): Promise<void> {
   const place = posix.join(await realPathOf(files, posix.dirname(path)), posix.basename(path));
   const isLink = isFollowed && (await files.findItself(place))?.isSymbolicLink();
@@ -159,7 +160,7 @@ async function requireRealPath(files: RemoteFiles, path: string, isFollowed = tr
   if (real !== path) throw leadsElsewhere(real);
 }
 
-/** With those above it. */
+/** Makes a folder, and those above it that are missing. */
 async function makeFolders(files: RemoteFiles, path: string): Promise<void> {
   const above = posix.dirname(path);
   if (!(await files.find(above))) await makeFolders(files, above);
@@ -167,14 +168,17 @@ async function makeFolders(files: RemoteFiles, path: string): Promise<void> {
   await files.makeDirectory(path);
 }
 
-/** Where there is nothing, or nobody may look, the request itself fails. */
+/**
+ * The real path of a file or folder. If the server refuses to tell it, the given path is used, and the
+ * request itself will fail with the reason.
+ */
 const realPathOf = (files: RemoteFiles, path: string): Promise<string> =>
   files.realPath(path).catch((error) => {
     if (isRefused(error)) return path;
     throw error;
   });
 
-/** Servers may give less than they are asked for. */
+/** Servers may give less than they are asked for, so a part is read in as many steps as it takes. */
 async function readPart(files: RemoteFiles, path: string, offset: number, length: number): Promise<Buffer> {
   const pieces: Buffer[] = [];
   if (length === 0) return Buffer.alloc(0);
@@ -189,7 +193,7 @@ async function readPart(files: RemoteFiles, path: string, offset: number, length
   return Buffer.concat(pieces);
 }
 
-/** What is replaced keeps its owner and its rights. */
+/** A file that is replaced keeps its owner and its rights. */
 function put(target: OperationTarget, path: string, bytes: Buffer, overwrite: boolean) {
   return onHost(target, async (files, server) => {
     await requireRealPath(files, path);
@@ -200,7 +204,7 @@ function put(target: OperationTarget, path: string, bytes: Buffer, overwrite: bo
       const overwritten = await putFile(files, server, path, contentOf(files, bytes), { overwrite });
       return { path, bytesWritten: bytes.length, overwritten };
     } catch (error) {
-      // Somebody else was quicker.
+      // Somebody else has taken the name meanwhile.
       throw error instanceof CodedError && error.code === 'FILE_EXISTS' ? nameTaken() : error;
     }
   });

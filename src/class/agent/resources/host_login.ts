@@ -21,32 +21,38 @@ import { newCommandNumber } from '../records/left_commands';
 import type { ResourceScope } from './operations';
 import { movedSince } from './saved_connections';
 
-/** From the question for the files of a server that somebody is logged in to. */
+/** How long a server may take to give access to its files after the login. */
 const FILES_LIMIT_MS = 15_000;
-/** While a run waits for its person. A login that nobody uses for longer is one that nobody watches. */
+/**
+ * How long an unused login is kept, for instance while a run waits for its person. After a longer time nobody
+ * is watching any more.
+ */
 const IDLE_LIMIT_MS = 10 * 60_000;
-/** What was on the way may have forgotten a line that was silent for so long, and tells nobody. */
+/**
+ * After so long a silence, a device on the way may have dropped the connection without telling anybody. The
+ * server is then asked first whether it still answers.
+ */
 const DOUBTED_AFTER_MS = 60_000;
 const ANSWER_LIMIT_MS = 5000;
 
-/** Whoever wants something of a host. */
+/** What a host has to know of the call that wants something of it. */
 export type HostCall = Pick<ResourceScope, 'signal' | 'waiting'>;
 
 export type LastingResult = CommandResult & { running?: number };
 
-/** A command whose end the run hasn't heard of. */
+/** A command whose end hasn't been reported yet. */
 interface CommandAtWork {
   login: ServerLogin;
   left?: LeftCommand | undefined;
 }
 
 /**
- * A host with one login for all that is asked of it, or more where the server lets each do little at a time. One that has
- * ended is followed by another when something is asked again.
+ * A host with one login for all requests, or with more if the server lets each do only a little at a time.
+ * When a login has ended, the next request opens a new one.
  */
 export class HostLogin {
   private readonly logins = new Set<Promise<ServerLogin>>();
-  /** They didn't answer, and still have commands at work: nothing new is asked of them. */
+  /** Logins that didn't answer but still have commands at work. They get no new requests. */
   private readonly doubted = new Set<ServerLogin>();
   private readonly commands = new Map<number, CommandAtWork>();
   private readonly closing = new AbortController();
@@ -67,7 +73,7 @@ export class HostLogin {
     this.place = placeOfHost(access);
   }
 
-  /** Whether the saved host is still logged in to in the same way. */
+  /** Whether the way to log in to the saved host is still the same. */
   isFor(access: HostAccess): boolean {
     return isDeepStrictEqual(accessOf(access), this.access) && placeOfHost(access) === this.place;
   }
@@ -77,7 +83,10 @@ export class HostLogin {
     return this.withRoom(call, (login) => login.run(command, { ...options, signal }));
   }
 
-  /** For a command that may take longer than anybody waits. As long as it runs, its number is given to wait for more. */
+  /**
+   * Begins a command that may take longer than anybody waits. While it runs, the result has a number by which
+   * a later call can wait for more.
+   */
   begin(call: HostCall, command: string, options: CommandLimits): Promise<LastingResult> {
     const { signal } = call;
     return this.withRoom(call, async (login) => {
@@ -87,7 +96,7 @@ export class HostLogin {
     });
   }
 
-  /** Only the signal kills it. */
+  /** Waits for more of a command. It goes on after the time limit, and only the signal kills it. */
   async waitFor({ signal }: HostCall, number: number, limitMs: number): Promise<LastingResult> {
     const command = this.commands.get(number);
     if (!command) throw new Refusal(say('AGENT_NO_SUCH_COMMAND', { number }));
@@ -112,7 +121,7 @@ export class HostLogin {
     }
   }
 
-  /** Does something with its files, and with commands beside them. */
+  /** Does something with the files of the host, and with commands beside them. */
   onServer(call: HostCall): OnServer {
     const { signal } = call;
     return (work) =>
@@ -129,13 +138,13 @@ export class HostLogin {
       });
   }
 
-  /** What still runs is killed first. */
+  /** Kills whatever still runs, then logs out. */
   async close(): Promise<void> {
     this.closing.abort();
     await this.logOut('close');
   }
 
-  /** The same once the commands have ended that may take long. */
+  /** Logs out once the long commands have ended. */
   async leave(): Promise<void> {
     await this.logOut('leave');
   }
@@ -147,7 +156,10 @@ export class HostLogin {
     await Promise.allSettled(logins.map(async (login) => (await login)[way]()));
   }
 
-  /** Asks the next login where the server has refused to begin. Whatever has begun is never asked for twice. */
+  /**
+   * Asks the next login if the server has refused to begin the request. What has begun is never asked for
+   * twice.
+   */
   private async withRoom<T>(call: HostCall, begin: (login: ServerLogin) => Promise<T>): Promise<T> {
     clearTimeout(this.idle);
     this.calls += 1;
@@ -175,7 +187,10 @@ export class HostLogin {
     }
   }
 
-  /** Not ahead of commands that take long: their outputs and exit codes would be lost. */
+  /**
+   * Logs out after some time without requests, but not while long commands run: their output and exit codes
+   * would be lost.
+   */
   private leaveLater(): void {
     const leave = () => (this.commands.size > 0 ? this.leaveLater() : void this.leave());
     this.idle = setTimeout(leave, IDLE_LIMIT_MS).unref();
@@ -189,7 +204,7 @@ export class HostLogin {
       return false;
     } catch (error) {
       if (hasNoRoom(error)) return false;
-      // A busy server answers late, too: a long command would be killed there.
+      // A busy server answers late, too. Closing the login would kill a long command there.
       const isAtWork = [...this.commands.values()].some((command) => command.login === login);
       if (isAtWork) this.doubted.add(login);
       else void login.close();
@@ -204,7 +219,10 @@ export class HostLogin {
     return login;
   }
 
-  /** A person who is asked about the server holds up everybody who waits for the login. */
+  /**
+   * Waits for a login. If the person is asked about the server meanwhile, every call that waits for the login
+   * is told.
+   */
   private async whenOpen({ signal, waiting }: HostCall, login: Promise<ServerLogin>): Promise<ServerLogin> {
     const listener = (begun: boolean) => waiting?.(begun);
     this.listeners.add(listener);
@@ -219,7 +237,7 @@ export class HostLogin {
 
   private async logIn(): Promise<ServerLogin> {
     const place = placeOfHost(this.access);
-    // The person may have changed a shared login, a proxy or a jump host since the first one.
+    // The person may have changed a shared login, a proxy or a jump host since the first login.
     if (place !== this.place) throw movedSince(tellMoved(this.place, place));
     const waiting = (begun: boolean) => {
       if (begun === this.isAsking) return;
@@ -231,13 +249,13 @@ export class HostLogin {
       const options = await buildSshConnectConfig(this.access, { signal, waiting });
       return await ServerLogin.open(options, signal, this.asRoot, this.onLasting);
     } finally {
-      // Nothing more comes of a connection that has ended during a question.
+      // If the connection has ended during a question, nobody else says that the wait is over.
       waiting(false);
     }
   }
 }
 
-/** Without what only people read of a saved host. */
+/** The fields of a saved host that decide how it is logged in to. */
 function accessOf(host: HostAccess): HostAccess {
   const { host: address, port, auType, user, pass, privateKey, passphrase } = host;
   const { credentialId, proxyType, proxyId, jumpId } = host;

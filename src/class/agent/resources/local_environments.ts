@@ -1,4 +1,4 @@
-/** Environments of this machine as resources. */
+/** Gives the environments of this machine as resources. */
 
 import { annotateLocalTerminalError } from '../../../local/diagnostics';
 import { localTerminalErrorLog } from '../../../local/error_log';
@@ -15,7 +15,7 @@ import type { AgentResourceProvider, ResolvedAgentResource } from './providers';
 
 export type LocalAgentCatalogueReader = () => Promise<LocalAgentEnvironmentCatalog>;
 
-/** Of environments that are known already. */
+/** A catalogue of environments that are known already. */
 export const catalogueOf = (environments: LocalAgentEnvironment[]): LocalAgentEnvironmentCatalog => ({
   deviceId: environments[0]?.ref.deviceId ?? '',
   defaultEnvironmentId: null,
@@ -32,7 +32,7 @@ export class LocalAgentEnvironmentResourceProvider implements AgentResourceProvi
     return catalogue ? this.describeAll(catalogue) : [];
   }
 
-  /** Whoever wants a certain environment hears why there is none. */
+  /** Unlike the list, this fails if the catalogue can't be read, so that the caller learns the reason. */
   async resolve(ref: AgentResourceRef): Promise<ResolvedAgentResource | undefined> {
     if (ref.kind !== 'local') return undefined;
     const key = agentResourceRefKey(ref);
@@ -57,7 +57,7 @@ export class LocalAgentEnvironmentResourceProvider implements AgentResourceProvi
   }
 }
 
-/** Hosts and FTP connections are listed all the same. */
+/** Logs why this machine can't be looked at. Hosts and FTP connections are listed all the same. */
 function forgiveAbsentMachine(error: unknown): undefined {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
   if (!(error instanceof Error) || !LOCAL_AGENT_ENVIRONMENT_ERROR_CODES.includes(code)) throw error;
@@ -73,7 +73,10 @@ function forgiveAbsentMachine(error: unknown): undefined {
 const adapterOf = ({ environmentKind }: LocalAgentEnvironment) =>
   environmentKind === 'wsl' ? LOCAL_WSL_ADAPTER : LOCAL_NATIVE_ADAPTER;
 
-/** Whether it can do no more than it should be able to, so that nothing acts on a machine that nobody has looked at. */
+/**
+ * Whether the environment claims no more than its kind and state allow, so that nothing acts on a machine
+ * that nobody has looked at.
+ */
 function isConsistent(environment: LocalAgentEnvironment): boolean {
   const { capabilities, availability, unavailableCode } = environment;
   if (availability !== 'ready') return capabilities.length === 0;

@@ -7,9 +7,9 @@ import type { SiteMatches } from './ftp_search';
 export interface AgentCommandResult {
   stdout: string;
   stderr: string;
-  /** Null when the server has told none. */
+  /** Null if the server has told none. */
   exitCode: number | null;
-  /** What ended the command; empty when it ended by itself. */
+  /** The signal that ended the command; empty if it ended by itself. */
   signal: string;
   durationMs: number;
   /** The output was longer than asked for. */
@@ -22,9 +22,9 @@ export interface AgentCommand {
   command: string;
   timeoutMs?: number;
   maxOutputChars?: number;
-  /** For a change that may not be cut in half: whatever ends the wait for it, it is carried out. */
+  /** For a change that may not be cut in half: it is carried out even if nobody waits for it any more. */
   runsToEnd?: boolean;
-  /** The time limit only ends the wait for it. */
+  /** The time limit only ends the wait, and the command goes on. */
   mayTakeLong?: boolean;
 }
 
@@ -40,27 +40,27 @@ export interface AgentFilePage {
   content: string;
   encoding: string;
   eof: boolean;
-  /** Of the whole file, where it was fetched. */
+  /** The digest of the whole file, if all of it was fetched. */
   sha256?: string;
 }
 
-/** A file may be replaced by a new one only while it holds what was read of it. */
+/** With `expectedSha256`, a file is replaced only while it still holds the text that was read. */
 export interface Overwriting {
   overwrite: boolean;
   expectedSha256?: string | undefined;
 }
 
-/** Each takes what it acts on and gives what the model is shown. */
+/** Each operation takes what it acts on, and gives what the model is shown. */
 export interface ResourceOperations {
   command(command: AgentCommand): Promise<AgentCommandResult>;
-  /** For more of a command that goes on. */
+  /** Waits for more of a command that still runs. */
   waitFor(running: number, limitMs: number): Promise<AgentCommandResult>;
   context(): Promise<Record<string, unknown>>;
   list(path: string): Promise<unknown[]>;
   stat(path: string): Promise<Record<string, unknown>>;
-  /** In its own encoding, where none is given. */
+  /** Reads a page of a file in its own encoding, unless another one is given. */
   read(path: string, offset: number, limit: number, encoding?: TextEncoding): Promise<AgentFilePage>;
-  /** The whole file. */
+  /** Gives the whole file. */
   fetch(path: string, maxBytes: number): Promise<Buffer>;
   search(path: string, query: string, maxMatches: number): Promise<SiteMatches>;
   mkdir(path: string): Promise<unknown>;
@@ -76,21 +76,24 @@ export type ResourceResult<Operation extends ResourceOperation> = ResourceOperat
   ? Result
   : never;
 
-/** Of the tool call that an operation belongs to. */
+/** The tool call that an operation belongs to. */
 export interface ResourceScope {
   boundResources: readonly BoundAgentResourceSnapshot[];
   requiredCapabilities: readonly AgentCapability[];
-  /** No other call has the same one: by it the operations of a call are known. */
+  /** Each call has a signal of its own, by which its operations are known. */
   signal: AbortSignal;
-  /** Its calls share their logins to hosts. Empty for what the person does. */
+  /** The calls of a run share their logins to hosts. Empty for what the person does. */
   runId?: string;
-  /** By which what it changes is found again. */
+  /** Stored with each change, so that the change can be found and undone. */
   toolCallId?: string;
-  /** On hosts, by `sudo`. */
+  /** Whether to act as root, which hosts allow by `sudo`. */
   asRoot?: boolean;
-  /** Told when a person is asked about something before the work can go on, and when it does. */
+  /**
+   * Called with true when a person is asked something before the work can go on, and with false when it goes
+   * on.
+   */
   waiting?: ((begun: boolean) => void) | undefined;
-  /** Told before the first operation that may change something: until then nothing can be half done. */
+  /** Called before an operation that may change something. Until the first one nothing can be half done. */
   changing?: (() => void) | undefined;
 }
 
@@ -103,11 +106,11 @@ export type RoutedOperation<Operation extends ResourceOperation> = (
 
 /** Leads each operation to the resource of the run that it names, after all checks. */
 export type AgentResourceRouter = { [Operation in ResourceOperation]: RoutedOperation<Operation> } & {
-  /** Throws when one of them may no longer be used. */
+  /** Throws if one of the resources may no longer be used. */
   assertCurrentResources(resources: readonly BoundAgentResourceSnapshot[]): void;
   /**
-   * Kills what a call has left running on servers. Whoever carries out a call ends it so, however it
-   * went; afterwards it reaches no resource any more.
+   * Kills whatever a call has left running on servers. This has to follow each call, however it went;
+   * afterwards the call reaches no resource any more.
    */
   endCall(scope: Pick<ResourceScope, 'signal'>): Promise<void>;
 };

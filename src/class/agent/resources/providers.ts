@@ -1,4 +1,4 @@
-/** Where the resources come from that a run can be given. */
+/** The sources of the resources that a run can be given. */
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from '../../../types/agent_resource';
 import { agentResourceRefKey } from '../policy/resource_refs';
 import { type AgentExecutionAdapterRegistry, createCurrentAgentExecutionAdapterRegistry } from './adapters';
@@ -6,15 +6,15 @@ import { type LocalAgentCatalogueReader, LocalAgentEnvironmentResourceProvider }
 import { FtpAgentResourceProvider, RemoteLinuxTerminalProvider } from './saved_connections';
 
 export interface ResolvedAgentResource extends BoundAgentResourceSnapshot {
-  /** For people. */
+  /** The name that people see. */
   label: string;
 }
 
 export interface AgentResourceProvider {
-  /** Unique. Stored with each run, so it keeps its name. */
+  /** Unique, and stored with each run, so it never changes. */
   id: string;
   listAvailable(): Promise<ResolvedAgentResource[]>;
-  /** Undefined for what it doesn't know, such as any resource of another kind. */
+  /** Undefined for a resource that this provider doesn't know, such as one of another kind. */
   resolve(ref: AgentResourceRef): Promise<ResolvedAgentResource | undefined>;
 }
 
@@ -39,7 +39,7 @@ export class AgentResourceProviderRegistry {
       const key = agentResourceRefKey(resource.ref);
       if (seen.has(key)) throw new Error(`Agent resource provider returned duplicate resource: ${key}`);
       seen.add(key);
-      // The thousands of one provider share their list.
+      // The thousands of resources of one provider share their list of capabilities, so it is checked once.
       if (supported.has(resource.capabilities)) continue;
       this.adapters.assertSupports(resource);
       supported.add(resource.capabilities);
@@ -58,7 +58,7 @@ export class AgentResourceProviderRegistry {
   }
 }
 
-/** Knows environments of this machine only where their catalogue is given. */
+/** Includes environments of this machine only if their catalogue is given. */
 export function createCurrentAgentResourceProviderRegistry(
   readLocalCatalogue?: LocalAgentCatalogueReader,
 ): AgentResourceProviderRegistry {

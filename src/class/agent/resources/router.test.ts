@@ -66,7 +66,7 @@ test.each<[string, BoundAgentResourceSnapshot, AgentCapability?]>([
     'No Agent execution adapter can perform list for capability file.read',
     bound({ executorIds: ['context-only'] }),
   ],
-  // Marks of the folders of this machine that an earlier version had as hosts.
+  // An earlier version had folders of this machine as hosts, which are known by these marks.
   ['LOCAL_AGENT_CAPABILITY_UNAVAILABLE', bound({ providerId: 'local-workspace' })],
   ['LOCAL_AGENT_CAPABILITY_UNAVAILABLE', bound({ executorIds: ['list-only', 'local-workspace-read'] })],
   [

@@ -39,7 +39,7 @@ export interface RoutedAdapter extends AgentExecutionAdapter {
   assertCurrent?(connectionId: string): void;
 }
 
-/** The only way from the agent's tools to hosts and FTP servers. This machine is never reached by it. */
+/** The only way from the agent's tools to hosts and FTP servers. It never leads to this machine. */
 export class AgentExecutionRouter implements AgentResourceRouter {
   readonly command = this.route('command');
   readonly waitFor = this.route('waitFor');
@@ -55,7 +55,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
   readonly chmod = this.route('chmod');
   readonly upload = this.route('upload');
   private readonly adapters = new AgentExecutionAdapterRegistry<RoutedAdapter>();
-  /** By the signal of the call: a call may do one thing as root and the next one not. */
+  /** The logins of each call, by its signal. A call may do one thing as root and the next one not. */
   private readonly logins = {
     own: new WeakMap<AbortSignal, CallLogins>(),
     root: new WeakMap<AbortSignal, CallLogins>(),
@@ -81,7 +81,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
     await Promise.all([false, true].map((asRoot) => this.loginsOf(scope, asRoot).close()));
   }
 
-  /** All is checked before each operation, since a tool may ask for anything at any time. */
+  /** Everything is checked before each operation, since a tool may ask for anything at any time. */
   private route<Operation extends ResourceOperation>(operation: Operation): RoutedOperation<Operation> {
     return async (scope, ref, capability, ...args) => {
       const carryOut = this.resolve(scope, ref, capability, operation);
@@ -117,7 +117,7 @@ export class AgentExecutionRouter implements AgentResourceRouter {
     );
   }
 
-  /** Those of a call that has ended stay closed. */
+  /** The logins of a call. If it has ended, they stay closed. */
   private loginsOf(call: CallOfRun, asRoot = call.asRoot === true): CallLogins {
     const known = this.logins[asRoot ? 'root' : 'own'];
     const { signal, waiting, runId } = call;

@@ -6,27 +6,30 @@ import { HostLogin } from './host_login';
 interface CommandAtWork {
   connectionId: string;
   command: LeftCommand;
-  /** Once its run has ended, it is shown there. */
+  /** Once the run has ended, the command is shown with it. This takes it out again. */
   forget?: () => void;
 }
 
 /**
- * The hosts that a run is logged in to, each from the first call on until the run has ended: a login takes longer than most
- * commands. It also is the way back when a change has shut out everybody who isn't logged in yet.
+ * The hosts that a run is logged in to, each from the first call on until the run has ended: a login takes
+ * longer than most commands. An open login also is the way back when a change has shut out everybody else.
  */
 export class RunLogins {
   private readonly hosts = new Map<string, HostLogin>();
-  /** By host and shell: what goes on should the program end, or the run. */
+  /** The long commands, by host and shell. They go on if the run or the program ends. */
   private readonly atWork = new Map<string, CommandAtWork>();
 
   constructor(private readonly runId = '') {}
 
-  /** Logs in when something is asked of it. One whose saved host was changed since is closed. */
+  /**
+   * The login to a host, which is made with the first request. If the saved host has changed since, the old
+   * login is closed.
+   */
   host(id: string, access: HostAccess): HostLogin {
     return this.login(id, id, access, false);
   }
 
-  /** The files of root need a way of their own. */
+  /** Working with files as root takes a login of its own. */
   filesOfRoot(id: string, access: HostAccess): HostLogin {
     return this.login(`root ${id}`, id, access, true);
   }
@@ -49,12 +52,12 @@ export class RunLogins {
     storeCommand(this.runId, isOver ? 'command_over' : 'command_begun', { connectionId, ...command });
   }
 
-  /** What still runs is killed first. */
+  /** Kills whatever still runs, then logs out everywhere. */
   async close(): Promise<void> {
     await Promise.all([...this.hosts.values()].map((login) => login.close()));
   }
 
-  /** The same once the commands have ended that may take long. */
+  /** Logs out everywhere once the long commands have ended. */
   async leave(): Promise<void> {
     const { runId } = this;
     for (const left of this.atWork.values()) {
@@ -64,7 +67,7 @@ export class RunLogins {
       storeCommand(runId, 'command_left', { connectionId, ...command });
     }
     await Promise.all([...this.hosts.values()].map((login) => login.leave()));
-    // Nobody has heard the end of these: their line was cut.
+    // The line to these commands was cut, so nobody has heard of their end.
     for (const { connectionId, command, forget } of this.atWork.values()) {
       forget?.();
       followLeftCommand(runId, connectionId, command, 'command_left');
@@ -81,7 +84,9 @@ export function loginsOfRun(runId: string): RunLogins {
   return logins;
 }
 
-/** For a run that has ended. Only where the person has stopped it, commands that still run are killed. */
+/**
+ * Logs out a run that has ended. Commands that still run are killed only if the person has stopped the run.
+ */
 export async function logOutRun(runId: string, isStopped: boolean): Promise<void> {
   const logins = runs.get(runId);
   runs.delete(runId);

@@ -1,4 +1,4 @@
-/** Saved hosts and FTP connections as resources. */
+/** Gives saved hosts and FTP connections as resources. */
 import { isDeepStrictEqual } from 'node:util';
 import { and, asc, eq, type SQL, sql } from 'drizzle-orm';
 import { requireHandle } from '../../../common/common';
@@ -31,7 +31,10 @@ const TABLES = { terminal: Terminal, ftp: FtpConnection };
 
 type SavedKind = keyof typeof TABLES;
 
-/** As runs of earlier versions have stored it: by the connection's own fields, whatever login and way it uses. */
+/**
+ * Runs of earlier versions stored a machine in this form: a digest of the connection's own fields, without
+ * its shared login and the way there.
+ */
 const OLD_MACHINE = /^[0-9a-f]{64}$/;
 
 /** Where a saved connection leads now, see `class/place`. Fails when it can't be connected with. */
@@ -45,7 +48,7 @@ export function machineOf(kind: SavedKind, id: string): string | undefined {
   return host && placeOfHost(host);
 }
 
-/** As the person calls it now; undefined once it was deleted. */
+/** The present name of a saved connection; undefined if it was deleted. */
 export function savedNameOf({ kind, connectionId }: AgentRemoteResourceRef): string | undefined {
   if (kind === 'database') return undefined;
   const saved = findRow(requireHandle('dataSource'), TABLES[kind], connectionId);
@@ -53,8 +56,8 @@ export function savedNameOf({ kind, connectionId }: AgentRemoteResourceRef): str
 }
 
 /**
- * Fails when a connection leads to another machine by now, or logs in as somebody else, than when the run was given it:
- * what the person has approved, and what the model knows, was about that one.
+ * Fails if a connection by now leads to another machine, or logs in as somebody else, than when the run was
+ * given it: what the person has approved, and what the model knows, was about that one.
  */
 export function assertSameMachine({ ref, machine }: BoundAgentResourceSnapshot): void {
   if (!machine || (ref.kind !== 'terminal' && ref.kind !== 'ftp')) return;
@@ -66,11 +69,14 @@ export function assertSameMachine({ ref, machine }: BoundAgentResourceSnapshot):
     return;
   }
   const now = machineOf(kind, id);
-  // Whoever needs one that was deleted says so.
+  // If the connection was deleted, the operation that needs it says so.
   if (now !== undefined && now !== machine) throw movedSince(tellMoved(machine, now));
 }
 
-/** A call on servers, or on none: it stands as long as each connection that it names leads to the same machine. */
+/**
+ * Freezes a call on servers, or on no resource. It stays valid as long as each connection that it names leads
+ * to the same machine.
+ */
 export function freezeServerCall(
   toolName: string,
   args: Record<string, unknown>,
@@ -87,7 +93,7 @@ const ownFieldsOf = ({ host, port, user }: { host: string; port: number; user: s
   user,
 });
 
-/** What was changed on one machine is taken back on no other. */
+/** Fails if a change would be taken back on another machine than the one where it was made. */
 export function assertSamePlace(kind: SavedKind, id: string, place: string): void {
   const now = machineOf(kind, id);
   if (now && place && now !== place)
@@ -107,7 +113,7 @@ class SavedConnectionProvider implements AgentResourceProvider {
     this.id = facts.providerId;
   }
 
-  /** Oldest first. */
+  /** The oldest connection comes first. */
   async listAvailable(): Promise<ResolvedAgentResource[]> {
     return this.read();
   }
@@ -119,7 +125,7 @@ class SavedConnectionProvider implements AgentResourceProvider {
     return found && structuredClone(machine === undefined ? found : { ...found, machine });
   }
 
-  /** Secrets stay where they are. Thousands share their facts, and a run gets its own. */
+  /** Reads no secrets. Thousands of resources share one object of facts, so a run gets a copy. */
   private read(condition?: SQL): ResolvedAgentResource[] {
     const { kind, facts, isUsable } = this;
     const table = TABLES[kind];
@@ -138,7 +144,7 @@ class SavedConnectionProvider implements AgentResourceProvider {
   }
 }
 
-/** Hosts that run Linux; no other system's shell is known here. */
+/** Only hosts that run Linux are offered: no other system's shell is known here. */
 export class RemoteLinuxTerminalProvider extends SavedConnectionProvider {
   constructor() {
     const facts: KindFacts = {

@@ -16,10 +16,10 @@ function requireHost(id: string, missing: string): SavedHostRow {
   return host;
 }
 
-/** Of an id that comes from the page. */
+/** Checks a host's id that comes from the page. */
 export const requireHostId = (id: unknown): string => requireHost(trimmedText(id), say('AGENT_HOST_GONE')).id;
 
-/** It may have been deleted or changed since the run was given it. */
+/** Fails if the host was deleted, or isn't one with Linux any more, since the run was given it. */
 export function requireLinuxHost(id: string, missing: string, notLinux: string): SavedHostRow {
   const host = requireHost(id, missing);
   if (host.osType !== HostSystem.linux) throw new Refusal(notLinux);

@@ -1,15 +1,21 @@
-/** What searches look into, and how they tell what they haven't: on servers, over FTP, here and in WSL. */
+/**
+ * What all searches in files have in common, whether on servers, over FTP, here or in WSL: what they look
+ * into, and how they tell what they have left out.
+ */
 import { say } from '../../../common/say';
 
-/** Logs are long, and what is looked for may stand in one alone. */
+/**
+ * Longer files aren't searched. The limit is high because of logs, where what is looked for may stand only
+ * once.
+ */
 export const MAX_SEARCHED_MIB = 64;
 
 /**
- * As `find` and Python match names. A log that was emptied under a program at work begins with many NULs, and is a text
- * all the same.
+ * The names of logs, as patterns for `find` and Python. A log that was emptied while a program writes to it
+ * begins with many NULs, and counts as text all the same.
  */
 export const LOG_NAMES = ['*log', '*log.[0-9]*', '*log-[0-9]*', '*.out', '*.err', 'messages*'];
-/** Older logs. Nobody looks into them, so that they are told by name. */
+/** The names of older, packed logs. They aren't searched, so the result names them. */
 export const PACKED_LOG_NAMES = ['gz', 'bz2', 'xz', 'zst'].flatMap((ending) =>
   ['*log', '*log.*', '*log-*', 'messages*'].map((name) => `${name}.${ending}`),
 );
@@ -24,17 +30,20 @@ const packedLog = matching(PACKED_LOG_NAMES);
 export const isPackedLog = (name: string): boolean => packedLog.test(name);
 export const isLog = (name: string): boolean => log.test(name) && !isPackedLog(name);
 
-/** What people write in a pattern. */
+/** Signs that a query was meant as a pattern. */
 const IN_PATTERNS = /\.[*+]|\w\|\w|^\^|\\[bdsw.]|\[\^?.-.*\]/;
 
-/** Words are looked for as they are written. A pattern finds nothing, which would look as if there were nothing. */
+/**
+ * Queries are searched as they are written. A pattern then finds nothing, which would look as if there were
+ * nothing.
+ */
 export const patternHint = (query: string, isFound: boolean): { hint?: string } =>
   !isFound && IN_PATTERNS.test(query) ? { hint: say('AGENT_QUERY_IS_PLAIN') } : {};
 
-/** So many names tell where to look next. */
+/** So many paths are enough to tell where to look next. */
 export const MAX_TOLD_PATHS = 20;
 
-/** A last sign says that there are more. */
+/** If there are more paths, the list ends with an ellipsis. */
 export const tellNotSearched = (paths: readonly string[]): { notSearched?: string[] } => {
   if (paths.length === 0) return {};
   const told = paths.slice(0, MAX_TOLD_PATHS);

@@ -1,4 +1,4 @@
-/** Changes of a text in a few places, for whoever knows it and doesn't want to write all of it again. */
+/** Changes a text in a few places, so that the model needn't write all of it again. */
 
 import { Refusal } from '../../../common/errors';
 import { say, sayNames } from '../../../common/say';
@@ -34,7 +34,10 @@ const isCount = (value: unknown): value is number =>
 
 const MAX_TOLD_LINES = 20;
 
-/** Says where the text stands, so that the next attempt can tell one place from the other. */
+/**
+ * The error for a text that was found too often or not at all. It names the lines, so that the next attempt
+ * can tell one place from the other.
+ */
 function tellMatches(subject: string, find: string, parts: readonly string[], expected: number): string {
   if (parts.length === 1) return say('AGENT_TEXT_NOT_FOUND', { subject });
   const lines: number[] = [];
@@ -55,14 +58,20 @@ const byItsText: NameOperation = ({ find }) =>
 
 const withWindowsEnds = (text: string) => text.replace(/\r?\n/g, '\r\n');
 
-/** Models write lines with the ends that Linux has, and the file keeps its own. Whoever names those means to change them. */
+/**
+ * Models write line ends as Linux has them, and the file keeps its own. Only an operation that names the line
+ * ends of the file changes them.
+ */
 function inOwnEnds(content: string, { find, replace }: PatchOperation): [find: string, replace: string] {
   const isOfWindows = content.includes('\r\n') && !/(?<!\r)\n/.test(content);
   const isMeant = find.includes('\r') || (!isOfWindows && content.includes(find));
   return isMeant ? [find, replace] : [withWindowsEnds(find), withWindowsEnds(replace)];
 }
 
-/** Each operation finds what those before it have made. One that doesn't fit is told by a name. */
+/**
+ * Each operation works on the text that those before it have made. In errors, `nameOf` gives the name of the
+ * one that doesn't fit.
+ */
 export function applyTextPatch(
   text: string,
   operations: readonly PatchOperation[],
