@@ -1,18 +1,18 @@
 import { LocalError } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 
-/** Remembers what came of each request, so that one that comes again is not done again. */
+/** Remembers the outcome of each request, so that a request that is sent twice is carried out once. */
 export class AnsweredRequests {
-  /** The oldest first. */
+  /** The answers by request id, the oldest first. */
   readonly #answers = new Map<string, { signature: string; answer: Promise<unknown> }>();
 
   constructor(
     private readonly limit: number,
-    /** For an id that comes again and asks for something else. */
+    /** The error code for an id that comes again with another request. */
     private readonly misused: LocalErrorCode,
   ) {}
 
-  /** A request that `run` refuses by throwing at once has not been one. */
+  /** If `run` throws at once, the request isn't remembered. */
   once<T>(id: string, signature: string, run: () => Promise<T>): Promise<T> {
     const present = this.#answers.get(id);
     if (present && present.signature !== signature) throw new LocalError(this.misused);
@@ -24,7 +24,7 @@ export class AnsweredRequests {
     return answer;
   }
 
-  /** Of all ids that begin like this. */
+  /** Forgets the answers of all ids that begin with this text. */
   forget(start: string): void {
     for (const id of this.#answers.keys()) if (id.startsWith(start)) this.#answers.delete(id);
   }

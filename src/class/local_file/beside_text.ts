@@ -1,29 +1,32 @@
 import { asideOf } from '../../native/aside';
 import { LyingBeside } from '../storage/files_beside';
 
-/** The new text of a file while it lies beside the old one, and what the old one may be called for a moment. */
+/**
+ * Keeps note of the temporary file that holds a file's new text, and of the name that the old file may have
+ * for a moment, so that nothing is left over after a crash.
+ */
 export class BesideText implements Disposable {
   private readonly lying = new LyingBeside();
   private readonly paths: readonly string[];
 
-  /** Belongs before the file is made. */
+  /** Create this before the temporary file. */
   constructor(path: string) {
     this.paths = [path, asideOf(path)];
     this.lying.become(this.paths.map((beside) => ({ kind: 'copy', path: beside })));
   }
 
-  /** Nothing of it lies there any more. */
+  /** Call this when neither file is there any more. */
   forget(): void {
     this.lying.become([]);
   }
 
-  /** What lies there is for the person to look at, unless the file has gone: then it takes its name. */
+  /** Keeps the files for the person to look at. If the original has gone, its file gets this name back. */
   keepFor(name: string): void {
     this.forget();
     try {
       this.lying.become(this.paths.map((path) => ({ kind: 'original', path, name })));
     } catch {
-      // Then nobody is told of it, and nothing removes it, either.
+      // Without the note nobody is told of the files, but nothing removes them, either.
     }
   }
 

@@ -4,14 +4,14 @@ import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 import { callerSignal } from '../page_document/caller';
 
-/** Requests that their page can call off by the id that it gave them. */
+/** Requests that a page can cancel by the id that it gave them. */
 export class CancelableRequests {
   readonly #open = new Map<string, AbortController>();
 
-  /** An id that is in use is refused with the code. */
+  /** `repeated` is the error code for an id that is already in use. */
   constructor(private readonly repeated: LocalErrorCode) {}
 
-  /** The signal fires when the request is called off, or its document has gone. */
+  /** The signal fires when the request is canceled, or its page document has gone. */
   open(owner: LocalIpcContext, id: string): { readonly signal: AbortSignal } & Disposable {
     const caller = callerSignal(owner);
     const key = requestKey(owner, id);
@@ -28,12 +28,12 @@ export class CancelableRequests {
     };
   }
 
-  /** One that isn't open, or no longer, is none the worse for it. */
+  /** Does nothing if no such request is open. */
   cancel(owner: LocalIpcContext, id: string): void {
     this.#open.get(requestKey(owner, id))?.abort(new LocalError('LOCAL_OPERATION_CANCELED'));
   }
 }
 
-/** Two documents may choose the same id. */
+/** The page document is part of the key, since two documents may choose the same id. */
 export const requestKey = ({ rendererGenerationId }: LocalIpcContext, id: string) =>
   `${rendererGenerationId}:${id}`;

@@ -3,7 +3,7 @@ import { isDiskFull } from '../../common/errors';
 import { LocalError } from '../../local/local_error';
 import type { JsonStore } from '../storage/json_store';
 
-/** The device's document; a write is on the disk when `set` returns. */
+/** The stored document of this device. When `set` returns, the change is on the disk. */
 export type DeviceDocument = Pick<JsonStore, 'get' | 'set'>;
 
 export function requireDeviceDocument(): DeviceDocument {
@@ -12,8 +12,8 @@ export function requireDeviceDocument(): DeviceDocument {
 }
 
 /**
- * One record of the device's document. A damaged one is reported by every call and left as it is, for a
- * person to look at. A change counts when it is on the disk.
+ * One record in this device's document. If it is damaged, every call throws, and it is left as it is for a
+ * person to look at. A change counts only once it is on the disk.
  */
 export class DeviceRecord<T extends object> {
   #value: T | null = null;
@@ -21,13 +21,13 @@ export class DeviceRecord<T extends object> {
   constructor(
     private readonly document: DeviceDocument,
     private readonly key: string,
-    /** Throws whatever it likes at a record that isn't valid. */
+    /** May throw any error if the record isn't valid. */
     private readonly parse: (value: unknown) => T,
-    /** Of a new device. */
+    /** The record of a new device. */
     private readonly initial: T,
   ) {}
 
-  /** A copy. */
+  /** Gives a copy. */
   read(): T {
     if (!this.#value) {
       const stored = this.#stored();
@@ -47,7 +47,10 @@ export class DeviceRecord<T extends object> {
     return structuredClone(next);
   }
 
-  /** A full disk takes nobody's files away: it is written with the first change that finds room. */
+  /**
+   * On a full disk the first record is only kept in memory, so that files can still be used. The next change
+   * that finds room stores it.
+   */
   #begin(): T {
     try {
       return this.write(this.initial);

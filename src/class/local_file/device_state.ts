@@ -40,7 +40,7 @@ const PREFERENCES: LocalFilePreferences = {
   searchResultLimit: 500,
 };
 const PREFERENCE_NAMES = Object.keys(PREFERENCES) as (keyof LocalFilePreferences)[];
-/** Records of earlier versions have none of these. */
+/** Preferences that are missing in records of earlier versions. */
 const LATER_PREFERENCES = [
   'defaultDeleteMode',
   'searchDepth',
@@ -56,7 +56,10 @@ const NEW_DEVICE: LocalFileStateSnapshot = {
   directoryViews: [],
 };
 
-/** What this device remembers of its folders. No call waits for anything, so none meets another halfway. */
+/**
+ * The folders and views that this device remembers. All calls are synchronous, so none sees another one half
+ * done.
+ */
 export class LocalFileDeviceState {
   readonly #record: DeviceRecord<LocalFileStateSnapshot>;
 
@@ -87,7 +90,7 @@ export class LocalFileDeviceState {
     return this.#record.write({ ...state, directoryViews });
   }
 
-  /** Of a folder that has just been listed. */
+  /** Notes that the folder was just listed. */
   remember(path: string): void {
     const state = this.get();
     const entry = { path, visitedAt: Date.now() };
@@ -95,7 +98,7 @@ export class LocalFileDeviceState {
     this.#record.write({ ...state, currentPath: path, recentDirectories });
   }
 
-  /** Of a folder that can be read. One that is there already keeps its name and its place. */
+  /** Adds a folder that can be read. A folder that is a favorite already keeps its name and its place. */
   addFavorite(path: string, name?: unknown): LocalFileStateSnapshot {
     const state = this.get();
     const label = name === undefined ? this.#nameOf(path) : requireDisplayName(name);
@@ -114,7 +117,7 @@ export class LocalFileDeviceState {
     return this.#record.write(state);
   }
 
-  /** One place up or down; at the end of the list it stays. */
+  /** Moves a favorite one place up or down. At the end of the list it stays where it is. */
   moveFavorite(value: unknown): LocalFileStateSnapshot {
     const fields = requireFields(value, ['id', 'offset']);
     const id = requireUuid(fields.id);
@@ -148,7 +151,7 @@ export class LocalFileDeviceState {
     return localFilePathKey(path, this.platform);
   }
 
-  /** A root has no name of its own. */
+  /** A root has no name, so its path is shown. */
   #nameOf(path: string): string {
     const { basename } = this.platform === 'win32' ? win32 : posix;
     const name = (basename(path) || path).replace(CONTROL, ' ').trim() || '/';
@@ -193,7 +196,7 @@ export class LocalFileDeviceState {
     };
   }
 
-  /** No folder stands twice in a list. */
+  /** Refuses a list that holds the same folder twice. */
   #parseList<K extends string, T extends { path: string }>(
     value: unknown,
     limit: number,
@@ -234,7 +237,7 @@ function withLaterPreferences(value: unknown): unknown {
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for
 const CONTROL = /[\0-\x1f\x7f]/g;
 
-/** Without the blanks at its ends. */
+/** Gives the name without blanks at its ends. */
 function requireDisplayName(value: unknown): string {
   if (typeof value !== 'string' || value.search(CONTROL) >= 0) throw invalidRequest();
   const name = value.trim();

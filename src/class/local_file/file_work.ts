@@ -2,23 +2,23 @@ import { anySignal } from '../../common/any_signal';
 import { withDeadline } from '../../local/deadline';
 import { LocalError } from '../../local/local_error';
 
-/** One piece of work, as it sees itself. */
+/** What `FileWork` hands to a piece of work: its signal, and a way to say that a change begins. */
 export class FileTask {
-  /** Whether the system may have begun with a change. */
+  /** True when the system may have begun with the change. */
   isSubmitted = false;
 
   constructor(
     readonly signal: AbortSignal,
-    /** To be called when the system has got on with a long change. */
+    /** Call this when a long change has made progress, to put off its deadline. */
     readonly goesOn: () => void,
   ) {}
 
-  /** Fails when nobody waits for the work any more. */
+  /** Throws when nobody waits for the work any more. */
   check(): void {
     this.signal.throwIfAborted();
   }
 
-  /** The last thing ahead of a change: whoever stops the work from now on can't tell what came of it. */
+  /** Call this right before a change. If the work is stopped after this, its outcome is unknown. */
   submit(): void {
     this.check();
     this.isSubmitted = true;
@@ -26,8 +26,8 @@ export class FileTask {
 }
 
 /**
- * Work on files, which may lie on a drive that has gone. A call of the system can't be stopped, so whoever
- * waits is answered in time, and the work itself goes on to its next check.
+ * Runs work on files, which may lie on a drive that has gone. A system call can't be stopped, so the caller
+ * gets an answer in time, and the work itself goes on to its next check.
  */
 export class FileWork {
   readonly #running = new Set<Promise<unknown>>();
@@ -35,7 +35,7 @@ export class FileWork {
 
   constructor(private readonly limitMs: number) {}
 
-  /** `onEnd` is called when the work can do nothing any more, also when it has not begun. */
+  /** `onEnd` is called when the work has ended, or will never begin. */
   async run<T>(caller: AbortSignal, work: (task: FileTask) => Promise<T>, onEnd = () => {}): Promise<T> {
     let task: FileTask | undefined;
     using stop = anySignal(caller, this.#end.signal);
@@ -51,7 +51,7 @@ export class FileWork {
     }
   }
 
-  /** Completes when no call of the system is under way any more. */
+  /** Completes when no system call is running any more. */
   async shutdown(): Promise<void> {
     this.#end.abort(new LocalError('LOCAL_OPERATION_CANCELED'));
     await Promise.allSettled(this.#running);

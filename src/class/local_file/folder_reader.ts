@@ -4,16 +4,16 @@ import type { ListingOperations } from '../../native/operations';
 import { nativeHelper } from '../process/native_helper';
 import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../process/native_process';
 
-/** What hangs for so long is a drive that has gone. */
+/** If a folder doesn't answer for this long, its drive has gone. */
 const ANSWER_LIMIT_MS = 5000;
-/** A process that still works when nobody waits any more is ended after this time. */
+/** After this time a process is ended that still works though nobody waits for it. */
 const RELEASE_LIMIT_MS = 1000;
-/** Not even a kill ends a call on some dead drives; beyond this many the machine is spared. */
+/** On some dead drives not even a kill ends a system call, so the number of processes is limited. */
 const MAX_READERS = 32;
 
 let readers = 0;
 
-/** Looks into folders, in a process of the helper that it has for itself until it is released. */
+/** Looks into folders, with a helper process of its own until it is released. */
 export class FolderReader {
   readonly #process: NativeProcess;
   #answer: Promise<unknown> = Promise.resolve();
@@ -24,7 +24,7 @@ export class FolderReader {
     readers += 1;
   }
 
-  /** One question at a time. It fails at once when the signal fires or the answer takes too long. */
+  /** Ask one question at a time. Throws at once when the signal fires or the answer takes too long. */
   async ask<N extends keyof ListingOperations>(
     operation: N,
     input: Input<N>,
@@ -40,7 +40,7 @@ export class FolderReader {
     }
   }
 
-  /** Settles when no folder is held any more. */
+  /** Settles when the process holds no folder any more. */
   async release(): Promise<void> {
     const limit = setTimeout(() => void this.#process.kill(), RELEASE_LIMIT_MS);
     try {
@@ -48,7 +48,7 @@ export class FolderReader {
       if (await this.#process.ask('closeListing', undefined)) nativeHelper.giveBack(this.#process);
       else await this.#process.kill();
     } catch {
-      // It has let go of everything by ending.
+      // The process has no answer, so it is ended, which also closes its folders.
       await this.#process.kill();
     } finally {
       clearTimeout(limit);
@@ -57,7 +57,7 @@ export class FolderReader {
   }
 }
 
-/** A single question, such as one ahead of a change. */
+/** Asks a single question, such as the one before a change. */
 export async function askFolder<N extends keyof ListingOperations>(
   operation: N,
   input: Input<N>,

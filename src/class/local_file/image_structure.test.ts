@@ -14,7 +14,7 @@ const webpFile = (...chunks: Buffer[]) => {
   const content = Buffer.concat(chunks);
   return Buffer.concat([bytes('RIFF', word(content.length + 4), 'WEBP'), content]);
 };
-/** Sizes are told less one. */
+/** The format stores width and height less one. */
 const canvas = (width: number, height: number) =>
   chunk('VP8X', [0, 0, 0, 0, width - 1, 0, 0, height - 1, 0, 0]);
 const lossless = (width: number, height: number) =>

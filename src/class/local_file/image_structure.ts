@@ -1,15 +1,16 @@
 import { LocalError } from '../../local/local_error';
 import { type LocalPreviewImage, tag, webp } from '../../local/preview_format';
 
-/** Gives exactly these bytes of the file. */
+/** Reads exactly these bytes of the file. */
 export type ReadAt = (position: number, length: number) => Promise<Buffer>;
 
-/** A file of more pieces was made to keep its reader busy. */
+/** A file with more pieces than this was made to keep its reader busy. */
 const MAX_READS = 2 ** 17;
 
 /**
- * Whether every frame of an animation lies within its canvas. A viewer makes room for a frame by the
- * frame's own size, so that a small canvas could hide one that takes all memory. Nothing is decoded.
+ * Checks that every frame of an animation lies within its canvas. A viewer makes room for a frame by the
+ * frame's own size, so a file with a small canvas could hold a frame that takes all memory. Nothing is
+ * decoded.
  */
 export async function validateLocalPreviewImage(
   format: LocalPreviewImage,
@@ -27,7 +28,7 @@ export async function validateLocalPreviewImage(
   }
 }
 
-/** The file doesn't go on as it must. */
+/** Thrown when the file's structure is broken. */
 class Damaged extends Error {}
 
 type Canvas = Pick<LocalPreviewImage, 'width' | 'height'>;
@@ -38,7 +39,7 @@ const FRAME = 0x2c;
 
 class ImageStructure {
   #reads = 0;
-  /** Pictures met so far. */
+  /** The number of pictures found so far. */
   #pictures = 0;
 
   constructor(
@@ -65,7 +66,7 @@ class ImageStructure {
     return this.#pictures > 0;
   }
 
-  /** Gives the position behind it. */
+  /** Checks a frame, and gives the position after it. */
   async #gifFrame(position: number, canvas: Canvas): Promise<number> {
     const frame = await this.#read(position, 9);
     const [left, top, width, height] = [0, 2, 4, 6].map((at) => frame.readUInt16LE(at)) as Rectangle;
@@ -77,7 +78,10 @@ class ImageStructure {
     return this.#afterBlocks(data + 1);
   }
 
-  /** A chain of blocks, each with its length ahead, that an empty one ends. */
+  /**
+   * Skips a chain of blocks, each of which begins with its length. An empty block ends the chain. Gives the
+   * position after it.
+   */
   async #afterBlocks(position: number): Promise<number> {
     let next = position;
     for (;;) {
@@ -99,7 +103,7 @@ class ImageStructure {
       if (kind === 'VP8 ' || kind === 'VP8L') await this.#webpPicture(header, content, length, canvas);
       else if (kind === 'ANMF' && !isNested) await this.#webpFrame(content, length, canvas);
       else if (kind === 'ANMF') throw new Damaged();
-      // The canvas is told once, ahead of all else.
+      // The header with the canvas is allowed only once, at the beginning.
       else if (kind === 'VP8X' && (isNested || content !== 20 || length !== 10)) throw new Damaged();
     }
   }
@@ -140,5 +144,5 @@ function requireWithin(canvas: Canvas, [left, top, width, height]: Rectangle): v
   if (width === 0 || height === 0 || !isWithin) throw new Damaged();
 }
 
-/** Of a GIF, by the byte that tells of it. */
+/** The length of a GIF's colour table, from the byte that describes it. */
 const colourTableBytes = (flags: number) => (flags & 0x80 ? 3 * 2 ** ((flags & 7) + 1) : 0);

@@ -11,7 +11,7 @@ const FIELDS = ['position', 'sideWidth', 'bottomHeight'] as const;
 
 const INITIAL: LocalFileLayoutPreferences = { position: 'right', sideWidth: 420, bottomHeight: 280 };
 
-/** Where the files stand beside the terminal, and how large they are. */
+/** Where the file list is shown beside the terminal, and how large it is. */
 export class LocalFileLayout {
   readonly #record: DeviceRecord<LocalFileLayoutPreferences>;
 
@@ -25,7 +25,7 @@ export class LocalFileLayout {
 
   set(value: unknown): LocalFileLayoutPreferences {
     const preferences = parsePreferences(value);
-    // One that can't be read is never written over.
+    // Throws if the stored record is damaged, so that it is never overwritten.
     this.#record.read();
     return this.#record.write(preferences);
   }
@@ -42,7 +42,7 @@ function parsePreferences(value: unknown): LocalFileLayoutPreferences {
   };
 }
 
-/** Earlier versions also stored `syncMode`; it goes at the next write. */
+/** Earlier versions also stored `syncMode`. It is dropped at the next write. */
 function parseStored(value: unknown): LocalFileLayoutPreferences {
   const hasSyncMode = isPlainRecord(value) && Object.hasOwn(value, 'syncMode');
   const fields = ['schemaVersion', ...FIELDS, ...(hasSyncMode ? ['syncMode'] : [])] as const;

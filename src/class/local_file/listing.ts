@@ -27,27 +27,27 @@ import { readLocations } from './locations';
 const MAX_LISTINGS = 4;
 const MAX_OPERATIONS = 8;
 const MAX_FILTER_LENGTH = 256;
-/** A page that doesn't come for the rest has gone to another folder. */
+/** If the page doesn't ask for the rest of a listing within this time, it has gone to another folder. */
 const IDLE_LIMIT_MS = 30_000;
 
 export interface LocalFilesDependencies {
-  /** Aborted when that document goes; throws when it has gone already. */
+  /** The signal fires when the page document goes; throws when it has gone already. */
   callerSignal(owner: LocalIpcContext): AbortSignal;
   state: LocalFileDeviceState;
   platform: LocalPlatform;
   idleLimitMs?: number;
 }
 
-/** Folders as a person goes through them. What a page has open here ends with it. */
+/** Lists folders for the pages. A page's listings end with the page. */
 export class LocalFiles {
   readonly #listings = new Map<string, Listing>();
-  /** The newest listing of each document: it alone says where the person is. */
+  /** The newest listing of each page document, which is the folder that the person is in. */
   readonly #newest = new WeakMap<AbortSignal, Listing>();
   #operations = 0;
 
   constructor(private readonly dependencies: LocalFilesDependencies) {}
 
-  /** The first entries of a folder, or those that follow on a cursor. */
+  /** Gives the first entries of a folder, or the next ones after a cursor. */
   async list(owner: LocalIpcContext, value: unknown): Promise<LocalFileListBatch> {
     const document = this.dependencies.callerSignal(owner);
     const request = this.#parseRequest(value);
@@ -69,13 +69,13 @@ export class LocalFiles {
     }
   }
 
-  /** One that has ended already is fine. */
+  /** Does nothing if the listing has ended already. */
   cancelList(owner: LocalIpcContext, requestId: unknown): void {
     this.dependencies.callerSignal(owner);
     this.#listings.get(requestKey(owner, requireUuid(requestId)))?.end();
   }
 
-  /** Of the node itself, when it is a link. */
+  /** For a link, gives the entry of the link itself. */
   async stat(owner: LocalIpcContext, value: unknown): Promise<LocalFileEntry> {
     const document = this.dependencies.callerSignal(owner);
     const path = normalizeLocalFilePath(value, this.dependencies.platform);
@@ -128,7 +128,10 @@ export class LocalFiles {
     return listing;
   }
 
-  /** Once a listing. The entries are worth showing even when this device can't remember the folder. */
+  /**
+   * Notes the folder as visited, once for each listing. If that fails, the entries are still shown, with a
+   * warning.
+   */
   #remember(listing: Listing): LocalFileWarning[] {
     if (listing.isRemembered) return [];
     listing.isRemembered = true;
@@ -170,13 +173,16 @@ interface ListRequest {
   path: string;
   requestId: string;
   filter: string;
-  /** Undefined at the first call alone. */
+  /** Undefined only in the first request of a listing. */
   cursor: unknown;
 }
 
-/** One folder that a page reads part by part. It ends by itself with the page, and when nobody reads on. */
+/**
+ * A folder that a page reads part by part. The listing ends by itself when the page has gone or doesn't read
+ * on.
+ */
 class Listing {
-  /** What the page shows for the next part; null while one is being read. */
+  /** The page sends this to get the next part; null while a part is being read. */
   cursor: string | null = null;
   isRemembered = false;
   readonly #reader = new FolderReader();
@@ -201,14 +207,14 @@ class Listing {
     return await this.#reader.ask('openListing', this.request, signal);
   }
 
-  /** Gives the cursor for the next part. */
+  /** Gives the cursor for the next part, and ends the listing if nobody uses it in time. */
   rest(idleLimitMs: number): string {
     this.#idle = setTimeout(this.end, idleLimitMs).unref();
     this.cursor = randomUUID();
     return this.cursor;
   }
 
-  /** Whoever waits for a part hears of it at once. */
+  /** Ends the listing. A request that waits for a part fails at once. */
   readonly end = (): void => {
     if (this.#end.signal.aborted) return;
     this.#end.abort(this.document.reason ?? new LocalError('LOCAL_OPERATION_CANCELED'));
@@ -219,7 +225,7 @@ class Listing {
   };
 }
 
-/** Null at a root. */
+/** Null for a root. */
 function parentOf(path: string): string | null {
   const parent = dirname(path);
   return parent === path ? null : parent;

@@ -7,7 +7,10 @@ import type { LocalPlatform } from '../../types/local_profile';
 import type { LocalFileDeviceState } from './device_state';
 import { readLocalWindowsDrives } from './windows_drives';
 
-/** A machine full of containers has thousands of mounts, and nobody looks for a folder among them. */
+/**
+ * A machine full of containers has thousands of mounts, and nobody looks for a folder among them, so no more
+ * than these are listed.
+ */
 const MAX_ROOTS = 256;
 const MAX_TABLE_BYTES = 512 * 1024;
 const MAC_VOLUMES = '/Volumes';
@@ -20,7 +23,10 @@ export interface LocationSources {
   readDrives?: typeof readLocalWindowsDrives;
 }
 
-/** Where a person may start from. No disk is opened for it, and a source that fails leaves the others. */
+/**
+ * Finds the places where a person may start browsing. No disk is opened for it, and if one source fails, the
+ * others still count.
+ */
 export async function readLocations(sources: LocationSources): Promise<LocalFileLocations> {
   const { platform, signal } = sources;
   const places = new Places(platform, sources.home);
@@ -37,7 +43,7 @@ export async function readLocations(sources: LocationSources): Promise<LocalFile
   return places.locations;
 }
 
-/** What is found, each folder once. */
+/** Collects the places, each folder once. */
 class Places {
   readonly locations: LocalFileLocations;
   readonly #known = new Set<string>();
@@ -80,7 +86,10 @@ async function addMounts(places: Places): Promise<void> {
   }
 }
 
-/** The kernel hands such a file out in pieces of a few kilobytes, however much is asked for. */
+/**
+ * Reads in a loop, since the kernel gives files such as the mount table in pieces of a few kilobytes, however
+ * much is asked for.
+ */
 async function readStart(path: string, limit: number): Promise<Buffer> {
   const bytes = Buffer.alloc(limit);
   const file: FileHandle = await open(path);
@@ -97,7 +106,7 @@ async function readStart(path: string, limit: number): Promise<Buffer> {
   }
 }
 
-/** Never run. */
+/** This has never been run on macOS. */
 async function addVolumes(places: Places): Promise<void> {
   let count = 0;
   for await (const entry of await opendir(MAC_VOLUMES)) {
@@ -115,7 +124,7 @@ async function addDrives(places: Places, sources: LocationSources): Promise<void
   for (const drive of await readDrives(signal)) places.add(drive, 'drive');
 }
 
-/** The network isn't asked: they are known from the folders that the person has been to. */
+/** Shares are taken from the folders that the person has visited; the network isn't asked. */
 function addShares(places: Places, { state }: LocationSources): void {
   const { favorites, recentDirectories } = state.get();
   for (const { path } of [...favorites, ...recentDirectories])

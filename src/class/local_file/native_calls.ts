@@ -1,14 +1,17 @@
-/** What every call of the helper program by this domain shares. */
+/** Shared by all calls of this folder to the native helper. */
 
 import { basename } from 'node:path';
 import { LocalError } from '../../local/local_error';
 import type { LocalErrorCode } from '../../types/local_error_code';
 import type { LocalPlatform } from '../../types/local_profile';
 
-/** The code of this program for each system error that one kind of call can meet. */
+/** For each system error that a call can meet, the error code that the page gets. */
 export type SystemCodes = { readonly [systemError: string]: LocalErrorCode };
 
-/** Gives the call's failures their codes. One that isn't listed says that the system can't do it. */
+/**
+ * Replaces system errors of the call by their error codes. An error that isn't listed means that the system
+ * can't do it.
+ */
 export async function withSystemCodes<T>(codes: SystemCodes, call: Promise<T>): Promise<T> {
   try {
     return await call;
@@ -23,15 +26,15 @@ function systemCode(codes: SystemCodes, systemError: unknown): LocalErrorCode {
 }
 
 /**
- * The path by which the helper reaches a name in a folder that this process holds open on Linux: it stays
- * the same folder, whatever stands at its path.
+ * On Linux, a path through a folder that this process holds open. The helper then reaches the same folder,
+ * even if another one stands at its path now.
  */
 export function throughDescriptor(path: string, descriptor: number | undefined): string {
   if (descriptor === undefined || process.platform !== 'linux') return path;
   return `/proc/${process.pid}/fd/${descriptor}/${basename(path)}`;
 }
 
-/** Paths can be judged by any platform's rules; what is done is done on this machine. */
+/** Paths can be checked by the rules of any platform, but files can only be changed on this machine's own. */
 export function requireOwnPlatform(platform: LocalPlatform): void {
   if (platform !== process.platform) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
 }

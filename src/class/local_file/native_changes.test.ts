@@ -74,6 +74,6 @@ test('a folder that is held open stays the one that is meant, whatever stands at
   closeSync(parentDescriptor);
   expect(readdirSync(folder)).toEqual(['old']);
   expect(readFileSync(join(`${folder}-moved`, 'new'), 'utf8')).toBe('text');
-  // Only root could remove it as it is.
+  // Only root could remove the folder with its present rights.
   chmodSync(`${folder}-moved`, 0o700);
 });

@@ -1,6 +1,6 @@
 /**
- * Changes to exactly the node that somebody has looked at. Nothing is replaced, no link is followed, and
- * a change that the system refuses is never tried in a weaker way.
+ * Changes exactly the file or folder that was looked at. Nothing is replaced, no link is followed, and a
+ * change that the system refuses is never tried in a weaker way.
  */
 import { basename } from 'node:path';
 import { isOddName } from '../../local/path';
@@ -25,16 +25,22 @@ const CODES: SystemCodes = {
   ENOENT: 'LOCAL_FILE_NOT_FOUND',
 };
 
-/** Memory sticks have no clear word for a name that they can't hold. */
+/**
+ * Memory sticks report an unclear error for a name that they can't store, so for unusual names it means an
+ * invalid name.
+ */
 const codesFor = (name: string): SystemCodes =>
   isOddName(name) ? { ...CODES, ENOENT: 'LOCAL_NAME_INVALID', EINVAL: 'LOCAL_NAME_INVALID' } : CODES;
 
-/** Whether nodes can get new names on this machine; a file system may still refuse. */
+/** Whether files can be renamed on this machine; a file system may still refuse. */
 export async function supportsLocalFileRename(platform: LocalPlatform): Promise<boolean> {
   return platform === process.platform && (await nativeHelper.isAvailable());
 }
 
-/** Within the node's own folder. A name that is taken stays as it is: `LOCAL_FILE_EXISTS`. */
+/**
+ * Renames a file or folder within its own folder. If the new name is taken, fails with `LOCAL_FILE_EXISTS`
+ * and changes nothing.
+ */
 export async function renameLocalFileNoReplace(
   source: string,
   target: string,
@@ -48,7 +54,7 @@ export async function renameLocalFileNoReplace(
   await withSystemCodes(codesFor(basename(target)), renamed);
 }
 
-/** What is known of a file, folder or link, or of a folder in which something is to change. */
+/** Looks at a file, folder or link, or at a folder in which something is to be changed. */
 export const lookAtNode = (path: string, signal: AbortSignal): Promise<LocalNode> =>
   withSystemCodes(CODES, askFolder('lookAtNode', path, signal));
 
@@ -59,7 +65,9 @@ export async function createLocalNode(request: CreateRequest, signal: AbortSigna
   await withSystemCodes(codesFor(request.name), nativeHelper.change('create', request, { signal }));
 }
 
-/** Of a node that is no link: both flags of Windows, or all twelve permission bits. */
+/**
+ * Sets the attributes of anything but a link: both flags on Windows, or all twelve permission bits elsewhere.
+ */
 export async function writeLocalFileAttributes(
   path: string,
   attributes: AttributesRequest['attributes'],
@@ -70,7 +78,10 @@ export async function writeLocalFileAttributes(
   await withSystemCodes(CODES, nativeHelper.change('setAttributes', request, { signal }));
 }
 
-/** For good, with all that is in it, or nothing of it when something in it can't go. */
+/**
+ * Deletes a file or folder for good, with everything in it. If something in it can't be deleted, all of it
+ * stays.
+ */
 export async function removeLocalTarget(
   target: string,
   expected: LocalFileNativeIdentity,
@@ -78,7 +89,7 @@ export async function removeLocalTarget(
   onNews = () => {},
 ): Promise<void> {
   const path = throughDescriptor(target, expected.parentDescriptor);
-  // Cut off in the middle it would leave a half.
+  // The deletion is asked to stop, and isn't killed, since half of the folder would be left.
   const call = { signal, onNews: () => onNews(), onCancel: 'ask' } as const;
   await withSystemCodes(CODES, nativeHelper.change('remove', { path, expected }, call));
 }

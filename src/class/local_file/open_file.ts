@@ -5,26 +5,31 @@ import { LocalError } from '../../local/local_error';
 import { realPathOf } from '../../local/real_path';
 
 const isWindows = process.platform === 'win32';
-/** Follows no link any more, and waits for no other end of a pipe. */
+/**
+ * The path is free of links already, so none is followed; and opening a pipe doesn't wait for its other end.
+ */
 export const READ = isWindows
   ? constants.O_RDONLY
   : constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
-/** Between two of them a cancel is heard. */
+/** Files are read in pieces of this size, so that a cancel is noticed between two of them. */
 const CHUNK_BYTES = 64 * 1024;
 
-/** A file that is open for reading, and is watched for being another one than when it was opened. */
+/**
+ * A file that is open for reading. It can check that the file hasn't been changed or replaced since it was
+ * opened.
+ */
 export class OpenFile {
   private constructor(
     readonly path: string,
-    /** Without links. */
+    /** The path after following all links. */
     readonly realPath: string,
-    /** As it was found. */
+    /** The state of the file when it was opened. */
     readonly info: BigIntStats,
     readonly handle: FileHandle,
   ) {}
 
-  /** Only what is an ordinary file, by whatever links the path leads there. */
+  /** Opens an ordinary file, also through links; anything else is refused. */
   static async open(path: string, signal: AbortSignal): Promise<OpenFile> {
     const realPath = await realPathOf(path);
     const info = await stat(systemPath(realPath), { bigint: true });
@@ -41,7 +46,7 @@ export class OpenFile {
     }
   }
 
-  /** Fewer bytes than asked for are there only when the file has become shorter. */
+  /** Reads exactly this many bytes, and throws if the file has become shorter. */
   async read(position: number, length: number, signal: AbortSignal): Promise<Buffer> {
     const bytes = Buffer.allocUnsafe(length);
     for (let done = 0; done < length; ) {
@@ -54,7 +59,7 @@ export class OpenFile {
     return bytes;
   }
 
-  /** The path still leads to this file, and nobody has written to it. */
+  /** Throws if the path leads to another file by now, or the file has been written to. */
   async requireUnchanged(): Promise<void> {
     const realPath = await realPathOf(this.path);
     if (
@@ -65,7 +70,7 @@ export class OpenFile {
     await this.requireUnwritten();
   }
 
-  /** Waits for a read that is under way. */
+  /** Waits for a read that is running. */
   close(): Promise<void> {
     return this.handle.close();
   }
@@ -75,10 +80,10 @@ export class OpenFile {
   }
 }
 
-/** Owner and rights can't change without the time of the last change. */
+/** Compares two states of a file. A change of its owner or rights also changes `ctimeNs`. */
 export function isUnchanged(before: BigIntStats, now: BigIntStats): boolean {
   return (
-    // Windows tells the volume of an open file only.
+    // On Windows only an open file has its volume's number.
     (isWindows || before.dev === now.dev) &&
     before.ino === now.ino &&
     before.mode === now.mode &&

@@ -4,7 +4,7 @@ import { requireFields, requireOneOf } from '../../local/requests';
 import { isPlainRecord } from '../../rules/records';
 import { TEXT_ENCODINGS } from '../../types/text_encoding';
 
-/** What a page names to look into a file. */
+/** Checks the request of a page to open a file. */
 export function parseOpenRequest(value: unknown): { path: string; requestId: string } {
   const { path, requestId } = requireFields(value, ['path', 'requestId']);
   return {
@@ -13,7 +13,7 @@ export function parseOpenRequest(value: unknown): { path: string; requestId: str
   };
 }
 
-/** The same for a text, which the person may want to read in another encoding. */
+/** Checks the request to open a text file, which may name an encoding. */
 export function parseTextRequest(value: unknown) {
   const { encoding, ...request } = isPlainRecord(value) ? value : {};
   const chosen = encoding === undefined ? undefined : requireOneOf(encoding, TEXT_ENCODINGS);

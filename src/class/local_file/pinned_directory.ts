@@ -1,6 +1,6 @@
 /**
- * Work inside one exact directory. A path names a directory only until somebody renames it or puts a link
- * in its place; a pinned one stays the same until it is let go.
+ * Works inside one exact directory. A path leads to a directory only until somebody renames it or puts a link
+ * in its place; a pinned directory stays the same until it is released.
  */
 
 import type { BigIntStats } from 'node:fs';
@@ -27,9 +27,9 @@ import { type Input, type NativeProcess, NoNativeAnswer, type Output } from '../
 import { requireOwnPlatform, type SystemCodes, withSystemCodes } from './native_calls';
 
 const ANY_FILE_BYTES = 1024 ** 4;
-/** Each question is a small one. What takes longer is a drive that has gone. */
+/** Each question is a small one. If the answer takes longer than this, the drive has gone. */
 const SILENCE_LIMIT_MS = 10_000;
-/** A process that hangs while it lets go is ended instead. */
+/** A process that takes longer than this to release its directory is ended. */
 const RELEASE_LIMIT_MS = 1000;
 
 const CODES: SystemCodes = {
@@ -42,8 +42,8 @@ const CODES: SystemCodes = {
 };
 
 /**
- * Runs the work in a directory that is the root, or lies below it through no link. It settles when the
- * directory has been let go.
+ * Runs the work in the root, or in a directory below it that is reached through no link. Settles when the
+ * directory has been released.
  */
 export async function withLocalSearchDirectory<T>(
   platform: LocalPlatform,
@@ -85,8 +85,8 @@ async function lookAt(directory: string, signal: AbortSignal): Promise<{ real: s
 }
 
 /**
- * Pins one directory after the other, in one process of the helper. Calls wait for their turn. A cancel or
- * a process that dies ends it for good.
+ * Pins one directory after the other, in one helper process. Calls wait for their turn. A cancel, or the end
+ * of the process, closes this for good.
  */
 export class LocalFileSearchPlatform {
   readonly #platform: LocalPlatform;
@@ -96,7 +96,7 @@ export class LocalFileSearchPlatform {
 
   #process: NativeProcess | null = null;
   #turn: Promise<unknown> = Promise.resolve();
-  /** Answers the call that waits, when nobody waits for its answer any more. */
+  /** Ends the wait of the running call; null when none is running. */
   #giveUp: ((code?: LocalErrorCode) => void) | null = null;
   #closed: Promise<void> | null = null;
   #pinnedDevice: bigint | null = null;
@@ -114,7 +114,7 @@ export class LocalFileSearchPlatform {
     signal.addEventListener('abort', this.#cancel, { once: true });
   }
 
-  /** Lets go of the directory before, also when it then fails. */
+  /** Pins another directory. The previous one is released even if this fails. */
   async pin(
     root: string,
     rootInfo: LocalDirectoryIdentity,
@@ -131,13 +131,13 @@ export class LocalFileSearchPlatform {
     if (device !== null) this.#pinnedDevice = BigInt(device);
   }
 
-  /** The number of the pinned directory's volume, which only Windows has. */
+  /** The number of the volume that holds the pinned directory. Only Windows has it. */
   directoryDevice(): bigint {
     if (this.#closed || this.#pinnedDevice === null) throw new LocalError('LOCAL_FILE_CHANGED');
     return this.#pinnedDevice;
   }
 
-  /** On Windows, holds a file of the directory against writers until the directory is let go. */
+  /** On Windows, keeps other programs from writing to a file until the directory is released. */
   async guardReadOnlyFile(
     name: string,
     { dev, ino }: Pick<LocalDirectoryIdentity, 'dev' | 'ino'>,
@@ -185,7 +185,7 @@ export class LocalFileSearchPlatform {
       await process.ask('releaseFolder', undefined);
       nativeHelper.giveBack(process);
     } catch {
-      // It has let go of everything by ending.
+      // The end of the process also releases its directory.
       await process.kill();
     } finally {
       clearTimeout(limit);
@@ -253,7 +253,7 @@ export class LocalFileSearchPlatform {
     }
   }
 
-  /** Windows has no mode. */
+  /** On Windows files have no mode. */
   #identity({ dev, ino, mode }: LocalDirectoryIdentity): NodeIdentity {
     const identity = { device: String(dev), inode: String(ino) };
     return this.#platform === 'win32' ? identity : { ...identity, mode: String(mode) };

@@ -3,8 +3,8 @@ import { volumeOf } from '../../local/mount_points';
 import type { LocalIpcContext } from '../../types/local_ipc_context';
 
 /**
- * What may be in use at once, in all and by one page document on one disk: a share that hangs may keep its places for
- * ever. A place is taken until it is given back.
+ * Limits how many things may be in use at once, in all, and for each page document on one disk. A network
+ * share that hangs may keep its places for ever. A place is taken until it is given back.
  */
 export class Places {
   readonly #taken = new Map<string, number>();

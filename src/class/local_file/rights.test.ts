@@ -1,4 +1,7 @@
-/** What the helper may do for an ordinary user. Its processes inherit the user that this file becomes. */
+/**
+ * Tests what the helper may do for an ordinary user. This file's process switches to such a user, and the
+ * helper's processes inherit that.
+ */
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {

@@ -58,7 +58,7 @@ const params = (fields = {}) => ({
   ...fields,
 });
 
-/** The last event, with the results of all. */
+/** Waits for the last event, and gives it with the results of all events. */
 async function ended({ taskId }: { taskId: string }): Promise<LocalFileSearchEvent> {
   const own = () => events.filter((event) => event.taskId === taskId);
   await until(() => expect(own().at(-1)?.type).toMatch(/completed|failed|canceled/));
@@ -177,7 +177,7 @@ test('a search ends at its limits, and says which', async () => {
   expect(await find({ resultLimit: 120 })).toMatchObject({ matched: 120, truncated: 'results' });
   expect(events.every(({ results }) => results.length <= 50)).toBe(true);
 
-  // The same file counts each time, with its whole length though its start says that it is no text.
+  // Each link to the file counts with the whole length, though its beginning shows that it is no text.
   truncateSync(at('lines'), 0);
   truncateSync(at('lines'), 2 * 1024 * 1024);
   for (let link = 0; link < 128; link++) linkSync(at('lines'), at(`${link}`));
@@ -232,7 +232,7 @@ test('a page that has gone hears nothing more, and a dead drive ends its search'
     const search = searches.search(owner, params({ path: hung.path }));
     searches.search(other, params({ path: hung.path }));
     pages.two?.abort();
-    // By then the search has been given up, after five seconds of silence.
+    // After this time the search has long been given up, since it ends after five seconds of silence.
     setTimeout(() => hung.end(), 12_000);
     expect(await ended(search)).toMatchObject({ type: 'failed', errorCode: 'LOCAL_OPERATION_TIMEOUT' });
     expect(events).toHaveLength(1);

@@ -27,10 +27,10 @@ import { callerSignal } from '../page_document/caller';
 import { nativeHelper } from '../process/native_helper';
 
 const MAX_SEARCHES = 2;
-/** Of all searches together, as each names its share. */
+/** Each search names how many files it reads at once; this is the limit for all searches together. */
 const MAX_CONCURRENCY = 16;
 const MAX_QUERY_LENGTH = 256;
-/** A search that says nothing for so long hangs in a drive that has gone. */
+/** If a search reports nothing for this long, it hangs in a drive that has gone. */
 const SILENCE_LIMIT_MS = 5000;
 
 const FIELDS = [
@@ -48,21 +48,21 @@ const FIELDS = [
 
 interface Search {
   taskId: string;
-  /** Aborted when the page goes that wants to know. */
+  /** Aborted when the page that has asked for the search goes. */
   page: AbortSignal;
   params: LocalFileSearchParams;
   cancel: AbortController;
 }
 
 export interface SearchesDependencies {
-  /** Aborted when that document goes; throws when it has gone already. */
+  /** The signal fires when the page document goes; throws when it has gone already. */
   callerSignal(owner: LocalIpcContext): AbortSignal;
   emit(event: LocalFileSearchEvent): void;
 }
 
-/** Searches of the files below a folder. Each runs in a process of the helper, and ends with its page. */
+/** Searches the files below a folder. Each search runs in a helper process, and ends with its page. */
 export class LocalFileSearches {
-  /** Also those that were cancelled and hang in a dead drive: they take their room until they are gone. */
+  /** Includes canceled searches that hang in a dead drive: they count until their process is gone. */
   readonly #running = new Set<Search>();
 
   constructor(private readonly dependencies: SearchesDependencies) {}
@@ -85,7 +85,7 @@ export class LocalFileSearches {
     };
   }
 
-  /** One that has ended already is fine. */
+  /** Does nothing if the search has ended already. */
   cancelSearch(owner: LocalIpcContext, value: unknown): void {
     const page = this.dependencies.callerSignal(owner);
     const name = isPlainRecord(value) && Object.hasOwn(value, 'requestId') ? 'requestId' : 'taskId';
@@ -169,7 +169,10 @@ function parseParams(value: unknown): LocalFileSearchParams {
   };
 }
 
-/** Blanks count, and a query of nothing else finds everything. */
+/**
+ * Blanks at the ends are part of the query. A query of blanks alone is refused, since it would find
+ * everything.
+ */
 function requireQuery(value: unknown): string {
   const query = requireText(value);
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for

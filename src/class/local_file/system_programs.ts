@@ -18,11 +18,11 @@ const LIMIT_MS = 5000;
 const TOTAL = 16;
 const EACH = 4;
 
-/** Hands files and folders of this machine over to the system's own programs. */
+/** Opens local files and folders with the system's own programs. */
 class LocalFilePrograms {
   readonly #work = new FileWork(LIMIT_MS);
   readonly #places = new Places(TOTAL, EACH);
-  /** Two quick clicks open a file once. */
+  /** Files that were opened a moment ago, so that two quick clicks open a file once. */
   readonly #handedOver = new Set<string>();
 
   open(owner: LocalIpcContext, path: unknown): Promise<void> {
@@ -57,7 +57,7 @@ class LocalFilePrograms {
         if (now.realPath !== found.realPath || !isUnchanged(found.info, now.info))
           throw new LocalError('LOCAL_FILE_CHANGED');
         task.check();
-        // What the system says of a failure may name the file.
+        // The system's own message is left out, since it may name the file.
         await take(found.realPath).catch(() => {
           throw new LocalError('LOCAL_SYSTEM_OPEN_FAILED');
         });

@@ -4,24 +4,24 @@ import { join } from 'node:path';
 import { systemPath } from '../../common/byte_names';
 import { LocalError } from '../../local/local_error';
 
-/** Linux's O_PATH, which Node doesn't name: it asks for no right to read what is opened. */
+/** Linux's O_PATH, which Node doesn't define. It opens a folder without needing the right to read it. */
 export const PATH_ONLY = 0x200000;
-/** Linux's O_TMPFILE. */
+/** Linux's O_TMPFILE, which Node doesn't define. */
 const NAMELESS = 0x400000 | constants.O_DIRECTORY;
 
 /**
- * The folder that a change is made in. Linux holds it until the block ends, so that no other one can take its
- * place on the way; elsewhere the helper compares it at the last moment.
+ * The folder that a change is made in. On Linux it is held open until the block ends, so that no other folder
+ * can take its place meanwhile; elsewhere the helper compares it at the last moment.
  */
 export class TargetFolder implements Disposable {
   private constructor(
-    /** Without links. */
+    /** The path after following all links. */
     readonly path: string,
     readonly info: BigIntStats,
     private readonly handle: FileHandle | null,
   ) {}
 
-  /** Refuses another folder than the one that was looked at. */
+  /** Throws if the path leads to another folder than the one that was looked at. */
   static async open(path: string, info: BigIntStats): Promise<TargetFolder> {
     const flags = PATH_ONLY | constants.O_DIRECTORY | constants.O_NOFOLLOW;
     const handle = process.platform === 'linux' ? await open(systemPath(path), flags) : null;
@@ -35,19 +35,19 @@ export class TargetFolder implements Disposable {
     }
   }
 
-  /** For the helper, which then reaches the same folder. */
+  /** Handed to the helper, so that it reaches the same folder. */
   get descriptor(): { parentDescriptor?: number } {
     return this.handle ? { parentDescriptor: this.handle.fd } : {};
   }
 
-  /** The path of a name in it, whatever has become of its own. */
+  /** The path of a name in the folder, which works even if the folder has been moved. */
   reach(name: string): string | Buffer {
     return systemPath(join(this.handle ? descriptorPath(this.handle) : this.path, name));
   }
 
   /**
-   * A new file in it, for nobody else so far. It has no name, so that a crash leaves nothing of it. Null where
-   * that can't be had: not every system and not every disk knows such files.
+   * Creates a file without a name in the folder, which only this user can read. After a crash nothing of it
+   * is left. Null where the system or the disk doesn't support such files.
    */
   async createNameless(): Promise<FileHandle | null> {
     if (!this.handle) return null;
@@ -67,7 +67,7 @@ export class TargetFolder implements Disposable {
   }
 }
 
-/** Leads to what is open on Linux, wherever that is now. */
+/** On Linux, a path that leads to an open file or folder, wherever it is now. */
 export const descriptorPath = ({ fd }: FileHandle) => `/proc/${process.pid}/fd/${fd}`;
 
 export const isSameNode = (one: BigIntStats, other: BigIntStats) =>

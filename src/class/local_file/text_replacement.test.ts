@@ -27,7 +27,7 @@ import type { LocalTextReplaceRequest } from '../../types/local_text_replacement
 import { LyingBeside } from '../storage/files_beside';
 import { replaceLocalTextFile } from './text_replacement';
 
-// The last thing before the swap, and so the moment at which another program does the most harm.
+// These calls are mocked because they come right before the swap, when another program can do the most harm.
 vi.mock('../../native/posix/extended_attributes', () => ({ copyExtendedAttributes: vi.fn() }));
 vi.mock('../../native/posix/system_calls', async (original) => {
   const calls = await original<typeof import('../../native/posix/system_calls')>();
@@ -50,7 +50,7 @@ const at = (name: string) => join(folder, name);
 const digestOf = (text: string) => createHash('sha256').update(text).digest('hex');
 const { signal } = new AbortController();
 
-/** What an editor asks that has seen the files as they are now. */
+/** The request that an editor makes if it has seen the files as they are now. */
 function request(changes: Partial<LocalTextReplaceRequest> = {}): LocalTextReplaceRequest {
   const old = lstatSync(at('notes'), { bigint: true });
   const parent = lstatSync(folder, { bigint: true });
@@ -72,7 +72,7 @@ function request(changes: Partial<LocalTextReplaceRequest> = {}): LocalTextRepla
 }
 const replace = (changes?: Partial<LocalTextReplaceRequest>) =>
   replaceLocalTextFile(request(changes), 'linux', signal);
-/** Every name with its text, or what else it is. */
+/** The names in the folder, each with its text or the kind of thing that it is. */
 const content = () =>
   Object.fromEntries(
     readdirSync(folder, { withFileTypes: true }).map((entry) => [
@@ -83,7 +83,7 @@ const content = () =>
 
 test('a saved file has exactly the attributes of the old one, and no access that the folder gives to new files', async () => {
   setAttribute(at('notes'), 'user.tag', Buffer.from('important'));
-  // Everybody's rights, and those of user 1234: kind, rights and number of each.
+  // An access list for everybody and for user 1234. Each entry has a kind, rights and a user number.
   const entries = [
     [1, 7, -1],
     [2, 4, 1234],
@@ -119,7 +119,7 @@ test.runIf(process.getuid?.() === 0)(
     closeSync(parentDescriptor);
     expect(content()).toEqual({ notes: 'new' });
     expect(statSync(at('notes'))).toMatchObject({ ino, uid: 1, gid: 1, mode: 0o100640 });
-    // By this a save that was cut off is brought to its end at the next start.
+    // With this note a save that was cut off is finished at the next start.
     expect(lying.mock.calls[0]).toEqual([
       [{ kind: 'content', path: expect.stringContaining(folder), into: at('notes'), size: 3 }],
     ]);
@@ -152,7 +152,7 @@ test('a new file gets its name whole, and keeps its node', async () => {
   expect(statSync(at('notes')).ino).toBe(ino);
 });
 
-/** The caller may work in the folder for temporary files. */
+/** The caller may only work in the folder for temporary files. */
 function stageOf(text: string) {
   const { ino, dev } = statSync(tmpdir());
   return { root: tmpdir(), device: String(dev), inode: String(ino), contentBase64: btoa(text), backup: null };
@@ -172,7 +172,7 @@ test('with a stage the texts are written in place, with the old rights, and ever
   };
   expect(receipts).toEqual({ installed: receiptOf('notes'), backup: receiptOf('notes.before') });
 
-  // Outside of the folder that the caller may work in, and of a file that is protected.
+  // A file outside of the caller's folder is refused, and so is a protected one.
   const outside = { ...stage, root: '/usr' };
   await expect(replace({ digest: digestOf('new'), agentStage: outside })).rejects.toMatchObject({
     code: 'LOCAL_FILE_CHANGED',
@@ -200,7 +200,9 @@ test.runIf(canMount())('on a full disk the old text stays', async () => {
   }
 });
 
-/** In this process, so that the other program's turn comes exactly before the swap. */
+/**
+ * Replaces the file in this process instead of the helper, so that `meanwhile` runs exactly before the swap.
+ */
 async function replaceHere(
   meanwhile?: () => void,
   changes?: Partial<LocalTextReplaceRequest>,

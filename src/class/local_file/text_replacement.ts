@@ -19,9 +19,9 @@ const CODES: SystemCodes = {
 };
 
 /**
- * Puts a finished file in the place of a text file, or under a new name. Every failure but
- * `LOCAL_OPERATION_OUTCOME_UNKNOWN` leaves the target as it was, and the temporary file to the caller;
- * after that one, the temporary name may hold the old text. Answers receipts when there is a stage.
+ * Puts a finished file in the place of a text file, or gives it a new name. After any error except
+ * `LOCAL_OPERATION_OUTCOME_UNKNOWN` the target is as it was, and the caller has to remove the temporary file.
+ * After that one, the temporary name may hold the old text. Gives receipts if the request has a stage.
  */
 export async function replaceLocalTextFile(
   request: LocalTextReplaceRequest,
@@ -38,14 +38,18 @@ export async function replaceLocalTextFile(
   };
   using lying = new HelperFilesBeside();
   const onNews = (files: FileBeside[]) => lying.become(files.map((file) => inFolder(request.target, file)));
-  // Cut off in the middle it would leave one of the two files under the wrong name.
+  // The replacement is asked to stop, and isn't killed, since that could leave one of the two files under the
+  // wrong name.
   const call = { signal, onCancel: 'ask', onNews } as const;
   const receipt = await withSystemCodes(CODES, nativeHelper.change('replaceText', input, call));
   lying.become([]);
   return receipt;
 }
 
-/** The helper reaches them through a descriptor, which leads nowhere when the program starts again. */
+/**
+ * The helper names the files by a path through an open descriptor, which leads nowhere after a restart. So
+ * the note gets their ordinary paths.
+ */
 function inFolder(target: string, file: FileBeside): FileBeside {
   const path = join(dirname(target), basename(file.path));
   return file.kind === 'content' ? { ...file, path, into: target } : { ...file, path };

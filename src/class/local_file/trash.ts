@@ -17,18 +17,21 @@ export interface FileToTrash {
 
 export interface TrashCall {
   signal: AbortSignal;
-  /** Asked once more before a step that can still be left out. */
+  /** Called once more before each step that can still be left out. */
   check(): Promise<void>;
-  /** Where the file may lie from now on; null when it is back in its place for certain. */
+  /** Called with the path where the file may be from now on; null when it is certainly back in its place. */
   onMove(place: string | null): void;
 }
 
-/** A name in a folder has so much room, and the note beside the file ends with more than it. */
+/**
+ * File names may have 255 bytes, and the name of the note beside the trashed file is longer than the file's
+ * own.
+ */
 const MAX_NAME_BYTES = 240;
 
 /**
- * Exactly the file that somebody has looked at, as long as it has the same content. What the trash doesn't take stays in
- * its place; nothing is ever deleted.
+ * Moves exactly the file that was looked at to the trash, if its content is still the same. If the trash
+ * doesn't take it, the file stays in place; nothing is ever deleted.
  */
 export async function trashLocalFile(file: FileToTrash, call: TrashCall): Promise<void> {
   if (process.platform === 'win32') return trashOnWindows(file, call);
@@ -38,7 +41,8 @@ export async function trashLocalFile(file: FileToTrash, call: TrashCall): Promis
   const name = Buffer.byteLength(named) > MAX_NAME_BYTES ? randomUUID() : named;
   const home = homedir();
   call.onMove(join(home, trash, isMac ? '' : 'files', name));
-  // Cut off in the middle it would leave the file in one place and its note in none.
+  // The helper is asked to stop, and isn't killed, since that could leave the file in the trash without its
+  // note.
   const how = { signal: call.signal, onCancel: 'ask' } as const;
   await nativeHelper.change('trashFile', { ...file, home, trash, name }, how);
 }

@@ -1,4 +1,7 @@
-/** Never run. The recycle bin takes whatever has a name by then, so the file first gets one that nobody else knows. */
+/**
+ * This has never been run on Windows. The recycle bin takes whatever file has the name at that moment, so the
+ * file first gets a name that nobody else knows.
+ */
 
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
@@ -12,7 +15,10 @@ import { withLocalSearchDirectory } from './pinned_directory';
 import type { FileToTrash, TrashCall } from './trash';
 
 const RESTORE_MS = 5000;
-/** The folder and the guard are held until the file is in the bin or back. */
+/**
+ * A signal that never fires, since the folder and the file must be held until the file is in the recycle bin
+ * or back.
+ */
 const UNSTOPPED = new AbortController().signal;
 
 export async function trashOnWindows(

@@ -20,24 +20,27 @@ import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from '
 
 const MAX_PATHS = 100;
 const MAX_CONFIRMATIONS = 32;
-/** Long enough to read a question. */
+/** A confirmation expires after this time, which is long enough to read the question. */
 const LIFE_MS = 120_000;
 
 interface Confirmation {
   owner: LocalIpcContext;
   question: LocalFileDeleteConfirmation;
   nodes: LocalNode[];
-  /** Of the one deletion that it is for. */
+  /** The request that has used this confirmation, which serves for one deletion only. */
   requestId: string | null;
 }
 
-/** Deletes what a person has seen and confirmed, and nothing that has come in its place since. */
+/**
+ * Deletes the files that a person has seen and confirmed, but never another file that has taken the place of
+ * one.
+ */
 export class LocalFileDeletions {
   readonly #confirmations = new Map<string, Confirmation>();
 
   constructor(private readonly writes: FileWrites) {}
 
-  /** Nothing goes yet. */
+  /** Looks at the files and gives the question for the person. Nothing is deleted yet. */
   prepare(owner: LocalIpcContext, value: unknown): Promise<LocalFileDeleteConfirmation> {
     const request = requireFields(value, ['paths', 'mode']);
     const mode = requireOneOf(request.mode, ['trash', 'permanent']);
@@ -51,7 +54,7 @@ export class LocalFileDeletions {
         requireChangeable(node);
         nodes.push(node);
       }
-      // Two ways through links may lead to one file.
+      // Checked again with the real paths, since two paths may lead to one file through links.
       requireApart(nodes.map(realPathOf));
       const items = nodes.map(({ path, kind, version }) => ({ path, kind, version }));
       const question = { confirmationId: randomUUID(), mode, expiresAt: Date.now() + LIFE_MS, items };
@@ -61,7 +64,7 @@ export class LocalFileDeletions {
     });
   }
 
-  /** Each item has its own outcome: one that stays keeps no other. */
+  /** Deletes each item for itself: if one can't be deleted, the others still are. */
   delete(owner: LocalIpcContext, value: unknown): Promise<LocalFileDeleteResult> {
     const fields = ['requestId', 'confirmationId'] as const;
     const request = requireFields(value, fields);
@@ -90,7 +93,7 @@ export class LocalFileDeletions {
       if (owner.rendererGenerationId === rendererGenerationId) this.#confirmations.delete(id);
   }
 
-  /** A bin that refuses the item leaves it in place: nothing is deleted for good that was to be kept. */
+  /** If the trash refuses the item, it stays in place, and is never deleted for good instead. */
   async #remove({ path, version }: LocalNode, mode: LocalFileDeleteMode, task: FileTask): Promise<void> {
     const node = await lookAgain(path, version, task);
     await this.writes.inTurn(node.parent, async () => {
@@ -138,7 +141,7 @@ function requirePaths(value: unknown): string[] {
   return paths;
 }
 
-/** None is another one, or lies in it. */
+/** Throws if one of the paths is the same as another one, or lies within it. */
 function requireApart(paths: string[]): void {
   const isWithinOther = paths.some((path, index) =>
     paths.some((other, place) => place !== index && isLocalFilePathWithin(other, path, process.platform)),

@@ -13,23 +13,23 @@ const LIMIT_MS = 15_000;
 const REMEMBERED = 1024;
 
 /**
- * The changes that a person makes to files and folders: on each disk one at a time, each once, however often its request
- * comes. Another one meanwhile is refused, since it was asked for with the old state in sight.
- *
- * All that touches a path runs in a process that can be given up. A share that has gone holds up nobody else.
+ * Runs the changes that a person makes to files and folders. A request that is sent twice is carried out
+ * once. Each disk takes one change at a time, and refuses others meanwhile, since they were asked for with
+ * the old state in sight. Everything that touches a path runs in a process that can be given up, so a network
+ * share that has gone holds up nothing else.
  */
 export class FileWrites {
   readonly #work = new FileWork(LIMIT_MS);
   readonly #answers = new AnsweredRequests(REMEMBERED, 'LOCAL_REQUEST_CONFLICT');
-  /** Disks on which something changes, by their numbers. */
+  /** The device numbers of disks on which a change is being made. */
   readonly #busy = new Set<string>();
 
-  /** Work that changes nothing, beside a change. */
+  /** Runs work that changes nothing; it may run during a change. */
   read<T>(owner: LocalIpcContext, work: (task: FileTask) => Promise<T>): Promise<T> {
     return this.#work.run(callerSignal(owner), work);
   }
 
-  /** `values` are all that the request asks for. */
+  /** `values` are all values of the request, so that the same request is recognized when it comes again. */
   write<T>(
     owner: LocalIpcContext,
     requestId: string,
@@ -42,7 +42,7 @@ export class FileWrites {
     );
   }
 
-  /** For what changes something on the disk of a folder. */
+  /** Runs a change on the disk that holds the folder, if no other change is being made there. */
   async inTurn<T>({ device, refusal }: LocalFolder, change: () => Promise<T>): Promise<T> {
     if (refusal) throw new LocalError(refusal);
     if (this.#busy.has(device)) throw new LocalError('LOCAL_REQUEST_CONFLICT');
@@ -70,7 +70,7 @@ export const localFileWrites = lazy(() => {
   return writes;
 });
 
-/** Fails unless it still is what the person has seen. */
+/** Looks at the file or folder again, and throws if it has changed since the person saw it. */
 export async function lookAgain(path: string, version: string, { signal }: FileTask): Promise<LocalNode> {
   const node = await lookAtNode(path, signal);
   if (node.version !== version) throw new LocalError('LOCAL_FILE_CHANGED');

@@ -27,17 +27,17 @@ import { type FileWrites, localFileWrites, lookAgain, requireChangeable } from '
 
 const SPECIAL_RIGHTS = 0o7000;
 
-/** New files and folders, new names, and attributes. Nothing is ever replaced. */
+/** Creates, renames, and changes attributes of files and folders. Nothing is ever replaced. */
 export class LocalFileMutations {
   readonly #platform: LocalPlatform = requireLocalPlatform(process.platform);
 
   constructor(
     private readonly writes: FileWrites,
-    /** Told of a file or folder that has another path now. */
+    /** Called when a file or folder has got another path. */
     private readonly renamed: (from: string, to: string) => Promise<void>,
   ) {}
 
-  /** What can be done to it, and the version that each change has to name. */
+  /** Tells what can be done to a file or folder, and the version that each change of it has to name. */
   getMutationContext(owner: LocalIpcContext, value: unknown): Promise<LocalFileMutationContext> {
     const path = normalizeLocalFilePath(value, this.#platform);
     return this.writes.read(owner, async ({ signal }) => {
@@ -88,7 +88,7 @@ export class LocalFileMutations {
       requireChangeable(node);
       const newPath = join(dirname(path), name);
       if (newPath === path) return { path };
-      // Windows would find the file itself under the new name.
+      // On Windows a name in other upper and lower case would lead to the file itself.
       if (localFilePathKey(newPath, this.#platform) === localFilePathKey(path, this.#platform))
         throw new LocalError('LOCAL_FILE_EXISTS');
       await this.writes.inTurn(node.parent, async () => {
@@ -116,7 +116,7 @@ export class LocalFileMutations {
       const { identity, parent, name } = node;
       const special = Number(identity.mode) & SPECIAL_RIGHTS;
       const wanted = 'mode' in attributes ? { mode: special | attributes.mode } : attributes;
-      // It is no name in its folder that changes, so that nothing there may refuse it.
+      // No name in the folder changes, so it doesn't matter if the folder refuses changes.
       await this.writes.inTurn({ ...parent, refusal: null }, () => {
         task.submit();
         return writeLocalFileAttributes(join(parent.realPath, name), wanted, task.signal, identity);
@@ -125,7 +125,7 @@ export class LocalFileMutations {
     });
   }
 
-  /** What each change of a node names. */
+  /** Checks the values that every change of a file or folder names. */
   #target(request: { requestId: unknown; path: unknown; version: unknown }) {
     const requestId = requireUuid(request.requestId);
     const path = normalizeLocalFilePath(request.path, this.#platform);

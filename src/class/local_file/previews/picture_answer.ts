@@ -3,7 +3,7 @@ import type { LocalErrorCode } from '../../../types/local_error_code';
 import { byteRange } from './byte_range';
 import type { ServedPicture } from './served_picture';
 
-/** Finds the picture of an address and makes sure that its file is still the same. */
+/** Finds the picture at an address, and throws if its file has changed. */
 export type FindPicture = (url: string) => Promise<ServedPicture>;
 
 const STATUS: Partial<Record<LocalErrorCode, number>> = {
@@ -13,7 +13,7 @@ const STATUS: Partial<Record<LocalErrorCode, number>> = {
   LOCAL_RESOURCE_LIMIT: 429,
 };
 
-/** The answer to a request for a picture. It never fails. */
+/** Answers a request for a picture. Errors become an HTTP status. */
 export async function answerPicture(
   request: Request,
   pageOrigin: string,
@@ -56,7 +56,7 @@ export async function answerPicture(
   }
 }
 
-/** What a page asks ahead of a request that isn't quite ordinary. */
+/** Checks the headers that a browser asks about before some cross-origin requests. */
 function isAllowed(headers: Headers): boolean {
   const names = (headers.get('Access-Control-Request-Headers') ?? '').toLowerCase().split(',');
   const method = headers.get('Access-Control-Request-Method') ?? '';

@@ -5,16 +5,16 @@ import { decodeText } from '../../storage/encoded_text';
 import { validateLocalPreviewImage } from '../image_structure';
 import type { OpenFile } from '../open_file';
 
-/** Tells all formats, and holds the size of nearly every photo. */
+/** This much of a file's beginning tells its format, and the size of nearly every photo. */
 const HEAD_BYTES = 256 * 1024;
 const MAX_TEXT_BYTES = 1024 * 1024;
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
-/** Decoded, four bytes each: what the page can draw without a pause. */
+/** The page can draw a picture of this size without a pause. Decoded, a pixel takes four bytes. */
 const MAX_PIXELS = 20_000_000;
-/** An animation is walked through in many small steps, but read in few large ones. */
+/** An animation is checked in many small steps, so the file is read in larger pieces of this size. */
 const WINDOW_BYTES = 64 * 1024;
 
-/** What is shown of a file. A picture has no address yet. */
+/** What is shown of a file. A picture gets its address later. */
 export type PreviewContent = Exclude<LocalFilePreviewContent, { kind: 'image' }> | LocalPreviewImage;
 
 export async function readPreview(
@@ -48,7 +48,7 @@ async function readText(
 ): Promise<PreviewContent> {
   const isWhole = head.length === size;
   const start = decodeLocalPreviewText(head, !isWhole);
-  // Control characters are the same in all encodings but UTF-16.
+  // Control characters are the same in all encodings except UTF-16, so the check works on the plain bytes.
   if (!start && !isPlainText(head.toString('latin1'))) return NO_TEXT;
   if (size > MAX_TEXT_BYTES) return { kind: 'too-large', reason: 'bytes', limit: MAX_TEXT_BYTES };
   if (start && isWhole) return { kind: 'text', ...start };

@@ -17,16 +17,16 @@ import { ServedPicture } from './served_picture';
 
 const LIMIT_MS = 5000;
 const TOTAL = 16;
-/** Of one page document, which shows one preview at a time, on each disk. */
+/** The limit for one page document on each disk, though it shows only one preview at a time. */
 const EACH = 4;
 
 const ADDRESS = 'kv-local-preview://resource/';
-/** What a page asks for when it draws a picture or reads it; a page, script or frame is never one. */
+/** The resource types under which a page loads a picture. Pages, scripts and frames are refused. */
 const RESOURCE_TYPES = ['image', 'xhr', 'other'];
 
 /**
- * Looks into files for the page. A text goes with the answer; a picture gets an address that this page alone
- * may load, until it lets go of it.
+ * Gives the page previews of files. A text is part of the answer; a picture gets an address that only this
+ * page may load, until it releases it.
  */
 export class LocalFilePreviews {
   readonly #work = new FileWork(LIMIT_MS);
@@ -34,14 +34,14 @@ export class LocalFilePreviews {
   readonly #running = new Places(TOTAL, EACH);
   readonly #files = new Places(TOTAL, EACH);
   readonly #pictures = new Map<string, ServedPicture>();
-  /** Files that are being closed. */
+  /** The closing of files that hasn't finished yet. */
   readonly #closing = new Set<Promise<void>>();
 
   async preview(owner: LocalIpcContext, value: unknown): Promise<LocalFilePreviewResult> {
     const { path, requestId } = parseOpenRequest(value);
     if (this.#picturesOf(owner).some((picture) => picture.requestId === requestId))
       throw new LocalError('LOCAL_REQUEST_INVALID');
-    // An id is free when nothing is done for it any more.
+    // The id can be used again once nothing is running for the request.
     const request = this.#requests.open(owner, requestId);
     const work = async ({ signal }: FileTask): Promise<LocalFilePreviewResult> => {
       using _running = this.#running.take(owner, path);
@@ -68,7 +68,7 @@ export class LocalFilePreviews {
     return this.#work.run(request.signal, work, () => request[Symbol.dispose]());
   }
 
-  /** Also takes the picture back that the request has been given. */
+  /** Cancels a request. If its picture has been handed out already, that is closed. */
   cancel(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
     const requestId = requireUuid(value);
@@ -125,7 +125,7 @@ export class LocalFilePreviews {
     return picture;
   }
 
-  /** One whose file has changed is gone, so that nobody sees half of each. */
+  /** Closes the picture if its file has changed, so that nobody sees half of each. */
   async #check(picture: ServedPicture): Promise<void> {
     try {
       await this.#work.run(callerSignal(picture.owner), async () => {

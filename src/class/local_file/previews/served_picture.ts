@@ -8,18 +8,18 @@ import { callerSignal } from '../../page_document/caller';
 import type { OpenFile } from '../open_file';
 import type { ByteRange } from './byte_range';
 
-/** A page that has left a preview open loses its picture by then. */
+/** If a page leaves its preview open for longer than this, the picture is closed. */
 const LIFE_MS = 15 * 60 * 1000;
 const BODY_LIMIT_MS = 30_000;
-/** A browser asks again while it still reads; more is a fault. */
+/** A browser may ask again while it is still reading; more requests at once are a fault. */
 const MAX_BODIES = 2;
 const CHUNK_BYTES = 64 * 1024;
 
-/** A picture of this machine that one page document may load, from the file that was looked at. */
+/** A local picture that one page document may load. It is read from the very file that was previewed. */
 export class ServedPicture {
   readonly id = randomUUID();
   readonly size: number;
-  /** Fires when it is served no more. */
+  /** Aborted when the picture is closed. */
   readonly #closed = new AbortController();
   readonly #signal: AbortSignal;
   #bodies = 0;
@@ -45,18 +45,18 @@ export class ServedPicture {
     this.#closed.abort(new LocalError('LOCAL_PREVIEW_EXPIRED'));
   }
 
-  /** No longer once its page has gone. */
+  /** False once the picture is closed or its page has gone. */
   get isOpen(): boolean {
     return !this.#signal.aborted;
   }
 
-  /** Fails when it has been closed, or the file could not be read to its end before. */
+  /** Throws if the picture has been closed, or reading the file has failed before. */
   requireOpen(): void {
     this.#signal.throwIfAborted();
     if (this.#failure) throw this.#failure;
   }
 
-  /** Read piece by piece, as the page takes it. */
+  /** The bytes of the picture, read piece by piece as the page takes them. */
   body({ start, end }: ByteRange, request: AbortSignal): ReadableStream<Uint8Array> {
     if (this.#bodies >= MAX_BODIES) throw new LocalError('LOCAL_RESOURCE_LIMIT');
     const left = new AbortController();
@@ -83,7 +83,7 @@ export class ServedPicture {
           signal.addEventListener('abort', () => {
             clearTimeout(timer);
             if (!left.signal.aborted) controller.error(new Error('Preview stream canceled.'));
-            // A read that is under way still counts.
+            // The request counts until its last read has ended.
             void reading.finally(() => this.#bodies--);
           });
         },

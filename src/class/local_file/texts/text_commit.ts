@@ -17,15 +17,15 @@ import { readVersion, type TextVersion } from './text_version';
 const RIGHTS = 0o7777n;
 
 export interface TextCommit {
-  /** What the text is based on. */
+  /** The version of the file that the text is based on. */
   base: TextVersion;
   bytes: Buffer;
-  /** As the person names the file: the base's own path, or a new one that nothing has yet. */
+  /** The path as the person names it: the one of `base`, or a new one where no file is yet. */
   path: string;
   isNew: boolean;
 }
 
-/** Where the text goes: the file itself, when the path is a link. */
+/** The path that is written to: for a link, the file that it leads to. */
 export async function destinationOf({ base, path, isNew }: TextCommit): Promise<string> {
   const target = isNew ? path : base.realPath;
   const folder = await realPathOf(dirname(target));
@@ -33,8 +33,8 @@ export async function destinationOf({ base, path, isNew }: TextCommit): Promise<
 }
 
 /**
- * Puts the text in its place with one step, after it has been written beside it. Every failure but
- * `LOCAL_OPERATION_OUTCOME_UNKNOWN` leaves the file as it was. Gives the file's new version.
+ * Writes the text to a temporary file, and puts that in the file's place in one step. After any error except
+ * `LOCAL_OPERATION_OUTCOME_UNKNOWN` the file is as it was. Gives the file's new version.
  */
 export async function commitText(
   commit: TextCommit,
@@ -81,7 +81,7 @@ export async function commitText(
     await replaceLocalTextFile(request, process.platform as LocalPlatform, task.signal);
     temporary.beside.forget();
   } catch (error) {
-    // After an unknown outcome somebody's own text may have this name.
+    // After an unknown outcome the temporary file may hold the person's old text, so it is kept.
     if (isUnknown(error)) temporary.beside.keepFor(destination);
     else await temporary.remove();
     throw error;
@@ -89,7 +89,10 @@ export async function commitText(
   return confirm(path, nextDigest, task.signal);
 }
 
-/** Another program may have written to the file since; its text must not pass for what was saved. */
+/**
+ * Reads the file once more. Another program may have written to it since, and its text must not pass for the
+ * one that was saved.
+ */
 async function confirm(path: string, digest: string, signal: AbortSignal): Promise<TextVersion> {
   const version = await readVersion(path, signal).then(
     (read) => read.version,
@@ -99,7 +102,10 @@ async function confirm(path: string, digest: string, signal: AbortSignal): Promi
   return version;
 }
 
-/** The new text, which gets a name of its own at the last moment where the system can do that. */
+/**
+ * The temporary file with the new text. Where the system supports it, the file has no name until the last
+ * moment.
+ */
 class TemporaryFile implements Disposable {
   readonly #name = newBesideName('edit-');
   readonly beside: BesideText;
@@ -112,7 +118,10 @@ class TemporaryFile implements Disposable {
     this.beside = new BesideText(join(folder.path, this.#name));
   }
 
-  /** Complete and on the disk. Nobody else may read it, unless it is to be like another file. */
+  /**
+   * Writes the whole text to the disk. Only this user may read the file, unless it replaces another one
+   * (`like`), whose owner and rights it gets.
+   */
   static async write(folder: TargetFolder, bytes: Buffer, like: BigIntStats | null): Promise<TemporaryFile> {
     const file = new TemporaryFile(folder, await folder.createNameless());
     try {
@@ -125,7 +134,7 @@ class TemporaryFile implements Disposable {
     }
   }
 
-  /** By which the helper finds it. */
+  /** How the helper finds the temporary file. */
   get place(): Pick<LocalTextReplaceRequest, 'temporary' | 'namelessFile'> {
     const temporary = join(this.folder.path, this.#name);
     return this.nameless ? { temporary, namelessFile: descriptorPath(this.nameless) } : { temporary };
@@ -147,7 +156,7 @@ class TemporaryFile implements Disposable {
     }
   }
 
-  /** Only while the name has still this file. */
+  /** Removes the temporary file, unless its name belongs to another file by now. */
   async remove(): Promise<void> {
     const path = this.folder.reach(this.#name);
     try {
@@ -169,7 +178,10 @@ class TemporaryFile implements Disposable {
   }
 }
 
-/** False for an ordinary user and somebody else's file, which gets the text itself then. */
+/**
+ * Gives the new file the old one's owner. False if this user may not do that; then the text is written into
+ * the old file instead.
+ */
 async function isGiven(handle: FileHandle, { uid, gid }: BigIntStats): Promise<boolean> {
   try {
     await handle.chown(Number(uid), Number(gid));

@@ -5,15 +5,15 @@ import type { LocalTextLineEnding } from '../../../types/local_file_editing';
 import type { TextEncoding } from '../../../types/text_encoding';
 import { encodeText, MissingCharacter } from '../../storage/encoded_text';
 
-/** Of a file that can be edited, and of a text that is to be saved. */
+/** The largest file that can be edited, and the largest text that can be saved. */
 export const MAX_TEXT_BYTES = 4 * 1024 * 1024;
 
-/** How a text stands in its file, which an edit leaves as it is. */
+/** How a text is stored in its file. An edit leaves this as it is. */
 export interface TextForm {
   encoding: TextEncoding;
-  /** Whether a byte-order mark stands ahead of it. */
+  /** Whether the file begins with a byte-order mark. */
   bom: boolean;
-  /** Some of its bytes are no text in that encoding. */
+  /** Whether some bytes of the file are no text in that encoding. */
   isDamaged: boolean;
   lineEnding: LocalTextLineEnding;
 }
@@ -27,7 +27,7 @@ export function lineEndingOf(text: string): LocalTextLineEnding {
   return found.length > 1 ? 'mixed' : (found[0] ?? 'none');
 }
 
-/** With the line breaks of the file. Refuses a text that would not come back from there as it is. */
+/** Gives the text with the line breaks of the file. Throws for a text that would be read back differently. */
 export function textForFile(value: unknown, { lineEnding }: TextForm): string {
   if (typeof value !== 'string') throw invalidRequest();
   if (value.length > MAX_TEXT_BYTES) throw new LocalError('LOCAL_TEXT_TOO_LARGE');

@@ -14,20 +14,20 @@ import { supportsLocalFileRename } from '../native_changes';
 import { OpenFile } from '../open_file';
 import { lineEndingOf, MAX_TEXT_BYTES, type TextForm } from './text_form';
 
-/** Enough to tell a picture or a document from a text. */
+/** This much of a file's beginning is enough to tell a picture or a document from a text. */
 const HEAD_BYTES = 256 * 1024;
 
-/** One state of a text file. Any change to it, or to where its path leads, makes another one. */
+/** One state of a text file. Any change to the file, or to where its path leads, makes another one. */
 export interface TextVersion {
   path: string;
-  /** Without links. */
+  /** The path after following all links. */
   realPath: string;
-  /** Of the folder around it. */
+  /** The state of the folder that holds the file. */
   parent: BigIntStats;
   info: BigIntStats;
-  /** SHA-256 of the content, by which the page knows it. It stays the same wherever the file goes. */
+  /** SHA-256 of the content, which the page uses as the version. It stays the same when the file is moved. */
   digest: string;
-  /** SHA-256 of all that makes this version. */
+  /** SHA-256 of everything that makes up this state. */
   state: string;
 }
 
@@ -38,13 +38,13 @@ export interface ReadText {
   readOnly: boolean;
 }
 
-/** A file that can be edited without a loss; every other one is refused. */
+/** Reads a file that can be edited without a loss; any other file is refused. */
 export async function readTextFile(
   path: string,
   signal: AbortSignal,
   chosen?: TextEncoding,
 ): Promise<ReadText> {
-  // Its first start takes longer than most files.
+  // Asked before the file is read, since the first start of the helper takes longer than reading most files.
   const canReplace = supportsLocalFileRename(process.platform as LocalPlatform);
   const { version, bytes } = await readVersion(path, signal);
   if (!isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
@@ -57,7 +57,7 @@ export async function readTextFile(
   return { version, text, form, readOnly };
 }
 
-/** Whether such a content under such a name is shown as text. */
+/** Whether a file with this content and name is shown as text. */
 export const isTextFile = (bytes: Buffer, path: string) =>
   inspectLocalPreviewFormat(bytes.subarray(0, HEAD_BYTES), path).kind === 'text';
 
@@ -82,12 +82,12 @@ export async function readVersion(
   }
 }
 
-/** Whether a save could put a new file in its place that is the same in all but the text. */
+/** Whether a save could replace the file by a new one that differs in nothing but the text. */
 export async function isWritable(
   { realPath, info }: TextVersion,
   { lineEnding, isDamaged }: TextForm,
 ): Promise<boolean> {
-  // The other names of the file would keep the old text.
+  // If the file has other names, they would keep the old text.
   if (info.nlink !== 1n || isWriteProtected(info) || lineEnding === 'mixed' || isDamaged) return false;
   try {
     await access(systemPath(realPath), constants.W_OK);

@@ -67,7 +67,7 @@ function saveAs(document: LocalTextDocument, text: string, name: string | null) 
 }
 const content = (name = NOTES) => readFileSync(at(name), 'utf8');
 
-/** Runs at the last moment ahead of the swap. */
+/** Runs `act` at the last moment before the file is replaced. */
 function beforeSwap(act: () => unknown): void {
   const { replaceLocalTextFile } = replacement;
   vi.spyOn(replacement, 'replaceLocalTextFile').mockImplementationOnce(async (...args) => {
@@ -106,7 +106,7 @@ test.each<[form: string, before: Buffer, after: Buffer]>([
 });
 
 test('what was typed into a text in a chosen encoding goes on in that one, and has only its characters', async () => {
-  // "中" in Big5; as GB18030 it is another character.
+  // These bytes are "中" in Big5, and another character in GB18030.
   writeFileSync(at(NOTES), Buffer.from([0xa4, 0xa4]));
   const file = { path: at(NOTES), encoding: 'big5' };
   const document = await texts.readText(page.owner, { ...file, requestId: randomUUID() });
@@ -186,7 +186,7 @@ test('what is typed follows its file to another name, also when that is given wh
   await texts.follow(at('files'), at('moved'));
   expect(await texts.listDrafts(page.owner)).toMatchObject([{ path: at('moved/notes.txt') }]);
   await type('typed on');
-  // Until then it belongs to the text that is open.
+  // While the text is open, its draft isn't offered to others.
   expect(await open('moved/notes.txt')).toMatchObject({ recovery: null });
   texts.closeText(page.owner, document.documentId);
   expect(await open('moved/notes.txt')).toMatchObject({ recovery: { text: 'typed on' } });
@@ -198,7 +198,7 @@ test('an open text is saved where its file has gone, and only where nobody else 
   renameSync(at('files'), at('moved'));
   await texts.follow(at('files'), at('moved'));
   await save(document, 'new');
-  // To another disk.
+  // This is how a file is moved to another disk.
   copyFileSync(at('moved/notes.txt'), at('copied'));
   rmSync(at('moved/notes.txt'));
   await texts.follow(at('moved/notes.txt'), at('copied'));
@@ -252,7 +252,7 @@ test('a text under a new name is a new file, which is edited from then on', asyn
   expect([content(), content('files/copy.txt')]).toEqual(['old', 'newer']);
   expect(await texts.listDrafts(page.owner)).toEqual([]);
 
-  // Gone from the disk, but still open in another tab.
+  // The file is gone from the disk, but still open in another tab.
   const other = await open();
   rmSync(at('files/copy.txt'));
   await expect(saveAs(other, 'x', 'files/copy.txt')).rejects.toMatchObject(refused('REQUEST_CONFLICT'));
@@ -266,7 +266,8 @@ test('a new file never lands in a folder that has come in the place of the chose
     renameSync(at('chosen'), at('moved'));
     mkdirSync(at('chosen'));
   });
-  // The folder is held: the text goes where the person has chosen, and its path no longer leads there.
+  // The chosen folder is held open, so the text is saved there, though the path leads to another folder by
+  // now.
   await expect(saveAs(document, 'new', 'chosen/copy.txt')).rejects.toMatchObject(
     refused('OPERATION_OUTCOME_UNKNOWN'),
   );

@@ -33,7 +33,7 @@ const LIMIT_MS = 15_000;
 const MAX_SESSIONS = 16;
 const MAX_READS = 16;
 const MAX_READS_OF_DISK = 4;
-/** A page repeats a save only when it has missed the answer. */
+/** So many saves are remembered. A page repeats a save only when it has missed the answer. */
 const REMEMBERED_SAVES = 32;
 
 const DRAFT_FIELDS = ['documentId', 'text', 'revision', 'version'] as const;
@@ -44,28 +44,30 @@ interface Session {
   readonly owner: LocalIpcContext;
   readonly draftId: string;
   readonly saves: AnsweredRequests;
-  /** What a save expects to find. */
+  /** The version that the file must still have when the text is saved. */
   version: TextVersion;
   form: TextForm;
   readOnly: boolean;
-  /** Drafts and saves count up together, so that an old draft never comes after a new save. */
+  /**
+   * The number of the last draft or save. They count up together, so that an old draft is never stored after
+   * a newer save.
+   */
   revision: number;
-  /** Of the draft or save that is being written. */
+  /** The draft or save that is being written. */
   running: { signal: AbortSignal & Disposable; abort(reason: LocalError): void } | null;
   isClosed: boolean;
 }
 
 /**
- * Text files that are being edited. A save puts a whole new file in the old one's place, and only where the
- * old one is still what the edit started from. Each text is stored as a draft first, which a save that has
- * worked removes.
+ * Text files that are being edited. A save replaces the whole file, and only if that is still what the edit
+ * started from. Each text is first stored as a draft, which is removed after the save.
  */
 export class LocalFileTexts {
   readonly #work = new FileWork(LIMIT_MS);
   readonly #reads = new CancelableRequests('LOCAL_REQUEST_CONFLICT');
   readonly #reading = new Places(MAX_READS, MAX_READS_OF_DISK);
   readonly #sessions = new Map<string, Session>();
-  /** Files that are being written. */
+  /** The paths of files that are being written. */
   readonly #written = new Set<string>();
   readonly #drafts: TextDrafts;
 
@@ -75,13 +77,13 @@ export class LocalFileTexts {
 
   async readText(owner: LocalIpcContext, value: unknown): Promise<LocalTextDocument> {
     const { path, requestId, chosen } = parseTextRequest(value);
-    // An id is free when nothing is done for it any more.
+    // The id can be used again once nothing is running for the request.
     const request = this.#reads.open(owner, requestId);
     const read = async (task: FileTask): Promise<LocalTextDocument> => {
       using _reading = this.#reading.take(owner, path);
       this.#requireRoom();
       const draft = await this.#drafts.latest(THIS_MACHINE, path, (id) => this.#isWritten(id));
-      // What was typed goes on in the encoding that it was typed in.
+      // A draft keeps the encoding in which it was typed.
       const { text, ...file } = await readTextFile(path, task.signal, chosen ?? draft?.encoding);
       task.check();
       this.#requireRoom();
@@ -91,7 +93,7 @@ export class LocalFileTexts {
         draftId: draft.draftId,
         text: draft.text,
         updatedAt: draft.updatedAt,
-        // Earlier releases have named the state.
+        // Drafts of earlier releases name the file's whole state instead of the digest of its content.
         baseVersion: draft.baseVersion === version.state ? version.digest : draft.baseVersion,
       };
       const facts = { path, name: basename(path), version: version.digest, ...form, readOnly, revision };
@@ -128,7 +130,10 @@ export class LocalFileTexts {
     );
   }
 
-  /** Null when the person has chosen no name. The document is that new file from then on. */
+  /**
+   * Saves the text as a new file, which the document edits from then on. Null when the person has chosen no
+   * name.
+   */
   saveTextAs(owner: LocalIpcContext, value: unknown): Promise<LocalTextSaveResult | null> {
     return this.#saveOnce(owner, value, 'save as', async (session, signal, save) => {
       const path = await choosePath(session, signal).catch((error) => {
@@ -141,7 +146,7 @@ export class LocalFileTexts {
     });
   }
 
-  /** Any document may: a draft outlives the one that it was typed in. */
+  /** Any page document may discard a draft, since drafts outlive the one that they were typed in. */
   async discardDraft(owner: LocalIpcContext, value: unknown): Promise<void> {
     callerSignal(owner);
     const draftId = requireUuid(value);
@@ -158,17 +163,20 @@ export class LocalFileTexts {
     return drafts.map(({ draftId, path, updatedAt }) => ({ draftId, path, updatedAt }));
   }
 
-  /** Whoever gives a file or folder another path says so here: open and unsaved texts go along. */
+  /** Call this when a file or folder has got another path, so that open and unsaved texts follow it. */
   async follow(from: string, to: string): Promise<void> {
     await Promise.all([...this.#sessions.values()].map((session) => followFile(session, from, to)));
     await this.#drafts.follow(THIS_MACHINE, from, to).catch((error) => {
-      // The file has its new name all the same.
+      // The error is only logged, since the file has its new name all the same.
       console.error('local drafts:', error);
     });
     sendToPage('moved_files', { place: THIS_MACHINE, from, to });
   }
 
-  /** As `follow`, for many: their new paths by the old ones. A folder stands for all that was in it. */
+  /**
+   * Like `follow`, for many files at once. The map has the new path for each old one; a folder stands for
+   * everything in it.
+   */
   async followEach(moved: ReadonlyMap<string, string>): Promise<void> {
     const drafts = await this.#drafts.list().catch((error) => {
       console.error('local drafts:', error);
@@ -188,7 +196,7 @@ export class LocalFileTexts {
     return this.#drafts.renewSecrets();
   }
 
-  /** Its draft stays, for the next time that the file is opened. */
+  /** Closes an open text. Its draft stays for the next time that the file is opened. */
   closeText(owner: LocalIpcContext, value: unknown): void {
     callerSignal(owner);
     const session = this.#sessions.get(requireUuid(value));
@@ -235,7 +243,7 @@ export class LocalFileTexts {
     if (!session.running) this.#sessions.delete(session.id);
   }
 
-  /** Nothing can be written for the session any more that was begun before. */
+  /** Ends the running draft or save. After that, it can't write anything more for the session. */
   #end(session: Session): void {
     session.running?.signal[Symbol.dispose]();
     session.running = null;
@@ -278,7 +286,7 @@ export class LocalFileTexts {
         if (!isNew && session.readOnly) throw new LocalError('LOCAL_FILE_READ_ONLY');
         if (!isNew && baseVersion !== base.digest) throw new LocalError('LOCAL_FILE_CHANGED');
         const bytes = await bytesForFile(text, session.form);
-        // It would never open as text again.
+        // A file with this content and name would never open as text again.
         if (isNew && !isTextFile(bytes, path)) throw new LocalError('LOCAL_FILE_UNSUPPORTED');
         const commit = { base, bytes, path, isNew };
         const destination = await destinationOf(commit);
@@ -314,12 +322,12 @@ export class LocalFileTexts {
     return updatedAt;
   }
 
-  /** An open document writes the draft, and nobody else is offered it. */
+  /** Whether an open document is writing this draft, so that it isn't offered to others. */
   #isWritten(draftId: string): boolean {
     return [...this.#sessions.values()].some((session) => session.draftId === draftId && !session.isClosed);
   }
 
-  /** Whether the same page edits the file in another document, which would lose it. */
+  /** Whether the file is being edited in another document, whose text would be lost. */
   #isOpen(path: string, than: Session): boolean {
     return [...this.#sessions.values()].some(
       (other) =>
@@ -353,7 +361,7 @@ export const localFileTexts = lazy(() => {
 
 export const renewLocalDrafts = (): Promise<void> => localFileTexts().renewDrafts();
 
-/** One thing at a time is written for a session. From here on the revision is spent. */
+/** Begins a draft or save; only one may run for a session. The revision counts as used from here on. */
 function begin(session: Session, revision: unknown): { signal: AbortSignal; revision: number } {
   if (session.running) throw conflict();
   if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 1) throw invalidRequest();
@@ -365,7 +373,7 @@ function begin(session: Session, revision: unknown): { signal: AbortSignal; revi
   return { signal, revision };
 }
 
-/** From now on a save expects the file at its new path, unless somebody has changed it meanwhile. */
+/** Lets the next save expect the file at its new path, unless somebody has changed it meanwhile. */
 async function followFile(session: Session, from: string, to: string): Promise<void> {
   const path = movedPath(session.version.path, from, to, sep);
   if (path === session.version.path) return;
@@ -376,7 +384,7 @@ async function followFile(session: Session, from: string, to: string): Promise<v
     session.version = found.version;
 }
 
-/** Outside of all time limits: a person decides. */
+/** This has no time limit, since a person decides. */
 async function choosePath(session: Session, signal: AbortSignal): Promise<string | null> {
   const chosen = await requireHandle('shell').saveFile({ defaultPath: session.version.path });
   signal.throwIfAborted();
