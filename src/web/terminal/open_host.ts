@@ -5,11 +5,14 @@ import { detailsOf, type OpenableHost, savedServerKey } from '../stores/saved/ho
 import { TabType, useTerminalStore } from '../stores/terminal';
 import { holdKeys } from './pane/early_keys';
 
-/** Opens a saved host in a new tab, with its record as it is now; at once if it can, since the next key is for it. */
+/**
+ * Opens a saved host in a new tab, with its current record. If the list has that already, the tab opens at
+ * once: the person's next key is meant for it.
+ */
 export async function openHost(id: string, tabType: number = TabType.terminal): Promise<void> {
   const host = useHostsStore().findCurrent(id) ?? (await answerOf(window.terminal.get(id)));
   if (!host) return;
-  // Only the order of a list hangs on this; the connection doesn't wait for it.
+  // This only orders the list of recent connections, so the connection doesn't wait for it.
   void RecentConnectionsClient.record('terminal', id);
   openServer(savedServerKey(id), host, tabType);
 }

@@ -2,16 +2,16 @@ import defaultPicture from '../assets/images/linux-default.svg';
 import { hasText, t } from '../locales';
 import catalogue from './server_icons.json';
 
-/** What a saved server can be recognised by: a distribution, a platform or a provider. */
+/** An icon by which a saved server can be recognised: that of a distribution, a platform or a provider. */
 interface ServerIcon {
-  /** What a saved server holds. */
+  /** The name that is stored with a saved server. */
   iconName: string;
   name: string;
-  /** The picture's address. */
+  /** The URL of the picture. */
   icon: string;
 }
 
-// As files, not inside the script: few of them are ever shown.
+// The pictures stay files of their own instead of going into the script: few of them are ever shown.
 const pictures = import.meta.glob<string>('../assets/images/servers/*.svg', {
   eager: true,
   import: 'default',
@@ -30,7 +30,7 @@ export const cloudIcons = [...toIcons(catalogue.cloudProviders), ...toIcons(cata
 
 const byName = new Map([...distributionIcons, ...cloudIcons].map((icon) => [icon.iconName, icon]));
 
-/** Nothing for "server", which stands for no choice, and for names that the catalogue doesn't know. */
+/** Undefined for "server", which means that no icon was chosen, and for unknown names. */
 export function findServerIcon(iconName: string): ServerIcon | undefined {
   return byName.get(iconName);
 }
@@ -40,7 +40,9 @@ export function serverIcon(iconName: string): string {
   return findServerIcon(iconName)?.icon ?? defaultPicture;
 }
 
-/** Most names are the same in every language. */
+/**
+ * The icon's name in the person's language. Most names are the same everywhere, so only a few are translated.
+ */
 export function serverIconLabel({ iconName, name }: ServerIcon): string {
   const key = iconName.replace(/-([a-z])/g, (_, letter: string) => letter.toUpperCase());
   const path = `terminal.model.form.provider.names.${key}`;

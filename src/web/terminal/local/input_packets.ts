@@ -1,12 +1,12 @@
-/** The service takes no more at once. */
+/** The service refuses longer input. */
 const MAX_BYTES = 64 * 1024;
-/** No character takes more in UTF-8 for each of its units. */
+/** The most bytes that UTF-8 needs for each code unit of a string. */
 const BYTES_PER_UNIT = 3;
 const UNITS = Math.floor(MAX_BYTES / BYTES_PER_UNIT);
 
 const isSecondHalf = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff;
 
-/** Cuts what is typed or pasted into pieces that the service takes, never through a character. */
+/** Cuts typed or pasted text into pieces that the service accepts, never through a character. */
 export function inputPackets(text: string): string[] {
   const packets: string[] = [];
   for (let start = 0; start < text.length; ) {

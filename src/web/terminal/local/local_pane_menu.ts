@@ -7,9 +7,9 @@ interface LocalPaneChoices {
   /** A shell runs, or is starting. */
   active: boolean;
   opening: boolean;
-  /** Something is under way that must end first. */
+  /** Another action is under way that must end first. */
   blocked: boolean;
-  /** Only a forced close helps. */
+  /** The last close failed, and only a forced one helps now. */
   closeFailed: boolean;
   canSplitRight: boolean;
   canSplitDown: boolean;

@@ -12,7 +12,7 @@ const localTerminal = {
   acknowledgeOutput: vi.fn(async () => done),
   disconnect: vi.fn(),
 };
-/** Reaches the terminal that listens. */
+/** Sends an event to the client under test. */
 let emit: (event: LocalTerminalEvent) => void;
 vi.stubGlobal('window', {
   localTerminal,
@@ -29,7 +29,7 @@ vi.stubGlobal('window', {
 const size = { rows: 24, cols: 80 };
 const exit = { type: 'exit', exitCode: 3, signal: null, endedAt: 1, outputComplete: true } as const;
 let sequence: number;
-/** Completes the drawing of each piece of output, in turn. */
+/** One function for each piece of output, which completes its drawing. */
 let drawn: (() => void)[];
 let client: LocalTerminalSessionClient;
 

@@ -5,15 +5,15 @@ import { codeOf } from '../../failure';
 import type { LastOutput, TerminalSize } from '../session/transport';
 import { inputPackets } from './input_packets';
 
-/** What the service takes as a number of rows or columns. */
+/** The most rows or columns that the service accepts. */
 const MAX_CELLS = 1000;
 
 export interface LocalSessionState {
-  /** "idle" before the first start. */
+  /** "idle" means that no shell has been started yet. */
   status: 'idle' | LocalTerminalState;
-  /** Where the shell is; null while nobody knows. */
+  /** The folder that the shell is in; null when it is unknown. */
   cwd: string | null;
-  /** The shell runs a program, which would end with it. */
+  /** The shell runs a program, which would end with the shell. */
   busy: boolean;
   /** The session is being closed. */
   stopping: boolean;
@@ -21,23 +21,26 @@ export interface LocalSessionState {
   closeFailed: boolean;
   /** Some of the output is missing. */
   outputIncomplete: boolean;
-  /** The code of what went wrong last. */
+  /** The code of the last error. */
   error: string | undefined;
   exitCode: number | null;
-  /** The number of the signal that ended it, if one did. */
+  /** The number of the signal that ended the shell, if one did. */
   signal: number | null;
 }
 
-/** From one start of a shell to its end. Late answers and events find another one in its place. */
+/**
+ * The life of one shell, from its start to its end. Late answers and events are recognised because another
+ * run has taken its place.
+ */
 interface Run {
   requestId: string;
-  /** Empty until the first event or the start's answer names it. */
+  /** Empty until the first event or the answer to the start brings the id. */
   sessionId: string;
   /** The rows and columns that the shell has. */
   size: string;
-  /** Nobody will look at further output. */
+  /** Further output is neither drawn nor acknowledged. */
   discardOutput: boolean;
-  /** Done when the terminal has taken all output so far. */
+  /** Resolves when the terminal has taken all output so far. */
   drawn: Promise<unknown>;
   /** The shell is gone, though its last output may still be on the way to the screen. */
   ended: boolean;
@@ -55,7 +58,7 @@ const initialState = (status: LocalSessionState['status']): LocalSessionState =>
   signal: null,
 });
 
-/** The page's side of a terminal on this machine, over one shell after the other. */
+/** The page's side of a terminal on this machine. It can run one shell after the other. */
 export class LocalTerminalSessionClient {
   readonly state = shallowReactive(initialState('idle'));
   private run: Run | undefined;
@@ -63,7 +66,7 @@ export class LocalTerminalSessionClient {
   private readonly unsubscribe = window.local_terminal_callbacks.on((event) => this.receive(event));
 
   constructor(
-    /** Done when the terminal has taken the text. */
+    /** Resolves when the terminal has taken the text. */
     private readonly draw: (text: string) => Promise<void>,
     private readonly replay: (output: LastOutput) => void = () => {},
   ) {}
@@ -111,7 +114,7 @@ export class LocalTerminalSessionClient {
     Object.assign(this.state, { status, error, closeFailed: false });
   }
 
-  /** Takes over a shell that an earlier page has left; false when it is gone for good. */
+  /** Takes over a shell that was left running by an earlier page; false when the shell is gone for good. */
   async resume(sessionId: string): Promise<boolean> {
     const run = newRun({ sessionId });
     this.run = run;
@@ -124,7 +127,7 @@ export class LocalTerminalSessionClient {
     return ok;
   }
 
-  /** Looked at now: what `state` says of it may be a second old. */
+  /** Asks whether the shell runs a program at this moment: `state.busy` may be a second old. */
   async isBusy(): Promise<boolean> {
     if (!this.active || this.id === '') return this.state.busy;
     const answer = await window.localTerminal.isBusy(this.id);
@@ -144,7 +147,10 @@ export class LocalTerminalSessionClient {
     return this.succeed(Promise.all(calls));
   }
 
-  /** A shell that is still starting hears of its size when it is ready. */
+  /**
+   * Tells the shell its size. While it is still starting this does nothing; the pane calls again when the
+   * shell is ready.
+   */
   async resize({ rows, cols }: Pick<TerminalSize, 'rows' | 'cols'>): Promise<boolean> {
     const { run } = this;
     const isPossible = [rows, cols].every((cells) => cells >= 1 && cells <= MAX_CELLS);
@@ -159,7 +165,10 @@ export class LocalTerminalSessionClient {
     return taken;
   }
 
-  /** Goes to a folder as if the person typed it; gives the code of why it can't. */
+  /**
+   * Goes to a folder as if the person had typed the command. If that can't be done, the result is the error
+   * code.
+   */
   async changeDirectory(path: string): Promise<string | undefined> {
     if (!this.ready) return 'LOCAL_SESSION_NOT_READY';
     if (this.state.busy) return 'LOCAL_SESSION_BUSY';
@@ -167,7 +176,7 @@ export class LocalTerminalSessionClient {
     return answer.ok ? undefined : codeOf(answer);
   }
 
-  /** True when the shell has ended. */
+  /** Ends the shell and keeps the terminal; true when the shell has ended. */
   async disconnect(force = false, discardOutput = false): Promise<boolean> {
     const { run, state } = this;
     if (state.stopping) return false;
@@ -184,7 +193,7 @@ export class LocalTerminalSessionClient {
       }
       state.closeFailed = false;
       if (!run.ended) {
-        // A start that was called off has no exit to tell of.
+        // A start that was cancelled brings no exit event.
         run.ended = true;
         state.status = 'stopped';
       }
@@ -193,7 +202,7 @@ export class LocalTerminalSessionClient {
     return true;
   }
 
-  /** Ends the shell with the terminal; false when that could not be confirmed. */
+  /** Ends the shell together with the terminal; false when that could not be confirmed. */
   async destroy(): Promise<boolean> {
     this.unsubscribe();
     this.destroyed = true;
@@ -216,18 +225,18 @@ export class LocalTerminalSessionClient {
   private receive(event: LocalTerminalEvent): void {
     const { run, state } = this;
     if (!run || run.ended || (event.requestId !== run.requestId && event.sessionId !== run.sessionId)) return;
-    // The start's answer may come later.
+    // The answer to the start, which also has the id, may come later than this event.
     run.sessionId = event.sessionId;
     if (event.type === 'replay') this.replay(event);
     else if (event.type === 'data') this.receiveOutput(run, event);
     else if (event.type === 'status') state.status = event.state;
-    // The folder is told at the prompt, and taken back while a program runs.
+    // The shell reports its folder at each prompt, and null while a program runs.
     else if (event.type === 'cwd') Object.assign(state, { cwd: event.cwd, busy: event.cwd === null });
     else if (event.type === 'error') state.error = event.code;
     else void this.receiveExit(run, event);
   }
 
-  /** The shell rests while too much of its output is not acknowledged. */
+  /** Draws output and acknowledges it. The main process pauses the shell while too much is unacknowledged. */
   private receiveOutput(
     run: Run,
     { data, sessionId, sequence }: LocalTerminalEvent & { type: 'data' },
@@ -239,7 +248,7 @@ export class LocalTerminalSessionClient {
     const drawn = this.draw(data).then(() => {
       void window.localTerminal.acknowledgeOutput({ sessionId, sequence });
     });
-    // The terminal takes everything in order, so the last piece stands for all.
+    // The terminal draws in order, so when the last piece is drawn, all are.
     run.drawn = drawn;
   }
 
@@ -260,7 +269,10 @@ export class LocalTerminalSessionClient {
     });
   }
 
-  /** Keeps the code of a failed call, unless the shell has ended meanwhile, which says enough. */
+  /**
+   * True when all calls succeeded. The code of a failure is kept, unless the shell has ended meanwhile, which
+   * explains it.
+   */
   private async succeed(calls: Promise<ServiceResult<unknown>[]>): Promise<boolean> {
     const { run } = this;
     const answers = await calls;

@@ -3,7 +3,7 @@ import type { LocalTerminalProfileEntry, LocalTerminalProfileList } from '../../
 import { codeOf } from '../../failure';
 import { readAgain } from '../../read_again';
 
-/** A terminal can be started from it. */
+/** A terminal can be started from this profile. */
 export function isUsable({ enabled, availability }: LocalTerminalProfileEntry): boolean {
   return enabled && availability.status === 'available';
 }
@@ -16,7 +16,7 @@ export function profileLabel({ name, distribution }: LocalTerminalProfileEntry):
 export function useLocalProfiles() {
   const list = shallowRef<LocalTerminalProfileList>();
   const loading = ref(false);
-  /** The code of what went wrong last. */
+  /** The code of the last error. */
   const errorCode = ref<string>();
 
   const findUsable = (id: string | null | undefined) =>

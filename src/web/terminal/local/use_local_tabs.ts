@@ -11,7 +11,7 @@ import type { TabView } from '../tabs/tab_view';
 import { requestLocalWorkspaceClose } from './close_workspace';
 import { profileLabel } from './use_local_profiles';
 
-/** What a pane's component offers. */
+/** What the component of a pane exposes. */
 interface PaneView {
   directory(): string | null;
   changeDirectory(path: string): Promise<string | undefined>;
@@ -19,7 +19,7 @@ interface PaneView {
 
 const CLOSED_FILES: TabFiles = { alone: false, open: false, covering: false };
 
-/** The tabs of this machine, with files or with terminals, and what runs in their panes. */
+/** The tabs of this machine, with files or terminals, and the profiles of the terminals in their panes. */
 export function useLocalTabs() {
   const layouts = usePaneLayoutTree();
   const { tabs, activeTabId, panes } = storeToRefs(useLocalWorkspaceStore());
@@ -56,7 +56,7 @@ export function useLocalTabs() {
     add(crypto.randomUUID(), t('word.localFiles'), { alone: true, initialPath });
   }
 
-  /** The new shell starts where the one beside it is. */
+  /** Splits a pane. The new shell starts in the folder of the one beside it. */
   function split(
     tabId: string,
     paneId: string,
@@ -65,7 +65,7 @@ export function useLocalTabs() {
   ): void {
     const added = layouts.splitPane(tabId, paneId, direction);
     if (!added) return;
-    // A folder inside a distribution means nothing to this machine.
+    // A folder inside a WSL distribution doesn't exist under that path on this machine.
     const directory = profile.shell === 'wsl' ? null : views.get(paneId)?.directory();
     panes.value[added] = {
       profile,
@@ -78,7 +78,7 @@ export function useLocalTabs() {
     if (tab) tab.name = name.slice(0, TAB_NAME_LENGTH);
   }
 
-  /** A tab with several panes can't speak for one of them. */
+  /** A pane has the name of its tab if it is alone there, otherwise the name of its profile. */
   function nameOf(tabId: string, paneId: string): string {
     const tab = layouts.listPaneIds(tabId).length === 1 && findTab(tabId);
     return (tab ? tab.name : panes.value[paneId]?.profile.name) ?? '';

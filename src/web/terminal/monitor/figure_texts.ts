@@ -1,6 +1,6 @@
 import { formatByteSize } from '../../widgets/format_byte_size';
 
-/** What stands in place of a figure that nobody knows. */
+/** Stands in place of an unknown figure. */
 export const UNKNOWN = '–';
 
 export const percentText = (percent?: number) => (percent === undefined ? UNKNOWN : `${percent}%`);

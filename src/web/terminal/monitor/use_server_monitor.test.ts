@@ -42,7 +42,8 @@ test('a server is left alone until somebody looks, and while nobody does', async
   isSeen.value = true;
   await vi.advanceTimersByTimeAsync(0);
   tell({ termId: 'one', type: 'status', status: sshStatus.CONNECTED, message: '' });
-  // At once, for the rates after a second, and from then on when there can be something new.
+  // The monitor asks at once, again after a second, since rates need two samples, and from then on every ten
+  // seconds.
   for (const [ms, looks] of [
     [0, 1],
     [1000, 2],
@@ -56,7 +57,7 @@ test('a server is left alone until somebody looks, and while nobody does', async
   await vi.advanceTimersByTimeAsync(60_000);
   expect(get).toHaveBeenCalledTimes(3);
 
-  // What was shown a minute ago is gone before the answer comes.
+  // Figures that are a minute old disappear before the answer comes.
   get.mockReturnValueOnce(new Promise(() => {}));
   isSeen.value = true;
   await vi.advanceTimersByTimeAsync(0);

@@ -20,11 +20,11 @@ import {
 import { currentAccess } from '../../stores/saved/host_access';
 import { useTerminalStore } from '../../stores/terminal';
 
-/** After a first look, which tells no rates. */
+/** The second sample comes soon, since the first one has no rates. */
 const SECOND_LOOK_MS = 1000;
-/** A server's figures hardly change sooner. */
+/** The time between two samples. A server's figures hardly change sooner. */
 const LOOK_MS = 10_000;
-/** Older figures aren't shown as the current ones. */
+/** Figures older than this aren't shown as the current ones. */
 const OLD_AFTER_MS = 20_000;
 
 const FAILURE_KINDS = {
@@ -36,27 +36,28 @@ const FAILURE_KINDS = {
 
 export interface MonitorFailure {
   kind: (typeof FAILURE_KINDS)[keyof typeof FAILURE_KINDS] | 'unknown';
-  /** What is known beyond the kind. */
+  /** The error's own text; empty when there is none. */
   message: string;
   code?: ServiceFailure['code'];
 }
 
 /**
- * Watches an open server over a connection of its own while somebody looks. It connects when that happens first, and then
- * keeps the connection until its panel goes: another login may ask for another code.
+ * Watches an open server, over a connection of its own, while the person looks at the panel. It connects at
+ * the first look, and keeps the connection until the panel closes: a second login may ask for another
+ * one-time code.
  */
 export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean>>) {
   const store = useTerminalStore();
   const state = ref<'connecting' | 'watching' | 'failed'>('connecting');
   const sample = shallowRef<MonitorSample>();
   const failure = shallowRef<MonitorFailure>({ kind: 'unknown', message: '' });
-  /** Empty while there is no connection. */
+  /** The connection's id; empty while there is none. */
   let id = '';
   let isGone = false;
-  /** It connects as soon as somebody looks. */
+  /** A connection is to be opened as soon as the panel is seen. */
   let isDue = true;
   const isConnected = ref(false);
-  /** Whatever is asked then fails, but the connection goes on. */
+  /** The server doesn't answer at the moment. Requests fail then, but the connection may recover. */
   let isSilent = false;
   let nextLook: number | undefined;
 
@@ -81,7 +82,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
       if (isSilent) leaveReconnectGroup(member);
       isSilent = false;
       isConnected.value = true;
-      // Also when nobody looks any more: a connection that is never asked closes.
+      // Asks once even when nobody looks any more: the main process closes a connection that is never asked.
       if (!isSeen.value) void poll();
     } else if (status === sshStatus.SILENT) {
       isSilent = true;
@@ -91,7 +92,8 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
       fail({ kind: FAILURE_KINDS[level as keyof typeof FAILURE_KINDS] ?? 'unknown', message });
     } else if (status === sshStatus.DISCONNECTED) {
       isSilent = false;
-      // Finds out at once that it is lost, so that it comes back with the server's other connections.
+      // This request fails at once and so notes the loss, so that the monitor reconnects together with the
+      // server's other connections.
       void poll();
     }
   }
@@ -107,7 +109,7 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
 
   async function look(): Promise<void> {
     const asked = id;
-    // As after a laptop has slept.
+    // Figures can be old after the panel was hidden or the laptop slept.
     const isOld = Date.now() - (sample.value?.sampledAt ?? 0) > OLD_AFTER_MS;
     if (isOld) sample.value = undefined;
     await poll();
@@ -163,11 +165,11 @@ export function useServerMonitor(serverKey: string, isSeen: Readonly<Ref<boolean
 
   return {
     state,
-    /** The latest; undefined until the connection has brought one. */
+    /** The latest figures; undefined until the connection has brought some. */
     sample,
     failure,
     retry,
-    /** Asks the person for a better login; saved, it brings all connections of the server back. */
+    /** Asks the person to correct the login. Once it is saved, all connections to the server come back. */
     editLogin: () => reportRefusedLogin(member),
   };
 }

@@ -1,13 +1,13 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue';
 import type { InterfaceFigures, MonitorSample } from '../../../types/server_monitor';
 
-/** A minute, at one sample in ten seconds. */
+/** Seven samples, ten seconds apart, span a minute. */
 const POINTS = 7;
 
-/** What has gone through one network interface of a server lately. */
+/** The recent traffic through one network interface of a server. */
 export function useTraffic(sample: Readonly<Ref<MonitorSample | undefined>>) {
   const name = ref('');
-  /** The latest comes last. */
+  /** Samples of that interface; the latest comes last. */
   const history = shallowRef<readonly InterfaceFigures[]>([]);
 
   function add(interfaces: InterfaceFigures[] = []): boolean {

@@ -1,16 +1,18 @@
 /**
- * The person types for a server as soon as they have opened it, but the first terminal after a start takes a moment to
- * be there: its keys wait here, or a command would lose its first letters and run all the same.
+ * Keeps what the person types right after they have opened a server. The first terminal after a start takes a
+ * moment to load; without this, a command would lose its first letters and run all the same.
  */
 
-/** In milliseconds. A terminal that isn't there by then has failed. */
+/**
+ * In milliseconds. If there is no terminal by then, it has failed to load, and the keys go to the page again.
+ */
 const LIMIT = 10_000;
 const TEXTS: Partial<Record<string, string>> = { Enter: '\r', Backspace: '\x7f', Tab: '\t' };
 
 let held = '';
 let listening = new AbortController();
 
-/** From now on, until `takeKeys` or a click. */
+/** Keeps all typed text from now on, until `takeKeys` is called or the person clicks. */
 export function holdKeys(): void {
   takeKeys();
   listening = new AbortController();
@@ -21,7 +23,7 @@ export function holdKeys(): void {
   signal.addEventListener('abort', () => clearTimeout(timer));
 }
 
-/** Gives what was typed, and leaves the keys to the page again. */
+/** Returns the text that was typed, and gives the keys back to the page. */
 export function takeKeys(): string {
   const text = held;
   held = '';

@@ -1,20 +1,20 @@
-/** Through this the rest of the page reaches a terminal pane, wherever in the layout it stands. */
+/** How the rest of the page reaches a terminal pane, wherever in the layout it stands. */
 export interface PaneHandle {
   paneId: string;
   /** The key of the pane's server, or the id of the local resource. */
   serverKey: string;
-  /** Only panes with a shell on this machine have one. */
+  /** Set only for panes whose shell runs on this machine. */
   resource?: { kind: 'local'; resourceId: string };
-  /** What the person calls it. */
+  /** The name that the person knows the pane by. */
   name(): string;
   isReady(): boolean;
-  /** A program has the screen for itself. */
+  /** A full-screen program, such as an editor, is running. */
   isFullScreen(): boolean;
   /** Types a command into an empty line and runs it; false when the pane refuses it. */
   writeXterm(command: string): Promise<boolean>;
-  /** Fits the terminal to its place, once things have come to rest. */
+  /** Fits the terminal to the size of its pane, once that has stopped changing. */
   refit(): void;
   focus(): void;
-  /** Also scrolls to the newest line. */
+  /** Gives the terminal the focus and scrolls to its newest line. */
   focusLatest(): void;
 }

@@ -11,7 +11,7 @@ interface SplitChoices {
   hasSelection: boolean;
 }
 
-/** While the server refuses the login nothing else makes sense. */
+/** The whole menu while the server refuses the login: nothing else makes sense then. */
 export const REFUSED_MENU: MenuItem[] = [
   { value: 'reconnection', labelKey: 'word.reconnect', image: 'icon-reconnection.png' },
 ];
@@ -35,7 +35,9 @@ export function paneMenu(choices: SplitChoices): MenuItem[] {
   ];
 }
 
-/** Opens the site that a menu's value names, with the selected text; false when it names none. */
+/**
+ * Opens the web site that this menu item names, with the selected text; false when the item names no site.
+ */
 export function openSite(value: string, session: ShellTerminal): boolean {
   const site = findSite(value);
   if (site?.takesText) session.getSelection(site.address);

@@ -2,7 +2,10 @@ import type { PaneHandle } from './pane_handle';
 
 const handles = new Map<string, PaneHandle>();
 
-/** Makes a pane reachable; gives the way to take it out again, which leaves a successor of the same id in place. */
+/**
+ * Makes a pane reachable by its id. Returns the function that takes it out again, unless another pane has
+ * taken over the id.
+ */
 export function registerPane(handle: PaneHandle): () => void {
   handles.set(handle.paneId, handle);
   return () => {

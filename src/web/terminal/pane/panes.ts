@@ -1,5 +1,5 @@
 import { defineAsyncComponent } from 'vue';
 
-/** The emulator is large, and no start waits for it. */
+/** The terminal emulator is large, so it is loaded after the start of the page. */
 export const loadTerminalPane = () => import('./SshTerminalPane.vue');
 export const SshTerminalPane = defineAsyncComponent(loadTerminalPane);

@@ -3,7 +3,10 @@ import { computed, type Ref, ref, watch } from 'vue';
 import { useTerminalThemeStore } from '../../stores/terminal_theme';
 import type { ShellTerminal } from '../session/shell_terminal';
 
-/** Keeps a pane's terminal in step with its place and with the look of this device, and opens its menu. */
+/**
+ * Keeps a terminal in step with the size of its pane and with this device's colours and font, and opens its
+ * menu.
+ */
 export function useTerminalView(
   element: Readonly<Ref<HTMLElement | null>>,
   session: Readonly<Ref<ShellTerminal | undefined>>,
@@ -35,7 +38,7 @@ export function useTerminalView(
     { flush: 'post' },
   );
 
-  /** These keys would otherwise go to the shell. */
+  /** The keys that open menus would otherwise go to the shell. */
   function openMenuByKey(event: KeyboardEvent): void {
     const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
     if (!isMenuKey || event.isComposing || !element.value) return;
@@ -49,7 +52,7 @@ export function useTerminalView(
     '--terminal-ground': theme.resolvedColors.background,
     '--terminal-text': theme.resolvedColors.foreground,
   }));
-  /** When the menu was opened. */
+  /** Text was selected when the menu opened. */
   const hasSelection = computed(() => menuAt.value !== undefined && session.value?.hasSelection === true);
   return { menuAt, hasSelection, colours, fitWhenActive };
 }
