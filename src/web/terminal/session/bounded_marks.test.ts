@@ -11,7 +11,7 @@ test('accents without end stay few, and take no room from what follows', async (
   const line = () => emulator.buffer.active.getLine(0)?.translateToString(true);
   await write(`a${'\u0301'.repeat(1000)}b`);
   expect(line()).toMatch(/^a\u0301{20}b$/);
-  // What comes in its place has its own.
+  // A new character in the same cell can have marks again.
   await write('\re\u0301');
   expect(line()).toBe('e\u0301b');
   const wales = '\u{1f3f4}\u{e0067}\u{e0062}\u{e0077}\u{e006c}\u{e0073}\u{e007f}';

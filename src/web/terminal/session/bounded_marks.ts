@@ -1,21 +1,24 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** Accents and the like on one character, in code units. No script has as many, and the flag of Wales has 12. */
+/**
+ * The most accents and similar marks on one character, in code units. No script has as many, and the flag of
+ * Wales, whose parts count as marks, has 12.
+ */
 const MOST_MARKS = 20;
 
-/** The library's own row of cells, of which its types say nothing. */
+/** The emulator's class for a row of cells, which its types don't describe. */
 interface Cells {
   isCombined(at: number): number;
   getString(at: number): string;
   addCodepointToCell(at: number, codepoint: number, width: number): void;
 }
 
-/** All terminals share them. */
+/** The classes that are changed already. All terminals share one, so it must be changed only once. */
 const bounded = new WeakSet<Cells>();
 
 /**
- * The browser takes minutes to draw a character with a million accents, which a server or a file may hold, and the window
- * would stand still with every other terminal. Further ones are left out.
+ * Leaves out marks beyond `MOST_MARKS` on one character. A server or a file may send a character with a
+ * million accents; the browser would take minutes to draw it, and the whole window would stand still.
  */
 export function boundMarks(emulator: Pick<Terminal, 'rows'>): void {
   const { _core } = emulator as unknown as {

@@ -2,22 +2,25 @@ import type { Terminal } from '@xterm/xterm';
 
 type Handler = (params: { params: Int32Array }) => boolean;
 
-/** The library's own door to its parser. The public one hands out a copy of the numbers. */
+/**
+ * The emulator's internal access to its parser. Handlers that are registered by the public one get only a
+ * copy of the parameters, which they can't change.
+ */
 interface Parser {
   registerCsiHandler(id: { final: string }, handler: Handler): void;
 }
 
-/** What is done once for each line: lines put in and taken out, and scrolling. */
+/** Sequences that repeat for each line: insert and delete lines, scroll up and down. */
 const BY_LINES = ['L', 'M', 'S', 'T'];
-/** Tabs, forward and back. */
+/** Sequences that move forward or back by a number of tabs. */
 const BY_TABS = ['I', 'Z'];
-/** The last character, once more. */
+/** The sequence that repeats the last character. */
 const BY_CHARACTERS = ['b'];
 
 /**
- * A program may ask for two billion repeats, by a few bytes of a file that isn't text. The emulator would go
- * through them one by one, and the window with every other terminal stand still. More than fill the screen change
- * nothing.
+ * Limits how often a sequence is repeated to what fills the screen; more would change nothing. A few bytes of
+ * a binary file may ask for two billion repeats. The emulator would go through them one by one, and the whole
+ * window would stand still.
  */
 export function boundRepeats(emulator: Pick<Terminal, 'rows' | 'cols'>): void {
   const parser = (emulator as unknown as { _core: Parser })._core;
@@ -25,7 +28,7 @@ export function boundRepeats(emulator: Pick<Terminal, 'rows' | 'cols'>): void {
     for (const final of finals) {
       parser.registerCsiHandler({ final }, ({ params }) => {
         params[0] = Math.min(params[0] ?? 0, most());
-        // The emulator's own handler follows, with the same numbers.
+        // With `false`, the emulator's own handler runs next, with the changed parameters.
         return false;
       });
     }

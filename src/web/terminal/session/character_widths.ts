@@ -1,13 +1,13 @@
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import type { IUnicodeVersionProvider, Terminal } from '@xterm/xterm';
 
-/** From here on stand the pictures, some of them newer than the library's table. */
+/** The pictures of Unicode begin here. Some are newer than the library's table of widths. */
 const FIRST_PICTURE = 0x1f300;
 const WIDE_BY_DEFAULT = /^\p{Emoji_Presentation}$/u;
 
 /**
- * Gives each character as many cells as the programs on a server count for it. Where the two differ, every
- * later column of the line is wrong.
+ * Gives each character as many cells as programs on servers count for it. Where the two differ, every later
+ * column of the line is wrong.
  */
 export function countCellsAsServersDo(emulator: Pick<Terminal, 'unicode'>): void {
   const { unicode } = emulator;

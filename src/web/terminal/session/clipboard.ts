@@ -7,7 +7,10 @@ function report(error: unknown): void {
   showErrorToast(errorText(error));
 }
 
-/** Empty, and said so, when there is no text to be had. */
+/**
+ * Returns the clipboard's text. If there is none or it can't be read, the person is told, and the result is
+ * empty.
+ */
 export async function readClipboard(): Promise<string> {
   try {
     const text = await readClipboardText();
@@ -19,7 +22,7 @@ export async function readClipboard(): Promise<string> {
   }
 }
 
-/** False, and said so, when it takes none. */
+/** Copies a text. If that fails, the person is told, and the result is false. */
 export async function writeClipboard(text: string): Promise<boolean> {
   try {
     await navigator.clipboard.writeText(text);

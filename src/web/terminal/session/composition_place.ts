@@ -1,11 +1,14 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** Near the right edge, what an input method puts together stands over the line's end and not beyond it. */
+/**
+ * Keeps text that an input method is composing within the terminal: near the right edge, it is drawn over the
+ * end of the line instead of beyond it.
+ */
 export function keepCompositionInSight(emulator: Terminal, element: HTMLElement): void {
   const { textarea, element: whole } = emulator;
   const view = whole?.querySelector<HTMLElement>('.composition-view');
   if (!textarea || !view) return;
-  // The emulator has just put both in their place.
+  // The emulator's own listener runs first, and has just placed both elements.
   element.addEventListener('compositionupdate', () => {
     view.style.translate = '';
     const beyond = view.getBoundingClientRect().right - element.getBoundingClientRect().right;

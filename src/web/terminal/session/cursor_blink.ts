@@ -4,7 +4,7 @@ const PHASE_MS = 500;
 
 /**
  * Blinks the cursor of the terminal that has the focus; load it once the terminal is open. The emulator's own
- * animation, which the style sheet holds at its first picture, would have the browser draw sixty a second.
+ * animation would make the browser draw sixty times a second, so the style sheet pauses that one.
  */
 export class CursorBlink implements ITerminalAddon {
   private timer: number | undefined;
@@ -14,11 +14,12 @@ export class CursorBlink implements ITerminalAddon {
     const restart = () => {
       clearInterval(this.timer);
       if (document.activeElement !== textarea) return;
-      // A cursor that has just been drawn is a new element, and visible.
+      // After each drawing the cursor is a new element, and visible, so the phase begins anew.
       this.timer = window.setInterval(() => {
         const cursor = element?.querySelector('.xterm-cursor-blink');
         if (cursor) cursor.classList.toggle('xterm-cursor');
-        // One that stays steady has no such class, and is drawn anew before it blinks again.
+        // A steady cursor doesn't have this class. Before it blinks again it is drawn anew, which starts the
+        // timer.
         else clearInterval(this.timer);
       }, PHASE_MS);
     };

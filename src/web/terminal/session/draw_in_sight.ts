@@ -2,7 +2,7 @@ import type { Terminal } from '@xterm/xterm';
 
 type Place = [column: number, row: number] | undefined;
 
-/** What the emulator draws with, of which its types say nothing. */
+/** The part of the emulator that draws, which its types don't describe. */
 interface Drawing {
   _isPaused: boolean;
   _needsFullRefresh: boolean;
@@ -12,9 +12,9 @@ interface Drawing {
 }
 
 /**
- * Has an open terminal that is out of sight draw nothing until it is shown again. The emulator itself lets only
- * the rows wait: at every line that scrolls it draws the selection anew, and with it all rows, so that beside
- * fifty busy tabs no key came through.
+ * Makes an open terminal draw nothing while it is out of sight. By itself the emulator delays only the rows,
+ * but draws the selection at every line that scrolls, and with it all rows. With fifty busy tabs, no key came
+ * through.
  */
 export function drawOnlyInSight(emulator: Terminal): void {
   const drawing = (emulator as unknown as { _core: { _renderService: Drawing } })._core._renderService;

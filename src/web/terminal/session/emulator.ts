@@ -11,10 +11,10 @@ import { followLinks } from './links';
 import { RestingCursor } from './resting_cursor';
 import { ScreenReader } from './screen_reader';
 
-/** A long build or log can still be read from its start. */
+/** With this many lines, even a long build or log can be read from its start. */
 const SCROLLBACK_LINES = 10_000;
 
-/** A terminal in the colours of this device, not yet on screen. */
+/** Creates a terminal in this device's colours that isn't on screen yet. */
 export function createTerminalEmulator(font: TerminalFont): Terminal {
   const emulator = new Terminal({
     ...terminalFontOptions(font),
@@ -22,9 +22,10 @@ export function createTerminalEmulator(font: TerminalFont): Terminal {
     cursorStyle: 'block',
     minimumContrastRatio: READABLE_CONTRAST,
     scrollback: SCROLLBACK_LINES,
-    // For the widths of characters.
+    // Needed to set the widths of characters.
     allowProposedApi: true,
-    // A binary file on the screen is no error of ours, and to write down each of its bytes takes longer than all else.
+    // The emulator would log each unknown byte of a binary file, which takes longer than everything else, and
+    // is no error of this program.
     logLevel: 'off',
   });
   countCellsAsServersDo(emulator);

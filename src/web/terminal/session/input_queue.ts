@@ -1,15 +1,18 @@
-/** Types by itself once its turn has come. */
+/** A task that sends input by itself once its turn has come. */
 interface Work {
   begin(signal: AbortSignal): Promise<void>;
-  /** Its turn will never come. */
+  /** Called instead of `begin` when the task is dropped before its turn. */
   callOff(): void;
 }
 
-/** Keys, pastes and commands on their way to a shell, which gets them in the order in which a person gave them. */
+/**
+ * Keys, pastes and commands on their way to a shell. They reach it in the order in which the person gave
+ * them.
+ */
 export class InputQueue {
-  /** Typed texts, and the work between them. */
+  /** Typed texts, and the tasks between them, in order. */
   private readonly waiting: (string | Work)[] = [];
-  /** Stops the work that has the line; undefined while none has. */
+  /** Stops the task that is running; undefined while there is none. */
   private atWork: AbortController | undefined;
 
   constructor(
@@ -26,7 +29,10 @@ export class InputQueue {
     this.advance();
   }
 
-  /** Nothing else is sent while `work` has the line. Gives what it does, or undefined when its turn never came. */
+  /**
+   * Runs `work` when its turn has come, and sends nothing else until it is done. The result is that of
+   * `work`, or undefined when it was dropped before its turn.
+   */
   addWork<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
     return new Promise((done, fail) => {
       this.waiting.push({
@@ -37,23 +43,26 @@ export class InputQueue {
     });
   }
 
-  /** For `sendTyped`: `work` looks after the text that was just sent, ahead of all that waits. */
+  /**
+   * To be called from `sendTyped`: `work` runs right after the text that was just sent, before everything
+   * that waits.
+   */
   follow(work: (signal: AbortSignal) => Promise<void>): void {
     this.waiting.unshift({ begin: work, callOff: () => {} });
   }
 
-  /** Takes out everything. Work that has begun keeps the line until it has heard of that. */
+  /** Drops everything. A running task is told to stop, and nothing else is sent until it has. */
   drop(): void {
     this.atWork?.abort();
     this.dropWaiting();
   }
 
-  /** Takes out what stands behind the work that has the line. */
+  /** Drops everything that waits behind the running task. */
   dropWaiting(): void {
     for (const next of this.waiting.splice(0)) if (typeof next !== 'string') next.callOff();
   }
 
-  /** Sends all whose turn has come. */
+  /** Sends what waits, up to the next task. */
   advance(): void {
     while (this.isListening() && !this.atWork) {
       const next = this.waiting.shift();

@@ -2,18 +2,19 @@ import type { Terminal } from '@xterm/xterm';
 import { INPUT_METHOD_KEY } from '../../widgets/key_events';
 
 /**
- * Sends what an input method gives, dictated words and chosen emoji. The emulator would look for all of that in its
- * field a turn later, when on a busy machine the next keys have come, too, or the text hasn't yet: characters were
- * lost, doubled or out of order. So it never finds any there.
+ * Sends text that comes from an input method, from dictation or from a choice of emoji. The emulator would
+ * look for it in its text field one turn later. On a busy machine, the next keys have come by then, or the
+ * text hasn't yet, and characters were lost, doubled or out of order. So the field is emptied before the
+ * emulator looks.
  */
 export function takeInsertedText(emulator: Terminal, element: HTMLElement): void {
   const { textarea } = emulator;
   if (!textarea) return;
-  /** What comes into the field next is a key's, which the emulator sends by itself. */
+  /** The next text in the field comes from a key that the emulator sends by itself. */
   let isSent = false;
   /** A composed text that has yet to be sent. It is dropped when the field loses the keys. */
   let composed = '';
-  /** Compositions that have ended, and that the emulator has yet to look for. */
+  /** The number of ended compositions for which the emulator has yet to look into the field. */
   let expected = 0;
 
   const send = () => {
@@ -31,10 +32,11 @@ export function takeInsertedText(emulator: Terminal, element: HTMLElement): void
     isSent = false;
     if (keyCode === INPUT_METHOD_KEY && !isComposing) textarea.value = '';
   });
-  // After a composition it can come without the key's first event.
+  // After a composition, this event can come without a `keydown` before it.
   listen('keypress', (event) => {
     send();
-    // Only a screen reader needs it in the field. To put it there keeps the browser longer than all else about a key.
+    // Only a screen reader needs the character in the field. To put it there takes the browser longer than
+    // everything else about a key.
     isSent = emulator.options.screenReaderMode === true;
     if (!isSent) event.preventDefault();
   });
@@ -42,7 +44,7 @@ export function takeInsertedText(emulator: Terminal, element: HTMLElement): void
     composed = '';
   });
   listen('compositionstart', send);
-  // Behind the emulator's own listener, so that its timer ends first.
+  // This listener runs after the emulator's own, so that the emulator's timer ends first.
   element.addEventListener('compositionend', ({ data }) => {
     composed = data;
     textarea.value = '';
@@ -60,7 +62,7 @@ export function takeInsertedText(emulator: Terminal, element: HTMLElement): void
       emulator.input(event.data);
     }
     isSent = false;
-    // A screen reader says what has come into the field.
+    // A screen reader reads out what has come into the field, so the text stays there for it.
     if (expected > 0 || !emulator.options.screenReaderMode) textarea.value = '';
   });
 }

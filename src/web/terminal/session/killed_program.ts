@@ -5,24 +5,34 @@ import type { TerminalTransport } from './transport';
 
 const BACKSPACE = '\x7f';
 const CLICK = /^\p{Cc}\[<(\d+;\d+;\d+[Mm])$/u;
-/** As a line editor shows clicks, and as a terminal does where none is at work. */
+/**
+ * The text that mouse clicks leave on the line, with or without the start of the escape sequence: that
+ * depends on whether a line editor is reading.
+ */
 const TYPED_CLICKS = /(?:(?:\^\[\[<)?\d+;\d+;\d+[Mm])+$/;
-/** Most shells show one of these before what is typed. Few programs do, and those are asked about. */
+/**
+ * Most shells end their prompt with one of these. Few full-screen programs show one before the cursor; for
+ * those, the server is asked.
+ */
 const PROMPT = /[#$%>❯➜] /;
-/** In milliseconds. Each look is a command on the server, for which the keys of a living program wait. */
+/**
+ * In milliseconds. After a living program was found, the server isn't asked again for this long: each
+ * question is a command there, for which the program's keys wait.
+ */
 const LOOK_AGAIN = 10_000;
-/** So many times as long as the last look took, where that is longer: a slow server is asked less often. */
+/** On a slow server the pause is longer: this many times the duration of the last question. */
 const REST = 20;
 
 /**
- * A program that was killed, or whose server has gone, leaves its shell the mouse and a screen of its own. There a click
- * types into the line, and the wheel brings old commands into it: so the first one gives the terminal back.
+ * Gives the terminal back to the shell after a full-screen program was killed or lost its server. Such a
+ * program leaves mouse reports and the alternate screen switched on. A click would then type into the shell's
+ * line, and the wheel would bring back old commands.
  */
 export class KilledProgram {
-  /** What a shell would show of it; empty once something else was sent. */
+  /** The text that a shell would show for the last mouse report; empty once something else was sent. */
   private lastClick = '';
   private look: Promise<boolean> | undefined;
-  /** A program has the screen; nobody looks again before then. */
+  /** Until this time, the program that was last found on the screen is taken to be running still. */
   private aliveUntil = 0;
 
   constructor(
@@ -34,18 +44,21 @@ export class KilledProgram {
     this.lastClick = CLICK.exec(text)?.[1] ?? '';
   }
 
-  /** Looks at what has been printed, and gives the keys that take a click out of the line again. */
+  /**
+   * If the shell shows a click as text, gives it the terminal back, and returns the keys that delete that
+   * text.
+   */
   removeClicks(): string {
     if (!this.lastClick) return '';
     const line = textBeforeCursor(this.emulator);
     if (!line.endsWith(this.lastClick)) return '';
     this.lastClick = '';
     this.emulator.write(backToLine(this.emulator));
-    // An escape is one character that is shown as two.
+    // The line shows an escape as two characters, but one backspace deletes it.
     return BACKSPACE.repeat(TYPED_CLICKS.exec(line)?.[0].replaceAll('^[', '^').length ?? 0);
   }
 
-  /** True when the screen was a killed program's. */
+  /** True when the program on the screen was killed, and the shell has the terminal back. */
   async takeScreenBack(): Promise<boolean> {
     if (!PROMPT.test(textBeforeCursor(this.emulator)) || performance.now() < this.aliveUntil) return false;
     this.look ??= this.findShell().finally(() => {

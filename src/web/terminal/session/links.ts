@@ -2,8 +2,9 @@ import type { Terminal } from '@xterm/xterm';
 import { openOutside } from '../../calls';
 
 /**
- * Opens the links that programs mark as such in the system's browser. Their text may say anything, so the
- * pointer shows where they lead, and a click that only selects or gives the focus follows none.
+ * Opens links that programs mark as such in the system's browser. Their text may say anything, so the address
+ * shows at the pointer, and only a click with Ctrl or Cmd follows a link: others may just select text or give
+ * the focus.
  */
 export function followLinks(emulator: Terminal): void {
   const tell = (address: string) => {

@@ -2,15 +2,22 @@ import type { Terminal } from '@xterm/xterm';
 import { pasteInput } from './command_input';
 import { textBeforeCursor } from './cursor_line';
 
-/** In milliseconds. A shell that hasn't shown the text by then is left alone: the next keys wait for it. */
+/**
+ * In milliseconds. If the shell hasn't shown the text by then, it stays as it is: the next keys are waiting
+ * for this.
+ */
 const ECHO = 1000;
-/** What zsh shows for a byte that it can't read. In the command it stands for any character: `rm 记录` removes `backup`. */
+/**
+ * What zsh shows for a byte that it can't read. In a command, such a byte matches any character: `rm 记录`
+ * removes `backup`.
+ */
 const MISREAD = '<ffffffff>';
 const BACKSPACE = '\x7f';
 
 /**
- * What puts a text in the place of the same one that was just typed into zsh, if that has no locale for it: pasted, it
- * is read well. Empty where zsh shows the text itself, and undefined where any shell can read it.
+ * The keys that replace a text that was just typed into a zsh without a locale by the same text as a paste,
+ * which zsh reads correctly. They are empty where zsh has read the typed text correctly. The result is
+ * undefined for plain ASCII, which any shell can read.
  */
 export function mendMisread(text: string, emulator: Terminal): Promise<string> | undefined {
   if (!/\P{ASCII}/u.test(text)) return undefined;
@@ -31,7 +38,7 @@ export function mendMisread(text: string, emulator: Terminal): Promise<string> |
   });
 }
 
-/** With the row above, from which the line may go on. */
+/** The text before the cursor, with the row above, in which the line may begin. */
 function textToCursor(emulator: Terminal): string {
   const { active } = emulator.buffer;
   const above = active.getLine(active.baseY + active.cursorY - 1)?.translateToString() ?? '';

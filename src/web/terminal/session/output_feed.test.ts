@@ -4,7 +4,7 @@ import { OutputFeed } from './output_feed';
 
 const SIZE = { rows: 10, cols: 40, scrollback: 50, allowProposedApi: true };
 
-/** Everything that a person could see or scroll to. */
+/** All lines that a person could see or scroll to. */
 function contents({ buffer: { active } }: Terminal) {
   const lines = Array.from({ length: active.length }, (_, y) => active.getLine(y)?.translateToString(true));
   return { lines, cursor: [active.cursorX, active.cursorY], top: active.viewportY };

@@ -2,35 +2,35 @@ import type { Terminal } from '@xterm/xterm';
 
 type Emulator = Pick<Terminal, 'rows' | 'write'> & { options: { scrollback?: number | undefined } };
 
-/** Half a frame: nobody sees what is written in between. */
+/** Half the time of a frame: nobody sees what is drawn in between. */
 const GATHER_MS = 8;
-/** In a flood nobody reads along, and drawing costs more than everything else. */
+/** The pause in a flood of output. Nobody reads along then, and drawing costs more than everything else. */
 const FLOOD_GATHER_MS = 33;
 /**
- * In characters. Between two pieces the emulator lets the page go on, whose keys would otherwise wait for seconds: some
- * sequences take it a thousand times as long as text.
+ * In characters. Between two pieces the emulator lets the page handle keys, which would otherwise wait for
+ * seconds: some sequences take it a thousand times as long as plain text.
  */
 const PIECE = 8 * 1024;
-/** Characters that may wait before it is worth looking for lines that nobody will see. */
+/** With more characters than this waiting, it is worth looking for lines that nobody will see. */
 const SKIM_ABOVE = 128 * 1024;
 
 /**
- * Feeds an emulator at once when it has been quiet, and otherwise with whatever has gathered in the meantime.
- * That makes a flood cheap: most of its lines would scroll out of reach before they are drawn, so they need
- * not be written at all.
+ * Writes output to an emulator, at once when it has been quiet, and otherwise together with everything that
+ * has gathered since. That makes a flood cheap: most of its lines would scroll out of reach before they are
+ * drawn, so they aren't written at all.
  */
 export class OutputFeed {
   private waiting = '';
-  /** Of those whose text waits. */
+  /** The callbacks for the texts that are waiting. */
   private readonly callbacks: (() => void)[] = [];
-  /** Texts that follow the last output, and depend on where it ends. */
+  /** Functions that compose a text to follow the last output. What they return depends on where that ends. */
   private readonly endings: (() => string)[] = [];
   private busy = false;
   private skimAbove = SKIM_ABOVE;
 
   constructor(private readonly emulator: Emulator) {}
 
-  /** `taken` is called once the text is out of the way, be it written or scrolled past. */
+  /** Writes output, or skips it if it would scroll out of reach. `taken` is called in both cases. */
   write(text: string, taken?: () => void): void {
     this.waiting += text;
     if (taken) this.callbacks.push(taken);
@@ -38,7 +38,10 @@ export class OutputFeed {
     else if (this.waiting.length > this.skimAbove) this.skim();
   }
 
-  /** Leaves nothing out: `taken` is called once the emulator has answered all that the text asks. */
+  /**
+   * Writes a text without skipping lines. `taken` is called once the emulator has also answered the queries
+   * in it.
+   */
   writeWhole(text: string, taken: () => void): void {
     this.busy = true;
     writeInPieces(this.emulator, text, () => {
@@ -47,13 +50,13 @@ export class OutputFeed {
     });
   }
 
-  /** Writes once all output is drawn, whose end is known then. */
+  /** Writes a text below all output. `compose` is called once that is drawn, and so knows where it ends. */
   writeBelow(compose: () => string): void {
     this.endings.push(compose);
     if (!this.busy) this.rest();
   }
 
-  /** Writes at once, in place of what the emulator has yet to draw. */
+  /** Drops the output that is still waiting, and writes this text at once. */
   interrupt(text: string): void {
     this.waiting = '';
     this.endings.length = 0;
@@ -85,7 +88,7 @@ export class OutputFeed {
     else setTimeout(() => this.feed(), pause);
   }
 
-  /** True when there were lines to leave out. */
+  /** Leaves out waiting lines that nobody could see; true when there were any. */
   private skim(): boolean {
     const { rows, options } = this.emulator;
     const kept = dropScrolledLines(this.waiting, rows + (options.scrollback ?? 0));
@@ -107,13 +110,13 @@ function release(callbacks: (() => void)[]): void {
   for (const callback of callbacks) callback();
 }
 
-/** Everything but line ends, tabs and characters that simply stand where they are written. */
+/** Matches any character that does more than stand where it is written, except for line ends and tabs. */
 const CONTROL = /[^\t\n\r -~\u00a0-\uffff]/;
 const LINE_END = '\r\n';
 
 /**
- * Takes lines out of the middle that have scrolled out of reach once the last ones are written. The first line
- * stays, since it may complete a sequence that came before.
+ * Removes lines from the middle that will have scrolled out of reach once the last ones are written. The
+ * first line stays, since it may complete a sequence that began before.
  */
 function dropScrolledLines(text: string, reach: number): string {
   let end = text.length;

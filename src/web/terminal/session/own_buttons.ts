@@ -1,8 +1,9 @@
 import type { Terminal } from '@xterm/xterm';
 
 /**
- * The middle button pastes and the right one opens the menu, whatever runs. A program that takes the mouse would paste
- * something of its own besides, or open a menu, in which a letter of the next paste can end its shell.
+ * Makes the middle button paste and the right one open the menu, whatever program is running. A program that
+ * takes the mouse would also paste something of its own, or open its own menu, in which a letter of the next
+ * paste can end its shell.
  */
 export function keepOwnButtons(emulator: Terminal, element: HTMLElement): void {
   const keep = (event: MouseEvent) => {

@@ -1,21 +1,24 @@
-/** A held key or a double click asks several times and means one paste. */
+/**
+ * In milliseconds. Requests closer together than this count as one: a held key or a double click asks several
+ * times, but means one paste.
+ */
 const SETTLE_MS = 120;
-/** What comes sooner after a paste was not meant. */
+/** In milliseconds. A request that comes sooner after a paste was not meant. */
 const PAUSE_MS = 500;
 
 type Answer = (pasted: boolean) => void;
 
-/** Gathers requests to paste, so that a burst of them pastes once; all of them learn how it went. */
+/** Gathers requests to paste, so that a burst of them pastes once. All of them get the result. */
 export class PasteBurst {
   private timer: number | undefined;
   private lastPaste = Number.NEGATIVE_INFINITY;
   private waiting: Answer[] = [];
-  /** Those who have asked for the paste that is under way. */
+  /** The requests that wait for the result of the paste that is under way. */
   private asked: Answer[] | undefined;
   private given: string | undefined;
 
   constructor(
-    /** Pastes what was given, or else the clipboard's text; true once that went to the session. */
+    /** Pastes the given text, or else the clipboard's; true when it went to the session. */
     private readonly paste: (given?: string) => Promise<boolean>,
   ) {}
 
@@ -26,7 +29,10 @@ export class PasteBurst {
     return new Promise((answer) => this.waiting.push(answer));
   }
 
-  /** The person does something else: what waits is pasted at once, and the next request is for a paste of its own. */
+  /**
+   * To be called when the person does something else: a waiting paste is made at once, and the next request
+   * counts as a new one.
+   */
   end(): void {
     clearTimeout(this.timer);
     if (this.waiting.length > 0) this.settle();
@@ -34,7 +40,7 @@ export class PasteBurst {
     this.asked = undefined;
   }
 
-  /** As `end`, but what waits is not pasted. */
+  /** Like `end`, but a waiting paste is dropped. */
   cancel(): void {
     for (const answer of this.waiting.splice(0)) answer(false);
     this.end();

@@ -1,7 +1,7 @@
 import { t } from '../../locales';
 import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 
-/** In characters. Nobody reads on, and the page would draw a megabyte for seconds. */
+/** In characters. Nobody reads further, and the page would take seconds to draw a megabyte. */
 const LONGEST_SHOWN = 10_000;
 
 const LINE_END = /\r\n|\r|\n/;
@@ -9,8 +9,8 @@ const LINE_END = /\r\n|\r|\n/;
 export const hasSeveralLines = (text: string) => LINE_END.test(text);
 
 /**
- * For whoever can't tell a paste from keys: each line would run at once, also one that a page has put unseen into what
- * was copied.
+ * Asks before a text of several lines is pasted into a program that can't tell a paste from keys. Each line
+ * would run at once, even one that a web page has hidden in the copied text.
  */
 export async function mayBeTyped(text: string): Promise<boolean> {
   if (!hasSeveralLines(text)) return true;

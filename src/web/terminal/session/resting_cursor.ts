@@ -1,6 +1,9 @@
 import type { ITerminalAddon, Terminal } from '@xterm/xterm';
 
-/** Two thirds of what an idle terminal costs is its blinking cursor. */
+/**
+ * After this long without a key the cursor stops blinking, which makes up two thirds of the work of an idle
+ * terminal.
+ */
 const REST_AFTER_MS = 10_000;
 
 /** The cursor blinks while somebody types, and stands still a while after the last key. */

@@ -1,6 +1,6 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** The emulator's own colours, which are one object each. */
+/** The emulator's object for a colour. It has one for each, so they can be compared by identity. */
 type Color = object;
 
 type MendContrast = (
@@ -11,15 +11,16 @@ type MendContrast = (
   ...overrides: unknown[]
 ) => boolean;
 
-/** What the emulator draws rows with, of which its types say nothing. */
+/** The part of the emulator that draws rows, which its types don't describe. */
 interface RowPainter {
   _applyMinimumContrast: MendContrast;
   _themeService: { colors: { foreground: Color; background: Color } };
 }
 
 /**
- * Has reversed text, such as a table's head or a hit of a search, stand in full contrast in an open terminal. It is drawn
- * in the colour of the ground, but the emulator takes it for text of the usual colour on a ground of the same one.
+ * Draws reversed text, such as a table's head or a hit of a search, in full contrast. Its colour is that of
+ * the background, but when the emulator checks the contrast, it takes this for the usual text colour on a
+ * background of the same colour, and would change it.
  */
 export function keepReversedTextReadable(emulator: Terminal): void {
   const { _core } = emulator as unknown as {

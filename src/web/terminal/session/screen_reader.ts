@@ -3,7 +3,7 @@ import { watch } from 'vue';
 import { locale, t } from '../../locales';
 import { useSettingsStore } from '../../stores/settings';
 
-/** Has a screen reader read the lines and what comes anew, while the person's settings ask for it. */
+/** Lets a screen reader read the terminal's lines and new output, while the person's settings ask for it. */
 export class ScreenReader implements ITerminalAddon {
   private stop = () => {};
 
@@ -14,7 +14,7 @@ export class ScreenReader implements ITerminalAddon {
       [isWanted, locale],
       ([wanted]) => {
         emulator.options.screenReaderMode = wanted;
-        // One that isn't read aloud tells how it would be.
+        // If the setting is off, the label says how to switch it on.
         const promptLabel = t(wanted ? 'terminal.heard.input' : 'terminal.heard.silent');
         Object.assign(Terminal.strings, { promptLabel, tooMuchOutput: t('terminal.heard.tooMuch') });
         emulator.textarea?.setAttribute('aria-label', promptLabel);

@@ -1,9 +1,12 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** How the emulator selects text that goes on from line to line. */
+/** The emulator's mode for a selection that continues from line to line. */
 const BY_CHARACTERS = 0;
 
-/** Selects all text. By itself the emulator would go on in rectangles after one, and copy wrapped lines in pieces. */
+/**
+ * Selects all text. After a rectangular selection the emulator would stay in that mode, and copy wrapped
+ * lines in pieces.
+ */
 export function selectAll(emulator: Terminal): void {
   const { _core } = emulator as unknown as {
     _core: { _selectionService: { _activeSelectionMode: number } };

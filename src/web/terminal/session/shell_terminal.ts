@@ -32,20 +32,24 @@ import { scrollByLines } from './wheel_lines';
 import { joinWrappedWords } from './wrapped_words';
 import { watchForZsh } from './zsh_prompt';
 
-/** In milliseconds. A shell that has shown its prompt anew is silent for so long, and takes a command. */
+/**
+ * In milliseconds. When a shell has written nothing for this long after its new prompt, it takes a command.
+ */
 const PROMPT_REST = 80;
 const PROMPT_LIMIT = 1000;
-/** A dragged border asks for many sizes; the one that stays counts. */
+/**
+ * In milliseconds. While a border is dragged, the terminal's size changes often; only the last one counts.
+ */
 const FIT_DELAY = 100;
 
-/** What Ctrl+/ sends in every terminal but this emulator: it undoes in shells and editors. */
+/** What other terminals send for Ctrl+/, which this emulator doesn't: it undoes in shells and editors. */
 const UNDO = '\x1f';
 const isUndo = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
   key === '/' && ctrlKey && !altKey && !metaKey;
 
 /**
- * One terminal on the page: the emulator in its element and, behind it, the shell that its owner connects, on a
- * server or here.
+ * A terminal on the page: the emulator in its element, and the session behind it, which runs on a server or
+ * on this machine.
  */
 export class ShellTerminal {
   private readonly emulator: Terminal;
@@ -56,10 +60,10 @@ export class ShellTerminal {
   private readonly isZsh: () => boolean;
   private fitTimer: number | undefined;
   private destroyed = false;
-  /** Whether the session may end is being found out. */
+  /** The person is being asked, or the server, whether the session may end. */
   private isEnding = false;
   private wroteAt = 0;
-  /** The last key is held down. It still asks for one paste, or one other session. */
+  /** The last key is held down. However often it repeats, it asks for only one paste or one new session. */
   private isKeyHeld = false;
 
   constructor(
@@ -83,7 +87,8 @@ export class ShellTerminal {
     keepCompositionInSight(this.emulator, element);
     this.input = new TerminalInput(this.transport, readClipboard, {
       pasted: (text) => this.preparePaste(text),
-      // For zsh a paste would take the place of what Ctrl+Y brings back. There, only what was misread is pasted.
+      // In zsh, a paste would replace the text that Ctrl+Y brings back. So typed text goes there as keys, and
+      // only what zsh has misread is pasted.
       typed: (text) => (this.mayEditLine() && !this.isZsh() ? typedInput(text) : text),
       mended: (text) => (this.mayEditLine() && this.isZsh() ? mendMisread(text, this.emulator) : undefined),
     });
@@ -92,7 +97,8 @@ export class ShellTerminal {
       this.killed.noteSent(text);
       this.input.type(text);
     });
-    // The old form of the mouse's reports. Right of column 95 it holds bytes that would not arrive as such.
+    // The emulator sends mouse reports in their old form here. To the right of column 95 they hold bytes that
+    // the session can't carry, so those reports are dropped.
     this.emulator.onBinary((bytes) => {
       if (/^\p{ASCII}*$/u.test(bytes)) this.input.type(bytes);
     });
@@ -111,7 +117,7 @@ export class ShellTerminal {
     await this.transport.reconnect();
   }
 
-  /** `done` runs once the terminal has taken the text. */
+  /** Writes output of the session. `done` runs once the terminal has taken the text. */
   writeTerminal(text: string, done?: () => void): void {
     if (this.destroyed) return;
     this.output.write(text, () => {
@@ -123,8 +129,9 @@ export class ShellTerminal {
   }
 
   /**
-   * Writes whole lines that are not the session's: below its output, or over the last lines of a full-screen
-   * program, of which everything else stays to be read and, now that the mouse selects again, copied.
+   * Writes lines of this program, such as why a session has ended, below the session's output. After a
+   * full-screen program, they replace its last lines; the rest stays readable and, since the mouse selects
+   * text again, can be copied.
    */
   say(lines: string): void {
     if (this.destroyed) return;
@@ -137,7 +144,10 @@ export class ShellTerminal {
     });
   }
 
-  /** What the emulator answers to it was answered long ago, and would be typed into the shell. */
+  /**
+   * Draws earlier output again. Programs' queries in it were answered long ago, so the emulator's new answers
+   * are dropped: the shell would take them for typed text.
+   */
   replay({ data, rows, cols }: LastOutput): void {
     if (this.destroyed) return;
     this.input.missKeys();
@@ -146,41 +156,45 @@ export class ShellTerminal {
     this.output.writeWhole(data, () => {
       this.input.ignoresAnswers = false;
       this.input.see(() => textBeforeCursor(this.emulator));
-      // A program with a screen of its own draws it anew when that changes its size.
+      // A full-screen program draws its screen anew when the size changes, so it gets another size for a
+      // moment.
       if (this.emulator.buffer.active.type === 'alternate')
         void this.transport.resize({ rows: rows - 1, cols, width: 0, height: 0 });
       this.resizeTerminal();
     });
   }
 
-  /** The session takes a size now, and soon keys. */
+  /** To be called when the session has started: it takes a size now, and keys soon. */
   openSession(): void {
     this.resizeTerminal();
     this.input.open();
   }
 
-  /** The connection asks something, and what was typed for its shell may be meant as the answer. */
+  /**
+   * Drops what was typed before the shell was ready. To be called when the connection asks something, since
+   * the typed text could be taken for the answer.
+   */
   forgetEarlyInput(): void {
     this.input.forgetEarly();
   }
 
-  /** What is typed from now on is for another session. */
+  /** Drops what was typed for this session, since another one follows. */
   dropInput(): void {
     this.input.drop();
   }
 
-  /** The line that the person types in is in the upper half of what shows. */
+  /** The cursor's line is in the upper half of the screen. */
   get typesAbove(): boolean {
     const { baseY, cursorY, viewportY } = this.emulator.buffer.active;
     return baseY + cursorY - viewportY < this.emulator.rows / 2;
   }
 
-  /** A program has the screen for itself. */
+  /** A full-screen program, such as an editor, is running. */
   isFullScreen(): boolean {
     return this.emulator.buffer.active.type === 'alternate';
   }
 
-  /** Types a command of any number of lines and runs it; false when no session takes it. */
+  /** Types a command of one or more lines into an empty line and runs it; false when no session takes it. */
   async runCommand(command: string): Promise<boolean> {
     const isSent = await this.takeLine(async (signal) => {
       if (!(await this.emptyLine(signal))) return false;
@@ -191,14 +205,17 @@ export class ShellTerminal {
     return isSent ?? false;
   }
 
-  /** For `work` that types a command: the person's own keys come behind it. Undefined when its turn never came. */
+  /**
+   * Runs `work`, which types a command, while the person's own keys wait behind it. The result is undefined
+   * when `work` never had its turn.
+   */
   takeLine<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
     return this.input.takeLine(work);
   }
 
   /**
-   * Takes away what stands at the prompt, or it would run with the next command; false when that was called off, no
-   * session takes keys, or a program asks something there.
+   * Deletes what stands at the prompt, which would otherwise run with the next command. False when the signal
+   * stopped this, no session takes keys, or a program is asking something there.
    */
   async emptyLine(signal: AbortSignal): Promise<boolean> {
     const isReady = () => !signal.aborted && !this.destroyed && this.transport.isReady();
@@ -211,7 +228,7 @@ export class ShellTerminal {
     return isReady();
   }
 
-  /** As if the person typed it there. */
+  /** Sends a text as if the person had typed it. */
   type(text: string): void {
     if (text) this.emulator.input(text);
   }
@@ -221,7 +238,10 @@ export class ShellTerminal {
     if (!this.destroyed) this.fitTimer = window.setTimeout(() => void this.fitTerminal(), delay);
   }
 
-  /** Fills the element with whole cells and tells the session; nothing while the element is hidden. */
+  /**
+   * Fills the element with whole cells and tells the session its new size. Does nothing while the element is
+   * hidden.
+   */
   async fitTerminal(): Promise<void> {
     clearTimeout(this.fitTimer);
     if (this.destroyed) return;
@@ -239,7 +259,7 @@ export class ShellTerminal {
     return { rows, cols };
   }
 
-  /** True when the clipboard's text went to the session. */
+  /** Pastes the clipboard's text; true when it went to the session. */
   pasteData(): Promise<boolean> {
     return this.input.paste();
   }
@@ -248,7 +268,7 @@ export class ShellTerminal {
     return this.emulator.hasSelection();
   }
 
-  /** False when nothing is copied. */
+  /** Copies the selected text; false when there was none or the copy failed. */
   async copyData(): Promise<boolean> {
     const selection = this.emulator.getSelection();
     if (!selection || !(await writeClipboard(selection))) return false;
@@ -256,12 +276,15 @@ export class ShellTerminal {
     return true;
   }
 
-  /** Opens a site's address with the selected text at its end. */
+  /** Opens a web site, with the selected text at the end of its address. */
   getSelection(address: string): void {
     void openOutside(address + encodeURIComponent(this.emulator.getSelection()));
   }
 
-  /** Opens a site that takes no text in its address; the selection waits on the clipboard. */
+  /**
+   * Opens a web site that takes no text in its address. The selected text is on the clipboard, ready to be
+   * pasted there.
+   */
   async getSelectionVal(address: string): Promise<void> {
     await writeClipboard(this.emulator.getSelection());
     void openOutside(address);
@@ -271,7 +294,7 @@ export class ShellTerminal {
     this.emulator.options.theme = useTerminalThemeStore().resolvedColors;
   }
 
-  /** Takes the device's font, which also ends a zoom. */
+  /** Applies the device's font, which also ends a zoom. */
   setFont(refit = true): void {
     const next = terminalFontOptions(useTerminalThemeStore().settings.font);
     const { fontFamily, fontSize } = this.emulator.options;
@@ -280,13 +303,16 @@ export class ShellTerminal {
     if (refit) this.resizeTerminal(0);
   }
 
-  /** A program that has the screen for itself would draw on around what is gone; one that was killed leaves it. */
+  /**
+   * Clears the terminal. A full-screen program keeps its screen, since it wouldn't draw the missing parts
+   * again; if it was killed, the shell gets the terminal back.
+   */
   clear(): void {
     if (this.isFullScreen()) void this.killed.takeScreenBack();
     else this.emulator.clear();
   }
 
-  /** Makes the terminal ready for another session, below what the last one has left to read. */
+  /** Makes the terminal ready for another session, below everything that the last one has written. */
   resetSession(): void {
     if (!this.destroyed) this.output.interrupt(freshStart(this.emulator));
   }
@@ -300,7 +326,7 @@ export class ShellTerminal {
     this.emulator.scrollToBottom();
   }
 
-  /** Ends the session and keeps the terminal, in which Enter starts another one. */
+  /** Ends the session and keeps the terminal. The Enter key then starts a new session. */
   async dispose(): Promise<void> {
     if (!(await this.mayEnd())) return;
     clearTimeout(this.fitTimer);
@@ -334,7 +360,10 @@ export class ShellTerminal {
     'view.scrollBottom': () => this.emulator.scrollToBottom(),
   };
 
-  /** Asks whether what runs may be ended. False for a second call while the first has no answer. */
+  /**
+   * Asks whether the running programs may be ended. A second call is refused while the first has no answer
+   * yet.
+   */
   private async mayEnd(): Promise<boolean> {
     if (this.destroyed || this.isEnding) return false;
     this.isEnding = true;
@@ -344,7 +373,9 @@ export class ShellTerminal {
     return may && !this.destroyed;
   }
 
-  /** What follows an interrupt too closely is thrown away with the line. */
+  /**
+   * Waits for the prompt after an interrupt. A shell throws away keys that follow an interrupt too closely.
+   */
   private async nextPrompt(): Promise<void> {
     const start = performance.now();
     let now = start;
@@ -354,7 +385,10 @@ export class ShellTerminal {
     }
   }
 
-  /** False when the one that has the screen was killed. What is typed meanwhile is meant for where the keys lead. */
+  /**
+   * Sends keys to a full-screen program; false when it was killed, and the shell has the terminal back. Text
+   * that is typed meanwhile waits, and goes to whichever of the two has the keys then.
+   */
   private async sendToProgram(keys: string): Promise<boolean> {
     const isGone = await this.takeLine(async (signal) => {
       const isBack = await this.killed.takeScreenBack();
@@ -364,17 +398,18 @@ export class ShellTerminal {
     return !isGone;
   }
 
-  /** False keeps a key from the emulator. */
+  /** Handles a key before the emulator does; false when the emulator must not handle it. */
   private handleKey(event: KeyboardEvent): boolean {
     this.isKeyHeld = event.type === 'keydown' && event.repeat;
     if (event.isComposing) {
       event.stopPropagation();
-      // The input method hasn't taken this one. The emulator would send the half of a text, and the browser change it.
+      // During a composition, the input method hasn't taken this key. The emulator would send the unfinished
+      // text, and the browser would change it.
       if (event.keyCode !== INPUT_METHOD_KEY) event.preventDefault();
       return false;
     }
     if (event.type !== 'keydown') return true;
-    // What becomes of it is told by the text that comes.
+    // The input method handles this key, and its text comes by another event.
     if (event.keyCode === INPUT_METHOD_KEY) return false;
     const action = resolveShortcut(event, 'terminal.session');
     if (!action && isUndo(event)) {
@@ -389,11 +424,15 @@ export class ShellTerminal {
     if (handled) event.preventDefault();
     const isText = event.key.length === 1 && !event.ctrlKey && !event.altKey && !event.metaKey;
     if (handled || isText) event.stopPropagation();
-    // An input method makes `，` of a comma, which only the browser's next event tells. The emulator hears that one, too.
+    // For text the emulator must wait for the browser's next event, `keypress`: an input method may make `，`
+    // of a comma, and only that event tells.
     return !handled && !isText;
   }
 
-  /** The browser pastes by itself at some keys, and at a press of the middle button what is selected. */
+  /**
+   * Handles pastes that the browser starts by itself: at some keys, and at a press of the middle button,
+   * which pastes the selected text.
+   */
   private takePaste(event: ClipboardEvent): void {
     event.preventDefault();
     event.stopPropagation();
@@ -401,20 +440,26 @@ export class ShellTerminal {
     if (text && !this.isKeyHeld) void this.input.paste(text);
   }
 
-  /** Empty when the person has been asked about it and doesn't want it. */
+  /**
+   * Gives the input for a copied text, after a question where that is needed; empty when the person says no.
+   */
   private async preparePaste(copied: string): Promise<string> {
     const knowsPasting = () => this.emulator.modes.bracketedPasteMode;
-    // A password that was copied with its line's end needs no question, which would show it.
+    // When a program asks for an answer, a line end after a single copied line is dropped. A password then
+    // needs no question about several lines, which would show it.
     const isAnswer = !knowsPasting() && isQuestion(textBeforeCursor(this.emulator));
     const text = isAnswer ? copied.replace(/^(.*)\r?\n$/, '$1') : copied;
     const isSafe = knowsPasting() || (hasSeveralLines(text) && (await this.takesLinesAsText()));
     if (!(isSafe || (await mayBeTyped(text)))) return '';
-    // As with a key: whoever doesn't see what they have pasted pastes once more.
+    // As after a key, the newest line shows: a person who doesn't see the pasted text would paste it again.
     this.emulator.scrollToBottom();
     return pasteInput(text, knowsPasting(), this.input.followsEscape && !this.isFullScreen());
   }
 
-  /** Whether a shell that knows pasting may read the keys. A full-screen program may do more with a paste than with keys. */
+  /**
+   * Whether the keys may go to the line editor of a shell that knows bracketed paste. Full-screen programs
+   * know it, too, but may do more with a paste than with keys.
+   */
   private mayEditLine(): boolean {
     return this.emulator.modes.bracketedPasteMode && !this.isFullScreen();
   }
@@ -423,7 +468,7 @@ export class ShellTerminal {
     return this.isFullScreen() && (await this.transport.takesLinesAsText());
   }
 
-  /** False for an action that is not the terminal's own. */
+  /** Runs a shortcut; false when its action isn't one of the terminal's. */
   private runShortcut(actionId: string): boolean {
     const action = this.actions[actionId];
     if (action) void action();

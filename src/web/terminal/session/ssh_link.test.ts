@@ -18,7 +18,7 @@ const ssh = {
   setWindow: vi.fn(async () => ({ ok: true })),
   acknowledgeOutput: vi.fn(),
 };
-/** Reaches the link that listens. */
+/** Sends an event to the link under test. */
 let emit: (event: SshEvent) => void;
 const on = (listener: typeof emit) => {
   emit = listener;
@@ -75,7 +75,7 @@ async function connect(id: string): Promise<void> {
 
 test('events that come before the answer are drawn in their order, those of other sessions are not', async () => {
   ssh.connection.mockImplementationOnce(async () => {
-    // A flood elsewhere takes no room from them.
+    // A flood of output in another session takes no room from the events of this one.
     for (let line = 0; line < 1000; line++) emit(data('other', 'not mine'));
     emit(status('7', sshStatus.CONNECTED, 'Connected'));
     emit(data('7', 'one '));
@@ -137,7 +137,7 @@ test('a refused login is told once, and Enter waits for other credentials', asyn
   expect(statuses).toEqual([0, 4, 2, 4, 2]);
   expect(link.isOpening()).toBe(true);
 
-  // The person has corrected the host, or another device has.
+  // The host's record was corrected meanwhile, here or on another device.
   const server = { key: 'terminal:1', id: '1', name: '', iconName: '', params };
   terminal.get.mockResolvedValueOnce({ ok: true, data: { host: 'edited', pass: 'right' } });
   useTerminalStore().serverList.push({ ...server, status: 0, tabList: [] } as never);

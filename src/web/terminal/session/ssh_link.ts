@@ -9,42 +9,45 @@ import { showErrorToast } from '../../widgets/toasts';
 import { isAuthFailurePayload } from './auth_failure';
 import type { LastOutput, TerminalSize, TerminalTransport } from './transport';
 
-/** What the link needs of its terminal. */
+/** What the link calls on its terminal. */
 interface LinkScreen {
   write(text: string, taken?: () => void): void;
-  /** Writes whole lines that are not the session's, which has lost the terminal. */
+  /** Writes lines of this program below the output of a session that has ended. */
   say(lines: string): void;
-  /** Draws what the session has shown to an earlier page. */
+  /** Draws what the session has written to an earlier page. */
   replay(output: LastOutput): void;
-  /** Makes way for another session, below what this one has left to read. */
+  /** Makes the terminal ready for another session, below everything that this one has written. */
   leave(): void;
-  /** The session takes a size and keys. */
+  /** Tells the terminal that the session now takes a size and keys. */
   open(): void;
-  /** Follows the last words of a session: how to start another one. */
+  /** The line after a session's last words that says how to start another one. */
   retryLine(hasFailed: boolean): string;
 }
 
-/** Events of one session that come before the answer that names it; more than a start ever brings. */
+/**
+ * The most events to keep for each session until the answer to the connection says which one is this link's.
+ * A start never brings as many.
+ */
 const MAX_KEPT_EVENTS = 200;
 
-/** A session on a server, over one connection after the other. */
+/** A terminal's session on a server. After a loss it can connect again. */
 export class SshLink implements TerminalTransport {
   private id = '';
   connecting = false;
   onConnectingChange: ((connecting: boolean) => void) | undefined;
   onAuthFailed: (() => void) | undefined;
-  /** The session was ended by nobody, or could not begin. */
+  /** Called when the session was lost without anybody ending it, or could not begin. */
   onLost: (() => void) | undefined;
   onReconnect: (() => void) | undefined;
-  /** The line to the server carries nothing any more, or something again. */
+  /** Called when the server stops answering, and when it answers again. */
   onSilenceChange: ((isSilent: boolean) => void) | undefined;
   private connected = false;
-  /** The line carries nothing, and what would be typed now might reach the shell much later. */
+  /** The server doesn't answer at the moment. Text that is typed now might reach the shell much later. */
   private isSilent = false;
   private authFailed = false;
-  /** An attempt that is not the latest has been given up. */
+  /** The number of the latest connection attempt. Earlier attempts have been given up. */
   private attempt = 0;
-  /** While the session has no name yet, by the names of all that are heard of. */
+  /** Events by the id of their session, kept until this link knows its own id. */
   private readonly keptEvents = new Map<string, SshEvent[]>();
   private takenCharacters = 0;
   private toldSize = '';
@@ -61,7 +64,10 @@ export class SshLink implements TerminalTransport {
     return this.id !== '' && this.connected && !this.isSilent;
   }
 
-  /** After a refused login the person changes the credentials first, which then starts the session. */
+  /**
+   * After a refused login, Enter starts nothing: the person corrects the login first, and saving it starts
+   * the session.
+   */
   isOpening(): boolean {
     return this.connecting || this.authFailed || this.isSilent;
   }
@@ -86,7 +92,7 @@ export class SshLink implements TerminalTransport {
 
   async findWork(): Promise<string[]> {
     const { id } = this;
-    // One that this page takes over may be at work long since.
+    // A session that this page is still taking over counts, too: it may have been running programs for long.
     if (!id || !(this.connected || this.connecting)) return [];
     const name = useTerminalStore().findServer(this.serverKey)?.name ?? '';
     const answer = await window.ssh.activity(id);
@@ -95,7 +101,7 @@ export class SshLink implements TerminalTransport {
     return programs.length > 0 ? [t('extra.ending.programs', { name, programs: programs.join(', ') })] : [];
   }
 
-  /** One attempt; true when a session has begun, though its handshake may still fail. */
+  /** Makes one connection attempt; true when a session has an id, though its handshake may still fail. */
   async connect(): Promise<boolean> {
     if (this.connecting) return false;
     this.attempt += 1;
@@ -125,7 +131,7 @@ export class SshLink implements TerminalTransport {
     return true;
   }
 
-  /** Takes over a session that an earlier page has left; false when it is gone for good. */
+  /** Takes over a session that was left running by an earlier page; false when it is gone for good. */
   async resume(id: string): Promise<boolean> {
     this.attempt += 1;
     const { attempt } = this;
@@ -144,7 +150,8 @@ export class SshLink implements TerminalTransport {
   async reconnect(): Promise<void> {
     const store = useTerminalStore();
     const server = store.serverList.find(({ key }) => key === this.serverKey);
-    // One that comes back by itself leaves the person where they are.
+    // The server's page comes to the front only if the person asked for the connection, not when it comes
+    // back by itself.
     if (server && isAwaited()) store.activateServerConnection(server.id);
     this.leave();
     this.onReconnect?.();
@@ -164,7 +171,7 @@ export class SshLink implements TerminalTransport {
     if (!id || size === this.toldSize) return;
     this.toldSize = size;
     const { ok } = await window.ssh.setWindow(id, rows, cols, width, height);
-    // A session that wasn't ready for it hears of the size again.
+    // If the session wasn't ready for the size, the next call sends it again.
     if (!ok && this.toldSize === size) this.toldSize = '';
   }
 
@@ -173,7 +180,7 @@ export class SshLink implements TerminalTransport {
     this.screen.write(this.screen.retryLine(false));
   }
 
-  /** Gives up the session, or the attempt for one. */
+  /** Ends the session, or gives up the attempt to open one. */
   private leave(): void {
     const { id } = this;
     this.attempt += 1;
@@ -208,7 +215,10 @@ export class SshLink implements TerminalTransport {
     }
   }
 
-  /** Any session may turn out to be this one, and none can take another's room. */
+  /**
+   * Keeps an event of any session, since each may turn out to be this link's. Every session has its own
+   * limit, so that none can crowd out another.
+   */
   private keep(event: SshEvent): void {
     const events = this.keptEvents.get(event.termId) ?? [];
     if (events.length < MAX_KEPT_EVENTS) events.push(event);
@@ -222,7 +232,7 @@ export class SshLink implements TerminalTransport {
     this.screen.write(text, () => {
       if (id !== this.id) return;
       this.setConnecting(false);
-      // Blocks that were taken together are acknowledged together.
+      // Blocks of output that were drawn together are acknowledged by one call.
       if (this.takenCharacters === 0) queueMicrotask(() => this.acknowledge());
       this.takenCharacters += text.length;
     });
@@ -254,7 +264,7 @@ export class SshLink implements TerminalTransport {
     else if (hasFailed && !this.authFailed) this.onLost?.();
   }
 
-  /** The session has ended by itself, or never began. */
+  /** To be called when the session has ended by itself or never began. */
   private end(reason = '', hasFailed = true): void {
     const wasAlive = this.connected || this.connecting;
     this.connected = false;

@@ -7,7 +7,7 @@ let sent: string;
 let input: TerminalInput;
 const reconnect = vi.fn(async () => {});
 let clipboard: Promise<string>;
-/** What the person says to a question about a paste. */
+/** The person's answer to a question about a paste. */
 let wantsPaste: Promise<boolean>;
 
 beforeEach(() => {
@@ -46,7 +46,7 @@ function makeInput(): void {
   input.see(() => '$ ');
 }
 
-/** Ten keys a second. */
+/** Types ten keys a second. */
 async function type(text: string): Promise<void> {
   for (const key of text) {
     input.type(key);
@@ -270,7 +270,7 @@ test.each<[string, () => Promise<string>, () => Promise<void>, string]>([
     () => late(2000, ''),
     async () => {
       await type('/old\r'.repeat(8));
-      // Who has seen it goes on.
+      // After a pause the person has seen what happened, and their keys count again.
       await wait(1000);
       await type('x\r');
     },

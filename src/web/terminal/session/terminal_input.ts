@@ -4,82 +4,100 @@ import { InputQueue } from './input_queue';
 import { PasteBurst } from './paste_burst';
 import type { TerminalTransport } from './transport';
 
-/** In milliseconds. The pause before an Enter that does more than end a line. */
+/**
+ * In milliseconds. After a pause this long, the person has looked at the screen, and an Enter may start a
+ * session or run a line that has lost keys.
+ */
 const LOOK = 2000;
-/** A shell that shows no prompt by then listens all the same. */
+/** In milliseconds. A shell that has shown no prompt by then gets its keys all the same. */
 const SILENT_START = 1000;
 
 const ENTER = '\r';
-/** Enter, an interrupt and the end of input leave nothing at the prompt that a next key would belong to. */
+/** After Enter, Ctrl+C or Ctrl+D, the line at the prompt is empty, and the next key begins a new one. */
 const LINE_ENDS = [ENTER, INTERRUPT, '\x04'];
 const ESCAPE = '\x1b';
-/** With these vi takes keys for text again. Behind `r` it takes a single one. */
+/** The commands of vi after which keys are text again. After `r`, only a single one is. */
 const INSERTS = /^[AaCcIiRSs]$/;
-/** Behind an escape: what the emulator itself answers to a program, which may wait for it before it goes on. */
+/**
+ * What follows the escape in an emulator's answer to a program's query. The program may wait for it, so it
+ * isn't queued with the keys.
+ */
 const ANSWER = /^(?:[P\]].|\[[?>=]?[\d;]*(?:[cnRtIO]|\$y)$)/;
-/** In place of a prompt: a new password is wanted, or a yes. */
+/** The end of a line that asks for an answer, such as a password or a yes, instead of showing a prompt. */
 const QUESTION = /[:：?？]$|[[(（](?:y|yes)\/(?:n|no)\b[^\])）]*[\])）]$/i;
 
-/** Whether a program waits there for an answer, and would take a command for one. */
+/** Whether this line before the cursor asks for an answer. The program would take a command for one. */
 export const isQuestion = (line: string): boolean => QUESTION.test(line.trimEnd());
 
 const whenAborted = (signal: AbortSignal) =>
   new Promise<false>((stop) => signal.addEventListener('abort', () => stop(false), { once: true }));
 
-/** When a terminal was closed in mid-line: what is typed on comes to the next one, and isn't meant for it. */
+/**
+ * When a terminal last closed while the person was typing in it. The keys that follow go to the next
+ * terminal, but aren't meant for it.
+ */
 let brokenOffAt = Number.NEGATIVE_INFINITY;
 
-/** Something is missing in a line, which nothing that is typed on may complete. */
+/**
+ * Says that the line at the prompt lacks something that was typed or pasted. Keys that the person goes on
+ * typing must not complete such a line.
+ */
 interface Gap {
   since: number;
-  /** Only another paste may take the place of one. */
+  /** A missing paste can be made up for by another paste, missing keys can't. */
   lacks: 'keys' | 'paste';
 }
 
-/** The form in which a session takes a text, which depends on the program that reads there. */
+/** Turn a text into the input that a session needs, which depends on the program that reads it. */
 export interface TextForms {
-  /** Empty when the person has looked at the text and said no. */
+  /** The input for a pasted text; empty when the person was asked about it and said no. */
   pasted(text: string): Promise<string>;
   typed(text: string): string;
-  /** Where a text may be misread as it was typed: what mends that, once it shows; empty if it was read well. */
+  /**
+   * Finds out whether the shell has misread a typed text. The result is the keys that correct it, empty if it
+   * was read well, or undefined where no shell could misread it.
+   */
   mended(text: string): Promise<string> | undefined;
 }
 
 /**
- * What is on its way from the keys to a session. None of it reaches a shell that it wasn't typed for, nor one that
- * lacks what was to stand before it.
+ * Typed and pasted text on its way to a session. No text reaches a shell that it wasn't typed for, or one in
+ * which the text before it is missing.
  */
 export class TerminalInput {
-  /** What leaves together, at the end of this turn. */
+  /** Input that is sent together, at the end of this turn of the event loop. */
   private outgoing = '';
-  /** A shell listens. */
+  /** The shell is ready for keys. */
   private hasBegun = false;
   private readonly queue = new InputQueue(
     () => this.hasBegun,
     (text) => this.sendTyped(text),
   );
-  /** The last key was an Escape by itself. */
+  /** The last key was a single Escape. */
   followsEscape = false;
-  /** A line editor that works like vi may take keys for commands, and would take the marks of a paste for some, too. */
+  /**
+   * After an Escape, a line editor in vi mode may take keys for commands. It would do the same with the marks
+   * of a paste, so text is sent without them.
+   */
   private takesCommands = false;
   private startTimer: number | undefined;
   private typedAt = Number.NEGATIVE_INFINITY;
-  /** Something that was typed stands at the prompt, as far as can be known here. */
+  /** Typed text stands at the prompt, as far as can be known here. */
   private isMidLine = false;
-  /** The line has lost keys or a paste, or a question has come in place of a shell. */
+  /** Set when the line has lost keys or a paste, or when a question has appeared instead of a shell. */
   private gap: Gap | undefined;
-  /** The emulator draws what a program has asked long ago. */
+  /** The emulator is drawing old output. Its answers to queries in that are dropped. */
   ignoresAnswers = false;
   private readonly pastes = new PasteBurst((given) => this.pasteInTurn(given ?? this.readClipboard()));
 
   constructor(
     private readonly transport: TerminalTransport,
-    /** Empty when there is no text, or none to be had. */
+    /** The result is empty when there is no text or it can't be read. */
     private readonly readClipboard: () => Promise<string>,
     private readonly forms: TextForms,
   ) {}
 
-  /** Takes everything that the emulator sends: keys, and answers to a program's queries. */
+  /** Takes everything that the emulator sends: keys, and answers to programs' queries. */
   type(text: string): void {
     if (text.startsWith(ESCAPE) && ANSWER.test(text.slice(1))) {
       if (!this.ignoresAnswers) this.post(text);
@@ -91,7 +109,7 @@ export class TerminalInput {
     this.takesCommands = this.followsEscape || (this.takesCommands && this.isMidLine && !INSERTS.test(text));
     if (!this.isTaken()) {
       if (text !== ENTER || pause < LOOK || this.transport.isOpening()) return;
-      // They have seen that the last session is over, and type for the next one.
+      // After this pause, the person has seen that the session is over, and types for the next one.
       this.gap = undefined;
       this.typedAt = Number.NEGATIVE_INFINITY;
       void this.transport.reconnect();
@@ -103,8 +121,9 @@ export class TerminalInput {
   }
 
   /**
-   * Has `work` send a command that must join nothing of the person's: what they type or paste meanwhile comes behind it,
-   * and an interrupt or another session calls it off. Undefined when it never had its turn.
+   * Runs `work`, which sends a command that must not mix with the person's own input. What they type or paste
+   * meanwhile comes after it; an interrupt or another session stops it. The result is undefined when it never
+   * had its turn.
    */
   async takeLine<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T | undefined> {
     this.pastes.end();
@@ -112,63 +131,76 @@ export class TerminalInput {
     return hasShell ? this.queue.addWork(work) : undefined;
   }
 
-  /** Goes ahead of all that waits: it is a command's that has the line, or mends what has gone before. */
+  /**
+   * Sends a text ahead of everything that waits. It is for the command that has the line, and for corrections
+   * of earlier text.
+   */
   send(text: string): void {
     if (this.hasBegun) this.post(text);
   }
 
-  /** True when the given text, or else the clipboard's, went to the session. */
+  /** Pastes the given text, or else the clipboard's; true when it went to the session. */
   async paste(given?: string): Promise<boolean> {
     const pause = this.notePause();
     if (!this.isTaken() || (this.gap?.lacks === 'keys' && this.followsGap('', pause))) return false;
     return this.pastes.request(given);
   }
 
-  /** The session takes keys, though it may still be busy with its start. */
+  /** To be called when the session takes keys, though its shell may still be starting. */
   open(): void {
     clearTimeout(this.startTimer);
-    // In two steps: after a standstill, what the shell has shown meanwhile comes ahead of the second one.
+    // The time is split over two timers. If the page stood still meanwhile, output that has arrived is
+    // handled before the second one ends.
     this.startTimer = window.setTimeout(() => {
       this.startTimer = window.setTimeout(() => this.begin(), SILENT_START / 2);
     }, SILENT_START / 2);
   }
 
-  /** The session has written, and has its cursor behind this text. */
+  /** To be called when the session has written; `readLine` gives the text before the cursor. */
   see(readLine: () => string): void {
     if (this.hasBegun || !this.transport.isReady()) return;
     const line = readLine().trimEnd();
-    // After a whole line the prompt is still to come, or a question.
+    // After a complete line, a prompt or a question is still to come.
     if (line === '') return;
     if (isQuestion(line)) this.meetQuestion();
     this.begin();
   }
 
-  /** The connection asks something: what was typed blind may be meant as the answer. */
+  /**
+   * Drops what was typed before the shell was ready. To be called when the connection asks something, since
+   * the typed text could be taken for the answer.
+   */
   forgetEarly(): void {
     if (!this.hasBegun) this.forget();
   }
 
-  /** Another page had the session until now: keys that were typed in between are lost. */
+  /** To be called when the session comes from another page: keys that were typed in between are lost. */
   missKeys(): void {
     this.forget();
     this.typedAt = performance.now();
     this.gap = { since: this.typedAt, lacks: 'keys' };
   }
 
-  /** A key has asked for another session: in a line, or right behind one, it may have been a slip. */
+  /**
+   * To be called when a shortcut asks for another session. If the person was typing, it may have been a slip,
+   * and their next keys aren't meant for the new session.
+   */
   noteRestartKey(): void {
     const now = performance.now();
     if (this.isMidLine || now - this.typedAt < GLANCE) this.typedAt = now;
   }
 
-  /** The terminal closes, and what is typed next comes to another one. */
+  /** To be called when the terminal closes: the person's next keys go to another one. */
   close(): void {
     const now = performance.now();
     if (this.isMidLine && now - this.typedAt < GLANCE) brokenOffAt = now;
     this.drop();
   }
 
-  /** The session is left, or its place is taken by another one, which gets nothing that is typed on for the last. */
+  /**
+   * To be called when the session ends or another one takes its place. The new one gets nothing that the
+   * person still types for the old one.
+   */
   drop(): void {
     clearTimeout(this.startTimer);
     this.outgoing = '';
@@ -178,7 +210,7 @@ export class TerminalInput {
     this.gap = now - this.typedAt < GLANCE ? { since: now, lacks: 'keys' } : undefined;
   }
 
-  /** Takes note of a key or a paste, and gives how long the last one is ago. */
+  /** Notes the time of a key or a paste, and returns how many milliseconds ago the last one was. */
   private notePause(): number {
     if (brokenOffAt > this.typedAt) {
       this.gap = { since: brokenOffAt, lacks: 'keys' };
@@ -191,7 +223,10 @@ export class TerminalInput {
     return pause;
   }
 
-  /** False when no session takes a key or a paste: should it take the next ones, this one would be missing in their line. */
+  /**
+   * Whether a session takes a key or a paste. If not, the line has a gap from now on: should a session take
+   * the next keys, this one would be missing among them.
+   */
   private isTaken(): boolean {
     if (this.transport.isReady() || this.transport.isStarting()) return true;
     this.forget();
@@ -199,15 +234,17 @@ export class TerminalInput {
     return false;
   }
 
-  /** Nothing of what still waits reaches any shell. */
+  /** Drops everything that still waits. */
   private forget(): void {
     this.pastes.cancel();
     this.queue.drop();
   }
 
-  /** The clipboard is read at once, and the session looked at when the text has its turn. */
+  /**
+   * Pastes a text when its turn has come. The clipboard is read before that, at the moment of the request.
+   */
   private async pasteInTurn(asked: string | Promise<string>): Promise<boolean> {
-    // If the line lacks anything, it is a paste, and this one takes its place.
+    // A gap that is left at this point comes from a missing paste, and this paste takes its place.
     this.gap = undefined;
     const isPasted = await this.queue.addWork((signal) =>
       Promise.race([this.insert(asked, signal), whenAborted(signal)]),
@@ -215,7 +252,7 @@ export class TerminalInput {
     return isPasted ?? false;
   }
 
-  /** What was typed on for a line that lacks its paste goes with it. */
+  /** Sends a pasted text. If there is none to send, the keys that were typed after it are dropped, too. */
   private async insert(asked: string | Promise<string>, signal: AbortSignal): Promise<boolean> {
     const copied = await asked;
     const text = copied && !signal.aborted ? await this.forms.pasted(copied) : '';
@@ -223,7 +260,7 @@ export class TerminalInput {
     const isSent = text !== '' && this.transport.isReady();
     if (isSent) this.send(text);
     else this.queue.dropWaiting();
-    // Whoever has said no knows that the text isn't there.
+    // A person who has said no to the paste knows that its text is missing.
     const isRefused = text === '' && copied !== '';
     if (!isSent && !isRefused) this.gap = { since: performance.now(), lacks: 'paste' };
     return isSent;
@@ -242,13 +279,19 @@ export class TerminalInput {
     this.queue.advance();
   }
 
-  /** What was typed for a shell is no answer, nor is what the person goes on to type before they have looked. */
+  /**
+   * Handles a question that appears instead of a prompt. Neither what was typed for the shell is an answer to
+   * it, nor what the person goes on typing before they have looked.
+   */
   private meetQuestion(): void {
     if (!this.queue.isEmpty) this.gap = { since: performance.now(), lacks: 'keys' };
     this.forget();
   }
 
-  /** Typed on after that without a look; or an Enter that would run the line as it is. */
+  /**
+   * Whether this text still belongs to a line with a gap: the person went on typing without a look, or would
+   * run the incomplete line by an Enter. Such text is dropped.
+   */
   private followsGap(text: string, pause: number): boolean {
     if (!this.gap) return false;
     const sinceNews = performance.now() - this.gap.since;
@@ -265,7 +308,7 @@ export class TerminalInput {
     this.send(this.forms.typed(text));
     const mending = this.forms.mended(text);
     if (!mending) return;
-    // The next keys belong behind the mended text.
+    // The next keys wait until the text before them has been corrected.
     this.queue.follow(async (signal) => {
       const keys = await Promise.race([mending, whenAborted(signal)]);
       if (keys) this.send(keys);
@@ -274,7 +317,7 @@ export class TerminalInput {
 
   private post(text: string): void {
     if (!this.transport.isReady()) return;
-    // Not by a timer: behind a key, the browser lets timers wait until it has drawn the next picture.
+    // A microtask and not a timer: after a key, the browser delays timers until it has drawn the next frame.
     if (this.outgoing === '') queueMicrotask(() => this.flush());
     this.outgoing += text;
   }

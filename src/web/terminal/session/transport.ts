@@ -1,30 +1,33 @@
 import type { LINE_KEYS } from './command_input';
 
-/** The session behind a terminal: one on a server, or a shell on this machine. */
+/** The session behind a terminal, which runs on a server or on this machine. */
 export interface TerminalTransport {
   /** The session takes input. */
   isReady(): boolean;
-  /** A start is under way, or comes by itself: the Enter key begins none. */
+  /** A session is starting, or will start without the Enter key, which therefore starts none. */
   isOpening(): boolean;
-  /** The person has asked for a session that will be ready soon, and types for it already. */
+  /** The person has asked for a session that will be ready soon, and may already be typing for it. */
   isStarting(): boolean;
-  /** Empty while no session runs. */
+  /** The session's id; empty while none runs. */
   getSessionId(): string;
-  /** Which of `LINE_KEYS` its shell takes now. */
+  /** Which of `LINE_KEYS` empties the line of the program that reads now. */
   lineKeys(): keyof typeof LINE_KEYS | Promise<keyof typeof LINE_KEYS>;
-  /** Asked of a program that has the screen for itself: tmux has it, too, and passes lines on to a shell. */
+  /**
+   * Whether the running full-screen program takes several pasted lines as text, as an editor does. tmux, for
+   * example, may pass them on to a shell, which would run them.
+   */
   takesLinesAsText(): Promise<boolean>;
-  /** What runs in it and would end with it, as a question names it. */
+  /** The running programs that would end with the session, as texts for a question to the person. */
   findWork(): string[] | Promise<string[]>;
   input(text: string): Promise<unknown>;
-  /** Told at every chance; a session that has the size already hears nothing. */
+  /** Called whenever the size may have changed. If the session has this size already, nothing is sent. */
   resize(size: TerminalSize): Promise<unknown>;
   reconnect(): Promise<unknown>;
-  /** Ends the session; the terminal stays and can start another one. */
+  /** Ends the session. The terminal stays and can start another one. */
   disconnect(): Promise<unknown>;
 }
 
-/** What a terminal that outlived its page has shown last, at that size. */
+/** The last output of a session whose page was reloaded, and the terminal size that it was written for. */
 export interface LastOutput {
   data: string;
   rows: number;
@@ -34,7 +37,7 @@ export interface LastOutput {
 export interface TerminalSize {
   rows: number;
   cols: number;
-  /** In pixels. */
+  /** Width and height are in pixels. */
   width: number;
   height: number;
 }

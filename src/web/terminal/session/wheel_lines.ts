@@ -1,15 +1,15 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** As many as in the terminal's own output, and elsewhere on the desktop. */
+/** A notch of the wheel moves as many lines in normal output, and in other programs of the desktop. */
 const LINES = 3;
-/** In pixels. A touchpad tells of many small steps, each of which the emulator counts by itself. */
+/** In pixels. A touchpad reports many smaller steps, which the emulator adds up by itself. */
 const NOTCH = 50;
-/** In these a program is told of the wheel itself. */
+/** In these mouse modes, a program gets the wheel's own events. */
 const TAKES_WHEEL = ['vt200', 'drag', 'any'];
 
 /**
- * Has a notch of the wheel move several lines also in a program that has the screen for itself and takes no mouse.
- * `sendKeys` is false when that program has gone, and there is output to scroll through again.
+ * Makes a notch of the wheel move several lines in full-screen programs that don't take the mouse, too.
+ * `sendKeys` resolves to false when the program was killed; then the terminal's own output is scrolled.
  */
 export function scrollByLines(emulator: Terminal, sendKeys: (keys: string) => Promise<boolean>): void {
   emulator.attachCustomWheelEventHandler((event) => {

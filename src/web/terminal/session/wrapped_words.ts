@@ -1,12 +1,15 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** From a column of the row that was asked about, over any number of rows; a start in a row above it is negative. */
+/**
+ * A word that may span several rows. `start` is a column in the row that was asked about, and negative if the
+ * word begins in a row above.
+ */
 interface Word {
   start: number;
   length: number;
 }
 
-/** What the emulator finds words with for a double click, of which its types say nothing. */
+/** The part of the emulator that finds the word for a double click, which its types don't describe. */
 interface WordFinder {
   _getWordAt(
     place: [column: number, row: number],
@@ -17,8 +20,9 @@ interface WordFinder {
 }
 
 /**
- * Has a double click take a path whole whose line was broken ahead of a wide character. That leaves the line's last
- * cell empty, where the emulator ends a word: behind `rm -r` the half of a path is a folder above.
+ * Makes a double click select a whole path that is wrapped before a wide character. Such a character leaves
+ * the last cell of the row empty, and the emulator ends the word there. That is dangerous: half a path after
+ * `rm -r` can be a folder further up.
  */
 export function joinWrappedWords(emulator: Terminal): void {
   const finder = (emulator as unknown as { _core: { _selectionService: WordFinder } })._core
@@ -32,7 +36,7 @@ export function joinWrappedWords(emulator: Terminal): void {
     return Boolean(next?.isWrapped && next.getCell(0)?.getWidth() === 2 && last?.getCode() === 0);
   }
 
-  // It looks for the rest of a word in the rows above and below by this itself.
+  // The emulator also calls this function itself, to find the rest of a word in the rows above and below.
   finder._getWordAt = ([column, row], takesSpace, above = true, below = true) => {
     const lastColumn = emulator.cols - 1;
     if (!isBrokenAheadOfWide(row)) return find([column, row], takesSpace, above, below);

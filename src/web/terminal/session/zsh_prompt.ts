@@ -1,11 +1,14 @@
 import type { Terminal } from '@xterm/xterm';
 
-/** A program switches it on to tell pastes from keys. */
+/**
+ * The mode in which a terminal marks the start and end of pastes, so that the program can tell them from
+ * keys.
+ */
 const BRACKETED_PASTE = 2004;
 
 /**
- * Tells whether zsh reads the line. It shows its prompt, erases what is right of it and then has pastes marked; others
- * have them marked first.
+ * Returns a function that tells whether zsh is reading the line. It is recognised by the order at its prompt:
+ * zsh clears the rest of the line and then switches bracketed paste on, other shells switch it on first.
  */
 export function watchForZsh(emulator: Terminal): () => boolean {
   const cursor = () => {

@@ -5,7 +5,10 @@ import { splitItems } from '../layout/split_items';
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';
 
-/** Which page of the menu shows: the tab's actions, or the tabs that its pane or its panes can go to. */
+/**
+ * The page of the menu that shows: the tab's actions, the tabs to which its focused pane can move, or those
+ * with which it can merge.
+ */
 export type MenuMode = 'actions' | 'move' | 'merge';
 
 export function tabMenu(

@@ -8,7 +8,7 @@ export interface TabView {
   name: string;
   /** The tab holds terminals, and so has a layout. */
   terminal: boolean;
-  /** 0 connecting or closed, 1 connected, 2 failed. */
+  /** 0 means connecting or closed, 1 connected, 2 failed. */
   status: 0 | 1 | 2;
 }
 
@@ -21,13 +21,13 @@ export interface TabBarProps {
   resourceKind?: ResourceKind;
   /** The page is on screen. */
   active?: boolean;
-  /** Nothing that changes the tabs is possible. */
+  /** The tabs can't be changed at the moment. */
   disabled?: boolean;
   addDisabled?: boolean;
   addMenuItems?: MenuItem[];
   /** Panes can neither be split nor dragged. */
   layoutDisabled?: boolean;
-  /** Further conditions of the page. */
+  /** Further conditions for a split and for a drop, beside the room for them. */
   canSplitPane?: (tabId: string, paneId: string, direction: SplitDirection) => boolean;
   canDropLayout?: (source: LayoutDragSource, targetTabId: string) => boolean;
 }

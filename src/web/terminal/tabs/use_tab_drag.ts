@@ -6,27 +6,30 @@ import { beginLayoutDrag, endLayoutDrag, getDragSource, getDropTab, setDropTab }
 import type { TabBarProps, TabView } from './tab_view';
 import type { TabMoves } from './use_tab_moves';
 
-/** A tab that a drag rests on this long opens, so that the person sees where things would land. */
+/**
+ * In milliseconds. A tab opens when something is held over it for this long, so that the person sees where it
+ * would land.
+ */
 const OPEN_AFTER = 360;
 
 interface Actions {
-  /** `focus` gives the tab the keys too. */
+  /** Shows a tab; with `focus` it gets the keys, too. */
   activate(tabId: string, focus: boolean): void;
   detach(tabId: string, paneId: string): void;
 }
 
-/** Dragging a tab onto another one, or a pane onto a tab or the empty strip. */
+/** Lets the person drag a tab onto another one, or a pane onto a tab or the empty part of the strip. */
 export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions: Actions) {
   const layouts = usePaneLayoutTree();
   const rejectedTabId = ref('');
   const overStrip = ref(false);
-  /** The drag of one of our tabs or panes. */
+  /** What is being dragged, if it comes from this tab bar. */
   const source = computed(() => {
     const current = getDragSource();
     return current && moves.isOurs(current) ? current : undefined;
   });
   let hovered = { tabId: '', timer: 0 };
-  /** The tab that showed before the drag opened others. */
+  /** The id of the tab that showed before the drag opened others. */
   let before: string | undefined;
 
   function mark({ drop = '', rejected = '', strip = false }): void {
@@ -101,8 +104,9 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
     actions.detach(dragged.tabId, dragged.paneId);
   }
 
-  // However the drag ends: what it had opened closes again, unless something was dropped there, and the
-  // terminals have the keys again. Of a drag whose tab has gone the browser tells no end.
+  // However the drag ends, the tab that showed before it comes back, unless something was dropped on another
+  // one, and the terminals have the keys again. This watches the state, since the browser sends no `dragend`
+  // when the dragged tab's element is gone.
   watch(source, (dragged) => {
     if (dragged) return;
     mark({});
@@ -127,7 +131,7 @@ export function useTabDrag(bar: Readonly<TabBarProps>, moves: TabMoves, actions:
     const isTab = source.value.kind === 'tab';
     const rejected = rejectedTabId.value !== '';
     const text = () => {
-      // A tab that has its panes refuses only what would be too many.
+      // A tab with panes refuses only what it has no room for.
       if (rejected) return layouts.getLayout(rejectedTabId.value) ? 'paneRejected' : 'tabRejected';
       if (getDropTab()) return isTab ? 'mergeTab' : 'movePane';
       if (overStrip.value) return 'newTab';

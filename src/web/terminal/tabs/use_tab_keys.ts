@@ -3,12 +3,15 @@ import type { Ref } from 'vue';
 import { loadShortcuts, resolveShortcut, shortcutCombination } from '../../shortcut_resolver';
 import { isEditableTarget, isImeComposing } from '../../widgets/key_events';
 
-/** Takes the shortcuts of tabs and panes before whatever has the focus within the bar, terminals included. */
+/**
+ * Handles the shortcuts for tabs and panes before the focused element within the bar gets the key, even if
+ * that is a terminal.
+ */
 export function useTabKeys(
   root: Readonly<Ref<HTMLElement | null>>,
   isPossible: (action: string) => boolean,
   run: (action: string) => void,
-  /** A program has the screen of the terminal for itself that has the keys. */
+  /** A full-screen program is running in the terminal that has the keys. */
   isFullScreen: () => boolean,
 ): void {
   void loadShortcuts();
@@ -20,7 +23,7 @@ export function useTabKeys(
     if (isEditableTarget(target) && !target.closest('.xterm')) return;
     const action = resolveShortcut(event, 'terminal.container');
     if (!action || !isPossible(action) || isFileKey(event, target, action)) return;
-    // By these such programs open their menus.
+    // Full-screen programs use the function keys themselves, for example to open their menus.
     if (/^F\d+$/.test(shortcutCombination(event)) && target.closest('.xterm') && isFullScreen()) return;
     event.preventDefault();
     event.stopPropagation();
@@ -28,7 +31,7 @@ export function useTabKeys(
   }
 }
 
-/** Among files, F2 renames a file, and the arrows are the list's. */
+/** In a list of files, F2 renames a file, and the arrow keys move in the list. */
 function isFileKey(event: KeyboardEvent, target: Element, action: string): boolean {
   if (!target.closest('[data-terminal-file-navigation]')) return false;
   return action.startsWith('pane.') || (action === 'tab.rename' && shortcutCombination(event) === 'F2');

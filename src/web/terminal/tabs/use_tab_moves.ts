@@ -4,7 +4,7 @@ import type { LayoutDragSource, ResourceKind } from '../layout/layout_drag';
 import { refitTab } from '../layout/settle';
 import type { TabBarProps } from './tab_view';
 
-/** What can be done with the panes of a bar's tabs, by its buttons, its menu and by dragging. */
+/** What the buttons, the menu and dragging can do with the panes of a bar's tabs. */
 export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string, target: string) => void) {
   const layouts = usePaneLayoutTree();
   const isUsable = () => Boolean(bar.active) && !bar.disabled;
@@ -21,7 +21,7 @@ export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string,
     };
   }
 
-  /** Panes stay on their server. */
+  /** Whether something dragged comes from this bar. Panes can't move to another server. */
   function isOurs({ serverKey, resourceKind, tabId }: LayoutDragSource): boolean {
     return (
       serverKey === bar.resourceKey && resourceKind === kindOf(bar) && bar.tabs.some(({ id }) => id === tabId)
@@ -34,12 +34,15 @@ export function useTabMoves(bar: Readonly<TabBarProps>, merged: (source: string,
     return bar.canSplitPane?.(tabId, paneId, direction) ?? true;
   }
 
-  /** Also while there is room for only one pane: then it may be just what helps. */
+  /** Detaching is possible even where there is room for only one pane: there it may be just what helps. */
   function mayDetach(tabId: string, paneId: string): boolean {
     return isUsable() && holdsTerminals(tabId) && layouts.canDetachPane(tabId, paneId);
   }
 
-  /** Whether a tab takes all panes of another one, or one of them. A tab that was never shown takes only one. */
+  /**
+   * Whether a tab takes all panes of another tab, or a single one. A tab that was never shown takes only a
+   * single one.
+   */
   function accepts(targetId: string, source: LayoutDragSource): boolean {
     if (!isOpen() || !isOurs(source) || !holdsTerminals(targetId) || source.tabId === targetId) return false;
     return hasRoom(targetId, source) && (bar.canDropLayout?.(source, targetId) ?? true);
