@@ -1,7 +1,7 @@
 import type { TextPath } from '../locales/paths';
 import type { RunPhase } from '../stores/agent_session/run_phase';
 
-/** How a run stands, in words. */
+/** The text for each phase of a run. */
 export const PHASE_TEXTS = {
   idle: 'state.ready',
   processing: 'state.processing',

@@ -11,12 +11,18 @@ import { useTerminalStore } from '../stores/terminal';
 interface ActiveConnection {
   key: string;
   name: string;
-  /** What a task acts on there. Missing for what isn't saved, and so can't be reached again. */
+  /**
+   * The machine that a task would act on. It is missing for a connection that isn't saved, since a task
+   * couldn't reach its server again.
+   */
   resource: AvailableAgentResource | undefined;
   isSaved: boolean;
 }
 
-/** The connection that the person works on: on screen, or, while the agent fills the window, where it came from. */
+/**
+ * The connection that the person is working on. It is the one on screen or, while the agent fills the window,
+ * the one on the screen before.
+ */
 export function useActiveConnection() {
   const route = useRoute();
   const router = useRouter();
@@ -52,7 +58,7 @@ export function useActiveConnection() {
     return { key: `${kind}:${id}`, name, resource: findResource({ kind, connectionId: id }), isSaved };
   });
 
-  /** Of this machine, only what the person has chosen. */
+  /** The environment of this machine that the person has chosen, if there is just one. */
   function findLocal(): ActiveConnection | undefined {
     const [ref, ...others] = session.state.requestedRefs.filter(({ kind }) => kind === 'local');
     const resource = ref && others.length === 0 ? findResource(ref) : undefined;

@@ -5,9 +5,9 @@ import { useTerminalStore } from '../stores/terminal';
 import { useActiveConnection } from './use_active_connection';
 
 /**
- * Until the person chooses for themselves, the first task of a conversation acts on the connection on screen. Who has
- * chosen nothing at all is left alone as long as they stay on that connection and don't open it anew. What follows in
- * the conversation is about the machines that it began with, whatever is looked at meanwhile.
+ * Chooses the machine for the first task of a conversation: the connection on screen, until the person
+ * chooses for themselves. If they have chosen none at all, that holds until they open or look at another
+ * connection. Later tasks of the conversation keep its machines, whatever is on screen.
  */
 export function useConnectionFollowing() {
   const session = useAgentSession();
@@ -15,7 +15,7 @@ export function useConnectionFollowing() {
   const terminal = useTerminalStore();
   const ftp = useFtpStore();
   const { activeConnection, isLocalWorkspace } = useActiveConnection();
-  /** A task on its way has its machines already. */
+  /** The conversation has no task yet. A task that is being sent has its machines already. */
   const isNew = computed(() => !state.activeConversationId && !state.submitting);
 
   watch(
@@ -47,7 +47,7 @@ export function useConnectionFollowing() {
     { immediate: true },
   );
 
-  // The one before may have been deleted or put away.
+  // The conversation that was open before may have been deleted or archived.
   watch(
     () => state.activeConversationId,
     (id) => {
@@ -62,7 +62,7 @@ export function useConnectionFollowing() {
     else session.selectResources(resource ? [resource] : []);
   }
 
-  /** A new conversation acts on no machine that was chosen for an earlier one. */
+  /** Chooses machines anew for a new conversation, instead of keeping those of an earlier one. */
   function beginAnew(): void {
     state.resourceSelectionSource = 'auto';
     selectConnected();

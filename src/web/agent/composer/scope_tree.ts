@@ -6,18 +6,18 @@ import type { HostGroupNode, HostTree, ListedHost } from '../../../types/saved_h
 import { searchFor } from '../../widgets/lists/text_search';
 import { treeNodes } from '../../widgets/lists/tree_walk';
 
-/** A line of the tree from which the resources of a task are chosen. */
+/** A row in the tree of machines that a task can act on. */
 export interface ScopeNode {
-  /** Of a resource that of its reference, which is how choices are kept. */
+  /** For a machine, the key of its reference, by which choices are stored. */
   key: string;
   title: string;
   detail?: string;
-  /** Missing for a group. */
+  /** Missing for a section or a group. */
   ref?: AgentResourceRef;
   children?: ScopeNode[];
-  /** A task can't be given it now. */
+  /** No task can use the machine at the moment. */
   unavailable?: boolean;
-  /** Nor can it be ticked. */
+  /** The row can't be ticked. */
   disabled?: boolean;
   tickable?: boolean;
 }
@@ -64,9 +64,9 @@ function resourceNode(
 }
 
 /**
- * What a search leaves, with the groups that lead there. A group that is found by its own name keeps all it has, unless
- * something in it is found as well: the name of a whole section is a common word. One without anything to choose is
- * never shown.
+ * The rows that match a search, with the groups that hold them. If a group's own name matches, everything in
+ * it is kept, unless something in it matches, too: the names of sections are common words. Groups without a
+ * machine never show.
  */
 export function searchScope(nodes: readonly ScopeNode[], query: string): ScopeNode[] {
   const holds = searchFor(query);

@@ -11,12 +11,12 @@ export const LOCAL_SECTION = 'section:local';
 const errorText = (code: string | null | undefined) =>
   codeText('aiAgentPanel.localEnvironment.errors', code ?? 'LOCAL_AGENT_CAPABILITY_UNAVAILABLE');
 
-/** This machine as a place to work, whose environments are only looked for when the person asks. */
+/** The section of the tree for this machine. Its environments are looked for only when the person asks. */
 export function useLocalScope(isTicked: (key: string) => boolean) {
   const session = useAgentSession();
   const { state } = session;
   const hasTools = ref(false);
-  /** Also of what is no longer offered. */
+  /** The names of all environments seen so far, including those that are gone. */
   const labels = new Map<string, string>();
   watch(
     () => session.availableResources,
@@ -26,7 +26,7 @@ export function useLocalScope(isTicked: (key: string) => boolean) {
     { immediate: true },
   );
 
-  /** Without a tool for it, this machine isn't offered. */
+  /** Finds out whether the agent has tools for this machine. Without any, the section doesn't show. */
   async function readTools(): Promise<void> {
     const answer = await window.agent.tools();
     if (answer.ok)
@@ -55,7 +55,7 @@ export function useLocalScope(isTicked: (key: string) => boolean) {
     };
   }
 
-  /** Chosen once, and gone since: it stays in sight until the person unticks it. */
+  /** The row for a chosen environment that no longer exists. It shows until the person unticks it. */
   function lostNode(lost: AgentResourceRef): ScopeNode {
     const key = agentResourceRefKey(lost);
     return {

@@ -10,13 +10,13 @@ import { treeNodes } from '../../widgets/lists/tree_walk';
 import { ftpNodes, hostNodes, type ScopeNode, searchScope } from './scope_tree';
 import { useLocalScope } from './use_local_scope';
 
-/** What the next task could act on, and what of it the person has ticked so far. */
+/** The machines that the next task could act on, and those that the person has ticked so far. */
 export function useScopeChoice() {
   const session = useAgentSession();
   const hosts = useHostsStore();
   const ftp = useSavedFtpStore();
   const reading = useNewestAnswer();
-  /** What can't be had: some of the names, or what a task could act on at all. */
+  /** What couldn't be read: `lists` are the names of the machines, `resources` those that a task can use. */
   const failure = ref<'lists' | 'resources'>();
   const ticked = ref(new Set<string>());
 
@@ -46,7 +46,7 @@ export function useScopeChoice() {
     resources.value.filter(({ key, disabled }) => !disabled && ticked.value.has(key)),
   );
 
-  /** Begins with what the next task would act on as it is. */
+  /** Starts with the machines that are chosen for the next task already. */
   async function begin(): Promise<void> {
     ticked.value = new Set(session.state.requestedRefs.map(agentResourceRefKey));
     await Promise.all([read(), local.readTools()]);
@@ -61,7 +61,7 @@ export function useScopeChoice() {
   }
 
   const query = ref('');
-  /** The way to look for environments of this machine stays, whatever is searched. */
+  /** The rows of this machine that match the search. The one that looks for environments always stays. */
   const foundHere = computed(() =>
     local.section.value.map(({ children = [], ...section }) => ({
       ...section,
@@ -72,11 +72,11 @@ export function useScopeChoice() {
 
   return {
     query,
-    /** What there is of it on screen. */
+    /** The rows that match the search. */
     found,
     hasServers: computed(() => resources.value.some(({ ref: resource }) => resource?.kind !== 'local')),
     chosen,
-    /** Of the ticked rows. */
+    /** The keys of the ticked rows. */
     chosenKeys: computed({
       get: () => new Set(chosen.value.map(({ key }) => key)),
       set: (keys: Set<string> | undefined) => {

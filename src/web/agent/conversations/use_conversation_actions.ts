@@ -5,13 +5,13 @@ import type { BulkCounts } from '../../stores/agent_session/conversations';
 import { askToConfirm } from '../../widgets/dialogs/confirm_dialog';
 import { showErrorToast, showSuccessToast } from '../../widgets/toasts';
 
-/** What can be done with conversations as a whole. Each says how it went. */
+/** Archives, restores and deletes conversations, and tells the person how that went. */
 export function useConversationActions() {
   const session = useAgentSession();
 
   function reportFailure(otherwise: string): void {
     showErrorToast(session.state.error?.message || otherwise);
-    // Said here, it needn't stand beside the conversation, too.
+    // The toast has told the error, so it needn't show beside the conversation, too.
     session.state.error = undefined;
   }
 
@@ -27,7 +27,10 @@ export function useConversationActions() {
     else reportFailure(t('aiAgentPanel.restoreConversationFailed'));
   }
 
-  /** Names the files whose old texts are deleted with the conversations, and can't be restored then. */
+  /**
+   * Asks before conversations are deleted. The question names the files whose earlier texts are deleted with
+   * them, and so can't be restored any more.
+   */
   async function askToDelete(
     ids: readonly string[],
     { title, txt }: { title: string; txt: string },
@@ -81,7 +84,7 @@ export function useConversationActions() {
     return isWanted && reportCounts(await session.bulkDelete(ids));
   }
 
-  /** False when nothing was tried. */
+  /** Tells the person how many conversations were changed; false when none was tried. */
   function reportCounts(counts: BulkCounts | undefined): boolean {
     if (!counts) return false;
     const { done, failed, skipped } = counts;

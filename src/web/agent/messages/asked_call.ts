@@ -10,42 +10,48 @@ import { type ComparedPart, compareTexts } from './compare_texts';
 import { isRef, recordOf, textOf } from './run_steps';
 import { PARAMETER_NAMES } from './shared_names';
 
-/** What becomes of a file, or has become of it. */
+/** A file that a call will change or has changed. */
 interface ShownChange {
   path: string;
-  /** Undefined for what can't be shown as a text. */
+  /** The difference between the old and the new text; undefined when the file can't be shown as text. */
   parts: ComparedPart[] | undefined;
 }
 
 interface Parameter {
-  /** In the person's words; one that this program doesn't know stands as it is. */
+  /** The name in the person's language, or the technical one if this program doesn't know the parameter. */
   name: string;
   value: string;
 }
 
-/** A call that waits for the person, with all that it will do. */
+/** A call of a tool that waits for the person's approval, with everything that it will do. */
 export interface AskedCall {
   isLocal: boolean;
-  /** The machine, and who logs in there. */
+  /** The machine, and the user who logs in there. */
   target: string;
   path: string;
-  /** Why no other tool would do. */
+  /** Why the agent needs this tool and no other. */
   reason: string;
-  /** What the call means on this machine. */
+  /** What the call does on this machine; empty for servers. */
   impact: string;
   command: string | undefined;
-  /** The whole new text of a file, where nothing is known of what it replaces. */
+  /** The whole new text of a file; undefined when `changes` shows it. */
   content: string | undefined;
   changes: ShownChange[];
-  /** They were made by the same conversation, before this call. */
+  /** The changes were made earlier in the same conversation, without an approval of their own. */
   areUnasked: boolean;
-  /** What else was given to the tool. */
+  /** All other parameters of the call. */
   parameters: Parameter[];
-  /** All of it is known. What was lost with the program's last end can't be agreed to. */
+  /**
+   * Everything about the call is known. If a part was lost when the program ended, the call can't be
+   * approved.
+   */
   isWhole: boolean;
 }
 
-/** On this machine only a summary of a call is kept, so these come with the preview. */
+/**
+ * Tools for this machine. Only a summary of their arguments is stored, so the texts that they need come with
+ * the preview.
+ */
 const LOCAL_TOOLS: Record<string, { impact?: TextPath; needs?: 'command' | 'content' }> = {
   local_command_exec: { impact: 'aiAgentPanel.approval.commandImpact', needs: 'command' },
   local_file_write_atomic: { impact: 'aiAgentPanel.approval.writeImpact', needs: 'content' },
@@ -54,7 +60,7 @@ const LOCAL_TOOLS: Record<string, { impact?: TextPath; needs?: 'command' | 'cont
   native_file_create: { impact: 'aiAgentPanel.approval.createImpact' },
 };
 
-/** Of the summary, what the preview doesn't show anyway. */
+/** Fields of the summary that are shown when the preview doesn't have them. */
 const SUMMARY = [
   'path',
   'cwd',
@@ -70,7 +76,7 @@ const SUMMARY = [
   'maxMatches',
 ];
 
-/** `files` with their texts. */
+/** Reads what an approval is about; `files` have their texts loaded already. */
 export function readAskedCall(approval: AgentApprovalDTO, files: readonly ShownFile[] = []): AskedCall {
   const { targetRef, runId } = approval;
   const isLocal = targetRef !== null && isLocalTarget(targetRef);
@@ -78,16 +84,18 @@ export function readAskedCall(approval: AgentApprovalDTO, files: readonly ShownF
   return { isLocal, target, ...(isLocal ? readLocal(approval) : readRemote(approval, files)) };
 }
 
-/** What the person is told of the state in which the call would find its target. */
+/** Facts about the target's present state that are shown to the person. */
 const FACTS = [
   ...['program', 'user', 'sizeBytes', 'modifiedAt', 'replacedBytes', 'replacedAt', 'lostForGood'],
   ...['homeOf', 'status', 'image', 'packages'],
 ];
 
-/** As file lists show it: whoever compares the two has local times there. */
+/**
+ * Formats sizes and times as lists of files show them, in local time, so that the person can compare the two.
+ */
 function factText(name: string, value: unknown): unknown {
   if (name.endsWith('Bytes') && typeof value === 'number') return formatByteSize(value);
-  // Some servers tell times in words of their own.
+  // Some servers tell times in a form of their own, which stays as it is.
   const isExact = name.endsWith('At') && typeof value === 'string' && value.endsWith('Z');
   return isExact ? dayjs(value).format('YYYY-MM-DD HH:mm:ss') : value;
 }
@@ -98,10 +106,10 @@ function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonl
   const { texts, others } = takeTexts(nameMachines(args, runId));
   const { targetRef: _, found, ...rest } = others;
   const facts = recordOf(found);
-  // All of a patch is seen in what it makes of its file.
+  // The operations of a patch are all visible in the change that they make to the file.
   if (files.length > 0) delete rest.operations;
   const areUnasked = facts.changed !== undefined;
-  // The id of a change alone doesn't name its file.
+  // A call that undoes a change has only the change's id, so the file's path comes from the findings.
   const [changed] = areUnasked ? [] : files;
   const place = texts.command === undefined ? changed?.path : t('aiAgentPanel.approval.homeFolder');
   return {
@@ -120,7 +128,9 @@ function readRemote({ arguments: args, runId }: AgentApprovalDTO, files: readonl
   };
 }
 
-/** With the change in sight, the new text as a whole says no more. */
+/**
+ * Compares the files' old and new texts. When there are changes to show, the new text as a whole is left out.
+ */
 function compareFiles(
   files: readonly ShownFile[],
   content: string | undefined,
@@ -137,7 +147,8 @@ function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO
   const preview = recordOf(localPreview);
   const { texts, others } = takeTexts(preview);
   const { files, ...rest } = others;
-  // The summary has lost what looks like a secret, so it only tells of a call that can't be allowed any more.
+  // The summary leaves out what looks like a secret. Its path is used only without a preview, when the call
+  // can't be approved any more.
   const path = texts.path || textOf(args.path ?? args.cwd);
   const kept = Object.entries(args).filter(
     ([name, value]) => value !== path && SUMMARY.includes(name) && !Object.hasOwn(preview, name),
@@ -153,7 +164,7 @@ function readLocal({ toolName, arguments: args, localPreview }: AgentApprovalDTO
   };
 }
 
-/** What people read as a text of its own, and all else. */
+/** Separates the arguments that are shown as texts of their own from all others. */
 function takeTexts(args: Record<string, unknown>) {
   const others = { ...args };
   const take = (name: string): string | undefined => {
@@ -164,7 +175,8 @@ function takeTexts(args: Record<string, unknown>) {
   };
   const command = take('command');
   const texts = {
-    // A command has its folder in the place of a path, and runs in no other, whatever else it was given.
+    // For a command, the path is the folder in which it runs. Any other path among its arguments has no
+    // effect.
     path:
       (command === undefined ? (take('path') ?? take('destinationPath')) : undefined) ?? take('cwd') ?? '',
     reason: take('missingCapability') ?? '',
@@ -183,7 +195,7 @@ function listParameters(args: Record<string, unknown>): Parameter[] {
     });
 }
 
-/** With what people know the machines by in place of their ids. */
+/** Replaces references to machines by the names that the person knows. */
 function nameMachines(args: Record<string, unknown>, runId: string): Record<string, unknown> {
   return JSON.parse(JSON.stringify(args, (_, part) => (isRef(part) ? machineLabel(part, runId) : part)));
 }

@@ -1,14 +1,20 @@
-/** Some lines in a row that stay, go or come, each with its sign ahead; of many that stay only how many they are. */
+/**
+ * A run of lines that are the same in both texts, removed or added, each with its sign in front. Of many
+ * lines that are the same, only the number is given.
+ */
 export type ComparedPart =
   { kind: 'same' | 'removed' | 'added'; text: string } | { kind: 'left out'; lines: number };
 
-/** Lines around a change that say where it is. */
+/** How many unchanged lines are shown around a change. */
 const CONTEXT = 3;
 
-/** Pairs of lines that are compared; of more the whole middle is shown as gone and come anew. */
+/**
+ * The most pairs of lines that are compared. Beyond that, everything between the first and the last
+ * difference is shown as removed and added.
+ */
 const MAX_PAIRS = 16_000_000;
 
-/** The difference of two texts by lines. */
+/** Compares two texts line by line. */
 export function compareTexts(before: string, after: string): ComparedPart[] {
   const [old, fresh] = [linesOf(before), linesOf(after)];
   if (before === after) return [{ kind: 'left out', lines: old.length }];
@@ -24,7 +30,10 @@ export function compareTexts(before: string, after: string): ComparedPart[] {
   ].filter((one) => one.kind === 'left out' || one.text !== '');
 }
 
-/** Before the first change and after the last one nothing leads to another. */
+/**
+ * Shortens a run of unchanged lines to those next to a change. Before the first change and after the last
+ * one, only one side has such lines.
+ */
 function staying(lines: string[], { isFirst = false, isLast = false } = {}): ComparedPart[] {
   const from = isFirst ? 0 : CONTEXT;
   const to = lines.length - (isLast ? 0 : CONTEXT);
@@ -38,7 +47,7 @@ function staying(lines: string[], { isFirst = false, isLast = false } = {}): Com
 
 function compareLines(old: string[], fresh: string[]): ComparedPart[] {
   const parts: ComparedPart[] = [];
-  /** Where what hasn't been shown yet begins. */
+  /** The first lines of both texts that haven't been shown yet. */
   let [from, to] = [0, 0];
   const showUntil = (oldEnd: number, freshEnd: number) => {
     parts.push(part('removed', old.slice(from, oldEnd)), part('added', fresh.slice(to, freshEnd)));
@@ -52,11 +61,14 @@ function compareLines(old: string[], fresh: string[]): ComparedPart[] {
   return parts;
 }
 
-/** The most lines that both have in the same order: where each run begins in the one and in the other, and its length. */
+/**
+ * Finds the longest sequence of lines that both texts have in the same order. For each run of it, the result
+ * has the start in the old text, the start in the new one, and the length.
+ */
 function commonRuns(old: string[], fresh: string[]): [at: number, place: number, count: number][] {
   if (old.length * fresh.length > MAX_PAIRS) return [];
   const width = fresh.length + 1;
-  /** How many lines the rests from each pair of places on have in common. */
+  /** For each pair of positions: how many lines the two texts have in common from there on. */
   const common = new Uint16Array((old.length + 1) * width);
   const commonFrom = (at: number, place: number) => common[at * width + place] ?? 0;
   for (let at = old.length - 1; at >= 0; at--)

@@ -6,26 +6,28 @@ import type { TextPath } from '../../locales/paths';
 import { briefMachineLabel } from '../resource_label';
 import { isFinished, recordOf, type StepTone, subjectOf, textOf, toolLabel } from './run_steps';
 
-/** What one call of a tool was, and what came of it: from the stored calls, which stay as long as their run. */
+/**
+ * One call of a tool and its result. It is made from the stored calls, which are kept as long as their run.
+ */
 interface DoneStep {
   id: string;
   tone: StepTone;
-  /** How it has ended. */
+  /** How the call has ended, in words. */
   label: string;
   tool: string;
-  /** Where the run has several. */
+  /** The machine's name; empty when the run has only one machine. */
   machine: string;
-  /** The command, the path, or whatever else the call was about. */
+  /** The command, the path or whatever else the call was about. */
   subject: string;
-  /** Its folder, exit code, duration and the like. */
+  /** The folder, the exit code, the duration and similar facts. */
   details: string;
-  /** As far as it was kept. */
+  /** The tool's output, as far as it was stored. */
   output: string;
-  /** What has become of the file that it changed. */
+  /** The change that the call made to a file, if it made one. */
   change: AgentFileChangeDTO | undefined;
 }
 
-/** "web-01, 14:05: 7 steps, 2 changes, 3 commands, 1 failed" */
+/** A run's steps in one line, such as "web-01, 14:05: 7 steps, 2 changes, 3 commands, 1 failed". */
 export function tellSteps(run: AgentRunDTO): string {
   const { all = 0, changes = 0, commands = 0, failed = 0, unknown = 0 } = run.steps ?? {};
   const comma = t('aiAgentPanel.steps.comma');
@@ -67,7 +69,7 @@ export function listDoneSteps(
   });
 }
 
-/** What the result of a call says of its end more precisely than the call's own state. */
+/** States in the result of a call that say more about its end than the call's own state. */
 const RESULT_STATES = new Set([
   'applied',
   'rolled_back',
@@ -88,7 +90,7 @@ const TONES: Record<string, StepTone> = {
   running: 'active',
 };
 
-/** States that have their texts in common with other parts of the program. */
+/** States whose texts are shared with other parts of the program. */
 const COMMON_STATES: Partial<Record<string, TextPath>> = {
   waiting: 'state.waiting',
   running: 'state.running',
@@ -99,17 +101,17 @@ const COMMON_STATES: Partial<Record<string, TextPath>> = {
 
 function stateOf(run: AgentRunDTO, { status, output, targetRef }: AgentToolCallDTO): string {
   if (status === 'pending' || status === 'running' || status === 'waiting_approval') {
-    // It had begun, and nobody has heard of its end.
+    // If the run has ended, the call had begun, but its end was never reported.
     if (isFinished(run)) return 'unknown';
     return status === 'waiting_approval' ? 'waiting' : 'running';
   }
   const result = textOf(recordOf(recordOf(output).data).status);
-  // The agent has stopped waiting for the command, which went on.
+  // The agent stopped waiting for the command, which went on running.
   if (result === 'running') return targetRef?.kind === 'local' ? 'leftHere' : 'left';
   return status !== 'denied' && RESULT_STATES.has(result) ? result : status;
 }
 
-/** What has become of the file. Where its old text wasn't put back, that says why. */
+/** What has become of a changed file. If its old text couldn't be restored, the text says why. */
 export const changeText = ({ status, error }: AgentFileChangeDTO): string =>
   status === 'rollback_failed' && error ? (codeReason(error) ?? error) : stateText('changesStates', status);
 
@@ -120,7 +122,7 @@ function detailsOf({ output, error, arguments: args, approval, durationMs }: Age
   const { code, exitCode } = { ...data, ...recordOf(data.execution) };
   const { endedInBackground: ended } = data;
   const recoveryPath = textOf(data.recoveryPath);
-  // A command that ended without success has no other fault than that.
+  // When a command ended with an error, the exit code says so, and the general error code would add nothing.
   const isToldByExit = code === 'LOCAL_AGENT_INTERNAL_ERROR' && Number.isInteger(exitCode);
   const details = [
     args.command !== undefined && textOf(args.cwd),
@@ -140,23 +142,23 @@ function codeDetail(code: string): string {
   return text ? `${text} · ${code}` : code;
 }
 
-/** Why something was not done on this machine. */
+/** The reason that an error code of a tool stands for, in words. */
 export const codeReason = (code: string): string | undefined =>
   findCodeText('aiAgentPanel.audit.errors', code) ??
   findCodeText('localWorkspace.files.errors', code) ??
   findCodeText('aiAgentPanel.localPermission.errors', code);
 
-/** Of a result: what the line above the output says already. */
+/** Fields of a result that the line above the output shows already. */
 const TOLD = ['execution', 'status', 'code', 'exitCode', 'path', 'recoveryPath', 'changeId'];
 
-/** The text that the tool has given, or else the fields of its result. */
+/** The tool's output as text, or else the remaining fields of its result. */
 function outputOf({ output }: AgentToolCallDTO): string {
   const { data, artifact } = recordOf(output);
   const facts = recordOf(data);
   if (facts.bodyOmitted === true) return '';
   const { stdout, stderr } = recordOf(facts.execution ?? data);
   const text = [stdout, stderr, facts.content].map(textOf).filter(Boolean).join('\n');
-  // Of a long text, only its beginning and its end are kept, as JSON.
+  // For a long text, only the beginning and the end are stored, as JSON.
   const ends = textOf(recordOf(artifact).preview).replaceAll('\\n', '\n');
   if (text || ends) return text || ends;
   if (Array.isArray(data)) return JSON.stringify(data, null, 2);
@@ -164,7 +166,7 @@ function outputOf({ output }: AgentToolCallDTO): string {
   return untold.length > 0 ? JSON.stringify(Object.fromEntries(untold), null, 2) : '';
 }
 
-/** One that this program doesn't know stands as it is. */
+/** The text for a state, or the state itself if this program doesn't know it. */
 function stateText(table: 'states' | 'decisions' | 'changesStates', state: string): string {
   const path = `aiAgentPanel.audit.${table}.${state}`;
   return hasText(path) ? t(path) : state;

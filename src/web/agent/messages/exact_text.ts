@@ -1,15 +1,19 @@
-/** Of a text, either a part that reads as it is, or so many of what nobody would see, in a row. */
+/** A part of a text: either text that reads as it is, or a number of equal invisible characters in a row. */
 type ExactPart = string | { sign: string; count: number } | { blankLines: number };
 
 const FOREIGN = String.raw`[\p{sc=Cyrl}\p{sc=Grek}\p{sc=Armn}]`;
-/** Of a whole word. Whatever is longer would be gone through anew for each of its letters. */
+/**
+ * The rest of a word. Its length is limited because the search would go through a longer one again for each
+ * of its letters.
+ */
 const WORD = `${FOREIGN}{0,30}`;
 
 /**
- * What has no ink of its own, or turns the text around it: blanks that aren't the usual one, all that controls or
- * joins, letters that stay empty. Only the space, the tab and the end of a line mean what they look like, as long as
- * they don't push what follows out of sight: nobody parts two thoughts by four blank lines. Of letters that look like
- * Latin ones, those count that stand among them: they make another address or file of a known name.
+ * Matches what a person would overlook: characters without ink, such as unusual spaces, control and joining
+ * characters and empty letters, and characters that turn the text around. Spaces, tabs and line ends are left
+ * alone, except for four or more blank lines, which could push the rest of the text out of sight. Letters
+ * that look like Latin ones match only among Latin letters, where they make another address or file of a
+ * known name.
  */
 const UNSEEN = new RegExp(
   [
@@ -21,7 +25,7 @@ const UNSEEN = new RegExp(
   'gu',
 );
 
-/** For whoever has to know what a text does, and not what it looks like. */
+/** Splits a text into parts for a person who must know what it does, and not only what it looks like. */
 export function exactParts(text: string): ExactPart[] {
   const parts: ExactPart[] = [];
   let end = 0;
@@ -30,7 +34,7 @@ export function exactParts(text: string): ExactPart[] {
     end = index + run.length;
     if (sign === undefined) {
       parts.push({ blankLines: run.split('\n').length - 1 });
-      // What follows begins a line of its own.
+      // The last line end stays with the text that follows, so that this begins on a line of its own.
       end -= 1;
       continue;
     }

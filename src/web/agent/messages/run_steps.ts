@@ -7,17 +7,17 @@ import type { TextPath } from '../../locales/paths';
 import { briefMachineLabel } from '../resource_label';
 import { SAME_ON_SERVERS } from './shared_names';
 
-/** How a step stands, by which it has its sign and its colour. */
+/** The state of a step, which decides its icon and its colour. */
 export type StepTone = 'active' | 'done' | 'error' | 'warning' | 'stopped';
 
 interface RunStep {
   tone: StepTone;
   text: string;
-  /** How often it has come in a row. */
+  /** How many times the same step came in a row. */
   count: number;
 }
 
-/** A run with what is known of it. Where old events were cleared, its stored calls still tell of them. */
+/** A run with what is known of it. Old events may have been deleted; the stored calls still tell of them. */
 export interface RunRecords {
   run: AgentRunDTO;
   /** In order. */
@@ -36,7 +36,10 @@ export const runTone = ({ state }: AgentRunDTO): StepTone => END_TONES[state] ??
 
 export const isFinished = (run: AgentRunDTO) => runTone(run) !== 'active';
 
-/** What the tool said of its end counts more than that it gave a result. */
+/**
+ * The state of a finished call. What the tool says of its end counts more than the fact that it returned a
+ * result.
+ */
 function resultTone(result: unknown): StepTone {
   const { ok, data } = recordOf(result);
   const { status } = recordOf(data);
@@ -47,7 +50,7 @@ function resultTone(result: unknown): StepTone {
   return ok === true ? 'done' : 'warning';
 }
 
-/** How many calls have certainly done what they were meant to. */
+/** How many calls have certainly succeeded. */
 export function countCompleted({ events, toolCalls }: RunRecords): number {
   const completed = new Set<string>();
   for (const { id, type, payload } of events) {
@@ -93,7 +96,7 @@ export function currentStep(records: RunRecords): string {
   return t(STATE_TEXTS[run.state] ?? 'aiAgentPanel.progress.processing');
 }
 
-/** What keeps the run from going on, and until when; undefined when nothing does. */
+/** What the run waits for, and until when; undefined when it doesn't wait. */
 function waitingStep(latest: AgentEventDTO | undefined): string | undefined {
   const { reason, until } = recordOf(latest?.type === 'model_waiting' ? latest.payload : undefined);
   if (!until) return undefined;
@@ -101,7 +104,7 @@ function waitingStep(latest: AgentEventDTO | undefined): string | undefined {
   return t(reason === 'silence' ? 'aiAgentPanel.progress.silence' : 'aiAgentPanel.progress.outage', { time });
 }
 
-/** All that has happened, and while the run goes on what it does now. */
+/** All steps of a run so far. While it goes on, the last one is what it does now. */
 export function listSteps(records: RunRecords): RunStep[] {
   const calls = findCalls(records);
   const seen = new Set<string>();
@@ -131,7 +134,7 @@ function planSteps({ payload }: AgentEventDTO): string[] {
   return shown.length > 0 ? shown : [t('aiAgentPanel.progress.planReady')];
 }
 
-/** Steps that say no more than their kind. */
+/** Events whose type alone decides the text. */
 const PLAIN_STEPS: Partial<Record<AgentEventDTO['type'], TextPath>> = {
   run_created: 'aiAgentPanel.progress.created',
   plan_started: 'aiAgentPanel.progress.planning',
@@ -155,7 +158,7 @@ const TOOL_RESULTS = {
   stopped: 'aiAgentPanel.progress.toolCancelled',
 } as const;
 
-/** Undefined for what people needn't hear of. */
+/** The text for an event; undefined for events that don't concern people. */
 function stepText(event: AgentEventDTO, calls: Calls): string | undefined {
   const payload = recordOf(event.payload);
   const plain = PLAIN_STEPS[event.type];
@@ -192,7 +195,7 @@ function stepTone({ type, payload }: AgentEventDTO): StepTone {
   return FAILED.has(type) ? 'error' : 'done';
 }
 
-/** What the model had said last, beside its calls of tools. */
+/** The last text that the model wrote, apart from its calls of tools. */
 export function lastContent(events: readonly AgentEventDTO[]): string {
   const said = events.findLast(
     ({ type, payload }) => type === 'model_call_completed' && textOf(recordOf(payload).content).trim() !== '',
@@ -200,19 +203,19 @@ export function lastContent(events: readonly AgentEventDTO[]): string {
   return textOf(recordOf(said?.payload).content);
 }
 
-/** What the model has said with the call that waits for the person: why it wants that. */
+/** What the model said together with the call that waits for approval. It usually explains the call. */
 export function contentWithCall(events: readonly AgentEventDTO[]): string {
   const answer = events.findLast(({ type }) => type === 'model_call_completed');
   return textOf(recordOf(answer?.payload).content);
 }
 
-/** Where a call works and what it is about. */
+/** The machine that a call acts on, and what it is about. */
 interface KnownCall {
   target: unknown;
   subject: string;
 }
 
-/** By their ids. */
+/** Calls by their ids. */
 type Calls = ReadonlyMap<string, KnownCall>;
 
 function findCalls({ run, events, toolCalls }: RunRecords): Calls {
@@ -239,12 +242,12 @@ function argumentsIn(written: string): Record<string, unknown> {
   try {
     return recordOf(JSON.parse(written));
   } catch {
-    // A model can write anything; the tool then says so itself.
+    // A model can write anything here. If the arguments are invalid, the tool reports that itself.
     return {};
   }
 }
 
-/** What people know a call by, in the order in which they would say it. */
+/** The arguments that say what a call is about, in the order in which a person would name them. */
 const SUBJECTS = [
   ...['command', 'action', 'service', 'container', 'packages', 'name', 'path'],
   ...['leftPath', 'rightPath', 'query', 'url', 'signal', 'pid', 'host', 'port'],
@@ -265,23 +268,23 @@ export function subjectOf(
   return named.join(' ') || [path, args.cwd, cwd].map(textOf).find(Boolean) || '';
 }
 
-/** Where a copy comes from: the step itself names only where it goes. */
+/** The machine that a copy comes from. The step itself names only the one that it goes to. */
 function sourceOf({ id, boundTargets }: AgentRunDTO, { sourceRef }: AgentToolCallDTO['arguments']): string {
   const { connectionId } = recordOf(sourceRef);
   const source = boundTargets.find((ref) => ref.kind !== 'local' && ref.connectionId === connectionId);
   return source && boundTargets.length > 1 ? `${briefMachineLabel(source, id)}: ` : '';
 }
 
-/** What a tool does, in the person's words. One that this program doesn't know stands as it is. */
+/** What a tool does, in the person's language, or its technical name if this program doesn't know it. */
 export function toolLabel(name: string): string {
   const path = `agentTools.${SAME_ON_SERVERS[name] ?? name}`;
   return hasText(path) ? t(path) : name;
 }
 
-/** Of a long command its beginning will do until it has ended. */
+/** The most characters of a command that are shown while it runs. */
 const SUBJECT_CHARS = 80;
 
-/** With its machine where there are several. */
+/** Names a call by its tool, its machine if the run has several, and what it is about. */
 function nameTool({ payload, runId }: AgentEventDTO, calls: Calls): string {
   const { toolName, callId } = recordOf(payload);
   const name = toolLabel(textOf(toolName)) || t('aiAgentPanel.progress.operation');
@@ -303,7 +306,7 @@ export function isRef(value: unknown): value is AgentResourceRef {
   );
 }
 
-/** Empty for whatever isn't one. */
+/** The value if it is a plain record, otherwise an empty one. */
 export const recordOf = (value: unknown): Record<string, unknown> => (isPlainRecord(value) ? value : {});
 export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 const numberOf = (value: unknown): number =>

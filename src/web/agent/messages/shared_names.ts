@@ -1,6 +1,6 @@
 import type { TextPath } from '../../locales/paths';
 
-/** Tools for this machine that are called like those which do the same on servers. */
+/** Tools for this machine that have the same name on screen as the tools that do the same on servers. */
 export const SAME_ON_SERVERS: Record<string, string> = {
   local_command_exec: 'terminal_exec',
   local_file_delete: 'file_delete',
@@ -13,7 +13,7 @@ export const SAME_ON_SERVERS: Record<string, string> = {
   native_process_list: 'ssh_process_list',
 };
 
-/** Parameters whose names the program's other texts have already. */
+/** Parameters whose names are among the program's other texts. */
 export const PARAMETER_NAMES: Record<string, TextPath> = {
   cwd: 'localWorkspace.fields.directory',
   name: 'word.name',

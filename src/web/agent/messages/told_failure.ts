@@ -1,18 +1,18 @@
 import { recordOf, textOf } from './run_steps';
 
-/** Why a run has failed. */
+/** The reason of a failed run, split into what the person reads first and the details. */
 interface ToldFailure {
   reason: string;
-  /** In the words of the AI service that has refused it. */
+  /** The AI service's own message; empty when it gave none. */
   said: string;
-  /** The service's whole answer and where it came from, for whoever looks after the service. */
+  /** The service's whole answer and the address that was asked, for the person who runs the service. */
   answer: string;
 }
 
-/** Longer texts are pages of a gateway, not sentences. */
+/** In characters. A longer answer is a gateway's error page and not a sentence. */
 const MAX_SENTENCE = 300;
 
-/** What a service has answered is kept below the reason, with the address that was asked. */
+/** Reads a stored error. Its first line is the reason; the service's answer and the address follow. */
 export function readFailure(error: string): ToldFailure {
   const [reason = '', ...lines] = error.split('\n');
   const end = lines.findLastIndex((line) => line.startsWith('url: '));

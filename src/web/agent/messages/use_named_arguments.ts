@@ -6,27 +6,30 @@ import { useAgentSession } from '../../stores/agent_session/agent_session';
 import { read } from '../../stores/agent_session/calls';
 import { recordOf, textOf } from './run_steps';
 
-/** Of a text at once. More would take seconds to draw. */
+/** The most characters of a text that are shown at once. More would take seconds to draw. */
 const PART_CHARS = 192_000;
 
-/** Of a text that is too long to be shown at once: where in it the part lies that is. */
+/** Which characters of a long text are shown, and how many it has in all. */
 export interface ShownPart {
   from: number;
   to: number;
   total: number;
 }
 
-/** What a call names only by an id, as further arguments of it. */
+/** Texts that a call refers to only by an id, looked up and given as further arguments. */
 interface NamedArguments {
   arguments: Record<string, unknown>;
-  /** With their texts. */
+  /** The files with their texts loaded. */
   files?: ShownFile[];
   part?: ShownPart;
 }
 
 const UPLOADS = ['file_upload_artifact', 'ftp_upload_artifact'];
 
-/** `named` is undefined until it is known, and null for what is lost: nobody can agree to what they don't see. */
+/**
+ * Looks up the texts that a call refers to. `named` is undefined while they are being read, and null when
+ * they are lost: nobody can approve what they can't see.
+ */
 export function useNamedArguments(approval: () => AgentApprovalDTO) {
   const from = ref(0);
   const named = computedAsync(() => lookUp(approval(), from.value));
@@ -43,10 +46,11 @@ async function lookUp(approval: AgentApprovalDTO, from: number): Promise<NamedAr
   if (UPLOADS.includes(toolName)) return readUploadedText(approval, from);
   const { files = [] }: AgentFindings = recordOf(args.found);
   const [copied] = files;
-  // Nothing else writes texts of any length. With what it replaces, one is shown whole.
+  // Only a copy writes texts of any length, so it is read in parts. If it replaces a text, both are read
+  // whole to be compared.
   if (toolName === 'resource_copy' && copied?.after && !copied.before)
     return readPart(runId, copied.after, from);
-  // The id of a change alone says nothing.
+  // Without the file, the id of the change that would be undone says nothing to the person.
   if (toolName === 'file_rollback' && files.length === 0) return null;
   const texts = await Promise.all(files.map((file) => readTexts(runId, file)));
   return texts.every((file) => file !== null) ? { arguments: {}, files: texts } : null;

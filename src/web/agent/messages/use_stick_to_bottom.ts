@@ -1,19 +1,19 @@
 import { useEventListener, useResizeObserver } from '@vueuse/core';
 import { type Ref, watch } from 'vue';
 
-/** In pixels. Whoever is as near to the end as that still looks at it. */
+/** In pixels. A person who has scrolled this near to the end is taken to look at it. */
 const NEAR = 24;
-/** In pixels, over the first line of what is read from its beginning. */
+/** In pixels. The space above a text whose beginning is kept in sight. */
 const GAP = 8;
 
-/** Keeps the end of what is scrolled in sight while it grows, until the person scrolls up. */
+/** Keeps the end of a list in sight while it grows, until the person scrolls up. */
 export function useStickToBottom(
   scroller: Readonly<Ref<HTMLElement | null>>,
   content: Readonly<Ref<HTMLElement | null>>,
 ) {
   let isPinned = true;
   let lastTop = 0;
-  /** A smooth scroll is under way. What grows meanwhile is followed afterwards. */
+  /** A smooth scroll is under way. If the list grows meanwhile, it scrolls to the new end afterwards. */
   let isMoving = false;
   let findText: (() => Element | null | undefined) | undefined;
 
@@ -21,15 +21,16 @@ export function useStickToBottom(
     scroller,
     'scroll',
     () => {
-      // It wasn't the person who has scrolled, but this code.
+      // At this position, the event comes from this code and not from the person.
       if (!scroller.value || scroller.value.scrollTop === lastTop) return;
       const { scrollTop } = scroller.value;
       if (isAtEnd()) {
-        // Whoever has come back to the end wants to see just that.
+        // The person has scrolled back to the end, and so wants to see that instead of the beginning of a
+        // text.
         if (!isPinned) findText = undefined;
         isPinned = true;
       }
-      // What has grown meanwhile takes the end away without anybody scrolling.
+      // Only scrolling up counts: when the list grows, its end moves away without the person doing anything.
       else if (scrollTop < lastTop) isPinned = false;
       lastTop = scrollTop;
     },
@@ -42,12 +43,13 @@ export function useStickToBottom(
   });
   useEventListener(scroller, 'keydown', (event: KeyboardEvent) => {
     if (event.key !== 'End' || event.target !== scroller.value) return;
-    // On its way there the browser would come by parts that are longer than guessed, and so end too early.
+    // The browser would stop too early: on the way to the end it passes parts that turn out longer than
+    // guessed.
     event.preventDefault();
     stick();
   });
   useResizeObserver([scroller, content], follow);
-  // Another content begins at its end.
+  // When another list takes this one's place, it starts at its end.
   watch(content, stick);
 
   function isAtEnd(): boolean {
@@ -74,7 +76,7 @@ export function useStickToBottom(
     findText = undefined;
   }
 
-  /** In pixels below the upper edge of what is seen. */
+  /** The distance in pixels from the upper edge of the visible area to this part. */
   function topOf(part: Element): number {
     return part.getBoundingClientRect().top - (scroller.value?.getBoundingClientRect().top ?? 0);
   }
@@ -98,17 +100,17 @@ export function useStickToBottom(
 
   return {
     stick,
-    /** Until something is revealed, whatever comes moves nothing. */
+    /** Stops following the end, until `stick` or `reveal` is called. */
     release: () => {
       isPinned = false;
     },
-    /** Brings the top of a part of the content into sight, and then what comes below it. */
+    /** Scrolls to the top of a part of the list, and then follows what grows below it. */
     reveal(part: Element, behavior: ScrollBehavior): void {
       isPinned = true;
       isMoving = behavior === 'smooth' && Math.abs(topOf(part)) >= 1;
       part.scrollIntoView({ behavior });
     },
-    /** A text will grow at the end: it is followed until its first line is at the top, and no further. */
+    /** Follows a text that grows at the end, but only until its first line has reached the top. */
     readFrom(find: () => Element | null | undefined): void {
       if (isPinned) findText = find;
     },

@@ -2,10 +2,12 @@ import { usePreferredReducedMotion } from '@vueuse/core';
 import { readonly, ref, watch } from 'vue';
 
 const STEP_MS = 20;
-/** However long the text is, nobody waits longer than these steps take. */
+/** The most steps in which a text is written out, so that nobody has to wait long for a long one. */
 const MAX_STEPS = 240;
 
-/** A text that comes while somebody looks is written out before them; what stood there from the start does not. */
+/**
+ * Writes out a text that arrives while the person looks. A text that was there from the start shows at once.
+ */
 export function useTypedText(source: () => string) {
   const shown = ref(source());
   const motion = usePreferredReducedMotion();
@@ -19,7 +21,7 @@ export function useTypedText(source: () => string) {
     const begin = performance.now();
     shown.value = '';
     const timer = setInterval(() => {
-      // A page that was busy catches up.
+      // The length follows the clock, so that a page that was busy catches up.
       const length = Math.ceil((performance.now() - begin) / STEP_MS) * perStep;
       shown.value = text.slice(0, length).replace(HALF_A_SIGN, '');
       if (length < text.length) return;
