@@ -3,23 +3,29 @@ import type { AgentMessage, AgentModelToolCall, AskedToolCall } from './agent_me
 import type { AgentPlan } from './agent_plan';
 import type { AgentResourceRef, BoundAgentResourceSnapshot } from './agent_resource';
 
-/** How the beginning of a conversation was shortened for the model; the same messages give the same text. */
+/**
+ * Says how the beginning of a conversation was shortened for the model. The same messages always give the
+ * same shortened text.
+ */
 export interface ShortenedContext {
-  /** So many, from the first one on. */
+  /** How many messages were shortened, counted from the first one. */
   messages: number;
-  /** What they were to take at most, if possible. */
+  /** The most tokens that they were meant to take. */
   tokens: number;
 }
 
-/** All that a run needs to go on after a pause or a restart. A member that isn't set is absent. */
+/** Everything that a run needs to go on after a pause or a restart. A member without a value is absent. */
 export interface AgentCheckpoint {
   version: 1;
   /** The whole conversation, before anything is shortened for the model. */
   messages: AgentMessage[];
-  /** Model calls begun so far. */
+  /** The number of model calls that have begun so far. */
   iterations: number;
   shortened?: ShortenedContext;
-  /** So many messages, from the first one on, are of another model: its reasoning and signatures go to no other service. */
+  /**
+   * How many messages, counted from the first one, come from another model. Their reasoning and signatures
+   * are sent to no other service.
+   */
   ofOtherModel?: number;
   /** The next request is the first one to this model. */
   hasOtherModel?: boolean;
@@ -27,21 +33,27 @@ export interface AgentCheckpoint {
   /** One for each bound target, in the same order. */
   boundResources: BoundAgentResourceSnapshot[];
   platformCapabilities: AgentPlatformCapability[];
-  /** Since a file that holds secrets was read: the keys of all resources that may know it, with the person's yes. */
+  /**
+   * Set once a file that holds secrets was read: the keys of all machines that may learn of it, as the person
+   * has approved.
+   */
   exposedTo?: string[];
-  /** The keys of the servers that the model was told about with a result. */
+  /** The keys of the servers that were already described to the model, together with a result. */
   describedServers?: string[];
-  /** The keys of those on which `sudo` has refused the login. */
+  /** The keys of the servers on which `sudo` has refused the login. */
   withoutRoot?: string[];
   plan?: AgentPlan;
   reviewEnabled?: boolean;
-  /** Once is enough. */
+  /** A run is reviewed only once. */
   isReviewed?: boolean;
-  /** Waits for the person's approval. */
+  /** The call that waits for the person's approval. */
   pendingToolCall?: AskedToolCall;
-  /** What the same answer asked for after the one that waits. */
+  /** The calls that the model asked for in the same answer, after the one that waits. */
   remainingToolCalls?: AgentModelToolCall[];
-  /** Being carried out; after a crash nobody knows how they ended. The single one is set when it is alone. */
+  /**
+   * The calls that are being carried out. After a crash nobody knows how they ended. A call that runs alone
+   * is in the first member, several are in the second.
+   */
   inFlightToolCall?: AgentModelToolCall;
   inFlightToolCalls?: AgentModelToolCall[];
 }

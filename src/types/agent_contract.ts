@@ -1,4 +1,4 @@
-/** All that the page is told of the agent. Each record has its members in this order. */
+/** The records by which the page learns of the agent. Each has its members in this order. */
 
 import type { AgentPlatformCapability } from '../rules/agent_capabilities';
 import type { AgentEventType } from '../rules/agent_events';
@@ -12,7 +12,7 @@ import type { AgentMachine, AgentResourceRef } from './agent_resource';
 import type { AgentApprovalStatus, AgentGrantStatus, AgentToolCallStatus } from './agent_tool_call';
 import type { LocalContextChoice, LocalExecutionSnapshot, LocalSessionState } from './local_agent_session';
 
-/** The page works with no other. */
+/** The version of these records. The page works with no other. */
 export const AGENT_CONTRACT_VERSION = 2 as const;
 
 interface AgentRecord {
@@ -32,30 +32,30 @@ export interface AgentConversationDTO extends AgentRecord {
   updatedAt: string;
 }
 
-/** A command that goes on, although its run doesn't wait for it any more. */
+/** A command that is still running although its run no longer waits for it. */
 export interface AgentLeftCommand {
-  /** Its name. */
+  /** The server's name. */
   server: string;
-  /** False for one that would leave damage in its middle. */
+  /** False for a command that would leave damage if it were ended halfway. */
   mayEnd: boolean;
 }
 
-/** What a run has done, in figures. */
+/** What a run has done, in numbers. */
 export interface AgentStepCounts {
-  /** Calls of tools, whatever came of them. */
+  /** All calls of tools, whatever their result. */
   all: number;
-  /** Without what commands have done, of which nobody knows. */
+  /** Changes to files. Those that commands have made are unknown and not counted. */
   changes: number;
   commands: number;
   failed: number;
-  /** Nobody can say how they ended. */
+  /** Calls of which nobody can say how they ended. */
   unknown: number;
 }
 
 export interface AgentRunDTO extends AgentRecord {
-  /** Missing where there are none. */
+  /** Missing for a run without any steps. */
   steps?: AgentStepCounts;
-  /** Missing where there are none. */
+  /** Missing when no command is left running. */
   leftCommands?: AgentLeftCommand[];
   /** Null for a run that doesn't touch this machine. */
   localExecutions: LocalExecutionSnapshot[] | null;
@@ -65,9 +65,9 @@ export interface AgentRunDTO extends AgentRecord {
   terminalId: string;
   requestedRefs: AgentResourceRef[];
   boundTargets: AgentResourceRef[];
-  /** One for each of them; null for this machine. Empty in runs of earlier versions. */
+  /** One entry for each bound target; null for this machine. Empty in runs of earlier versions. */
   boundMachines: (AgentMachine | null)[];
-  /** What the person called each of them then; empty in runs of earlier versions. */
+  /** The name that each bound target had when the run began. Empty in runs of earlier versions. */
   boundNames: string[];
   platformCapabilities: AgentPlatformCapability[];
   permissionMode: AgentPermissionMode;
@@ -89,7 +89,7 @@ export interface AgentRunDTO extends AgentRecord {
 
 export interface AgentEventDTO extends AgentRecord {
   runId: string;
-  /** From 1 for each run, without gaps. */
+  /** Counts the events of a run from 1, without gaps. */
   sequence: number;
   type: AgentEventType;
   state: AgentRunState;
@@ -132,11 +132,11 @@ export interface AgentApprovalDTO extends AgentRecord {
   arguments: Record<string, unknown>;
   status: AgentApprovalStatus;
   grantScope: AgentGrantScope;
-  /** Absent where the tool declares none: then only "once". */
+  /** Missing where the tool declares none: then only "once" is allowed. */
   allowedGrantScopes?: AgentGrantScope[];
   decidedAt: string;
   createdAt: string;
-  /** Of a call on this machine that waits: exactly what will happen. */
+  /** Set for a call on this machine that waits for approval: exactly what will happen. */
   localPreview?: Record<string, unknown>;
 }
 
@@ -179,7 +179,7 @@ export interface AgentArtifactPage extends AgentRecord {
 }
 
 export interface AgentFileChangeDTO extends AgentRecord {
-  /** Whether the person can have back what was there before. */
+  /** Whether the person can restore the file's earlier content. */
   canTakeBack: boolean;
   runId: string;
   toolCallId: string;
@@ -209,7 +209,7 @@ export interface AgentMemoryDTO extends AgentRecord {
   confidence: number;
   expiresAt: string;
   status: AgentMemoryStatus;
-  /** Of search results only. */
+  /** How well the memory matches. Only search results have it. */
   score?: number;
   createdAt: string;
   updatedAt: string;
@@ -227,22 +227,25 @@ export interface AgentRunSnapshot {
   events: AgentEventPage;
 }
 
-/** What the page starts a run with. */
+/** What the page sends to start a run. */
 export interface AgentTask {
   message: string;
-  /** Goes on with a conversation; without it a new one begins. */
+  /** The conversation that the task continues. Without it, a new one begins. */
   conversationId?: string;
   requestedRefs?: AgentResourceRef[];
   platformCapabilities?: AgentPlatformCapability[];
   modelId?: string;
   enableReview?: boolean;
-  /** With targets on this machine: the same id is the same task, however often it is sent. */
+  /**
+   * Needed for tasks with targets on this machine. A task that is sent again with the same id isn't started
+   * twice.
+   */
   requestId?: string;
-  /** One for each target on this machine. */
+  /** One entry for each target on this machine. */
   localContexts?: LocalContextChoice[];
 }
 
-/** What a start or a retry answers. */
+/** The answer to starting or retrying a run. */
 export interface AgentStartResult {
   contractVersion: typeof AGENT_CONTRACT_VERSION;
   conversation: AgentConversationDTO;

@@ -1,4 +1,7 @@
-/** "unknown" and "rollback_unknown": it had begun, and nobody can say how it ended. */
+/**
+ * "unknown" and "rollback_unknown" mean that the change or its undoing had begun, and nobody can say how it
+ * ended.
+ */
 export type AgentFileChangeStatus =
   | 'preparing'
   | 'applied'

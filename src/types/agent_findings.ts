@@ -1,18 +1,24 @@
 /**
- * What was found where a call would act, right before the person is asked about it. The card shows it, the yes covers
- * it, and the call compares before it does anything.
+ * What a call would find at its target, read right before the person is asked about it. The card shows these
+ * facts, the approval covers them, and the call compares them again before it changes anything.
  */
 export interface AgentFindings {
-  /** Texts that the person reads with the call. What is compared are their digests, which stand beside them. */
+  /**
+   * Files whose texts the person reads together with the call. Only their digests, which are among the other
+   * facts, are compared.
+   */
   files?: readonly ShownFile[];
   [fact: string]: unknown;
 }
 
-/** Of a call on a server the texts are ids of what only the person can read; of one on this machine they stand here. */
+/**
+ * A file whose text is shown with a call. For a call on a server, `before` and `after` are ids of stored
+ * texts that only the person can read; for one on this machine, they are the texts themselves.
+ */
 export interface ShownFile {
   path: string;
-  /** What is there; absent for a new file, and for what can't be shown. */
+  /** The present text; missing for a new file, and for a file that can't be shown. */
   before?: string;
-  /** What will be there, where the arguments of the call don't say it. */
+  /** The new text, if the call's arguments don't contain it. */
   after?: string;
 }

@@ -1,16 +1,19 @@
 import type { AgentFindings } from './agent_findings';
 
-/** One call of a tool that the model asked for. */
+/** A call of a tool that the model has asked for. */
 export interface AgentModelToolCall {
-  /** Models leave it out, or repeat it in a later answer. In a run's conversation each call has one of its own. */
+  /**
+   * Unique within a run's conversation. Some models send no id, or repeat one in a later answer; such a call
+   * gets a new id.
+   */
   id: string;
-  /** Of the tool. */
+  /** The tool's name. */
   name: string;
-  /** As the model wrote it: meant to be a JSON object, but nothing has checked that. */
+  /** The arguments as the model wrote them. They should be a JSON object, but nothing has checked that. */
   arguments: string;
 }
 
-/** One that waits for the person. */
+/** A call that waits for the person's approval. */
 export interface AskedToolCall extends AgentModelToolCall {
   found?: AgentFindings;
 }
@@ -18,13 +21,16 @@ export interface AskedToolCall extends AgentModelToolCall {
 /** One message of a run's conversation with its model. */
 export interface AgentMessage {
   role: 'system' | 'user' | 'assistant' | 'tool';
-  /** For "tool" the JSON text of what came of the call. */
+  /** In messages of the role "tool", this is the call's result as JSON. */
   content: string;
-  /** Of "tool": the call that is answered. */
+  /** Set for the role "tool": the id of the call whose result this is. */
   toolCallId?: string;
-  /** Of "assistant": what it asked for, in its order. */
+  /** Set for the role "assistant": the calls that the model asked for, in its order. */
   toolCalls?: AgentModelToolCall[];
   reasoning?: string;
-  /** What the provider wants back unchanged with the next request. Only its own protocol reads it. */
+  /**
+   * Data that the provider wants back unchanged with the next request. Only the code for its own protocol
+   * reads it.
+   */
   providerState?: unknown;
 }

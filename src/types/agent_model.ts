@@ -1,4 +1,6 @@
-/** What the agent asks its model, and what comes back, whatever the provider speaks. */
+/**
+ * The agent's requests to a model and the answers, in a form that doesn't depend on the provider's protocol.
+ */
 import type { AgentMessage, AgentModelToolCall } from './agent_message';
 
 /** A tool that the model may call. */
@@ -10,22 +12,22 @@ export interface AgentModelTool {
 }
 
 export interface AgentModelRequest {
-  /** As the provider calls it. */
+  /** The provider's own name for the model. */
   model: string;
   messages: AgentMessage[];
   tools?: AgentModelTool[];
   temperature?: number;
   topP?: number;
-  /** In tokens; 0 sets none. */
+  /** In tokens; 0 sets no limit. */
   maxOutputTokens?: number;
-  /** Such as "medium". */
+  /** A level such as "medium". */
   reasoningEffort?: string;
 }
 
-/** In tokens; 0 where the provider says nothing. */
+/** What a request has used, in tokens. Figures that the provider doesn't give are 0. */
 export interface AgentModelUsage {
   promptTokens: number;
-  /** Of those, what the provider still had from an earlier request; missing where it says nothing of it. */
+  /** The part of the prompt that the provider had kept from an earlier request; missing if it doesn't say. */
   cachedTokens?: number;
   completionTokens: number;
   totalTokens: number;
@@ -36,7 +38,7 @@ export interface AgentModelResponse {
   reasoning: string;
   toolCalls: AgentModelToolCall[];
   usage: AgentModelUsage;
-  /** The provider's last record; null when only pieces came. */
+  /** The provider's last record of the answer; null when the answer came only in pieces. */
   raw: unknown;
   providerState?: unknown;
 }

@@ -3,13 +3,13 @@ export interface AgentPlanStep {
   id: string;
   title: string;
   description: string;
-  /** Steps that come earlier in the plan. */
+  /** The ids of earlier steps that must be done before this one. */
   dependsOn: string[];
-  /** The role that does it. */
+  /** The role that carries out the step. */
   agent: string;
 }
 
-/** How the model means to go about a task. It guides and is shown as progress, but allows nothing. */
+/** The model's plan for a task. It guides the model and is shown as progress, but it permits nothing. */
 export interface AgentPlan {
   version: 1;
   objective: string;

@@ -3,7 +3,7 @@ import type { AgentCapability } from '../rules/agent_capabilities';
 export const AGENT_RESOURCE_KINDS = ['terminal', 'ftp', 'database', 'local'] as const;
 export type AgentResourceKind = (typeof AGENT_RESOURCE_KINDS)[number];
 
-/** A saved host ("terminal") or FTP connection. "database" is reserved: no run can have one yet. */
+/** A saved host ("terminal") or a saved FTP connection. "database" is reserved: no run can use one yet. */
 export interface AgentRemoteResourceRef {
   kind: Exclude<AgentResourceKind, 'local'>;
   connectionId: string;
@@ -16,12 +16,15 @@ export interface AgentLocalResourceRef {
   environmentId: string;
 }
 
-/** What a run may act on. Stored as text and compared as such, so its members keep this order. */
+/**
+ * Something that a run may act on. It is stored as text, and these texts are compared, so the members must
+ * keep this order.
+ */
 export type AgentResourceRef = AgentRemoteResourceRef | AgentLocalResourceRef;
 
-/** Where a saved connection led when a run was given it. */
+/** The machine that a saved connection led to when the run began. */
 export interface AgentMachine {
-  /** With the user who logged in there, as in "deploy@10.0.0.5:22". */
+  /** The user and the address, such as "deploy@10.0.0.5:22". */
   login: string;
   /** The address of the proxy or jump host; empty where there was none. */
   way: string;
@@ -36,24 +39,32 @@ export interface TerminalExecutionProfile {
   pathStyle: 'posix' | 'windows';
 }
 
-/** What a resource of a run can do, fixed when the run starts: never read again while it goes on. */
+/**
+ * What a resource can do in a run. This is fixed when the run starts, and isn't read again while it goes on.
+ */
 export interface BoundAgentResourceSnapshot {
   ref: AgentResourceRef;
-  /** What the person called it when the run began. */
+  /** The name that the person had given it when the run began. */
   label?: string;
   capabilities: AgentCapability[];
-  /** Where a saved connection leads and who logs in there, see `class/place`. */
+  /**
+   * The machine that a saved connection leads to and the user who logs in there, as `class/place` writes
+   * them.
+   */
   machine?: string;
-  /** Of saved hosts only. */
+  /** Only saved hosts have one. */
   executionProfile?: TerminalExecutionProfile;
   providerId: string;
-  /** Asked in this order for an operation. */
+  /** The executors that can carry out an operation, in the order in which they are tried. */
   executorIds: string[];
-  /** Of local environments only, and so is its code, which is null when it is ready. */
+  /**
+   * This and the code below are set only for environments of this machine. The code is null for one that is
+   * ready.
+   */
   availability?: 'ready' | 'unavailable';
   unavailableCode?: string | null;
 }
 
-/** A resource as the person is offered it. */
+/** A resource that the person can choose for a task. */
 export type AvailableAgentResource = AgentResourceRef &
   Omit<BoundAgentResourceSnapshot, 'ref' | 'machine' | 'providerId' | 'executorIds'> & { label: string };

@@ -1,4 +1,6 @@
-/** "unknown": it had begun, and nobody can say how it ended. It is never tried again. */
+/**
+ * "unknown" means that the call had begun, and nobody can say how it ended. Such a call is never tried again.
+ */
 export type AgentToolCallStatus =
   | 'pending'
   | 'waiting_approval'

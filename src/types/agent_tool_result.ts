@@ -2,10 +2,10 @@ export interface AgentToolResult {
   ok: boolean;
   /** Any JSON value. */
   data?: unknown;
-  /** What the model is told of a server with the first result from it. */
+  /** A description of the server, which the model gets together with the first result from there. */
   server?: Record<string, string | undefined>;
-  /** For people; of tools that act on this machine a code. */
+  /** A message for people. Tools that act on this machine give a code instead. */
   error?: string;
-  /** `localWorkspace` marks what came from this machine: only a summary of it is stored. */
+  /** If `localWorkspace` is set, the result comes from this machine, and only a summary of it is stored. */
   metadata?: Record<string, unknown>;
 }

@@ -1,10 +1,10 @@
 import type { AiModelEntity, AiProviderEntity } from '../entity/ai_provider';
 
 export const AI_ADAPTERS = ['openai_compatible', 'anthropic_messages', 'gemini_native'] as const;
-/** How a provider is talked to. */
+/** The protocol of a provider. */
 export type AiAdapter = (typeof AI_ADAPTERS)[number];
 
-/** How the agent talks to a vendor's models. */
+/** The protocol that the agent uses with a vendor's models. */
 export type AiAgentAdapter =
   | 'openai_responses'
   | 'anthropic_messages'
@@ -16,27 +16,33 @@ export type AiAgentAdapter =
   | 'kvai_chat';
 
 export const AI_ENDPOINT_MODES = ['append_v1', 'full_url'] as const;
-/** Whether each address is derived from the base address, or the chat address is given whole. */
+/**
+ * With "append_v1", all addresses follow from the base address. With "full_url", the address for chats is
+ * given in full.
+ */
 export type AiEndpointMode = (typeof AI_ENDPOINT_MODES)[number];
 
 export const AI_PROVIDER_SOURCES = ['official', 'relay'] as const;
-/** The vendor itself, or a gateway of the person's. */
+/** A provider is either the vendor itself or a gateway that the person has set up. */
 export type AiProviderSource = (typeof AI_PROVIDER_SOURCES)[number];
 
 export const AI_PROVIDER_KINDS = ['kv_account', 'brand', 'custom'] as const;
 export type AiProviderKind = (typeof AI_PROVIDER_KINDS)[number];
 
 export const AI_ENDPOINT_SOURCES = ['preset', 'custom'] as const;
-/** Whether the addresses are the vendor's own or were entered. */
+/** The addresses are either the vendor's own or entered by the person. */
 export type AiEndpointSource = (typeof AI_ENDPOINT_SOURCES)[number];
 
-/** A key of the person's, or the token of the cloud account that is signed in. */
+/** Requests carry either a key of the person's or the token of the cloud account that is signed in. */
 export type AiAuthMode = 'account_token' | 'api_key';
-/** The service's first model, a choice from the built-in ones, or a choice from the service's own list. */
+/**
+ * Where a provider's models come from: the first one that the service lists, a choice from the built-in ones,
+ * or a choice from the service's own list.
+ */
 export type AiModelMode = 'remote_first' | 'builtin_select' | 'remote_select';
 export type AiManagementPolicy = 'system_locked' | 'editable';
 
-/** What kind of provider a saved one is, and what may be done with it. */
+/** The kind of a saved provider, and what can be done with it. */
 export interface AiProviderCapabilities {
   kind: AiProviderKind;
   authMode: AiAuthMode;
@@ -48,50 +54,53 @@ export interface AiProviderCapabilities {
   deletable: boolean;
 }
 
-/** As it is saved: the key is encrypted. */
+/** A provider as it is stored, with its key encrypted. */
 export type AiProviderRow = typeof AiProviderEntity.$inferSelect;
 export type AiModelRecord = typeof AiModelEntity.$inferSelect;
 
-/** A provider as the page gets it. Its `apiKey` is always empty; `apiKeyPreview` shows which one is saved. */
+/**
+ * A provider as the page gets it. `apiKey` is always empty, and `apiKeyPreview` lets the person recognise the
+ * saved key.
+ */
 export type AiProviderView = Omit<AiProviderRow, keyof AiProviderCapabilities> &
   AiProviderCapabilities & { models: AiModelRecord[] };
 
-/** Set by the program, or following from the rest. */
+/** Fields that the program sets itself or derives from others. */
 type NotGiven =
   | ('id' | 'createdTime' | 'updatedTime' | 'sort' | 'builtin' | 'deletable' | 'fullUrl')
   | ('kind' | 'authMode' | 'modelMode' | 'managementPolicy');
 
 /**
- * What a form sends of a provider. What it leaves out stays as it is saved, or comes from the vendor's
- * template; so does an empty `apiKey`.
+ * The fields of a provider that a form sends. A missing field or an empty `apiKey` keeps its saved value; for
+ * a new provider the value comes from the vendor's template.
  */
 export type AiProviderFields = Partial<Omit<AiProviderRow, NotGiven | 'supportedModels'>> & {
-  /** Ids of models: a list, or its text. */
+  /** The ids of the models, as a list or as its JSON text. */
   supportedModels?: string | string[];
 };
 
 export type AiModelFields = Partial<Omit<AiModelRecord, 'id' | 'createdTime' | 'updatedTime' | 'sort'>>;
 
-/** Where the knowledge of a model comes from. */
+/** Where the program knows a model's abilities from. */
 export type AiCapabilitySource = 'manual' | 'manual_unverified' | 'remote' | 'remote_unverified' | 'fallback';
 
-/** A model that a provider offers, to be picked. */
+/** A model that a provider offers, for the person to choose. */
 export interface AiModelCandidate {
   model: string;
   name: string;
   capabilitySource: AiCapabilitySource;
-  /** In tokens, like the next; missing where the provider doesn't say it. */
+  /** This and the next figure are in tokens; missing where the provider doesn't tell. */
   contextWindow?: number;
   maxOutputTokens?: number;
 }
 
-/** A model as the page picks it. */
+/** A model that the person has chosen on the page. */
 export type AiModelPick = Pick<AiModelCandidate, 'model'> & Partial<AiModelCandidate>;
 
-/** Why a provider's own list of models can't be had. */
+/** Why a provider's own list of models couldn't be read. */
 export type AiListRefusal = 'key' | 'address' | 'unreachable' | 'empty' | 'other';
 
-/** The models that a provider can be given: its own list, or the built-in ones where that can't be had. */
+/** The models to choose from for a provider: its own list, or the built-in ones if that can't be read. */
 export type AiModelDiscovery =
   | {
       source: 'remote';
@@ -105,10 +114,10 @@ export type AiModelDiscovery =
       source: 'fallback';
       fetched: false;
       models: AiModelCandidate[];
-      /** These are missing when no request was possible. */
+      /** This and the next two are missing when no request was possible. */
       fetchError?: string;
       refusal?: AiListRefusal;
-      /** The provider's own words, if it has any. */
+      /** The provider's own message, if it sent one. */
       said?: string;
     };
 
@@ -118,17 +127,20 @@ export interface AiEndpointOption {
   baseUrl: string;
 }
 
-/** What the program knows of a vendor. */
+/** What the program knows about a vendor of models. */
 export interface AiVendorTemplate {
   vendor: string;
   name: string;
   description: string;
-  /** Some networks give wrong addresses for a vendor's hosts; a public resolver is then asked. */
+  /**
+   * Some networks give wrong addresses for a vendor's hosts. With "cloudflare_doh", a public resolver is
+   * asked instead.
+   */
   dnsPolicy: 'system' | 'cloudflare_doh';
   officialBaseUrl: string;
   officialBaseUrlOptions?: AiEndpointOption[];
   officialChatCompletionsUrl?: string;
-  /** Without it the address follows from the base address. */
+  /** If it is missing, the address is derived from the base address. */
   officialModelsUrl?: string;
   /** How a request for the list of models carries the key. */
   modelsAuth: 'bearer' | 'x-api-key' | 'x-goog-api-key';
@@ -138,7 +150,7 @@ export interface AiVendorTemplate {
   sort: number;
 }
 
-/** A provider that the cloud account brings along. Its addresses lie below the cloud service's own. */
+/** A provider that comes with the cloud account. Its paths lie below the cloud service's own address. */
 export interface AiAccountProviderTemplate {
   vendor: string;
   name: string;
@@ -168,13 +180,13 @@ export interface AiRelayTemplate {
   vendors: AiRelayVendorEntry[];
 }
 
-/** What the program knows of a model. */
+/** What the program knows about a model. */
 export interface AiModelTemplate {
   vendor: string;
   name: string;
   model: string;
   contextWindow: number;
-  /** 0 when the vendor states none. */
+  /** 0 when the vendor gives no limit. */
   maxOutputTokens: number;
   supportStream: number;
   supportTools: number;

@@ -2,7 +2,7 @@
 export interface Release {
   id: number | string;
   version: string;
-  /** Marks the current one. */
+  /** True for the current version. */
   is_latest: boolean;
   /** Seconds since the epoch. */
   createdAt: number;

@@ -2,14 +2,14 @@
 export interface CloudUser {
   phone?: string | null;
   mail?: string | null;
-  /** Address of the picture. */
+  /** The URL of the picture. */
   avatar?: string | null;
 }
 
-/** The browser wants this program signed in to an account. */
+/** A request that comes from the browser to sign this program in to an account. */
 export interface LoginOffer {
   code: string;
-  /** The account's, empty when it has none. */
+  /** The account's name; empty when it has none. */
   name: string;
 }
 
@@ -29,13 +29,13 @@ export const SyncStatus = {
   none: 5,
 } as const;
 
-/** How the last sync ended, whoever began it. */
+/** The result of the last sync, whether the person or the program started it. */
 export interface SyncResult {
   /** Milliseconds since the epoch. */
   at: number;
   /** One of `SyncStatus`. */
   status: number;
-  /** Why it has failed. */
+  /** Why the sync has failed. */
   message: string;
 }
 

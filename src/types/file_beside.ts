@@ -1,41 +1,58 @@
-/** What lies for a time beside somebody's files, here or on a server, and what may still be at work on them there. */
+/**
+ * A temporary file next to a person's files, here or on a server, or a process that may still be writing
+ * there. It is noted so that it can be removed or completed after an interruption.
+ */
 export type FileBeside = { path: string } & (
   | {
-      /** Not whole, or needed no more: it is deleted, with all that is in it. */
+      /** An incomplete copy, or one that is no longer needed. It is deleted with everything in it. */
       kind: 'copy';
     }
   | {
-      /** Of a large file: a transfer was cut off, and the next attempt of the same task goes on from there. */
+      /**
+       * The first part of a large file whose transfer was interrupted. The next attempt of the same task
+       * continues it.
+       */
       kind: 'part';
       task: string;
-      /** Differs as soon as the file does that it comes from. */
+      /** Identifies the state of the source file. It differs as soon as that file has changed. */
       source: string;
-      /** All before this byte is there. What comes after it may have holes. */
+      /** All bytes before this one have arrived. After it there may be holes. */
       done: number;
     }
   | {
-      /** Somebody's own, under another name for now: it gets back the one that it had. */
+      /** The person's own file, which has another name for the moment. It gets its old name back. */
       kind: 'original';
       name: string;
     }
   | {
-      /** Whole, and being copied into the file `into`, which is half old and half new until that is done. */
+      /**
+       * Complete new content that is being copied into the file `into`. Until that is done, the file is half
+       * old and half new.
+       */
       kind: 'content';
       into: string;
       size: number;
     }
   | {
-      /** Of these new files in the folder `path` some were on their way when they were cut off, and are removed. */
+      /**
+       * New files in the folder `path`. Those that were still being written at an interruption are removed.
+       */
       kind: 'new files';
-      /** The folder of this machine that they come from; a text comes from none. */
+      /**
+       * The folder on this machine from which they are sent; undefined for a text, which comes from no
+       * folder.
+       */
       source: string | undefined;
-      /** In the order in which they are begun. */
+      /** The files in the order in which they are sent. */
       files: { name: string; size: number }[];
     }
   | {
-      /** The server's own process for a connection, by its folder in `/proc`. After that is lost, it is ended. */
+      /**
+       * The server's own process for a connection; `path` is its folder in `/proc`. If the connection is
+       * lost, the process is ended.
+       */
       kind: 'connection';
-      /** Tells it from a later process of the same number. */
+      /** When the process was started, which tells it from a later one with the same number. */
       started: string;
     }
 );

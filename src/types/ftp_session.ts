@@ -1,4 +1,4 @@
-/** What travels between the page and the open FTP sessions. A session is known by its `ftpId`. */
+/** Messages between the page and the open FTP sessions. A session is identified by its `ftpId`. */
 import type { TextEncoding } from './text_encoding';
 
 export const FtpFileType = { unknown: 0, file: 1, directory: 2, symbolicLink: 3 } as const;
@@ -8,17 +8,19 @@ export interface FtpEntry {
   /** One of `FtpFileType`. */
   type: number;
   size: number;
-  /** Each 0 to 7; missing where the server tells none. */
+  /** Digits from 0 to 7; missing where the server doesn't tell them. */
   permissions?: { user: number; group: number; world: number };
   user?: string;
   group?: string;
-  /** Where a symbolic link leads. */
+  /** The target of a symbolic link. */
   link?: string;
-  /** The date as the server's listing has it. */
+  /** The date as it stands in the server's listing. */
   rawModifiedAt: string;
-  /** In UTC as ISO 8601 has it; only where the server tells exact times. */
+  /** An ISO 8601 time in UTC; only where the server tells exact times. */
   modifiedAt?: string;
-  /** This machine's local time as "YYYY-MM-DD HH:mm:ss", without the time of day where none is known. */
+  /**
+   * The local time on this machine as "YYYY-MM-DD HH:mm:ss", or only the date if the time of day isn't known.
+   */
   updateTime: string | null;
 }
 
@@ -26,13 +28,13 @@ export interface FtpText {
   content: string;
   /** Missing for UTF-8. */
   encoding?: TextEncoding;
-  /** Marks a file that can't be saved as text without damage. */
+  /** Set for a file that would be damaged if it were saved as text. */
   readOnly?: true;
 }
 
 export const FtpSessionStatus = { error: 0, timeout: 1, closed: 2 } as const;
 
-/** The session has ended, and its id answers no more. */
+/** Sent when a session has ended. Calls with its id fail from then on. */
 export interface FtpSessionEvent {
   ftpId: string;
   /** One of `FtpSessionStatus`. */
@@ -40,7 +42,7 @@ export interface FtpSessionEvent {
   message: string;
 }
 
-/** Where the paths of an upload come from. */
+/** How the files of an upload were chosen. */
 export const FtpUploadSource = { files: 0, folders: 1, dropped: 2 } as const;
 
 export interface FtpRemoteItem {
@@ -49,10 +51,10 @@ export interface FtpRemoteItem {
   type: number;
 }
 
-/** What may give way to something that is moved, which is known by its path where it comes from. */
+/** A file or folder that may be replaced by a transfer. `path` is the path of the new one at its source. */
 export interface FtpReplacement {
   path: string;
-  /** As it was when the person was asked; anything else stays. */
+  /** The state of the old one when the person was asked. If it has changed since, it isn't replaced. */
   standing?: string | undefined;
 }
 
@@ -69,16 +71,16 @@ export interface FtpUploadCheck {
   conflicts: { remotePath: string; localPath: string; conflict: boolean; standing?: string | undefined }[];
 }
 
-/** What a transfer fails with that the person has ended. */
+/** The error of a transfer that the person has cancelled. */
 export const FTP_CANCELED = 'cancel';
 
 export const FtpTransferStatus = { pending: 0, running: 1, success: 2, failed: 3 } as const;
 
 interface TransferNews {
   ftpId: string;
-  /** The file or folder that was asked for. */
+  /** The file or folder that the person asked to transfer. */
   name: string;
-  /** While it runs, the remote path of the file that is being moved. */
+  /** While the transfer runs, the remote path of the file that is being sent or fetched. */
   fileName: string;
 }
 
@@ -88,11 +90,11 @@ export type FtpTransferEvent = TransferNews &
     | {
         status: typeof FtpTransferStatus.running;
         type: 'upload' | 'download';
-        /** Percent, always below 100. */
+        /** In percent, always below 100. */
         progress: number;
-        /** Moved in a second. */
+        /** Bytes per second. */
         bytes: number;
-        /** Moved of the whole file or folder so far. */
+        /** How many bytes of the whole file or folder have been transferred so far. */
         bytesOverall: number;
         total: number;
       }
@@ -100,9 +102,9 @@ export type FtpTransferEvent = TransferNews &
         status: typeof FtpTransferStatus.success;
         total: number;
         progress: 100;
-        /** What of a folder could not be transferred, and why. */
+        /** Which parts of a folder could not be transferred, and why. */
         error?: string | undefined;
       }
-    /** It is of a kind that can't be transferred; the others go on. */
+    /** The item is of a kind that can't be transferred. The others go on. */
     | { status: typeof FtpTransferStatus.failed; error: string }
   );

@@ -1,11 +1,11 @@
-/** What became of one record of a file. */
+/** The result for one record of an imported file. */
 export interface ImportedRecord {
-  /** What the file calls it, where people know it by that. */
+  /** The record's name in the file, if people know it by that. */
   name?: string;
   host: string;
   port: number;
-  /** True when it was added. */
+  /** True when the record was added. */
   status: boolean;
-  /** Why it was not. */
+  /** Why the record was not added. */
   message: string;
 }

@@ -1,9 +1,11 @@
-/** An interruption has left it, and nobody but the person can tell what is to become of it. */
+/** A file that was left by an interruption. Only the person can decide what to do with it. */
 export interface KeptFile {
   id: string;
   path: string;
-  /** The path that it was set aside from, which is taken by now; null for a new file that may be incomplete. */
+  /**
+   * The file's original path, which another file has taken since; null for a new file that may be incomplete.
+   */
   name: string | null;
-  /** Its address; null for this machine. */
+  /** The server's address; null for this machine. */
   server: string | null;
 }

@@ -3,7 +3,7 @@ import type { LocalAgentContextCode } from '../rules/local_agent_codes';
 import type { AgentLocalResourceRef } from './agent_resource';
 import type { LocalExecutionSnapshot } from './local_agent_session';
 
-/** A shell of this machine, or a WSL distribution, that the agent could work in. */
+/** A shell of this machine, or a WSL distribution, in which the agent could work. */
 export interface LocalAgentEnvironment
   extends Pick<
     LocalExecutionSnapshot,
@@ -11,18 +11,18 @@ export interface LocalAgentEnvironment
   > {
   ref: AgentLocalResourceRef;
   label: string;
-  /** Of the machine itself, which WSL runs on. */
+  /** The platform of the machine itself: for WSL, that is Windows. */
   hostPlatform: LocalExecutionSnapshot['platform'];
   availability: 'ready' | 'unavailable';
-  /** Null when it is ready. */
+  /** Null when the environment is ready. */
   unavailableCode: LocalAgentContextCode | null;
-  /** What was tried with success since the program started; none when it isn't ready. */
+  /** What was tried there successfully since the program started; empty when the environment isn't ready. */
   capabilities: AgentCapability[];
 }
 
 export interface LocalAgentEnvironmentCatalog {
   deviceId: string;
-  /** Null when none is ready. */
+  /** Null when no environment is ready. */
   defaultEnvironmentId: string | null;
   environments: LocalAgentEnvironment[];
 }

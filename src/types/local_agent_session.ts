@@ -4,40 +4,42 @@ import type { AgentLocalResourceRef } from './agent_resource';
 
 export type LocalPathStyle = 'posix' | 'windows';
 
-/** How one run works in one environment of this machine: fixed before the run starts, and never changed. */
+/**
+ * How a run works in an environment of this machine. This is fixed before the run starts and never changes.
+ */
 export interface LocalExecutionSnapshot {
   schemaVersion: 1;
   sessionId: string;
   target: AgentLocalResourceRef;
-  /** Counts up whenever the environment becomes another one, by its shell for instance. */
+  /** A number that grows when the environment changes, for example when it gets another shell. */
   environmentRevision: number;
   environmentKind: 'native' | 'wsl';
-  /** Where commands run: Linux in WSL. */
+  /** The platform on which commands run: for WSL, that is Linux. */
   platform: 'windows' | 'macos' | 'linux';
   pathStyle: LocalPathStyle;
-  /** Of WSL only. */
+  /** Null for everything but WSL. */
   distribution: string | null;
   shellId: string;
   shellFamily: 'powershell' | 'cmd' | 'bash' | 'zsh' | 'sh';
   initialCwd: string;
   cwdSource: 'explicit' | 'terminal' | 'default';
   permissionMode: AgentPermissionMode;
-  /** Counts up whenever the person takes back what the agent may do on this machine. */
+  /** A number that grows when the person takes back the agent's permission for this machine. */
   authorizationEpoch: number;
 }
 
-/** Where the work of one run in one environment stands. It only ever moves forward. */
+/** The state of a run's work in one environment. It only ever moves forward. */
 export interface LocalSessionState {
   schemaVersion: 1;
   sessionId: string;
   target: AgentLocalResourceRef;
   state: 'preparing' | 'ready' | 'stopping' | 'closed';
-  /** Set when it is closed, and only then. */
+  /** Set only in the state "closed". */
   outcome: 'completed' | 'failed' | 'cancelled' | 'unknown' | null;
   reasonCode: LocalAgentContextCode | null;
 }
 
-/** The folder that the work in one environment begins in. */
+/** The folder in which a task begins in an environment. */
 export type LocalDirectoryIntent =
   | { source: 'default' }
   | { source: 'explicit'; path: string }
@@ -49,7 +51,7 @@ export interface LocalContextRequest {
   directory: LocalDirectoryIntent;
 }
 
-/** An environment that was tried for a task, and what will hold there. */
+/** An environment that was tested for a task, with the conditions that will hold there. */
 export interface PreparedLocalContext
   extends Pick<
     LocalExecutionSnapshot,
@@ -64,11 +66,11 @@ export interface PreparedLocalContext
   > {
   contextId: string;
   cwd: string;
-  /** Of the terminal that the folder was taken from; null for any other source. */
+  /** The id of the terminal whose folder was taken over; null for any other source. */
   terminalSessionId: string | null;
   /** In milliseconds since 1970. */
   expiresAt: number;
 }
 
-/** Which one of them a task begins with. */
+/** Names the prepared context that a task uses for a target. */
 export type LocalContextChoice = Pick<PreparedLocalContext, 'target' | 'contextId'>;

@@ -1,6 +1,6 @@
 /**
- * The codes with which everything that acts on the local machine reports a failure. Nothing else of
- * a failure leaves the main process; the page has a sentence for each.
+ * The codes for failures of everything that acts on this machine. The main process sends the page only the
+ * code, and the page has a sentence for each.
  */
 export type LocalErrorCode =
   | 'LOCAL_CALLER_FORBIDDEN'
@@ -46,7 +46,7 @@ export type LocalErrorCode =
   | 'LOCAL_MSYS2_ENVIRONMENT_UNAVAILABLE'
   | 'LOCAL_SESSION_NOT_FOUND'
   | 'LOCAL_SESSION_NOT_READY'
-  /** A program runs in the terminal, and would take a command for its own input. */
+  /** The terminal is running a program, which would take a command for its own input. */
   | 'LOCAL_SESSION_BUSY'
   | 'LOCAL_SESSION_EXITED'
   | 'LOCAL_DIRECTORY_CHANGE_UNSUPPORTED'

@@ -1,4 +1,4 @@
-/** What the page and the main process tell each other about the folders of this machine. */
+/** Messages between the page and the main process about the folders of this machine. */
 import type { LocalErrorCode } from './local_error_code';
 import type { LocalPlatform } from './local_profile';
 
@@ -9,7 +9,7 @@ export interface LocalFilePreferences {
   showHidden: boolean;
   showExtensions: boolean;
   rememberDirectoryView: boolean;
-  /** Deleting for good always asks by itself. */
+  /** Permanent deletion always asks, whatever is set here. */
   defaultDeleteMode: 'trash' | 'ask';
   searchDepth: number;
   searchConcurrency: number;
@@ -33,18 +33,18 @@ export interface LocalFileDirectoryView {
   view: LocalFileView;
 }
 
-/** What this device remembers of its folders. */
+/** What this device remembers about its folders and their views. */
 export interface LocalFileStateSnapshot {
   preferences: LocalFilePreferences;
   /** The folder that was listed last; null on a new device. */
   currentPath: string | null;
   favorites: LocalFileFavorite[];
-  /** The newest first. */
+  /** The most recent directory comes first. */
   recentDirectories: LocalFileRecentDirectory[];
   directoryViews: LocalFileDirectoryView[];
 }
 
-/** Where the files stand beside a terminal. */
+/** Where files stand beside a terminal, and how much room they take. */
 export interface LocalFileLayoutPreferences {
   position: 'left' | 'right' | 'bottom';
   sideWidth: number;
@@ -55,9 +55,9 @@ export interface LocalFileListRequest {
   path: string;
   /** A new UUID for each listing. */
   requestId: string;
-  /** Part of the names, in any letter case; empty for all. */
+  /** Only names that contain this text are listed, in any letter case; empty lists all. */
   filter: string;
-  /** From the answer before, for the entries that follow. */
+  /** The cursor of the previous answer, to get the entries after it. */
   cursor?: string;
 }
 
@@ -67,30 +67,30 @@ export interface LocalFileEntry {
   path: string;
   name: string;
   kind: LocalFileKind;
-  /** Of a link that leads somewhere. */
+  /** The kind of a link's target; null for a broken link and for everything that is no link. */
   targetKind: 'directory' | 'file' | 'other' | null;
-  /** Of a link, as it is stored. */
+  /** The path that a link holds; null for everything that is no link. */
   linkTarget: string | null;
   size: number | null;
   /** Milliseconds since 1970, with fractions. */
   modifiedAt: number | null;
   createdAt: number | null;
   accessedAt: number | null;
-  /** These three are null on Windows. */
+  /** Mode, user id and group id are null on Windows. */
   mode: number | null;
   uid: number | null;
   gid: number | null;
   hidden: boolean | null;
-  /** Null where only Windows would know. */
+  /** Null on other systems than Windows. */
   system: boolean | null;
   readable: boolean | null;
-  /** Why something here is missing. */
+  /** Why some of the fields are null. */
   errorCode: LocalErrorCode | null;
 }
 
-/** Something that went wrong on the way and has not kept the answer. */
+/** A problem in spite of which the answer could be given. */
 export interface LocalFileWarning {
-  /** Null for the whole answer. */
+  /** Null when the warning is about the whole answer. */
   path: string | null;
   code: LocalErrorCode;
 }
@@ -98,9 +98,9 @@ export interface LocalFileWarning {
 export interface LocalFileListBatch {
   requestId: string;
   path: string;
-  /** Null at a root. */
+  /** Null for a root folder. */
   parentPath: string | null;
-  /** As the file system gives them, in no order. */
+  /** The entries in the order of the file system, unsorted. */
   entries: LocalFileEntry[];
   warnings: LocalFileWarning[];
   done: boolean;
@@ -116,7 +116,7 @@ export interface LocalFileRoot {
 export interface LocalFileLocations {
   platform: LocalPlatform;
   homePath: string;
-  /** The home folder first. */
+  /** The home folder comes first. */
   roots: LocalFileRoot[];
   warnings: LocalFileWarning[];
 }

@@ -1,16 +1,16 @@
-/** What the page and the main process tell each other about looking into files and changing them. */
+/** Messages between the page and the main process about previews, texts and changes of local files. */
 import type { LocalErrorCode } from './local_error_code';
 import type { LocalFileKind } from './local_file';
 import type { TextEncoding } from './text_encoding';
 
 export interface LocalFileOpenRequest {
   path: string;
-  /** A new UUID for each look, by which it can be cancelled. */
+  /** A new UUID for each request, by which it can be cancelled. */
   requestId: string;
 }
 
 export interface LocalTextOpenRequest extends LocalFileOpenRequest {
-  /** The person has chosen it; otherwise it is found out. */
+  /** The encoding that the person has chosen. Without it, the encoding is detected. */
   encoding?: TextEncoding;
 }
 
@@ -27,7 +27,7 @@ export type LocalFilePreviewContent =
   | { kind: 'text'; text: string; encoding: TextEncoding }
   | {
       kind: 'image';
-      /** To let go of the picture. */
+      /** The id by which the page releases the picture. */
       resourceId: string;
       resourceUrl: string;
       mimeType: 'image/png' | 'image/gif' | 'image/webp' | 'image/jpeg';
@@ -42,12 +42,12 @@ export type LocalFilePreviewResult = LocalFilePreviewFacts & LocalFilePreviewCon
 
 export type LocalTextLineEnding = 'crlf' | 'cr' | 'lf' | 'none' | 'mixed';
 
-/** A text that was typed and never saved. */
+/** A text that the person typed and never saved. */
 export interface LocalTextRecovery {
   draftId: string;
   text: string;
   updatedAt: number;
-  /** The version of the file that it was based on. */
+  /** The version of the file that the text was based on. */
   baseVersion: string;
 }
 
@@ -61,7 +61,7 @@ export interface LocalTextDocument {
   encoding: TextEncoding;
   bom: boolean;
   lineEnding: LocalTextLineEnding;
-  /** Some bytes of the file are no text in this encoding: it can be read, and not saved. */
+  /** Some bytes of the file aren't valid in this encoding. The text can be read, but not saved. */
   isDamaged: boolean;
   readOnly: boolean;
   revision: number;
@@ -71,9 +71,9 @@ export interface LocalTextDocument {
 export interface LocalTextDraftRequest {
   documentId: string;
   text: string;
-  /** Grows with every draft and every save of the document. */
+  /** A number that grows with every draft and every save of the document. */
   revision: number;
-  /** What the text is based on. */
+  /** The version of the file that the text is based on. */
   version: string;
 }
 
@@ -84,7 +84,10 @@ export interface LocalTextDraftReceipt {
 }
 
 export interface LocalTextSaveRequest extends LocalTextDraftRequest {
-  /** A new UUID for each save; the same one gives the same answer again. */
+  /**
+   * A new UUID for each save. A repeated request with the same id gets the same answer, and saves nothing
+   * again.
+   */
   requestId: string;
 }
 
@@ -107,7 +110,7 @@ export interface LocalTextDraftInfo {
 export interface LocalFileMutationContext {
   path: string;
   kind: LocalFileKind;
-  /** Goes back with each change, which is refused when the node is another one by then. */
+  /** Sent back with each change. The change is refused if the file is another one by then. */
   version: string;
   /** The nine permission bits; null on Windows. */
   mode: number | null;
@@ -117,7 +120,10 @@ export interface LocalFileMutationContext {
 }
 
 export interface LocalFileCreateRequest {
-  /** A new UUID for each change; the same one gives the same answer again. */
+  /**
+   * A new UUID for each change. A repeated request with the same id gets the same answer, and changes nothing
+   * again.
+   */
   requestId: string;
   parentPath: string;
   name: string;

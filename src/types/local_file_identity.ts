@@ -1,22 +1,22 @@
 /**
- * What a change expects of the node that it acts on and of the folder around it. Numbers are decimal
- * texts, which keep 64 bits exact on every way.
+ * The state in which a change expects to find a file and the folder around it. Numbers are decimal texts,
+ * since 64 bits don't fit into a JavaScript number.
  */
 export interface LocalFileNativeIdentity {
-  /** On Windows the volume's serial number, or "0" where it isn't known. */
+  /** On Windows this is the volume's serial number, or "0" if that isn't known. */
   device: string;
   inode: string;
   modifiedNs: string;
   changedNs: string;
-  /** The whole mode word, with the bits of the node's kind. */
+  /** The whole mode, including the bits for the kind of file. */
   mode: string;
   size: string;
   parentDevice: string;
   parentInode: string;
-  /** The folder's real path. */
+  /** The real path of the folder that holds the file. */
   parentPath: string;
-  /** On Windows 1 for read-only and 2 for hidden, where they were read. */
+  /** On Windows a sum of 1 for read-only and 2 for hidden; null if the attributes weren't read. */
   windowsAttributes: number | null;
-  /** A descriptor of this process that holds the folder. */
+  /** A file descriptor of this process that keeps the folder open. */
   parentDescriptor?: number;
 }

@@ -1,4 +1,4 @@
-/** What the page and the main process tell each other about a search in this machine's files. */
+/** Messages between the page and the main process about searches in this machine's files. */
 import type { LocalErrorCode } from './local_error_code';
 
 export interface LocalFileSearchParams {
@@ -8,11 +8,11 @@ export interface LocalFileSearchParams {
   query: string;
   mode: 'name' | 'content';
   caseSensitive: boolean;
-  /** Which names count, such as "*.{ts,md}"; empty for all. */
+  /** A pattern that file names must match, such as "*.{ts,md}"; empty for all files. */
   pattern: string;
-  /** 1 is the folder alone. */
+  /** How many levels of folders are searched; 1 searches only the folder itself. */
   maxDepth: number;
-  /** What the search takes of the room that all of them share. */
+  /** How many files this search reads at once. All searches together have a common limit. */
   concurrency: number;
   resultLimit: number;
   includeHidden: boolean;
@@ -39,13 +39,13 @@ export interface LocalFileSearchResult {
   name: string;
   kind: 'directory' | 'file';
   modifiedAt: number;
-  /** These three only for a text that was found; both numbers count from 1. */
+  /** Line, column and preview are set only when a text was found in the file. Both numbers count from 1. */
   line: number | null;
   column: number | null;
   preview: string | null;
 }
 
-/** What a search has passed by. */
+/** How many files and folders a search has skipped, by reason. */
 export interface LocalFileSearchSkipped {
   hidden: number;
   dependency: number;
@@ -55,26 +55,26 @@ export interface LocalFileSearchSkipped {
   depth: number;
 }
 
-/** How far a search is. */
+/** The state of a search. */
 export interface LocalFileSearchProgress {
-  /** Only the new ones. */
+  /** Only the results since the last event. */
   results: LocalFileSearchResult[];
   scanned: number;
   matched: number;
   skipped: LocalFileSearchSkipped;
-  /** The first ones; `issueCount` counts on. */
+  /** The first problems; `issueCount` is the number of all. */
   issues: { path: string; code: LocalErrorCode }[];
   issueCount: number;
-  /** What kept it from the rest. */
+  /** The limit at which the search stopped early; null if it reached none. */
   truncated: 'scan' | 'results' | null;
 }
 
 export interface LocalFileSearchEvent extends LocalFileSearchProgress {
   requestId: string;
   taskId: string;
-  /** From 1, without gaps. */
+  /** Counts the events of a search from 1, without gaps. */
   sequence: number;
-  /** Everything but "progress" is the last one. */
+  /** After any type but "progress" no further event follows. */
   type: 'progress' | 'completed' | 'failed' | 'canceled';
   errorCode: LocalErrorCode | null;
 }

@@ -1,6 +1,6 @@
 /**
- * The trusted caller: one life of the page document that the program itself loaded.
- * Two contexts are the same caller only when both fields are equal.
+ * Identifies a trusted caller: a page of this program, from its loading to its end. Two contexts are the same
+ * caller only when both fields are equal.
  */
 export interface LocalIpcContext {
   readonly webContentsId: number;

@@ -1,19 +1,19 @@
-/** What is known of a file or folder of this machine before it is changed. */
+/** What is known of a file or folder on this machine before it is changed. */
 import type { LocalErrorCode } from './local_error_code';
 import type { LocalFileKind } from './local_file';
 import type { LocalFileNativeIdentity } from './local_file_identity';
 
 export interface LocalFolder {
-  /** Without links. */
+  /** The path with all links resolved. */
   realPath: string;
-  /** Decimal texts. */
+  /** Device and inode are decimal texts. */
   device: string;
   inode: string;
-  /** What keeps names in it from being made, changed and removed. */
+  /** Why no names can be created, changed or removed in this folder; null when they can. */
   refusal: LocalErrorCode | null;
 }
 
-/** A file, folder or link as somebody has seen it. */
+/** The state of a file, folder or link when it was last read. */
 export interface LocalNode {
   path: string;
   name: string;
@@ -21,14 +21,17 @@ export interface LocalNode {
   kind: LocalFileKind;
   /** The ordinary permission bits. */
   mode: number;
-  /** Only Windows has them, and not for links. */
+  /** Null on other systems than Windows, and for links. */
   flags: { readOnly: boolean; hidden: boolean } | null;
-  /** Neither a device, nor a root, nor the place where another disk is mounted. */
+  /** False for devices, root folders and mount points, which can't be changed. */
   isChangeable: boolean;
-  /** Somebody has protected it, which no new name takes back. Of a link only the link itself would change. */
+  /**
+   * The file is protected against changes, and a new name wouldn't alter that. For a link, only the link
+   * itself counts, not its target.
+   */
   isProtected: boolean;
-  /** Tells every state of it from every other one. */
+  /** A text that differs for every state of the file. */
   version: string;
-  /** What is compared at the last moment. */
+  /** The values that are compared again right before a change. */
   identity: LocalFileNativeIdentity;
 }

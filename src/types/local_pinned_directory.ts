@@ -1,11 +1,14 @@
-/** What a directory must still be when it is pinned; Windows has no mode, and sometimes no device (0). */
+/**
+ * What must still be true of a directory when it is pinned. Windows has no mode, and in some cases no device
+ * number (0).
+ */
 export interface LocalDirectoryIdentity {
   dev: bigint;
   ino: bigint;
   mode: bigint;
 }
 
-/** One entry of a pinned directory, or an open file. */
+/** Facts about an entry of a pinned directory, or about an open file. */
 export interface LocalSearchNodeInfo extends LocalDirectoryIdentity {
   size: bigint;
   mtimeNs: bigint;
@@ -28,14 +31,17 @@ export interface LocalSearchFileHandle {
   close(): Promise<void>;
 }
 
-/** A pinned directory, by the bare names in it: it stays the same one, whatever stands at its path. */
+/**
+ * Access to a pinned directory by the names in it. It stays the same directory, even if another one takes its
+ * path.
+ */
 export interface LocalSearchDirectoryAccess {
   opendir(): Promise<LocalSearchDirectoryStream>;
-  /** Of the entry itself, when it is a link. */
+  /** Tells about the entry itself, even if it is a link. */
   lstat(name: string): Promise<LocalSearchNodeInfo>;
-  /** For reading; no link. */
+  /** Opens a file for reading, and refuses links. */
   open(name: string): Promise<LocalSearchFileHandle>;
-  /** On Windows: nobody can write to the file until the directory is let go. */
+  /** Exists only on Windows. Nobody can write to the file until the directory is released. */
   guardReadOnlyFile?(
     name: string,
     identity: Pick<LocalDirectoryIdentity, 'dev' | 'ino'>,

@@ -3,20 +3,22 @@ import type { Platform as LocalPlatform } from './platform';
 export type { LocalPlatform };
 export type LocalShell = 'powershell' | 'cmd' | 'posix' | 'custom' | 'wsl';
 
-/** How a person has set up one shell of this machine. */
+/** The settings for a shell of this machine. */
 export interface LocalProfile {
   name: string;
   platform: LocalPlatform;
   shell: LocalShell;
   executable: string;
   args: string[];
-  /** Null is the home folder; inside a WSL distribution it is a Linux path. */
+  /**
+   * The folder in which the shell starts; null is the home folder. For a WSL distribution it is a Linux path.
+   */
   directory: string | null;
   environment: 'inherit' | 'allowlist' | 'minimal';
   /** Names of environment variables, never their values. */
   allowlist: string[];
   enabled: boolean;
-  /** Present for "wsl" only. */
+  /** The name of the WSL distribution; set only for the shell "wsl". */
   distribution?: string;
 }
 
@@ -25,11 +27,11 @@ export interface StoredLocalProfile extends LocalProfile {
   source: 'detected' | 'custom';
 }
 
-/** What the device's document keeps under `localTerminal`. */
+/** The part `localTerminal` of the document that stores this device's state. */
 export interface LocalTerminalState {
   schemaVersion: 1;
   deviceId: string;
   profiles: StoredLocalProfile[];
-  /** Need not name a profile that is still there. */
+  /** The profile with this id may have been deleted since. */
   defaultProfileId: string | null;
 }

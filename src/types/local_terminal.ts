@@ -1,4 +1,4 @@
-/** What the page and the main process tell each other about local shells and terminals. */
+/** Messages between the page and the main process about local shells and terminals. */
 import type { LocalErrorCode } from './local_error_code';
 import type { LocalPlatform, LocalProfile, LocalShell, StoredLocalProfile } from './local_profile';
 import type { LocalWslDiscovery } from './local_wsl';
@@ -27,11 +27,11 @@ export interface LocalTerminalProfileParams {
 }
 
 export interface LocalTerminalStartParams {
-  /** A new UUID for each terminal: the same request gives the same terminal again. */
+  /** A new UUID for each terminal. A repeated request with the same id gives the same terminal. */
   requestId: string;
-  /** Null is the default profile. */
+  /** Null stands for the default profile. */
   profileId: string | null;
-  /** Null is the profile's own folder. */
+  /** Null stands for the profile's own folder. */
   workingDirectory: string | null;
   rows: number;
   cols: number;
@@ -39,7 +39,7 @@ export interface LocalTerminalStartParams {
 
 export type LocalTerminalState = 'opening' | 'running' | 'exited' | 'stopped' | 'error';
 
-/** A terminal as it is at one moment. */
+/** The state of a terminal at one moment. */
 export interface LocalTerminalSnapshot {
   deviceId: string;
   resourceId: string;
@@ -47,12 +47,12 @@ export interface LocalTerminalSnapshot {
   requestId: string;
   profileId: string;
   shell: LocalShell;
-  /** For "wsl" only. */
+  /** Set only for the shell "wsl". */
   distribution: string | null;
   state: LocalTerminalState;
   /** Where the shell started, which says nothing about where it is now. */
   initialDirectory: string;
-  /** Where the shell is, as the system tells it. */
+  /** The folder that the shell is in now, as the system tells it; null when it is unknown. */
   cwd: string | null;
   cwdSource: 'process' | 'unavailable';
   homeDirectory: string | null;
@@ -60,15 +60,15 @@ export interface LocalTerminalSnapshot {
   cols: number;
   createdAt: number;
   endedAt: number | null;
-  /** Of the last event sent; 0 before the first. */
+  /** The number of the last event that was sent; 0 before the first. */
   sequence: number;
 }
 
 export interface LocalTerminalDisconnectParams {
-  /** A start that has no session yet is cancelled by its request. */
+  /** A start that has no session id yet is cancelled by its request's id. */
   target: { sessionId: string } | { requestId: string };
   force: boolean;
-  /** Publishes nothing more, for a terminal that nobody looks at. */
+  /** Sends no further output, for a terminal that nobody looks at. */
   discardOutput?: boolean;
 }
 
@@ -90,7 +90,7 @@ export type LocalTerminalEventDetail =
       outputComplete: boolean;
     };
 
-/** Numbered from 1 without a gap, one count for all types of a session's events. */
+/** An event of a session. `sequence` counts all its events from 1, without gaps. */
 export type LocalTerminalEvent = LocalTerminalEventDetail & {
   deviceId: string;
   sessionId: string;

@@ -1,14 +1,25 @@
-/** A finished file that is to take a text file's place, and what is expected of the old one. */
+/**
+ * A request to replace a text file by a finished new one, with the state in which the old one is expected.
+ */
 export interface LocalTextReplaceRequest {
   target: string;
-  /** In the target's own folder. It exists already, unless one of the next two brings it. */
+  /**
+   * The path of the new file, in the target's own folder. It exists already, unless `namelessFile` or
+   * `agentStage` provides it.
+   */
   temporary: string;
-  /** On Linux the path of a descriptor that holds the finished file, which gets its name only now. */
+  /** On Linux, the path of a descriptor that holds the finished file. The file gets a name only now. */
   namelessFile?: string;
   agentStage?: LocalTextAgentStage;
-  /** The target's name must be free; nothing is then expected of an old file. */
+  /**
+   * True to create a new file: nothing may have the target's name, and the facts about an old file aren't
+   * compared.
+   */
   create: boolean;
-  /** SHA-256 of the old and of the new content, in lower-case hexadecimal digits. */
+  /**
+   * `digest` and `nextDigest` are the SHA-256 of the old and the new content, as lower-case hexadecimal
+   * digits.
+   */
   digest: string;
   nextDigest: string;
   inode: string;
@@ -18,22 +29,25 @@ export interface LocalTextReplaceRequest {
   size: number;
   parentDevice: string;
   parentInode: string;
-  /** A descriptor of this process that holds the folder, open for reading. */
+  /** A file descriptor of this process that keeps the folder open for reading. */
   parentDescriptor?: number;
 }
 
-/** For a caller that has only the new content: the files are written where they will be swapped. */
+/**
+ * For a caller that has only the new content. The process that replaces the file then writes the new one,
+ * too.
+ */
 export interface LocalTextAgentStage {
-  /** The folder that the caller may work in; it must lie on the way to the target. */
+  /** The folder in which the caller may work. The target must lie within it. */
   root: string;
   device: string;
   inode: string;
   contentBase64: string;
-  /** A new file in the target's folder that gets the old content. */
+  /** The name of a new file in the target's folder that gets the old content; null for no such file. */
   backup: string | null;
 }
 
-/** By which a file can be recognised later. */
+/** Facts by which a file can be recognised later. */
 export interface LocalFileReceipt {
   device: string;
   inode: string;

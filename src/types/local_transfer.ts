@@ -1,20 +1,20 @@
-/** What travels between the page, the service and the copies between folders of this machine. */
+/** Messages about copying and moving between folders of this machine. */
 import type { LocalTransferErrorCode } from '../local/transfer_error';
 
-/** Only "copy" and "move" between two folders of this machine can run so far. */
+/** So far only "copy" and "move" between two folders of this machine can run. */
 export type LocalTransferOperation = 'copy' | 'move' | 'compress' | 'extract' | 'upload' | 'download';
 
 export interface LocalTransferEndpoint {
   kind: 'local' | 'sftp' | 'ftp';
-  /** Of this machine: "local:" and the device's id. */
+  /** For this machine: "local:" and the device's id. */
   resourceId: string;
   label: string;
 }
 
-/** What to do where the target has the name already. */
+/** What to do when the target folder already has something of the same name. */
 export type LocalTransferConflictPolicy = 'ask' | 'overwrite' | 'skip' | 'keep-both';
 
-/** What was done there. A folder that would be overwritten is merged. */
+/** What was done about such a name. Overwriting a folder merges the two. */
 export type LocalTransferDecision = 'overwrite' | 'skip' | 'keep-both' | 'merge-directory';
 
 export interface LocalTransferRequest {
@@ -22,34 +22,34 @@ export interface LocalTransferRequest {
   source: LocalTransferEndpoint;
   target: LocalTransferEndpoint;
   sourcePaths: string[];
-  /** A folder. */
+  /** The folder that the files go to. */
   targetPath: string;
-  /** Null asks for the one of the preferences. */
+  /** Null stands for the policy in the preferences. */
   conflictPolicy: LocalTransferConflictPolicy | null;
 }
 
-/** What became of one file or folder. */
+/** The result for one file or folder. */
 export interface LocalTransferItem {
   itemId: string;
   sourcePath: string;
   targetPath: string;
-  /** Of a "partial" one something may stand in the target. */
+  /** "partial" means that a part of the item may be in the target folder. */
   status: 'completed' | 'skipped' | 'failed' | 'partial';
   bytes: number;
   errorCode: LocalTransferErrorCode | null;
-  /** Null where nothing stood in the way. */
+  /** Null when nothing in the target folder had the same name. */
   decision: LocalTransferDecision | null;
 }
 
-/** How far an attempt has come, in all. */
+/** How far an attempt has come. */
 export interface LocalTransferProgress {
-  /** Folders count as files. Null until the work has been counted. */
+  /** Files and folders together. Both totals are null until they have been counted. */
   totalFiles: number | null;
   totalBytes: number | null;
   completedFiles: number;
   completedBytes: number;
   items: LocalTransferItem[];
-  /** Paths that exist, or may exist, half written. */
+  /** Paths at which an incomplete file may have been left. */
   partialFiles: string[];
 }
 
@@ -68,7 +68,10 @@ export interface LocalTransferPreferences {
   maxHistory: number;
 }
 
-/** Names a task as whoever asks last saw it; a retry makes the older attempt stale. */
+/**
+ * Names a task as the caller last saw it. If it was retried since, the attempt no longer matches, and the
+ * action is refused.
+ */
 export interface LocalTransferAction {
   taskId: string;
   attempt: number;
@@ -88,13 +91,13 @@ export type LocalTransferState =
   | 'completed'
   | 'failed'
   | 'canceled'
-  /** Nobody could confirm how it ended. */
+  /** Nobody could confirm how the transfer ended. */
   | 'unknown';
 
-/** All times are milliseconds since 1970. */
+/** A transfer as it is stored. All times are milliseconds since 1970. */
 export interface LocalTransferTask extends LocalTransferAction, LocalTransferProgress {
   deviceId: string;
-  /** Grows with every change of the attempt. */
+  /** A number that grows with every change of the attempt. */
   sequence: number;
   operation: LocalTransferOperation;
   source: LocalTransferEndpoint;
@@ -111,11 +114,11 @@ export interface LocalTransferTask extends LocalTransferAction, LocalTransferPro
   retryCount: number;
   conflictPolicy: LocalTransferConflictPolicy;
   errorCode: LocalTransferErrorCode | null;
-  /** False once the person has given up an "unknown" task. */
+  /** False once the person has given up a task in the state "unknown". */
   tracking: boolean;
-  /** Waits for the person's answer. */
+  /** The question that waits for the person's answer. */
   pendingConflict: LocalTransferConflict | null;
-  /** The oldest comes first. */
+  /** The oldest attempt comes first. */
   previousAttempts: LocalTransferAttempt[];
 }
 
@@ -131,7 +134,7 @@ export interface LocalTransferCapabilities {
   revealTarget: boolean;
 }
 
-/** A task as the page sees it, with what can be done about it now. */
+/** A task as the page sees it, with the actions that are possible now. */
 export interface LocalTransferTaskView extends LocalTransferTask {
   resumeQueued: boolean;
   capabilities: LocalTransferCapabilities;
@@ -140,14 +143,17 @@ export interface LocalTransferTaskView extends LocalTransferTask {
 export interface LocalTransferList {
   deviceId: string;
   revision: number;
-  /** The newest comes first. */
+  /** The newest task comes first. */
   tasks: LocalTransferTaskView[];
   preferences: LocalTransferPreferences;
 }
 
 interface LocalTransferNews {
   deviceId: string;
-  /** What is not newer than the list that one has is in it already. */
+  /**
+   * Grows with every event. If it isn't higher than the revision of a list, that list contains the change
+   * already.
+   */
   revision: number;
   timestamp: number;
 }
@@ -157,10 +163,10 @@ export type LocalTransferEvent =
       LocalTransferAction)
   | ({ type: 'removed'; sequence: number } & LocalTransferNews & LocalTransferAction)
   | ({ type: 'preferences'; preferences: LocalTransferPreferences } & LocalTransferNews)
-  /** The history can't be stored any more, so nothing goes on. */
+  /** The history can't be stored any more, so no transfer goes on. */
   | ({ type: 'storage-error'; errorCode: LocalTransferErrorCode } & LocalTransferNews);
 
-/** What was copied or cut, for a paste within the program. */
+/** The files that were copied or cut, to be pasted within this program. */
 export interface LocalTransferClipboardEntry {
   kind: 'internal';
   operation: 'copy' | 'move';
@@ -169,7 +175,7 @@ export interface LocalTransferClipboardEntry {
 }
 
 export interface LocalTransferPaste {
-  /** New for each paste; the same one again gives the same task. */
+  /** A new id for each paste. A repeated request with the same id gives the same task. */
   requestId: string;
   token: string;
   targetPath: string;

@@ -5,14 +5,17 @@ export type LocalWslFailureCode =
   | 'LOCAL_WSL_OUTPUT_LIMIT'
   | 'LOCAL_WSL_LAUNCHER_INVALID';
 
-/** Version and default mark are both null when the launcher is too old to tell them. */
+/**
+ * An installed distribution. `version` and `isDefault` are both null when the WSL launcher is too old to tell
+ * them.
+ */
 export interface LocalWslDistribution {
   name: string;
   version: 1 | 2 | null;
   isDefault: boolean | null;
 }
 
-/** What one look at the machine's WSL found. A failure is told by its code alone. */
+/** The result of looking for WSL on this machine. A failure has only a code. */
 export type LocalWslDiscovery =
   | { status: 'unsupported' }
   | { status: 'unavailable'; executable: string | null; code: LocalWslFailureCode }

@@ -1,6 +1,6 @@
-/** A file, or a folder with all that it holds, has another path now. */
+/** Says that a file, or a folder with everything in it, has a new path. */
 export interface MovedFile {
-  /** The machine: a server as `serverOf` of its session gives it, or `local`. */
+  /** The machine: `local`, or for a server the text that `serverOf` gives for its session. */
   place: string;
   from: string;
   to: string;

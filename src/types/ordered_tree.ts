@@ -1,15 +1,17 @@
-/** Trees of saved records that a person puts in order: groups and what they hold stand mixed. */
+/**
+ * Trees of saved records that a person can put in order. Groups and records stand mixed in the same lists.
+ */
 
 export interface SavedGroup {
   id: string;
   createdTime: string;
   updatedTime: string;
   name: string;
-  /** The empty text is the top level. */
+  /** An empty id stands for the top level. */
   parentId: string | null;
 }
 
-/** A group, or a record with all its fields; `Type` is what a record of this tree is called. */
+/** A group, or a record with all its fields. `Type` is the name for records in this tree. */
 export type TreeNode<Type extends string, Record> =
   | ({ type: Type; sort: number; children?: undefined } & Record)
   | {
@@ -21,11 +23,11 @@ export type TreeNode<Type extends string, Record> =
       children: TreeNode<Type, Record>[];
     };
 
-/** For whoever looks for a group only. */
+/** A tree of the groups alone, to choose one from. */
 export interface GroupNode {
   id: string;
   name: string;
-  /** Counts the records beside it too. */
+  /** The position among groups and records together. */
   sort: number;
   children: GroupNode[];
 }

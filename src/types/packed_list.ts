@@ -1,9 +1,12 @@
-/** Some 100 KB: engines keep longer texts apart, and each of them takes much longer. */
+/**
+ * With so many items a piece has some 100 KB. JavaScript engines store longer texts separately, and creating
+ * each of those takes much longer.
+ */
 const ITEMS_IN_PIECE = 300;
 
 /**
- * A long list that a thread has packed for the page. The main process passes the pieces on unread, so that they
- * cost it no time; the page gets the list.
+ * A long list that a worker thread has packed for the page. The main process passes the pieces on without
+ * reading them, so that they cost it no time. The page gets the list itself.
  */
 export class PackedList<Item> {
   declare readonly item: Item;
@@ -11,7 +14,7 @@ export class PackedList<Item> {
   constructor(readonly pieces: Uint8Array<ArrayBuffer>[]) {}
 }
 
-/** Each is a part of the list in JSON. */
+/** Cuts a list into pieces, each of which is JSON by itself. */
 export function piecesOf(list: unknown[]): Uint8Array<ArrayBuffer>[] {
   const pieces: Uint8Array<ArrayBuffer>[] = [];
   for (let at = 0; at < list.length; at += ITEMS_IN_PIECE) {

@@ -1,13 +1,13 @@
-/** A panel server as people enter it. */
+/** A server's web console as the person enters it. */
 export interface PanelFields {
   title: string;
   /** The connection key, which holds the panel's address and its token. */
   secretKey: string;
-  /** Takes the place of the key's address. */
+  /** Replaces the address in the connection key. */
   url?: string;
-  /** Empty for none. */
+  /** Empty when the panel is in no group. */
   groupId: string;
-  /** The saved proxy that leads to the panel; empty for none. */
+  /** The id of the saved proxy that leads to the panel; empty for none. */
   proxyId: string;
 }
 
@@ -26,7 +26,7 @@ export interface SavedPanel {
 
 export interface PanelList {
   panels: SavedPanel[];
-  /** Of all pages. */
+  /** The number of panels on all pages of the list. */
   total: number;
 }
 
@@ -38,22 +38,24 @@ export interface PanelGroup {
   sort: number;
 }
 
-/** What became of one panel of a file. */
+/** The result for one panel of an imported file. */
 export interface ImportedPanel {
   title: string;
   url: string;
-  /** True when it was added. */
+  /** True when the panel was added. */
   status: boolean;
-  /** Why it was not. */
+  /** Why the panel was not added. */
   message: string;
 }
 
 export type PanelErrorCode =
   | 'PANEL_REQUEST_FAILED'
-  /** The panel lets only known addresses in, and this machine's is not one of them: binding helps. */
+  /**
+   * The panel accepts only known addresses, and this machine's isn't one of them. Binding the address helps.
+   */
   | 'PANEL_IP_NOT_BOUND'
   /**
-   * Another server may stand in the panel's place. Nothing has been sent to it; ask the person, then call
+   * Another server may have taken the panel's place. Nothing was sent to it. Ask the person, then call
    * `panel.rebind(id, true)`.
    */
   | 'PANEL_CERTIFICATE_CHANGED'
@@ -62,7 +64,7 @@ export type PanelErrorCode =
   | 'PANEL_INVALID_RESPONSE'
   | 'PANEL_REQUEST_TIMEOUT';
 
-/** As the panel sends them; any of them may be missing. Sizes are in GB. */
+/** Figures as the panel sends them; any of them may be missing. Sizes are in GB. */
 export interface PanelFigures {
   cpu?: { usedPct?: number; cores?: number; GHz?: number };
   mem?: { used?: number; total?: number; usedPct?: number };
@@ -73,12 +75,12 @@ export interface PanelFigures {
   sys?: { platform?: string; platformVersion?: string; kernel?: string; runtime?: number; publicIp?: string };
 }
 
-/** What a panel has answered last. */
+/** The last answer of a panel. */
 export type PanelLoads =
   | { id: string; status: 'success'; data?: PanelFigures; message: string }
   | { id: string; status: 'error'; message: string; code: PanelErrorCode };
 
-/** Where a console lies in the window, in the page's own pixels. */
+/** The place of an open console in the window, in the page's own pixels. */
 export interface ConsoleBounds {
   x: number;
   y: number;
@@ -86,34 +88,40 @@ export interface ConsoleBounds {
   height: number;
 }
 
-/** A file that a console's page hands over, while it comes and once it has ended. */
+/** A download from a console's page, while it runs and after it has ended. */
 export interface ConsoleDownload {
   id: string;
-  /** Of the file, as the site calls it. */
+  /** The file's name, as the site gives it. */
   name: string;
   state: 'running' | 'saved' | 'ended';
   received: number;
-  /** Zero when the site doesn't tell. */
+  /** 0 when the site doesn't tell the size. */
   total: number;
 }
 
-/** What happens to an open console by itself, or by what the person does in it. */
+/** An event of an open console that the program didn't cause itself. */
 export type ConsoleEvent =
   | { type: 'closed'; key: string }
-  /** The pages of the console `from` have opened a further one. */
+  /** A page of the console `from` has opened another one. */
   | { type: 'opened'; key: string; from: string }
   | { type: 'moved'; key: string; address: string }
   | { type: 'download'; key: string; download: ConsoleDownload }
-  /** Somebody wants it closed past the program, as by a key of the desktop, and its pages hold something unsaved. */
+  /**
+   * The console was asked to close by other means than the program's, such as a key of the desktop, but its
+   * pages hold unsaved data.
+   */
   | { type: 'close-held'; key: string }
-  /** It has the keys now. */
+  /** The console has the keys now. */
   | { type: 'entered'; key: string }
-  /** By key, for what follows in the window or for what comes before. */
+  /**
+   * The person has left the console by the Tab key, towards the element after it in the window, or the one
+   * before it (`isBack`).
+   */
   | { type: 'left'; key: string; isBack: boolean };
 
 export interface OpenedPanel {
   id: string;
-  /** Names the console from now on. */
+  /** The id of the open console. */
   key: string;
   url: string;
 }

@@ -1,22 +1,22 @@
-/** What the page is told of remote files. Times as text are this machine's local time. */
+/** What the page is told about files on servers. Times as text are in this machine's local time. */
 
 export interface RemoteEntry {
   filename: string;
-  /** The server's own line of a long listing. */
+  /** The entry's line in the server's own long listing. */
   longname: string;
   /** Times in seconds since 1970. */
   attrs: { size: number; uid: number; gid: number; mode: number; atime: number; mtime: number };
   atime: string;
   mtime: string;
-  /** A link counts as what it leads to; whatever is no directory is a "file". */
+  /** For a link this is the kind of its target. Everything that is no directory is a "file". */
   type: 'directory' | 'file';
-  /** What a link says of where it leads; missing for everything else. */
+  /** The path that a link holds; missing for everything that is no link. */
   link?: string;
-  /** As in a long listing: "drwxr-xr-x". */
+  /** The mode as in a long listing, such as "drwxr-xr-x". */
   modeStr: string;
   user: string;
   group: string;
-  /** Octal, of owner, group and others: "755". */
+  /** The permissions as octal digits for owner, group and others, such as "755". */
   mode: string;
 }
 
@@ -25,11 +25,11 @@ export interface RemoteAttributes {
   path: string;
   size: number;
   type: 'file' | 'directory' | 'symbolicLink' | 'socket' | 'fifo' | 'other';
-  /** Octal, with the digit of the special bits in front: "0755". */
+  /** The permissions as octal digits, with the one for the special bits in front, such as "0755". */
   mode: string;
   atime: string;
   mtime: string;
-  /** The bare id where it has no name. */
+  /** The user's name, or the number if it has no name. */
   user: string;
   group: string;
   uid: number;
@@ -45,10 +45,10 @@ export interface RemoteUser {
   shell: string;
 }
 
-/** How one of several paths fared. */
+/** The result for one of several paths. */
 export interface PathResult {
   path: string;
   ok: boolean;
-  /** Empty when all went well. */
+  /** Empty when there was no error. */
   error: string;
 }

@@ -1,4 +1,4 @@
-/** The code of a save that was refused: the file holds something else than what was loaded. */
+/** The code of a refused save: the file no longer holds what was loaded. */
 export const TEXT_CHANGED = 'TEXT_CHANGED';
-/** The same where there is no such file any more. */
+/** The code of a refused save: the file no longer exists. */
 export const TEXT_GONE = 'TEXT_GONE';

@@ -5,9 +5,9 @@ export interface SavedCommand {
   createdTime: string;
   updatedTime: string;
   name: string;
-  /** May hold several lines. */
+  /** The command itself, which may have several lines. */
   value: string;
-  /** The empty text is the top level. */
+  /** An empty id stands for the top level. */
   groupId: string | null;
 }
 

@@ -1,4 +1,4 @@
-/** Saved FTP connections, as the page sees them: passwords are plain. */
+/** Saved FTP connections as the page sees them, with readable passwords. */
 import type { TreeNode } from './ordered_tree';
 
 export const FtpLogin = { user: 0, anonymous: 1 } as const;
@@ -6,7 +6,7 @@ export const FtpSecurity = { plain: 0, explicitTls: 1, implicitTls: 2 } as const
 export const FtpAddresses = { any: 0, ipv4: 1, ipv6: 2 } as const;
 export const FtpRoute = { direct: 0, proxy: 1 } as const;
 
-/** What a session is opened from. */
+/** The data from which an FTP session is opened. */
 export interface FtpAccess {
   host: string;
   port: number;
@@ -16,26 +16,29 @@ export interface FtpAccess {
   anonymous: number;
   /** One of `FtpSecurity`. */
   secure: number;
-  /** Seconds that the server may take to answer. */
+  /** How many seconds the server may take to answer. */
   timeout: number;
-  /** 1 keeps the connection alive while nothing happens. */
+  /** With 1, the connection is kept alive while nothing happens. */
   keepAlive: number;
-  /** Seconds. */
+  /** In seconds. */
   keepAliveInterval: number;
   /** One of `FtpAddresses`. */
   ipProtocol: number;
   /** One of `FtpRoute`. */
   proxyType: number;
-  /** Of a saved proxy, which may have been deleted since. */
+  /** The id of a saved proxy, which may have been deleted since. */
   proxyId: string | null;
 }
 
-/** What a form sends. A new connection takes the usual value for whatever is missing, a saved one keeps its own. */
+/**
+ * The fields that a form sends. For a missing field, a new connection gets the default, and a saved one keeps
+ * its value.
+ */
 export interface FtpFields extends Partial<FtpAccess> {
   name: string;
   host: string;
   port: number;
-  /** Without a group the connection stands at the top level. */
+  /** Without a group, the connection is at the top level. */
   groupId?: string | null;
   remark?: string;
 }
@@ -45,7 +48,7 @@ export interface SavedFtpConnection extends FtpAccess {
   createdTime: string;
   updatedTime: string;
   name: string;
-  /** The empty text is the top level. */
+  /** An empty id stands for the top level. */
   groupId: string | null;
   remark: string;
 }

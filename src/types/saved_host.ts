@@ -1,20 +1,23 @@
-/** Saved hosts, their groups and the logins they share, as the page sees them: secrets are plain. */
+/** Saved hosts, their groups and shared logins as the page sees them, with readable secrets. */
 
 export const HostAuth = { password: 0, privateKey: 1, credential: 2 } as const;
 export const HostRoute = { direct: 0, proxy: 1, jumpHost: 2 } as const;
 export const HostSystem = { linux: 0, windows: 1 } as const;
 
-/** What hosts are imported from: our own file, or an OpenSSH client configuration. */
+/** Hosts can be imported from this program's own file or from an OpenSSH client configuration. */
 export const ImportType = { STANDARD: 0, SSH_CONFIG: 1 } as const;
 
-/** What only whoever connects or edits reads: thousands of hosts have as many to decipher. */
+/**
+ * Fields that are read only for a connection or a form. In a list, thousands of hosts would each have to be
+ * deciphered.
+ */
 interface HostSecrets {
   pass: string;
   privateKey: string;
   passphrase: string;
 }
 
-/** What a connection to a host is made from. A reference that names nothing holds "0" or the empty text. */
+/** The data from which a connection to a host is made. A reference to no record is "0" or empty. */
 export interface HostAccess extends HostSecrets {
   host: string;
   port: number;
@@ -32,14 +35,14 @@ interface HostDetails {
   name: string;
   /** One of `HostSystem`. */
   osType: number;
-  /** Windows hosts: 1 maps the local drives. */
+  /** For Windows hosts: 1 shares the local drives. */
   mapDrive: number;
-  /** Windows hosts: 1 carries audio and video. */
+  /** For Windows hosts: 1 transmits audio and video. */
   videoAudio: number;
-  /** "server", or a picture of the catalogue of providers and distributions. */
+  /** "server", or the name of an icon in the catalogue of providers and distributions. */
   iconName: string;
   remark: string;
-  /** The folder that file views open first. */
+  /** The directory in which the host's files open. */
   homeDir: string;
 }
 
@@ -51,26 +54,29 @@ interface SavedRecord {
 
 export interface HostGroup extends SavedRecord {
   name: string;
-  /** Counts from 1 among the groups of the same parent. */
+  /** The position among the groups of the same parent, from 1. */
   sort: number;
 }
 
 export interface SavedHost extends SavedRecord, HostAccess, HostDetails {
-  /** Counts from 1 within the group. */
+  /** The position within the group, from 1. */
   sort: number;
   group: HostGroup | null;
 }
 
-/** A host as the list of all has it. */
+/** A host in the list of all hosts, without its secrets. */
 export type ListedHost = Omit<SavedHost, keyof HostSecrets>;
 
-/** What a form sends. A new host takes the usual value for whatever is missing, a saved one keeps its own. */
+/**
+ * The fields that a form sends. For a missing field, a new host gets the default, and a saved one keeps its
+ * value.
+ */
 export interface HostFields extends Partial<HostAccess & HostDetails> {
   name: string;
   host: string;
   port: number;
   osType: number;
-  /** The group's id; without one the host stands outside the groups. */
+  /** The group's id. Without one, the host is outside the groups. */
   groupId?: string | null;
 }
 
@@ -87,7 +93,7 @@ export interface HostTree<Hosts = ListedHost[]> {
 
 export interface CredentialFields {
   name: string;
-  /** A password or a private key, as in `HostAuth`. */
+  /** Whether this is a password or a private key, with the values of `HostAuth`. */
   auType: number;
   user: string;
   pass: string;

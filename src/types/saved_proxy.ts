@@ -1,13 +1,13 @@
 export const ProxyProtocol = { http: 0, https: 1, socks5: 2 } as const;
 
-/** A proxy server as people enter it; the password is plain. */
+/** A proxy server as the person enters it, with a readable password. */
 export interface ProxyFields {
   name: string;
   host: string;
   port: number;
   /** One of `ProxyProtocol`. */
   protocol: number;
-  /** Empty means no login. */
+  /** Empty when the proxy needs no login. */
   user: string;
   pass: string;
 }

@@ -1,31 +1,31 @@
 /**
- * How a server is doing. Sizes are bytes, rates bytes a second, and shares percent. A figure is missing while it isn't
- * known: the server doesn't tell it, or it needs a second look.
+ * The state of a server. Sizes are in bytes, rates in bytes per second, and shares in percent. A figure is
+ * missing when the server doesn't tell it, or when it needs a second sample.
  */
 export interface MonitorSample {
-  /** Milliseconds since 1970, like every time here. */
+  /** In milliseconds since 1970. */
   sampledAt: number;
   os: {
     name: string;
     version: string;
-    /** Whole ones. */
+    /** Full days. */
     uptimeDays?: number;
-    /** Whole ones, all days included. */
+    /** Full hours, including those of all days. */
     uptimeHours?: number;
   };
   cpu: {
     modelName: string;
-    /** Of all cores together. */
+    /** The use of all cores together. */
     usage?: number;
     usages: CoreUsage[];
   };
   mem?: MemoryFigures;
   net: InterfaceFigures[];
-  /** The interface that leads to the rest of the world, as far as that can be told. */
+  /** The interface that leads to the internet, as far as that can be told. */
   mainInterface?: string;
-  /** The fullest first. */
+  /** The fullest disk comes first. */
   disks?: DiskFigures[];
-  /** Of all disks together. */
+  /** The traffic of all disks together. */
   diskTraffic?: DiskTraffic;
 }
 
@@ -36,18 +36,18 @@ export interface CoreUsage {
 
 export interface MemoryFigures {
   memTotal: number;
-  /** What programs could still get. */
+  /** The memory that programs could still get. */
   memAvailable: number;
-  /** As `free` counts it, buffers included. */
+  /** The cache as the command `free` counts it, including buffers. */
   cached: number;
-  /** All the rest. */
+  /** The total without the available memory. */
   memUsed: number;
   memUsagePercent: number;
 }
 
 export interface InterfaceFigures {
   iface: string;
-  /** Since the interface came up, like all that are no rates. */
+  /** Bytes and packets are counted since the interface came up. */
   rxBytes: number;
   rxPackets: number;
   txBytes: number;
@@ -60,9 +60,9 @@ export interface DiskFigures {
   mount: string;
   size: number;
   used: number;
-  /** Less than what is left where the system keeps some for itself. */
+  /** The room that people can use. The system may reserve some of the free space for itself. */
   available: number;
-  /** Of what people can use. */
+  /** The used share of the room that people can use. */
   percent: number;
 }
 
@@ -78,6 +78,6 @@ export type MonitorErrorCode =
   | 'MONITOR_DISCONNECTED'
   | 'MONITOR_TIMEOUT'
   | 'MONITOR_OUTPUT_LIMIT'
-  /** This login may run no commands. */
+  /** The login isn't allowed to run commands. */
   | 'MONITOR_COMMAND_FAILED'
   | 'MONITOR_INVALID_DATA';

@@ -1,15 +1,15 @@
 import type { TextEncoding } from './text_encoding';
 
-/** A text that was typed into a server's file and never saved. */
+/** A text that the person typed into a server's file and never saved. */
 export interface ServerTextDraft {
   draftId: string;
-  /** As `serverOf` of its session gives it. */
+  /** The server, as `serverOf` gives it for its session. */
   server: string;
   path: string;
   text: string;
-  /** What its file was read in; missing for UTF-8, and where it wasn't known. */
+  /** The encoding in which the file was read; missing for UTF-8, and when it wasn't known. */
   encoding?: TextEncoding | undefined;
-  /** SHA-256 of what the file held when the text was begun, in hexadecimal digits. */
+  /** The SHA-256 of the file's content when the person began to type, in hexadecimal digits. */
   baseVersion: string;
 }
 

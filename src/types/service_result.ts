@@ -1,4 +1,4 @@
-/** What a service operation answers to the page. */
+/** The answer of a service to a call from the page. */
 export type ServiceResult<T = null> = ServiceSuccess<T> | ServiceFailure;
 
 export interface ServiceSuccess<T> {
@@ -10,14 +10,16 @@ export interface ServiceFailure {
   ok: false;
   /** A message for the person at the screen. */
   error: string;
-  /** A stable identifier; absent where the failing operation names none. */
+  /** A stable identifier for the error; missing when the operation gives none. */
   code?: string | number;
-  /** Of several, the one that was the reason. */
+  /** The file that caused the error, when the call was about several. */
   file?: string;
 }
 
-/** The code of a call that got no answer. It may have been carried out all the same. */
+/** The code of a call that got no answer. The operation may have been carried out all the same. */
 export const NO_ANSWER = 'NO_ANSWER';
 
-/** The code of a call that ended because the person chose no file. Nothing has failed, and nothing is said of it. */
+/**
+ * The code of a call that ended because the person chose no file. That is no failure, so no message is shown.
+ */
 export const NOTHING_CHOSEN = 'NOTHING_CHOSEN';

@@ -1,9 +1,11 @@
 /** What a shell on a server is doing. */
 export interface ShellActivity {
-  /** It waits for a command itself. */
+  /** The shell itself waits for a command. */
   isIdle: boolean;
-  /** The names of the programs that would end with it. */
+  /** The names of the programs that would end with the shell. */
   programs: string[];
-  /** Whoever has the terminal takes several lines as text, where a shell would run each at once. */
+  /**
+   * The program that has the terminal takes several lines as text. A shell would run each of them at once.
+   */
   takesLinesAsText: boolean;
 }

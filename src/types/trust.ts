@@ -1,35 +1,40 @@
-/** What the person at the screen has to know about a server; all that are open travel together. */
+/**
+ * A question or a warning about a server, for the person at the screen. All open notices are sent together.
+ */
 export type TrustNotice = {
   id: string;
   host: string;
   port: number;
-  /** The proxy or jump host on the way there. */
+  /** The address of the proxy or jump host on the way there. */
   road?: string | undefined;
 } & (
   | { kind: 'unknown'; offered: ShownProof }
-  /** The connection has been refused already; `known` is what the server used to show. */
+  /**
+   * The server's key or certificate has changed, and the connection was refused; `known` is what it showed
+   * before.
+   */
   | { kind: 'changed'; offered: ShownProof; known: ShownProof[] }
-  /** A password would travel there as plain text. */
+  /** The connection isn't encrypted, and would send a password as plain text. */
   | { kind: 'unencrypted' }
   | ({ kind: 'login'; username: string; purpose: LoginPurpose } & LoginQuestions)
 );
 
-/** Which of the person's connections to a server logs in; each is asked on its own. */
+/** The connection that is logging in. Each connection to a server asks its own questions. */
 export type LoginPurpose = 'terminal' | 'files' | 'test';
 
-/** What a server wants to know before it lets a login in, such as a verification code. */
+/** Questions that a server asks during a login, such as one for a verification code. */
 export interface LoginQuestions {
-  /** What the server says first, such as its banner. */
+  /** Texts that the server shows first, such as its banner. */
   texts: string[];
   questions: { text: string; isHidden: boolean }[];
-  /** The server has refused other answers. */
+  /** The server has refused the previous answers. */
   isRepeated: boolean;
 }
 
-/** A server's key or certificate. */
+/** A server's key or certificate, as it is shown to the person. */
 export interface ShownProof {
   type: string;
   fingerprint: string;
-  /** Only a certificate says more than who has it. */
+  /** Set only for a certificate, which also names its holder and issuer. */
   certificate?: { holder: string; issuer: string; until: string };
 }
