@@ -20,7 +20,7 @@ interface RunStep {
 /** A run with what is known of it. Old events may have been deleted; the stored calls still tell of them. */
 export interface RunRecords {
   run: AgentRunDTO;
-  /** In order. */
+  /** The run's events, in order. */
   events: readonly AgentEventDTO[];
   toolCalls: readonly AgentToolCallDTO[];
 }
