@@ -26,7 +26,7 @@ export interface FtpEntry {
 
 export interface FtpText {
   content: string;
-  /** Missing for UTF-8. */
+  /** Missing when the text is in UTF-8. */
   encoding?: TextEncoding;
   /** Set for a file that would be damaged if it were saved as text. */
   readOnly?: true;

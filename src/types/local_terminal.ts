@@ -74,9 +74,9 @@ export interface LocalTerminalDisconnectParams {
 
 export type LocalTerminalEventDetail =
   | { type: 'status'; state: 'opening' | 'running' }
-  /** At most 64 KiB of whole characters; to be acknowledged once it is drawn. */
+  /** At most 64 KiB of output, never cut within a character. The page acknowledges it once it is drawn. */
   | { type: 'data'; data: string }
-  /** What the terminal has shown last, at that size, for a page that takes it over. */
+  /** The last output and its terminal size, for a page that takes over the terminal. */
   | { type: 'replay'; data: string; rows: number; cols: number }
   | { type: 'cwd'; cwd: string | null; cwdSource: 'process' | 'unavailable'; distribution: string | null }
   | { type: 'error'; code: LocalErrorCode; error: string }
