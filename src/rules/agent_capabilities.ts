@@ -1,4 +1,4 @@
-/** What an operation needs of the resource that it acts on. Each is compared as the exact text. */
+/** The abilities that an operation can require of the resource that it acts on. */
 export const AGENT_CAPABILITIES = [
   'resource.context',
   'command.exec',
@@ -43,6 +43,6 @@ export function hasAgentCapabilities(
   return required.every((capability) => resource.capabilities.includes(capability));
 }
 
-/** What the program itself offers to a run, where the person has allowed it for that run. */
+/** Abilities of the program itself that a run can use if the person has allowed them for it. */
 export const AGENT_PLATFORM_CAPABILITIES = ['knowledge.web.search', 'knowledge.web.fetch'] as const;
 export type AgentPlatformCapability = (typeof AGENT_PLATFORM_CAPABILITIES)[number];

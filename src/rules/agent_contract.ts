@@ -6,18 +6,21 @@ import { AGENT_STATES, AGENT_TERMINAL_STATUSES } from './agent_run_states';
 import { AGENT_PERMISSION_MODES } from './permission_modes';
 
 export const AGENT_LIMITS = {
-  /** As JavaScript counts them, like `artifactPageChars`. */
+  /** In UTF-16 code units, the length of a JavaScript string. The same holds for `artifactPageChars`. */
   taskChars: 20_000,
-  /** Calls of the model in one run. */
+  /** The most calls of the model in one run. */
   maxIterations: 32,
   eventPageSize: 1000,
   artifactPageChars: 16_000,
 } as const;
 
-/** What the page asks first: whether it can work with this agent, and within which limits. */
+/**
+ * The first thing that the page reads of the agent: whether it can work with this version, and within which
+ * limits.
+ */
 export const AGENT_CONTRACT = {
   contractVersion: AGENT_CONTRACT_VERSION,
-  /** Of what is told of work on this machine. */
+  /** The version of the records about work on this machine. */
   localExecutionSchemaVersion: 1,
   eventChannel: 'agent',
   states: AGENT_STATES,

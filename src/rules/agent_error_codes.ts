@@ -1,6 +1,6 @@
 import { LOCAL_AGENT_PERMISSION_ERROR_CODES } from './local_agent_codes';
 
-/** What the page can tell failures of the agent by, in the order in which it is told of the codes. */
+/** The codes of the agent's failures, in the order in which the page gets them. */
 export const AGENT_ERROR_CODES = [
   ...LOCAL_AGENT_PERMISSION_ERROR_CODES,
   'LOCAL_CALLER_FORBIDDEN',

@@ -1,4 +1,4 @@
-/** What can happen in a run, in the order in which the page is told of the kinds. */
+/** The types of events in a run, in the order in which the page gets them. */
 export const AGENT_EVENT_TYPES = [
   'local_session_ready',
   'local_session_stopping',

@@ -1,10 +1,10 @@
 export const AGENT_HISTORY_SETTING = 'app.agent.history';
 
-/** How much is kept of what the agent has done. */
+/** Whether old records of the agent are deleted beyond certain numbers or kept forever. */
 export const AGENT_HISTORY_MODES = ['count', 'forever'] as const;
 
 export interface AgentHistoryPolicy {
-  /** "forever" keeps everything, whatever the numbers say. */
+  /** With "forever" everything is kept, and the numbers below have no effect. */
   retentionMode: (typeof AGENT_HISTORY_MODES)[number];
   maxConversations: number;
   eventRetentionDays: number;
@@ -18,7 +18,7 @@ export const DEFAULT_AGENT_HISTORY: AgentHistoryPolicy = {
   artifactTtlDays: 7,
 };
 
-/** The most that each number can be; the least is 1. */
+/** The highest value of each number; the lowest is 1. */
 export const AGENT_HISTORY_LIMITS = {
   maxConversations: 1000,
   eventRetentionDays: 365,

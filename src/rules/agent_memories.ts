@@ -1,8 +1,8 @@
-/** What a run did, what is known for good, and how the person wants things done. */
+/** A memory is about what a run did, about a lasting fact, or about how the person wants things done. */
 export const MEMORY_KINDS = ['episodic', 'semantic', 'preference'] as const;
 export type AgentMemoryKind = (typeof MEMORY_KINDS)[number];
 
-/** "terminal": only for runs on the one saved host that it is about. */
+/** A memory with the scope "terminal" is used only in runs on the saved host that it is about. */
 export const MEMORY_SCOPES = ['global', 'terminal'] as const;
 export type AgentMemoryScope = (typeof MEMORY_SCOPES)[number];
 

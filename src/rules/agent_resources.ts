@@ -1,6 +1,6 @@
 import type { AgentResourceRef } from '../types/agent_resource';
 
-/** Equal for references to the same resource, and for those only. */
+/** A text that identifies a resource. References have the same key only if they lead to the same resource. */
 export function agentResourceRefKey(ref: AgentResourceRef): string {
   return JSON.stringify(
     ref.kind === 'local' ? [ref.kind, ref.deviceId, ref.environmentId] : [ref.kind, ref.connectionId],

@@ -1,4 +1,4 @@
-/** Where a run stands, step by step. */
+/** What a run is doing, step by step. */
 export const AGENT_STATES = [
   'created',
   'preparing',
@@ -16,15 +16,15 @@ export const AGENT_STATES = [
 ] as const;
 export type AgentRunState = (typeof AGENT_STATES)[number];
 
-/** What the person can do with a run depends on this alone. */
+/** A summary of the run's state, which alone decides what the person can do with the run. */
 export type AgentRunStatus =
   'created' | 'running' | 'waiting_approval' | 'completed' | 'failed' | 'cancelled' | 'interrupted';
 
-/** A run that has one of these never goes on. */
+/** A run with one of these statuses never goes on. */
 export const AGENT_TERMINAL_STATUSES = ['completed', 'failed', 'cancelled'] as const;
 export type AgentTerminalStatus = (typeof AGENT_TERMINAL_STATUSES)[number];
 
-/** State and status are always written together, in these pairs. */
+/** The status that belongs to each state. Both are always written together. */
 export const AGENT_STATUS_OF_STATE: Readonly<Record<AgentRunState, AgentRunStatus>> = {
   created: 'created',
   preparing: 'running',

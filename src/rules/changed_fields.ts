@@ -1,9 +1,15 @@
-/** Which fields of a saved record a change is about, so that the others may have been changed elsewhere meanwhile. */
+/**
+ * Finds the fields of a saved record that a change is about. The others may have been changed elsewhere
+ * meanwhile, and keep that change.
+ */
 
-/** With what one logs in to a host. */
+/** The fields that make up the login to a host. */
 export const LOGIN_FIELDS = ['auType', 'user', 'pass', 'privateKey', 'passphrase', 'credentialId'];
 
-/** Where a record leads and how one gets in there count as one: a new address must never meet another's password. */
+/**
+ * The fields for a record's address and login. They always change together, so that a new address never gets
+ * the password of an old one.
+ */
 const ACCESS = [
   ...['host', 'port', 'protocol', 'secure', 'osType'],
   ...['anonymous', ...LOGIN_FIELDS],
@@ -21,13 +27,16 @@ const ACCESS = [
   ...['organization', 'project', 'extraHeaders', 'extraBody'],
 ];
 
-/** The way there is a choice of its own: who enters a new password elsewhere must not take the proxy away again. */
+/**
+ * The fields for a proxy or jump host change apart from the login: a new password that is entered elsewhere
+ * must not take the proxy away.
+ */
 export const ROUTE = ['proxyType', 'proxyId', 'jumpId'];
 
-/** Follows from the record's place or its history, and is nobody's change. */
+/** Fields that the program derives from a record's position or history. No person changes them. */
 const KEPT = new Set(['id', 'createdTime', 'updatedTime', 'sort', 'group', 'changed', 'changedAt', 'ages']);
 
-/** All that a record holds and a person can change. */
+/** The names of all fields that a person can change. */
 export const recordFields = (record: object) => Object.keys(record).filter((name) => !KEPT.has(name));
 
 export function changedFields(before: object, after: object): string[] {
@@ -40,11 +49,11 @@ export function changedFields(before: object, after: object): string[] {
   );
 }
 
-/** Those of the fields that have been changed, and those that count as one with them. */
+/** The changed fields, and all fields that change together with them. */
 export function withCompanions(fields: string[], changed: string[]): string[] {
   const together = [ACCESS, ROUTE].filter((names) => names.some((name) => changed.includes(name))).flat();
   return fields.filter((name) => changed.includes(name) || together.includes(name));
 }
 
-/** A reference that names nothing is written in several ways. */
+/** A reference to no record may be undefined, null or empty, which all mean the same. */
 const isSame = (one: unknown, other: unknown) => (one ?? '') === (other ?? '');

@@ -6,7 +6,7 @@ const POWERSHELLS = new Set(['powershell.exe', 'pwsh.exe', 'pwsh']);
 export const programOf = (executable: string): string =>
   executable.split(/[\\/]/).at(-1)?.toLowerCase() ?? '';
 
-/** Whether it is known how to take a running shell to another folder. */
+/** Whether the program knows how to change the folder of a running shell of this kind. */
 export function takesFolders({
   platform,
   shell,

@@ -1,4 +1,7 @@
-/** What can go wrong when the agent acts on this machine. Nothing else of such a failure is told or stored. */
+/**
+ * The codes for failures of the agent on this machine. Only the code of such a failure is sent to the page
+ * and stored.
+ */
 export const LOCAL_AGENT_CONTEXT_CODES = [
   'LOCAL_AGENT_INVALID_INPUT',
   'LOCAL_CALLER_FORBIDDEN',
@@ -23,7 +26,7 @@ export const LOCAL_AGENT_CONTEXT_CODES = [
 ] as const;
 export type LocalAgentContextCode = (typeof LOCAL_AGENT_CONTEXT_CODES)[number];
 
-/** Why a call on this machine may not be carried out. */
+/** Why a call on this machine is refused. */
 export const LOCAL_AGENT_PERMISSION_ERROR_CODES = [
   'LOCAL_AGENT_INVALID_INPUT',
   'LOCAL_AGENT_CALLER_INVALID',
@@ -36,7 +39,7 @@ export const LOCAL_AGENT_PERMISSION_ERROR_CODES = [
   'LOCAL_AGENT_PERMISSION_DENIED',
 ] as const satisfies readonly LocalAgentContextCode[];
 
-/** Why it can't be told what the agent could work in on this machine. */
+/** Why the environments of this machine couldn't be listed. */
 export const LOCAL_AGENT_ENVIRONMENT_ERROR_CODES: readonly unknown[] = [
   'LOCAL_AGENT_ENVIRONMENT_UNAVAILABLE',
   'LOCAL_AGENT_ENVIRONMENT_CHANGED',

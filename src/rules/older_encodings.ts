@@ -1,8 +1,8 @@
 import type { Locale } from './settings';
 
 /**
- * What a person's older files and their names are most likely in, where they aren't UTF-8. The bytes can't tell: nearly
- * every text in one of these is one in the others as well.
+ * The likeliest encoding of a person's older files and file names that aren't in UTF-8, by their language.
+ * The bytes can't tell: nearly every text in one of these encodings is valid in the others, too.
  */
 export const OLDER_ENCODINGS = {
   'zh-CN': 'gb18030',

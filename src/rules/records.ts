@@ -1,11 +1,11 @@
-/** What data from outside is first asked: whether it is a plain record, and of which members. */
+/** The first checks of data from outside: whether it is a plain record, and which members it has. */
 export function isPlainRecord(value: unknown): value is Record<string, unknown> {
   if (typeof value !== 'object' || value === null) return false;
   const prototype: unknown = Object.getPrototypeOf(value);
   return prototype === Object.prototype || prototype === null;
 }
 
-/** A plain record with each of the keys and no other, in any order. */
+/** Whether the value is a plain record with exactly these keys, in any order. */
 export function hasExactKeys<K extends string>(
   value: unknown,
   keys: readonly K[],

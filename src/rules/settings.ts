@@ -1,4 +1,7 @@
-/** What each setting may hold, whichever call writes it. A new setting joins with one line. */
+/**
+ * The valid values of each setting, which hold for every call that writes one. A new setting needs one line
+ * here.
+ */
 import { AGENT_HISTORY_LIMITS, AGENT_HISTORY_MODES } from './agent_history';
 import { isSshKeepAliveInterval, readSeconds } from './keepalive';
 import { AGENT_PERMISSION_MODES } from './permission_modes';
@@ -8,15 +11,15 @@ import type { PlainTextCode } from './texts';
 export const THEMES = ['light', 'dark', 'system'] as const;
 export type Theme = (typeof THEMES)[number];
 
-/** In the order in which the settings offer them. */
+/** The languages, in the order in which the settings offer them. */
 export const LOCALES = ['zh-CN', 'en-US', 'zh-HK'] as const;
 export type Locale = (typeof LOCALES)[number];
 
 export interface SettingRule {
   accepts(value: unknown): boolean;
-  /** What is stored of an accepted value; without it the value itself. */
+  /** Turns an accepted value into the one to store. Without it, the value is stored as it is. */
   read?(value: unknown): unknown;
-  /** Why another value is refused, where it has words of its own. */
+  /** The message for a refused value, if the setting has one of its own. */
   refusal?: PlainTextCode;
   code?: string;
 }
@@ -31,11 +34,11 @@ const wholeNumberUpTo = (most: number): SettingRule => ({
 const SWITCH = oneOf(0, 1);
 const MARK = oneOf(true, false);
 const CLOSE_ACTION: SettingRule = { ...SWITCH, refusal: 'CLOSE_ACTION_INVALID' };
-/** Always ask, replace, skip. */
+/** 0 always asks, 1 replaces, 2 skips. */
 const CONFLICT_STRATEGY = oneOf(0, 1, 2);
-/** A list, a grid. */
+/** 0 is a list, 1 a grid. */
 const VIEW_MODE = oneOf(0, 1);
-/** Whoever reads the table looks at each binding in it. */
+/** Only the form is checked here. The code that reads the table checks each shortcut in it. */
 const SHORTCUTS: SettingRule = { accepts: isPlainRecord };
 
 const RULES: Record<string, SettingRule> = {

@@ -1,7 +1,7 @@
-/** Which environment variables a local shell may be given. */
+/** The environment variables that a local shell may get. */
 import type { LocalPlatform } from '../types/local_profile';
 
-/** Hold no secret anywhere. */
+/** Variables that never hold a secret. */
 export const PUBLIC_VARIABLE = /^(?:LANG|TZ|COLORTERM|TERM_PROGRAM|LC_[A-Z0-9_]+)$/;
 
 const POSIX_NAMES = ['HOME', 'PATH', 'SHELL', 'TMPDIR'];
@@ -12,17 +12,17 @@ const STARTUP_NAMES: Record<LocalPlatform | 'wsl', readonly string[]> = {
   ],
   darwin: POSIX_NAMES,
   linux: POSIX_NAMES,
-  // A distribution has paths of its own; those of Windows mean nothing in it.
+  // A WSL distribution has paths of its own. Those of Windows mean nothing in it.
   wsl: [],
 };
 
-/** Those that people mostly want. */
+/** The variables that most people want their shells to have. */
 export function suggestedVariables(target: LocalPlatform | 'wsl'): string[] {
   const locale = ['LANG', 'LC_ALL', 'LC_CTYPE', 'LC_MESSAGES'];
   return [...STARTUP_NAMES[target], ...locale, 'TZ', 'COLORTERM', 'TERM_PROGRAM'];
 }
 
-/** Equal keys are the same variable. */
+/** Names with the same key mean the same variable: Windows ignores their letter case. */
 export function variableKey(name: string, target: LocalPlatform | 'wsl'): string {
   return target === 'win32' ? name.toUpperCase() : name;
 }

@@ -11,24 +11,27 @@ import type { SHELL_KEYS_TEXTS } from './texts/shell_keys';
 export interface ShortcutAction {
   id: string;
   group: 'window' | 'tab' | 'pane' | 'session' | 'view';
-  /** The element whose key presses it takes: the window, that of all tabs, or one session's pane. */
+  /** Where the shortcut works: in the whole window, in all tabs of terminals, or in a single terminal. */
   scope: 'window' | 'terminal.container' | 'terminal.session';
-  /** False for what a terminal cannot do without. */
+  /** False for shortcuts that a terminal can't do without. */
   rebindable: boolean;
   defaults: Record<Platform, string | null>;
 }
 
-/** Action ids and their bindings; null is unbound. Comes from other devices too, so nothing in it is trusted. */
+/**
+ * The person's own bindings by action id; null means that the action has none. They may come from other
+ * devices, so every value is checked.
+ */
 export type ShortcutOverrides = Readonly<Record<string, unknown>>;
 export type ResolvedShortcuts = Record<string, string | null>;
 
-/** What a shell does with a binding: the code of a text. */
+/** The code of the text that says what a shell does with a key. */
 export type ShellUse = keyof typeof SHELL_KEYS_TEXTS;
 
 export type ShortcutRejection =
   | { reason: 'unknown-action' | 'not-rebindable' | 'invalid-key' | 'needs-modifier' }
   | { reason: 'reserved'; use: ShellUse }
-  /** The action that has the binding. */
+  /** `holder` is the action that already has the binding. */
   | { reason: 'conflict'; holder: string };
 
 const SCOPES = {
@@ -50,7 +53,7 @@ function action(id: string, standard: string, darwin = standard): ShortcutAction
   };
 }
 
-/** Of two actions that want one binding, the earlier has it. */
+/** All actions. If two want the same binding, the earlier one gets it. */
 export const SHORTCUT_ACTIONS: readonly ShortcutAction[] = [
   action('window.nextPart', 'ctrl+F6'),
   action('tab.new', 'ctrl+shift+KeyT', 'meta+KeyT'),
@@ -78,13 +81,15 @@ export const SHORTCUT_ACTIONS: readonly ShortcutAction[] = [
   action('view.scrollBottom', 'ctrl+shift+End', 'meta+ArrowDown'),
 ];
 
-/** What every terminal program relies on; no action may take them. */
+/** Keys that every program in a terminal relies on. No action can have them. */
 export const RESERVED_BINDINGS: Readonly<Record<string, ShellUse>> = {
   'ctrl+KeyC': 'KEY_INTERRUPTS',
   'ctrl+KeyD': 'KEY_ENDS_INPUT',
 };
 
-/** What a shell does with them; an action may take them, and the person is told what it costs. */
+/**
+ * Keys that a shell uses itself. An action can have them, and the person is told what the shell then loses.
+ */
 export const SHADOWED_BINDINGS: Readonly<Record<string, ShellUse>> = {
   'ctrl+KeyV': 'KEY_TYPES_LITERALLY',
   'ctrl+KeyR': 'KEY_SEARCHES_HISTORY',
@@ -97,17 +102,17 @@ export const SHADOWED_BINDINGS: Readonly<Record<string, ShellUse>> = {
   'ctrl+KeyZ': 'KEY_SUSPENDS',
 };
 
-/** With Shift alone these write a character, which only this combination can. */
+/** Keys that write a character together with Shift alone. No other combination writes that character. */
 const SHIFTED_CHARACTER =
   /^shift\+(?:Key[A-Z]|Digit\d|Equal|Minus|BracketLeft|BracketRight|Backslash|Semicolon|Quote|Backquote|Comma|Period|Slash)$/;
 
 export const MODIFIER_ORDER = ['ctrl', 'alt', 'meta', 'shift'] as const;
 const MAIN_KEY =
   /^(?:Key[A-Z]|Digit\d|Numpad\d|F(?:[1-9]|1[0-2])|Equal|Minus|BracketLeft|BracketRight|Backslash|Semicolon|Quote|Backquote|Comma|Period|Slash|Arrow(?:Left|Right|Up|Down)|Tab|Enter|Space|Escape|Backspace|Delete|Home|End|PageUp|PageDown|Insert)$/;
-/** Nobody types with these. */
+/** Keys that can be bound without a modifier, since nobody types text with them. */
 const STANDALONE_KEY = /^(?:F\d+|Escape)$/;
 
-/** The one spelling of a binding; the empty text for what is none. */
+/** Writes a binding in its standard form; empty when it is none. */
 export function normalize(binding: unknown): string {
   if (typeof binding !== 'string') return '';
   const parts = binding
@@ -124,7 +129,10 @@ export function findAction(actionId: unknown): ShortcutAction | null {
   return SHORTCUT_ACTIONS.find((one) => one.id === actionId) ?? null;
 }
 
-/** Null when the action may have the binding; null as the binding takes its binding away. */
+/**
+ * Checks whether an action can have a binding, and returns null if it can. A `binding` of null, which takes
+ * away the action's binding, is always possible.
+ */
 export function validate(
   actionId: unknown,
   binding: unknown,
@@ -138,14 +146,15 @@ export function validate(
   const normalized = normalize(binding);
   const rejection = checkStructure(normalized);
   if (rejection) return rejection;
-  // A key press reaches a session's pane and the tabs around it, so both scopes share all bindings.
+  // A key press in a terminal reaches the tabs around it, too. So actions of both scopes can't have the same
+  // binding.
   const holder = SHORTCUT_ACTIONS.find(
     (other) => other !== wanted && effectiveBinding(other, platform, overrides) === normalized,
   );
   return holder ? { reason: 'conflict', holder: holder.id } : null;
 }
 
-/** The binding of every action. It repairs whatever it is given, and no binding stands twice in it. */
+/** The binding of every action. Invalid bindings are replaced by the defaults, and none is given twice. */
 export function resolve(platform: Platform, overrides: ShortcutOverrides = {}): ResolvedShortcuts {
   const resolved: ResolvedShortcuts = {};
   const claimed = new Set<string>();
@@ -154,7 +163,7 @@ export function resolve(platform: Platform, overrides: ShortcutOverrides = {}): 
     if (binding !== null) claimed.add(binding);
     resolved[id] = binding;
   };
-  // What cannot be changed comes first, so that nothing takes its binding.
+  // Actions whose binding can't be changed come first, so that no other action takes it.
   for (const { id, rebindable, defaults } of SHORTCUT_ACTIONS) {
     if (!rebindable) claim(id, [defaults[platform]]);
   }

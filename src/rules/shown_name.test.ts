@@ -5,7 +5,7 @@ import { shownName } from './shown_name';
 
 test.each<[bytes: string, language: Locale, shown: string]>([
   ['d6d0cec4', 'zh-CN', '中文'],
-  // The first two characters hold bytes that are letters of UTF-8, too.
+  // The first two characters also hold bytes that are letters in UTF-8.
   ['c4bfc2bcd6d02e747874', 'zh-CN', '目录中.txt'],
   ['b35ca55c', 'zh-HK', '許功'],
   ['636166e9', 'en-US', 'café'],

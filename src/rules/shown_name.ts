@@ -1,13 +1,16 @@
 import { OLDER_ENCODINGS } from './older_encodings';
 import type { Locale } from './settings';
 
-/** What stands for a byte that belongs to no character, so that names keep all of theirs. */
+/**
+ * Characters that stand for single bytes of a name that aren't valid UTF-8, so that no byte of the name is
+ * lost.
+ */
 const BYTE = /([\udc80-\udcff])/u;
 const BETWEEN_NAMES = /([/\n]+)/;
 
 /**
- * A name or path as a person reads it: names from older systems are in the encoding of their time. Only for the eye;
- * the file is found by the other one.
+ * A name or path for display. Names from older systems, which are in another encoding than UTF-8, become
+ * readable. Use the original name to find the file.
  */
 export function shownName(name: string, language: Locale): string {
   if (!BYTE.test(name)) return name;
@@ -18,7 +21,7 @@ export function shownName(name: string, language: Locale): string {
 }
 
 function readable(name: string, encoding: string): string {
-  // Every second one is a byte.
+  // Because of the group in `BYTE`, every second part is one of these bytes.
   const parts = name
     .split(BYTE)
     .map((part, at) => (at % 2 ? Uint8Array.of(part.charCodeAt(0) & 0xff) : new TextEncoder().encode(part)));
@@ -28,7 +31,7 @@ function readable(name: string, encoding: string): string {
         Uint8Array.from(parts.flatMap((part) => [...part])),
       );
   } catch {
-    // It is from somewhere else, and Western letters are the likeliest.
+    // The name isn't in the usual encoding of this language, so it most likely has Western letters.
   }
   return parts.map((part, at) => new TextDecoder(at % 2 ? 'windows-1252' : 'utf-8').decode(part)).join('');
 }

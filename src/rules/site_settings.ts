@@ -1,6 +1,9 @@
-/** The maker's sites. What stands here leads nowhere on purpose; a build that has such sites sets theirs. */
+/**
+ * The addresses of the maker's web sites. These lead nowhere on purpose; a build for which such sites exist
+ * sets their addresses here.
+ */
 export const siteSettings = {
   officialSite: 'https://www.kelvo.invalid',
-  /** Where people sign in to their cloud account. */
+  /** The site where people sign in to their cloud account. */
   userSite: 'https://account.kelvo.invalid',
 };

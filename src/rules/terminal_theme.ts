@@ -1,10 +1,10 @@
 /**
- * How the terminals of this device look: the record that the page edits whole and the device's
- * document keeps.
+ * The look of this device's terminals. The page always sends this record as a whole, and it is stored with
+ * the device's other state.
  */
 import { hasExactKeys, isPlainRecord } from './records';
 
-/** Their colours belong to the page. */
+/** The themes that come with the program. The page has their colours. */
 export const BUILTIN_IDS = ['kv-light', 'kv-dark', 'dracula', 'nord', 'solarized-light'] as const;
 export type BuiltinThemeId = (typeof BUILTIN_IDS)[number];
 
@@ -38,23 +38,23 @@ export interface CustomTerminalTheme {
   /** "custom-" and a UUID. */
   id: string;
   name: string;
-  /** The theme that it was made from. */
+  /** The theme from which this one was made. */
   baseThemeId: BuiltinThemeId;
   colors: TerminalThemeColors;
 }
 
 export interface TerminalFont {
-  /** Empty is the default monospace font. */
+  /** Empty for the default monospace font. */
   family: string;
   size: number;
 }
 
 export interface TerminalThemeSettings {
   schemaVersion: 2;
-  /** A save must name the revision that it was based on. */
+  /** The number of the last save. The next save must name it, or it is refused. */
   revision: number;
   mode: 'follow-app' | 'fixed';
-  /** In "follow-app" the remembered choice. */
+  /** The theme that the person chose. In the mode "follow-app" it is only remembered. */
   selectedThemeId: string;
   customThemes: CustomTerminalTheme[];
   font: TerminalFont;
@@ -69,7 +69,7 @@ export const MAX_FONT_SIZE = 32;
 
 const CUSTOM_ID = /^custom-[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
 const COLOR = /^#[0-9a-f]{6}$/i;
-/** They would not show in a name, or break the line that it stands on. */
+/** Characters that are invisible in a name or would break its line. */
 const INVISIBLE = /[\p{Cc}\p{Cf}\p{Cs}\p{Zl}\p{Zp}]/u;
 
 export function createDefaults(): TerminalThemeSettings {
@@ -83,7 +83,9 @@ export function createDefaults(): TerminalThemeSettings {
   };
 }
 
-/** The trimmed name of a font family, empty for the default font; null for what cannot be one. */
+/**
+ * The trimmed name of a font family, which is empty for the default font; null when the value can't be one.
+ */
 export function parseTerminalFontFamily(value: unknown): string | null {
   if (typeof value !== 'string' || INVISIBLE.test(value)) return null;
   const family = value.trim();
@@ -91,13 +93,13 @@ export function parseTerminalFontFamily(value: unknown): string | null {
   return family.length <= MAX_FAMILY_LENGTH ? family : null;
 }
 
-/** Written by a later version of the program, whose rules nobody here knows. */
+/** Whether the record was written by a later version of the program, whose rules are unknown here. */
 export function isFromLaterVersion(value: unknown): boolean {
   if (!isPlainRecord(value) || typeof value.schemaVersion !== 'number') return false;
   return value.schemaVersion > SCHEMA_VERSION;
 }
 
-/** A new, normalized record; null for anything that breaks a rule. */
+/** Checks a record and returns a normalized copy; null when anything in it is invalid. */
 export function parseSettings(value: unknown): TerminalThemeSettings | null {
   const keys = ['schemaVersion', 'revision', 'mode', 'selectedThemeId', 'customThemes', 'font'] as const;
   if (!hasExactKeys(value, keys) || value.schemaVersion !== SCHEMA_VERSION) return null;
@@ -112,7 +114,7 @@ export function parseSettings(value: unknown): TerminalThemeSettings | null {
   return { schemaVersion: SCHEMA_VERSION, revision, mode, selectedThemeId, customThemes, font };
 }
 
-/** Whatever still stands of a damaged record, each part on its own merits. */
+/** Keeps the valid parts of a damaged record. Each part is checked by itself. */
 export function recoverSettings(value: unknown): TerminalThemeSettings {
   const settings = createDefaults();
   if (!isPlainRecord(value)) return settings;
@@ -129,7 +131,7 @@ export function recoverSettings(value: unknown): TerminalThemeSettings {
   return settings;
 }
 
-/** The valid themes in their order, without those that repeat the id or the name of one before. */
+/** The valid themes in their order, without those that repeat the id or the name of an earlier one. */
 function takeThemes(entries: unknown[]): CustomTerminalTheme[] {
   const taken: CustomTerminalTheme[] = [];
   const ids = new Set<string>();

@@ -1,4 +1,7 @@
-/** What the agent's tools answer when they can't do what they were asked to: to the model, and to whoever opens the step. */
+/**
+ * The answers of the agent's tools when they can't do what they were asked to. The model reads them, and so
+ * does a person who opens the step.
+ */
 export const AGENT_TOOLS_TEXTS = {
   AGENT_PAGE_NOT_PUBLIC: [
     '网页主机解析到非公网地址',

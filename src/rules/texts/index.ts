@@ -1,4 +1,4 @@
-/** What the main process tells a person, by code. A text joins with one line in the table of its domain. */
+/** The texts that the main process shows to people, by code. Each file here has the texts of one subject. */
 import { LOCALES, type Locale } from '../settings';
 import { shownName } from '../shown_name';
 import { AGENT_TEXTS } from './agent';

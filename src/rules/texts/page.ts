@@ -1,4 +1,4 @@
-/** What the page's end of the bridge says by itself. */
+/** Texts of the page's end of the bridge to the main process. */
 export const PAGE_TEXTS = {
   FIND_IN_PAGE: ['在页面中查找', 'Find in page', '在頁面中尋找'],
   NO_ANSWER: [

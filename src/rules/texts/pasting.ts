@@ -1,4 +1,4 @@
-/** Of files that are copied, moved and pasted on a server. */
+/** Texts about copying, moving and pasting files on a server. */
 export const PASTING_TEXTS = {
   PASTE_SOURCE_NOT_CONNECTED: [
     '未找到来源连接',

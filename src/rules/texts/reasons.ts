@@ -1,4 +1,4 @@
-/** Why something fails on any machine, and what to do about it. */
+/** Reasons for failures that can happen on any machine, with advice on what to do. */
 export const REASONS_TEXTS = {
   NO_SUCH_FILE: ['文件或目录不存在', 'No such file or folder', '檔案或目錄不存在'],
   NO_PERMISSION: ['没有权限', 'You don’t have permission for this', '沒有權限'],
@@ -56,7 +56,7 @@ export const REASONS_TEXTS = {
   ],
   SERVER_LACKS_THIS: ['服务器不支持此操作', 'The server doesn’t support this', '伺服器不支援此操作'],
   REASON_AT: ['{path}：{reason}', '{path}: {reason}', '{path}：{reason}'],
-  /** Between several reasons or paths, and between names. */
+  /** Separators between several reasons or paths, and between names. */
   NEXT_REASON: ['；', '; ', '；'],
   NEXT_NAME: ['、', ', ', '、'],
   REASON_ABOUT: ['{reason}（{subject}）', '{reason} ({subject})', '{reason}（{subject}）'],
