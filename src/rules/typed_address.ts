@@ -1,14 +1,20 @@
-/** The parts of an address as people write and paste it. */
+/** The parts of an address that a person has typed or pasted. */
 export interface TypedAddress {
   host: string;
   user?: string;
   port?: number;
 }
 
-/** One or several options of `ssh` in a word. The value of the last one is its rest, or else the next word. */
+/**
+ * Matches a word with one or more options of `ssh`. The last one's value is the rest of the word or, if there
+ * is none, the next word.
+ */
 const OPTIONS = /^-[^BbcDEeFIiJLlmOoPpQRSWw]*(?:(?<option>.)(?<value>.*))?$/;
 
-/** The address in `ssh -i key.pem -p 2222 user@host`, as it is copied from a manual or a provider's page. */
+/**
+ * Reads the address from a command such as `ssh -i key.pem -p 2222 user@host`, which people copy from a
+ * manual or a provider's page.
+ */
 export function readCommand(text: string): TypedAddress | undefined {
   const [program, ...words] = text.trim().split(/\s+/);
   if (program !== 'ssh') return undefined;
@@ -18,7 +24,7 @@ export function readCommand(text: string): TypedAddress | undefined {
     const { option, value } = OPTIONS.exec(word)?.groups ?? {};
     if (option) given[option] = value || words.shift();
     else if (word.startsWith('-')) continue;
-    // What follows the server is run on it.
+    // The words after the server are a command to run there.
     else if (target) break;
     else target = word;
   }
@@ -27,9 +33,12 @@ export function readCommand(text: string): TypedAddress | undefined {
   return { ...(user ? { user } : {}), ...(port ? { port: Number(port) || 0 } : {}), ...readAddress(target) };
 }
 
-/** Takes `user@host:port` apart. What has several colons is an IPv6 address, whose port stands behind brackets. */
+/**
+ * Splits `user@host:port` into its parts. A host with several colons is an IPv6 address, which needs brackets
+ * if a port follows.
+ */
 export function readAddress(text: string): TypedAddress {
-  // Of a whole URL, a path may follow.
+  // If the text is a URL, only the part between `//` and the path counts.
   const address = text.trim().replace(/^[a-z]+:\/\/([^/]*).*$/s, '$1');
   const [, user, rest = ''] = /^(?:(.*)@)?(.*?)\/?$/s.exec(address) ?? [];
   const [, bracketed, plain, port] = /^(?:\[([^\]]+)\]|([^:]+))(?::(\d{1,5}))?$/.exec(rest) ?? [];
@@ -40,6 +49,6 @@ export function readAddress(text: string): TypedAddress {
   };
 }
 
-/** The other way round, without which an IPv6 address would run into its port. */
+/** Joins host and port. An IPv6 address gets brackets, so that it can be told from the port. */
 export const hostAndPort = (host: string, port: number): string =>
   `${host.includes(':') ? `[${host}]` : host}:${port}`;

@@ -1,5 +1,8 @@
-/** How far into a window without a system frame its edges reach, by which it is resized; in the page's pixels. */
+/** The width in page pixels of the edges by which a window without a system frame is resized. */
 export const EDGE_WIDTH = 4;
 
-/** A window that fills the screen has no edge to take. Its outer size would be told a moment later than its inner one. */
+/**
+ * Whether the window has edges to drag, which it doesn't while it fills the screen. `innerWidth` is compared
+ * because the browser updates `outerWidth` a moment later.
+ */
 export const hasEdges = () => innerWidth < screen.availWidth || innerHeight < screen.availHeight;

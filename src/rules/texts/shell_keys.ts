@@ -1,4 +1,4 @@
-/** What a shell does with a key, to stand in the middle of a sentence. */
+/** Names for what a shell does with a key. They are put into the middle of other sentences. */
 export const SHELL_KEYS_TEXTS = {
   KEY_INTERRUPTS: ['中断信号 SIGINT', 'the interrupt signal (SIGINT)', '中斷訊號 SIGINT'],
   KEY_ENDS_INPUT: ['输入结束 EOF', 'the end of input (EOF)', '輸入結束 EOF'],
